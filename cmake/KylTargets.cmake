@@ -1,0 +1,82 @@
+# Finds sources, tests, examples and benchmarks by their place and name.
+
+find_package(TBB REQUIRED)
+find_package(Eigen3 REQUIRED)
+find_package(fmt REQUIRED)
+find_package(spdlog REQUIRED)
+find_package(jsoncpp REQUIRED)
+
+# System headers only: the project's own would stand there with their absolute path, and a second
+# work tree would find nothing in the compiler cache.
+set(KYL_PRECOMPILED
+  <algorithm> <array> <atomic> <cmath> <cstdint> <functional> <limits> <map> <memory> <mutex>
+  <numeric> <optional> <span> <string> <string_view> <type_traits> <unordered_map> <utility> <vector>
+  <oneapi/tbb/blocked_range.h> <oneapi/tbb/parallel_for.h> <fmt/format.h>)
+
+# The library: every source below kyl/ but the tests and what only tests share.
+function(kyl_add_library)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} kyl/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$|^kyl/testing/")
+  add_library(KylGeometry SHARED ${sources})
+  add_library(KylGeometry::KylGeometry ALIAS KylGeometry)
+  set_target_properties(KylGeometry PROPERTIES
+    VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+  target_compile_features(KylGeometry PUBLIC cxx_std_20)
+  target_include_directories(KylGeometry PUBLIC
+    $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+  target_link_libraries(KylGeometry PRIVATE
+    $<BUILD_INTERFACE:kyl_settings> $<BUILD_INTERFACE:TBB::tbb> $<BUILD_INTERFACE:Eigen3::Eigen>
+    $<BUILD_INTERFACE:fmt::fmt> $<BUILD_INTERFACE:spdlog::spdlog> $<BUILD_INTERFACE:JsonCpp::JsonCpp>)
+  target_link_options(KylGeometry PRIVATE -Wl,--no-undefined)
+  kyl_precompile(KylGeometry ${KYL_PRECOMPILED})
+endfunction()
+
+# One test program and one ctest entry per folder: kyl/data/cloud/*_test.cpp gives data_cloud_test.
+function(kyl_add_tests)
+  find_package(GTest REQUIRED)
+
+  file(GLOB_RECURSE shared CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} kyl/testing/*.cpp)
+  list(FILTER shared EXCLUDE REGEX "_test\\.cpp$")
+  add_library(kyl_testing OBJECT ${shared})
+  target_link_libraries(kyl_testing PUBLIC KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt)
+
+  # Holds the precompiled header of all test programs; must be a program itself, since -fPIE is part of it.
+  file(WRITE ${PROJECT_BINARY_DIR}/test_pch.cpp.in "int main() {}\n")
+  configure_file(${PROJECT_BINARY_DIR}/test_pch.cpp.in ${PROJECT_BINARY_DIR}/test_pch.cpp COPYONLY)
+  add_executable(test_pch ${PROJECT_BINARY_DIR}/test_pch.cpp)
+  target_link_libraries(test_pch PRIVATE KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt)
+  kyl_precompile(test_pch ${KYL_PRECOMPILED} <gtest/gtest.h>)
+
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} kyl/*_test.cpp)
+  set(folders "")
+  foreach(test IN LISTS tests)
+    cmake_path(GET test PARENT_PATH folder)
+    list(APPEND folders ${folder})
+    list(APPEND tests_of_${folder} ${test})
+  endforeach()
+  list(REMOVE_DUPLICATES folders)
+  foreach(folder IN LISTS folders)
+    string(REGEX REPLACE "^kyl/" "" name ${folder})
+    string(REPLACE "/" "_" name ${name})
+    add_executable(${name}_test ${tests_of_${folder}})
+    target_link_libraries(${name}_test PRIVATE kyl_testing)
+    target_precompile_headers(${name}_test REUSE_FROM test_pch)
+    add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
+  endforeach()
+endfunction()
+
+# kyl_add_programs(folder libraries...): one program per source; bench/tables.cpp gives bench_tables.
+function(kyl_add_programs folder)
+  if(ARGN)
+    find_package(benchmark REQUIRED)
+  endif()
+  file(GLOB sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${folder}/*.cpp)
+  foreach(source IN LISTS sources)
+    cmake_path(GET source STEM name)
+    if(folder STREQUAL bench)
+      set(name bench_${name})
+    endif()
+    add_executable(${name} ${source})
+    target_link_libraries(${name} PRIVATE KylGeometry kyl_settings TBB::tbb ${ARGN})
+  endforeach()
+endfunction()
