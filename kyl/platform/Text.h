@@ -8,6 +8,7 @@
 #include <iosfwd>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <variant>
 #include <vector>
 
@@ -39,7 +40,8 @@ public:
 
     void Replace(const KylString& from, const KylString& to);  // all places, case-sensitive; an empty "from": nothing
 
-    // printf-style. "%s" takes narrow and wide texts and KylStrings alike.
+    // printf-style. "%s" takes narrow and wide texts and KylStrings alike. A format that asks for more values than
+    // there are, or for a number where a text stands, throws std::runtime_error.
     template <class... Args>
     static KylString Format(const KylString& format, const Args&... args) {
         return FormatValues(format, {FormatValue(args)...});
@@ -48,7 +50,7 @@ public:
 private:
     // The values of one Format call, so that the formatting itself can stand in the source.
     struct FormatValue {
-        std::variant<std::int64_t, std::uint64_t, double, const void*, std::string> value;
+        std::variant<std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, double, const void*, std::string> value;
         FormatValue(const KylString& text) : value(text.m_Text) {}
         FormatValue(const std::string& text) : value(KylString(text).m_Text) {}
         FormatValue(const std::wstring& text) : value(KylString(text).m_Text) {}
@@ -56,11 +58,14 @@ private:
         FormatValue(const wchar_t* text) : value(KylString(text).m_Text) {}
         FormatValue(const void* pointer) : value(pointer) {}
         template <class T>
-        requires std::is_arithmetic_v<T> || std::is_enum_v<T>
-        FormatValue(T number) {
-            if constexpr (std::is_floating_point_v<T>) value = double(number);
-            else if constexpr (std::is_unsigned_v<T>) value = std::uint64_t(number);
-            else value = std::int64_t(number);
+        requires std::is_arithmetic_v<T> || std::is_enum_v<T> FormatValue(T number) {
+            constexpr bool isSmall = sizeof(T) <= 4;  // kept apart: "%x" of -1 shows the width
+            if constexpr (std::is_floating_point_v<T>)
+                value = double(number);
+            else if constexpr (std::is_unsigned_v<T>)
+                value = std::conditional_t<isSmall, std::uint32_t, std::uint64_t>(number);
+            else
+                value = std::conditional_t<isSmall, std::int32_t, std::int64_t>(number);
         }
     };
     static KylString FormatValues(const KylString& format, const std::vector<FormatValue>& values);
@@ -80,9 +85,9 @@ std::string FormatStringV(const char* format, std::va_list args);  // C's own vp
 
 KylString GenerateUUID();  // random, 36 characters in lower case
 
-void ConvertEndLines(char* line);   // CR LF, and a lone CR at the end, become one LF
-bool IsNumberChar(char c);          // a digit, sign, point or exponent letter
-bool IsNumber(const char* field);   // the whole field is a decimal number; line end and blanks around it ignored
+void ConvertEndLines(char* line);  // CR LF, and a lone CR at the end, become one LF
+bool IsNumberChar(char c);         // a digit, sign, point or exponent letter
+bool IsNumber(const char* field);  // the whole field is a decimal number; line end and blanks around it ignored
 
 }  // namespace KylStringUtils
 
