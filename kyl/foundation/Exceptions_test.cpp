@@ -1,9 +1,11 @@
 #include "kyl/foundation/Exceptions.h"
 
+#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/testing/HandledExceptions.h"
 
 namespace kyl::Exception {
 namespace {
@@ -44,12 +46,18 @@ TEST(Exceptions, ReadersMayThrowWithTheirFileOpen) {
     EFileError::E_VersionFormat("a.txt", nullptr);
 }
 
-TEST(Exceptions, NotBuiltYetNamesTheOperation) {
-    try {
-        NotBuiltYet("closest point of a cloud");
-    } catch (const ImpossibleOperation& e) {
-        EXPECT_STREQ(e.what(), "closest point of a cloud");
-    }
+TEST(Exceptions, PendingOperationsFailTheTestEvenWhenSwallowed) {
+    const auto swallow = [] {
+        try {
+            NotBuiltYet("closest point of a cloud");
+        } catch (const ImpossibleOperation& e) {
+            EXPECT_STREQ(e.what(), "closest point of a cloud");
+        }
+    };
+    EXPECT_NONFATAL_FAILURE(swallow(), "closest point of a cloud");
+    const Testing::HandledExceptions handled;
+    EXPECT_NONFATAL_FAILURE(swallow(), "closest point of a cloud");
+    EXPECT_EQ(handled.Count<ImpossibleOperation>(), 1);
 }
 
 }  // namespace

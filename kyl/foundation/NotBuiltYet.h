@@ -17,6 +17,7 @@ private:
 
 }  // namespace Exception
 
-[[noreturn]] void NotBuiltYet(const char* operation);  // throws E_NotBuiltYet
+// Throws E_NotBuiltYet. A test that gets here fails, even if the exception is swallowed on its way.
+[[noreturn]] void NotBuiltYet(const char* operation);
 
 }  // namespace kyl
