@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <limits>
 
 #include "kyl/math/GVector3.h"
@@ -73,8 +74,11 @@ struct GPointDouble {
     }
     short BoundingBox_Position(const GPointDouble& low, const GPointDouble& high) const;  // -1 out, 0 on, 1 in
 
+    // Moves the point to the nearest one of the sphere; one at the centre stays there. 1 when the radius is too small.
     int ProjectOnSphere(const GPointDouble& centre, double radius);
+    // Moves the point onto a plane, along the normal or the given direction. 1 when there is no way: the point stays.
     int Projection(const GPointDouble& origin, const GVector3& normal, const GVector3* direction = nullptr);
+    // Turns the point anticlockwise about the vertical axis through the centre, in radians.
     void RotOz(const GPointDouble& centre, double angle);
     void RotOz(double angle);
 };

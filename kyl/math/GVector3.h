@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
-#include <functional>
 
 #include "kyl/math/Tolerances.h"
 
@@ -54,7 +53,7 @@ struct GVector3 {
 
     constexpr double SquareLength() const { return x * x + y * y + z * z; }
     double Length() const { return std::sqrt(SquareLength()); }
-    double MaxAbs() const { return std::max({std::abs(x), std::abs(y), std::abs(z)}); }
+    double MaxAbs() const { return std::max(std::max(std::abs(x), std::abs(y)), std::abs(z)); }
 
     // Gives the vector length 1, or makes it null when it is shorter than ZERO_DBLE. Returns its former length.
     double Normalize() {
@@ -68,23 +67,26 @@ struct GVector3 {
         return unit;
     }
 
-    friend bool operator==(const GVector3& a, const GVector3& b) { return Utility::EqualR(a, b); }  // relative
-    constexpr bool equals(const GVector3& v) const { return x == v.x && y == v.y && z == v.z; }     // exact
+    friend bool operator==(const GVector3& a, const GVector3& b);  // relative, by the rule of points
+    constexpr bool equals(const GVector3& v) const { return x == v.x && y == v.y && z == v.z; }  // exact
     constexpr bool nequals(const GVector3& v) const { return !equals(v); }
     bool IsValid() const {  // no NaN, and not exactly null
         return !std::isnan(x) && !std::isnan(y) && !std::isnan(z) && (x != 0.0 || y != 0.0 || z != 0.0);
     }
 
-    static GVector3 FindOrthogonal(const GVector3& v);
+    static GVector3 FindOrthogonal(const GVector3& v);  // of length 1, also for a null vector
+    // Whether the cosine of the angle, without its sign, is above or below tol. Both are false for a null vector.
     static bool IsCollinear(const GVector3& a, const GVector3& b, double tol = 0.0);
     static bool IsPerpendicular(const GVector3& a, const GVector3& b, double tol = 0.0);
+    // dot = a . b. Returns 1 when they are perpendicular, or one is null: then dot is 0.
     static int ProdScalPerp(double& dot, const GVector3& a, const GVector3& b, double tol = 0.0);
+    // This vector = a x b. Returns 1 when they are parallel, or one is null: then this vector stays as it was.
     int VectProdParal(const GVector3& a, const GVector3& b, double tol = 0.0);
 
-    bool OrientAlongHighestAbsValue();
-    static GVector3 RandomPointOnSphere();
+    bool OrientAlongHighestAbsValue();      // makes the component of largest magnitude positive; true when it turned
+    static GVector3 RandomPointOnSphere();  // by rand()
 
-    // A direction in "bits" bits, and back.
+    // A unit vector in bits + 1 bits, and back; bits from 5 to 31.
     unsigned NormalCompress(int bits) const;
     void NormalUncompress(unsigned code, int bits);
 };
@@ -94,6 +96,9 @@ inline constexpr GVector3 GVector3::YDir{0.0, 1.0, 0.0};
 inline constexpr GVector3 GVector3::ZDir{0.0, 0.0, 1.0};
 inline constexpr GVector3 GVector3::NullVector{0.0, 0.0, 0.0};
 
+constexpr bool operator<(const GVector3& a, const GVector3& b) {  // exact, by x, then y, then z
+    return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z;
+}
 constexpr GVector3 operator+(GVector3 a, const GVector3& b) { return a += b; }
 constexpr GVector3 operator-(GVector3 a, const GVector3& b) { return a -= b; }
 constexpr GVector3 operator*(GVector3 v, double s) { return v *= s; }
@@ -105,11 +110,3 @@ constexpr GVector3 Cross(const GVector3& a, const GVector3& b) {
 }
 
 }  // namespace kyl::Math::Algebra
-
-// Exact, by x, then y, then z.
-template <>
-struct std::less<kyl::Math::Algebra::GVector3> {
-    constexpr bool operator()(const kyl::Math::Algebra::GVector3& a, const kyl::Math::Algebra::GVector3& b) const {
-        return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z;
-    }
-};

@@ -32,7 +32,8 @@ public:
     explicit ScopeChangeAbsoluteAccuracy(double accuracy);
     ~ScopeChangeAbsoluteAccuracy();
     ScopeChangeAbsoluteAccuracy(const ScopeChangeAbsoluteAccuracy&) = delete;
-    ScopeChangeAbsoluteAccuracy& operator=(const ScopeChangeAbsoluteAccuracy&) = delete;
+    ScopeChangeAbsoluteAccuracy& operator=(const ScopeChangeAbsoluteAccuracy&) =
+        default;  // restores what the other one saw
 
 private:
     double m_Before;
@@ -59,6 +60,7 @@ bool EqualR2D(const Algebra::GPointDouble& a, const Algebra::GPointDouble& b, do
 bool EqualR(const Algebra::GVector3& a, const Algebra::GVector3& b, double tol = 0.0);
 
 // Whether three points are aligned: the squared sine of the angle at p0 (in 2D also that at p2) is at most tol.
+// Two points in one place are aligned with any third.
 bool Aligned2D(const Algebra::GPointDouble& p0, const Algebra::GPointDouble& p1, const Algebra::GPointDouble& p2,
                double tol = 0.0);
 bool Aligned3D(const Algebra::GPointDouble& p0, const Algebra::GPointDouble& p1, const Algebra::GPointDouble& p2,
