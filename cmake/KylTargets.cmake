@@ -28,6 +28,14 @@ function(kyl_add_library)
     $<BUILD_INTERFACE:kyl_settings> $<BUILD_INTERFACE:TBB::tbb> $<BUILD_INTERFACE:Eigen3::Eigen>
     $<BUILD_INTERFACE:fmt::fmt> $<BUILD_INTERFACE:spdlog::spdlog> $<BUILD_INTERFACE:JsonCpp::JsonCpp>)
   target_link_options(KylGeometry PRIVATE -Wl,--no-undefined)
+
+  # Written into files. SOURCE_DATE_EPOCH in the environment fixes the date.
+  string(REPLACE "." "," version ${PROJECT_VERSION})
+  string(TIMESTAMP date "%d,%m,%Y" UTC)
+  string(REGEX REPLACE "(^|,)0" "\\1" date ${date})
+  set_source_files_properties(kyl/platform/System.cpp PROPERTIES
+    COMPILE_DEFINITIONS "KYL_VERSION=${version};KYL_BUILD_DATE=${date}")
+
   kyl_precompile(KylGeometry ${KYL_PRECOMPILED})
 endfunction()
 
