@@ -42,15 +42,17 @@ endif()
 # g++ never writes the same precompiled header twice. So that the cache knows an equal one again, a
 # ".sum" file beside it holds what it is made of: its headers and the versions of their packages.
 find_program(KYL_DPKG_QUERY dpkg-query)
+if(KYL_DPKG_QUERY AND EXISTS /var/lib/dpkg/status)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS /var/lib/dpkg/status)
+  execute_process(
+    COMMAND ${KYL_DPKG_QUERY} -W libstdc++-*-dev libc6-dev linux-libc-dev libtbb-dev libfmt-dev libgtest-dev
+    OUTPUT_VARIABLE KYL_PACKAGE_VERSIONS ERROR_QUIET)
+endif()
 function(kyl_precompile target)
   target_precompile_headers(${target} PRIVATE ${ARGN})
-  set(versions "")
-  if(KYL_DPKG_QUERY)
-    execute_process(
-      COMMAND ${KYL_DPKG_QUERY} -W libstdc++-12-dev libc6-dev libtbb-dev libfmt-dev libgtest-dev
-      OUTPUT_VARIABLE versions ERROR_QUIET)
+  if(KYL_PACKAGE_VERSIONS)
+    file(CONFIGURE
+      OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum
+      CONTENT "${ARGN}\n${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE}\n${KYL_PACKAGE_VERSIONS}" @ONLY)
   endif()
-  file(CONFIGURE
-    OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum
-    CONTENT "${ARGN}\n${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE}\n${versions}" @ONLY)
 endfunction()

@@ -37,6 +37,16 @@ function(kyl_add_library)
     COMPILE_DEFINITIONS "KYL_VERSION=${version};KYL_BUILD_DATE=${date}")
 
   kyl_precompile(KylGeometry ${KYL_PRECOMPILED})
+
+  # The headers that are installed. The release preset also compiles each alone: the precompiled header
+  # would hide an include that is missing, and users of the library don't have it.
+  file(GLOB_RECURSE headers CONFIGURE_DEPENDS kyl/*.h)
+  list(FILTER headers EXCLUDE REGEX "/kyl/(testing|pending)/")
+  target_sources(KylGeometry PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR} FILES ${headers})
+  if(CMAKE_VERIFY_INTERFACE_HEADER_SETS)
+    add_custom_target(headers ALL)
+    add_dependencies(headers KylGeometry_verify_interface_header_sets)
+  endif()
 endfunction()
 
 # One test program and one ctest entry per folder: kyl/data/cloud/*_test.cpp gives data_cloud_test.
@@ -49,8 +59,7 @@ function(kyl_add_tests)
   target_link_libraries(kyl_testing PUBLIC KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt)
 
   # Holds the precompiled header of all test programs; must be a program itself, since -fPIE is part of it.
-  file(WRITE ${PROJECT_BINARY_DIR}/test_pch.cpp.in "int main() {}\n")
-  configure_file(${PROJECT_BINARY_DIR}/test_pch.cpp.in ${PROJECT_BINARY_DIR}/test_pch.cpp COPYONLY)
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/test_pch.cpp CONTENT "int main() {}\n")
   add_executable(test_pch ${PROJECT_BINARY_DIR}/test_pch.cpp)
   target_link_libraries(test_pch PRIVATE KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt)
   kyl_precompile(test_pch ${KYL_PRECOMPILED} <gtest/gtest.h>)
@@ -71,6 +80,13 @@ function(kyl_add_tests)
     target_precompile_headers(${name}_test REUSE_FROM test_pch)
     add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
   endforeach()
+
+  # A program that uses the checked library must be linked with the same checks.
+  add_test(NAME installed_package COMMAND ${CMAKE_COMMAND}
+    -D BUILD=${PROJECT_BINARY_DIR} -D FOLDER=${PROJECT_BINARY_DIR}/consumer
+    -D GENERATOR=${CMAKE_GENERATOR} -D COMPILER=${CMAKE_CXX_COMPILER}
+    -D FLAGS=$<$<CONFIG:Checked>:-fsanitize=address,undefined>
+    -P ${PROJECT_SOURCE_DIR}/cmake/KylConsumerTest.cmake)
 endfunction()
 
 # kyl_add_programs(folder libraries...): one program per source; bench/tables.cpp gives bench_tables.
