@@ -1,0 +1,174 @@
+// Paths, folders and whole files.
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+#include "kyl/platform/File.h"
+
+namespace fs = std::filesystem;
+
+namespace kyl::IO {
+namespace {
+
+// Writes beside a file and takes its place in one step, so that a failure leaves the old file whole.
+class Replacement {
+public:
+    explicit Replacement(const fs::path& target) : m_Target(target), m_Written(target) {
+        std::error_code error;
+        if (fs::is_symlink(target, error)) m_Target = m_Written = fs::canonical(target, error);
+        const fs::file_status status = fs::status(m_Target, error);
+        m_Direct = fs::exists(status) && !fs::is_regular_file(status);  // a device is written, never replaced
+        static std::atomic<unsigned> count = 0;
+        if (!m_Direct) m_Written += ".part" + std::to_string(getpid()) + "_" + std::to_string(++count);
+    }
+    ~Replacement() {
+        std::error_code error;
+        if (!m_Direct && !m_Done) fs::remove(m_Written, error);
+    }
+
+    const fs::path& Written() const { return m_Written; }
+    bool Finish() {
+        std::error_code error;
+        if (!m_Direct) fs::rename(m_Written, m_Target, error);
+        return m_Done = !error;
+    }
+
+private:
+    fs::path m_Target, m_Written;
+    bool m_Direct = false, m_Done = false;
+};
+
+bool StartsWithDrive(const std::string& path) {
+    return path.size() > 1 && path[1] == ':' && ((path[0] | 32) >= 'a' && (path[0] | 32) <= 'z');
+}
+
+}  // namespace
+
+FilePath& FilePath::operator/=(const FilePath& other) {
+    if (m_Path.empty())
+        m_Path = other.m_Path;
+    else if (!other.m_Path.empty())
+        m_Path /= other.m_Path.relative_path();
+    return *this;
+}
+
+FilePath GetTempDir() {
+    std::error_code error;
+    fs::path folder = fs::temp_directory_path(error);
+    if (error) folder = "/tmp";
+    return FilePath(folder.has_filename() ? folder : folder.parent_path());
+}
+
+bool FileExists(const FilePath& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path.ToFileSystem(), error);
+    return fs::exists(status) && !fs::is_directory(status);
+}
+
+bool RemoveFile(const FilePath& path) {
+    std::error_code error;
+    if (fs::is_directory(fs::symlink_status(path.ToFileSystem(), error))) return false;
+    return fs::remove(path.ToFileSystem(), error);
+}
+
+bool FileCopy(const FilePath& from, const FilePath& to, bool failIfThere) {
+    std::error_code error;
+    if (!FileExists(from) || (failIfThere && fs::exists(fs::symlink_status(to.ToFileSystem(), error)))) return false;
+    if (fs::equivalent(from.ToFileSystem(), to.ToFileSystem(), error)) return true;
+    Replacement copy(to.ToFileSystem());
+    return fs::copy_file(from.ToFileSystem(), copy.Written(), error) && copy.Finish();
+}
+
+bool CreateDirectoryIfNotPresent(const FilePath& path) {
+    std::error_code error;
+    fs::create_directories(path.ToFileSystem(), error);
+    return fs::is_directory(path.ToFileSystem(), error);
+}
+
+fs::path GetFileSystemPath(const FilePath& path) { return path.ToFileSystem(); }
+FilePath GetFilePath(const fs::path& path) { return FilePath(path); }
+FilePath GetFilePath(const KylString& path) { return FilePath(path); }
+std::string FilePathToAnsiOrUtf8String(const FilePath& path) { return path.ToUtf8(); }
+
+FilePath AnsiOrUtf8FileNameToFilePath(const std::string& name, const FilePath& base) {
+    KylString text(name);
+    SanitizeFilePath(text);
+    const FilePath path(text);
+    return GetPathType(path) == 1 ? path : base / path;
+}
+
+int GetPathType(const FilePath& path) {
+    const std::string text = path.ToUtf8();
+    return text.starts_with('/') || text.starts_with('\\') || StartsWithDrive(text) ? 1 : 0;
+}
+
+KylString GetDirectory(const KylString& path) { return fs::path(path.ToUTF8()).parent_path().string(); }
+
+KylString GetFileExtension(const KylString& path) {
+    const std::string extension = fs::path(path.ToUTF8()).extension().string();
+    return extension.empty() ? extension : extension.substr(1);
+}
+
+KylString CombinePath(const KylString& folder, const KylString& name) {
+    return (FilePath(folder) / FilePath(name)).ToUtf8();
+}
+
+void SanitizeFilePath(KylString& path) { path.Replace("\\", "/"); }
+
+struct TempFileManager::Files {
+    std::mutex mutex;
+    std::vector<fs::path> paths;
+    pid_t owner = getpid();
+};
+
+TempFileManager& TempFileManager::GetInstance() {
+    static TempFileManager manager;
+    return manager;
+}
+
+TempFileManager::TempFileManager() : m_Files(std::make_unique<Files>()) {}
+
+TempFileManager::~TempFileManager() {
+    if (getpid() != m_Files->owner) return;  // a forked child ends: the files are still the parent's
+    for (const fs::path& path : m_Files->paths) RemoveFile(FilePath(path));
+}
+
+bool TempFileManager::AddTempFile(const FilePath& path) {
+    std::error_code error;
+    const fs::path whole = fs::absolute(path.ToFileSystem(), error);  // the working folder may change
+    if (path.IsEmpty() || error) return false;
+    std::lock_guard lock(m_Files->mutex);
+    m_Files->paths.push_back(whole);
+    return true;
+}
+
+}  // namespace kyl::IO
+
+namespace kyl::General::Buffer {
+
+unsigned SaveToFile(std::span<const std::uint8_t> bytes, const IO::FilePath& path) {
+    if (path.IsEmpty()) return 1;
+    IO::Replacement replacement(path.ToFileSystem());
+    IO::FileContainer file(IO::FilePath(replacement.Written()), IO::EFileOpenMode::BinaryWrite);
+    const bool written = file.IsOpen() && file.Write(bytes.data(), bytes.size(), 1) == bytes.size();
+    return file.Close() && written && replacement.Finish() ? 0 : 1;
+}
+
+unsigned LoadFromFile(const IO::FilePath& path, std::vector<std::uint8_t>& bytes) {
+    bytes.clear();
+    IO::FileContainer file(path, IO::EFileOpenMode::BinaryRead);
+    if (!file.IsOpen()) return 1;
+    // One byte more than the file should hold, so that the first read meets the end.
+    std::size_t size = 0, room = std::size_t(std::max<std::int64_t>(file.GetFileSize(), 4095)) + 1;
+    while (!file.IsAtEOF() && !file.HasErrors()) {
+        bytes.resize(size + room);
+        size += file.Read(bytes.data() + size, room, 1);
+        room = std::max(room, size);
+    }
+    bytes.resize(size);
+    return file.HasErrors() ? 1 : 0;
+}
+
+}  // namespace kyl::General::Buffer
