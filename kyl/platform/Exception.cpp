@@ -1,7 +1,12 @@
 #include "kyl/platform/Exception.h"
 
-#include <cstdio>
+#include <cxxabi.h>
+
+#include <cstdlib>
 #include <mutex>
+
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Log.h"
 
 namespace kyl {
 namespace {
@@ -11,8 +16,17 @@ struct Observer {
     std::function<void(std::exception_ptr)> function;
 };
 Observer& TheObserver() {
-    static Observer observer;
+    static auto& observer = *new Observer;  // never destroyed: destructors of static objects report exceptions too
     return observer;
+}
+
+// The type of the exception that is being handled, as it is written in the source.
+std::string TypeInFlight() {
+    const std::type_info* type = abi::__cxa_current_exception_type();
+    if (!type) return "unknown exception";
+    const std::unique_ptr<char, decltype(&std::free)> name(abi::__cxa_demangle(type->name(), nullptr, nullptr, nullptr),
+                                                           &std::free);
+    return name ? name.get() : type->name();
 }
 
 }  // namespace
@@ -23,18 +37,30 @@ void SetExceptionObserver(std::function<void(std::exception_ptr)> observer) {
 }
 
 void HandleException() noexcept {
+    const std::exception_ptr exception = std::current_exception();
+    if (!exception) return;
     try {
         std::function<void(std::exception_ptr)> observer;
         {
             std::lock_guard lock(TheObserver().mutex);
             observer = TheObserver().function;
         }
-        if (observer) observer(std::current_exception());
-        throw;
-    } catch (const std::exception& e) {
-        std::fprintf(stderr, "exception: %s\n", e.what());
+        if (observer) observer(exception);
+
+        try {
+            std::rethrow_exception(exception);
+        } catch (const Exception::E_TbbTasksCancelled&) {
+            Log::Debug("a computation was cancelled");
+        } catch (const Exception::E_Escape&) {
+            Log::Debug("a computation was stopped by the user");
+        } catch (const std::exception& e) {
+            const std::string text = e.what();
+            Log::Error("{}{}{}", TypeInFlight(), text.empty() ? "" : ": ", text);
+        } catch (...) {
+            Log::Error("{}", TypeInFlight());
+        }
     } catch (...) {
-        std::fprintf(stderr, "exception of an unknown type\n");
+        // No memory for the report. The caller goes on, which is what counts.
     }
 }
 

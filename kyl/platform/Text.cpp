@@ -66,6 +66,14 @@ std::string ToUtf8(std::wstring_view wide) {
     return text;
 }
 
+template <class Context>
+fmt::dynamic_format_arg_store<Context> Pack(std::initializer_list<General::FormatValue> values) {
+    fmt::dynamic_format_arg_store<Context> packed;
+    packed.reserve(values.size(), 0);
+    for (const auto& v : values) std::visit([&](const auto& value) { packed.push_back(value); }, v.value);
+    return packed;
+}
+
 }  // namespace
 
 std::wstring Utf8ToWideString(std::string_view text) {
@@ -110,11 +118,9 @@ void KylString::Replace(const KylString& from, const KylString& to) {
     m_Text = replaced.append(m_Text, done);
 }
 
-KylString KylString::FormatValues(const KylString& format, const std::vector<FormatValue>& values) {
-    fmt::dynamic_format_arg_store<fmt::printf_context> store;
-    store.reserve(values.size(), 0);
-    for (const FormatValue& v : values) std::visit([&](const auto& value) { store.push_back(value); }, v.value);
-    return fmt::vsprintf(fmt::string_view(format.m_Text), fmt::basic_format_args<fmt::printf_context>(store));
+KylString KylString::FormatValues(const KylString& format, std::initializer_list<FormatValue> values) {
+    const auto packed = Pack<fmt::printf_context>(values);
+    return fmt::vsprintf(fmt::string_view(format.m_Text), fmt::basic_format_args<fmt::printf_context>(packed));
 }
 
 std::ostream& operator<<(std::ostream& stream, const KylString& text) { return stream << text.ToUTF8(); }
@@ -129,6 +135,10 @@ std::string FormatStringV(const char* format, std::va_list args) {
     if (length > 0) std::vsnprintf(text.data(), text.size() + 1, format, again);
     va_end(again);
     return text;
+}
+
+std::string FillBraces(std::string_view format, std::initializer_list<FormatValue> values) {
+    return fmt::vformat(fmt::string_view(format), Pack<fmt::format_context>(values));
 }
 
 KylString GenerateUUID() {

@@ -5,18 +5,20 @@
 #include <cstdarg>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <iosfwd>
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <variant>
-#include <vector>
 
 namespace kyl {
 
 std::wstring Utf8ToWideString(std::string_view text);  // one element per code point
 
 namespace General {
+
+struct FormatValue;
 
 // A text stored as UTF-8. Narrow input that is not valid UTF-8 is taken as Latin-1.
 class KylString {
@@ -48,32 +50,43 @@ public:
     }
 
 private:
-    // The values of one Format call, so that the formatting itself can stand in the source.
-    struct FormatValue {
-        std::variant<std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, double, const void*, std::string> value;
-        FormatValue(const KylString& text) : value(text.m_Text) {}
-        FormatValue(const std::string& text) : value(KylString(text).m_Text) {}
-        FormatValue(const std::wstring& text) : value(KylString(text).m_Text) {}
-        FormatValue(const char* text) : value(KylString(text).m_Text) {}
-        FormatValue(const wchar_t* text) : value(KylString(text).m_Text) {}
-        FormatValue(const void* pointer) : value(pointer) {}
-        template <class T>
-        requires std::is_arithmetic_v<T> || std::is_enum_v<T> FormatValue(T number) {
-            constexpr bool isSmall = sizeof(T) <= 4;  // kept apart: "%x" of -1 shows the width
-            if constexpr (std::is_floating_point_v<T>)
-                value = double(number);
-            else if constexpr (std::is_unsigned_v<T>)
-                value = std::conditional_t<isSmall, std::uint32_t, std::uint64_t>(number);
-            else
-                value = std::conditional_t<isSmall, std::int32_t, std::int64_t>(number);
-        }
-    };
-    static KylString FormatValues(const KylString& format, const std::vector<FormatValue>& values);
+    static KylString FormatValues(const KylString& format, std::initializer_list<FormatValue> values);
 
     std::string m_Text;
 };
 
 std::ostream& operator<<(std::ostream& stream, const KylString& text);
+
+// One value of a formatted text, packed so that the formatting itself can stand in the source. Texts, numbers,
+// enumerations and pointers turn into it.
+struct FormatValue {
+    std::variant<bool, char, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, float, double, const void*,
+                 std::string>
+        value;
+
+    FormatValue(const KylString& text) : value(text.ToUTF8()) {}
+    FormatValue(const std::string& text) : FormatValue(KylString(text)) {}
+    FormatValue(std::string_view text) : FormatValue(KylString(text)) {}
+    FormatValue(const std::wstring& text) : FormatValue(KylString(text)) {}
+    FormatValue(const char* text) : FormatValue(KylString(text)) {}
+    FormatValue(const wchar_t* text) : FormatValue(KylString(text)) {}
+    FormatValue(const void* pointer) : value(pointer) {}
+
+    template <class T, std::enable_if_t<std::is_arithmetic_v<T> || std::is_enum_v<T>, int> = 0>
+    FormatValue(T number) {
+        constexpr bool isSmall = sizeof(T) <= 4;  // the width shows in "%x" of -1
+        if constexpr (std::is_enum_v<T>)
+            *this = FormatValue(static_cast<std::underlying_type_t<T>>(number));
+        else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, char> || std::is_same_v<T, float>)
+            value = number;
+        else if constexpr (std::is_floating_point_v<T>)
+            value = static_cast<double>(number);
+        else if constexpr (std::is_unsigned_v<T>)
+            value = static_cast<std::conditional_t<isSmall, std::uint32_t, std::uint64_t>>(number);
+        else
+            value = static_cast<std::conditional_t<isSmall, std::int32_t, std::int64_t>>(number);
+    }
+};
 
 namespace KylStringUtils {
 
@@ -82,6 +95,13 @@ std::string FormatString(const KylString& format, const Args&... args) {
     return KylString::Format(format, args...).ToUTF8();
 }
 std::string FormatStringV(const char* format, std::va_list args);  // C's own vprintf rules
+
+// Texts with "{}" and "{:.3f}". Throws std::runtime_error like KylString::Format.
+std::string FillBraces(std::string_view format, std::initializer_list<FormatValue> values);
+template <class... Args>
+std::string FormatBraces(std::string_view format, const Args&... args) {
+    return FillBraces(format, {FormatValue(args)...});
+}
 
 KylString GenerateUUID();  // random, 36 characters in lower case
 

@@ -41,6 +41,12 @@ TEST(Text, FormatTakesAllKindsOfTextAndNumbers) {
     EXPECT_EQ(KylString::Format("%G %E %.15g", 1e-7, 12.5, 0.1), KylString("1E-07 1.250000E+01 0.1"));
     EXPECT_EQ(KylString::Format("%s", "100%s"), KylString("100%s"));
     EXPECT_THROW(KylString::Format("%s and %s", "one"), std::runtime_error);
+
+    enum class Colour : std::uint8_t { Red = 3 };
+    EXPECT_EQ(
+        KylStringUtils::FormatBraces("{} {} {} {} {} {:.2f} {:>3}", L"\u00E9", 0.1f, 0.1, true, 'c', 1.0, Colour::Red),
+        "\xC3\xA9 0.1 0.1 true c 1.00   3");
+    EXPECT_THROW(KylStringUtils::FormatBraces("{} and {}", "one"), std::runtime_error);
 }
 
 TEST(Text, ReplaceGoesOnBehindWhatItPutIn) {

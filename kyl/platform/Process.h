@@ -1,0 +1,21 @@
+// What the running program was started with.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kyl {
+
+// The value of an argument that was given as "--Name value" or "--Name=value"; nothing when it was not given.
+std::optional<std::string> GetCmdLineArgValue(std::string_view name);
+
+// The folder of the running program, ending in "/".
+std::string GetSourcePathAsString();
+
+// Replace what the process says, for hosts that know better and for tests. Set them before other threads ask.
+void SetCmdLineArgs(std::vector<std::string> args);
+void SetSourcePath(std::string folder);
+
+}  // namespace kyl
