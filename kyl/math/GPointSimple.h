@@ -3,6 +3,7 @@
 
 #include <array>
 #include <span>
+#include <type_traits>
 
 #include "kyl/math/GPointDouble.h"
 
@@ -35,8 +36,13 @@ public:
     constexpr void Init() {}
     constexpr void Clear() {}
 
-    constexpr GPointSimple operator*(float s) const { return {s * x(), s * y(), s * z()}; }
-    constexpr GPointSimple operator/(float s) const { return *this * (1.0f / s); }
+    // Any number is taken as a float.
+    template <class Number>
+    requires std::is_arithmetic_v<Number>
+    constexpr GPointSimple operator*(Number s) const { return {float(s) * x(), float(s) * y(), float(s) * z()}; }
+    template <class Number>
+    requires std::is_arithmetic_v<Number>
+    constexpr GPointSimple operator/(Number s) const { return *this * (1.0f / float(s)); }
     constexpr GPointSimple operator/=(float s) { return *this = *this / s; }
     constexpr GPointSimple& operator+=(const GPointSimple& p) {
         m_Coords[0] += p.x(), m_Coords[1] += p.y(), m_Coords[2] += p.z();
@@ -85,7 +91,7 @@ public:
 private:
     std::array<float, 3> m_Coords{};
 };
-static_assert(sizeof(GPointSimple) == 12);
+static_assert(sizeof(GPointSimple) == 12 && std::is_trivially_copyable_v<GPointSimple>);
 
 struct GPointSimpleCol : GPointSimple {
     std::uint32_t colour = 0;

@@ -12,6 +12,8 @@
 
 namespace kyl::Math::Algebra {
 
+class Quaternion;
+
 struct Matrix3x3 {
     double m[3][3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
 
@@ -45,10 +47,12 @@ struct Matrix3x3 {
 
     int InitLandmarkZ(const GVector3& z);  // a frame whose third axis is z
     // A frame with axis axisA along a and axis axisB towards b; 0, 1, 2 stand for x, y, z.
+    // A null a stands for that axis itself; for a b parallel to a, any frame along a. With equal axes nothing happens.
     void InitFromVect(const GVector3& a, int axisA, const GVector3& b, int axisB);
 
-    int InitRot(const GVector3& axis, double angle, int unit);  // unit 0: radians, else degrees
-    int InitRot(const GVector3& u, const GVector3& w);          // turns w onto u
+    // unit 0: radians, else degrees. An angle of 0 gives the identity, and 1 like a null axis.
+    int InitRot(const GVector3& axis, double angle, int unit);
+    int InitRot(const GVector3& u, const GVector3& w);  // turns w onto u
     int InitRot(const GPointDouble& u, const GPointDouble& w) { return InitRot(GVector3(u), GVector3(w)); }
     // Turns the frame (w1, w2) onto the frame (u1, u2).
     int InitRot(const GVector3& u1, const GVector3& u2, const GVector3& w1, const GVector3& w2);
@@ -58,37 +62,43 @@ struct Matrix3x3 {
     // From three angles. unit: 0 radians, 1 degrees, 2 grads.
     // order: 0 (Rx Ry Rz) transposed, 1 (Ry Rx Rz) transposed, 2 (Rz Rx Ry) transposed.
     int InitRot(double a1, double a2, double a3, short unit, short order);
-    int InitQuaternion(const double* q);  // w, x, y, z
+    int InitQuaternion(const double* q);  // w, x, y, z; the rotation, times the length of q
+    int InitQuaternion(const Quaternion& q);
 
     constexpr Matrix3x3 Transpose() const {
         return {m[0][0], m[1][0], m[2][0], m[0][1], m[1][1], m[2][1], m[0][2], m[1][2], m[2][2]};
     }
     constexpr double Determinant() const { return Dot(Row(0), Cross(Row(1), Row(2))); }
-    Matrix3x3 Inverse() const;                           // all zero when the determinant is 0
-    Matrix3x3 TimesTranspose(const Matrix3x3& b) const;  // this * transposed b
+    Matrix3x3 Inverse() const;  // all zero when the determinant is 0
+    constexpr Matrix3x3 TimesTranspose(const Matrix3x3& b) const;
 
-    // The angles that rebuild the matrix with InitRot, in radians. scales: three column lengths.
+    // The angles that rebuild the matrix with InitRot, in radians; its columns may have any length, which "scales"
+    // receives. An unknown order gives 2.
     int GetEuler(double& a1, double& a2, double& a3, double* scales = nullptr) const;  // order 0
     int AngleGet(short order, double& a1, double& a2, double& a3, double* scales = nullptr) const;
     // Converts angles[0], of orders[0] and units[0], to angles[1].
     static int AnglePhotogrammetric(const short (&orders)[2], const short (&units)[2], double (&angles)[2][3]);
-    int GetQuaternion(double* q) const;  // w, x, y, z
-    void ToAxisAngle(GVector3& axis, double& angle) const;
-    GVector3 GetScaleXYZ() const;  // the lengths of the columns
+    int GetQuaternion(double* q) const;                     // w, x, y, z
+    void ToAxisAngle(GVector3& axis, double& angle) const;  // from 0 to pi
+    GVector3 GetScaleXYZ() const;                           // the lengths of the columns
 
+    // The columns made orthonormal, from the first on. Dependent columns give infinities or NaN.
     void ComputeGramSchmidtOrtho(Matrix3x3& out) const;
-    // this = u * s * w with a diagonal s and a rotation w.
+    // this = u * s * w, to about the absolute accuracy, with a rotation w and a diagonal s of falling magnitudes; the
+    // last one may be negative. A singular matrix has null columns in u.
     void ComputeSVD(Matrix3x3& u, Matrix3x3& s, Matrix3x3& w) const;
-    std::pair<Matrix3x3, Matrix3x3> DecomposeTransform() const;          // rotation and scale; this = first * second
+    // Rotation (or mirror) and scale: this = first * second. Both null when the matrix isn't such a product.
+    std::pair<Matrix3x3, Matrix3x3> DecomposeTransform() const;
     void Interpolate(double t, const Matrix3x3& a, const Matrix3x3& b);  // the rotation a part t of the way from a to b
 
+    // a * x = rhs. A singular matrix leaves x alone.
     static int Solve3Equations(const Matrix3x3& a, const GVector3& rhs, GVector3& x);
 
     bool IsNull() const;
     bool IsOrthonormal(bool checkDeterminant) const;
     bool IsRotationTransform() const { return IsOrthonormal(false); }
     bool IsScaleTransform() const { return IsDiagonalAndPositive(); }
-    bool IsDiagonalAndPositive() const;
+    bool IsDiagonalAndPositive() const;  // a negative element beside the diagonal passes
 
     constexpr Matrix3x3& operator*=(const Matrix3x3& b);
     friend constexpr bool operator==(const Matrix3x3& a, const Matrix3x3& b) {  // exact
@@ -111,6 +121,7 @@ constexpr Matrix3x3 operator*(const Matrix3x3& a, const Matrix3x3& b) {
     for (int j = 0; j < 3; ++j) product.SetColumn(j, a * b.Column(j));
     return product;
 }
+constexpr Matrix3x3 Matrix3x3::TimesTranspose(const Matrix3x3& b) const { return *this * b.Transpose(); }
 constexpr Matrix3x3& Matrix3x3::operator*=(const Matrix3x3& b) { return *this = *this * b; }
 
 inline GPointDouble& GPointDouble::operator*=(const Matrix3x3& matrix) { return *this = matrix * *this; }

@@ -23,7 +23,7 @@ struct Matrix3x4 : Matrix3x3 {
     constexpr const Matrix3x3& Linear() const { return *this; }
 
     constexpr void InitIdentity() { *this = Matrix3x4(); }
-    constexpr void InitNull() { *this = Matrix3x4(Matrix3x3(nullptr)); }
+    // All other constructions inherited from Matrix3x3, InitNull among them, leave the translation alone.
 
     // unit 0: radians, else degrees.
     int InitRot(const GPointDouble& c, const GVector3& axis, double angle, int unit);
@@ -66,6 +66,8 @@ constexpr GVector3 operator*(const Matrix3x4& a, const GVector3& v) { return a.L
 constexpr Matrix3x4 operator*(const Matrix3x4& a, const Matrix3x4& b) {
     return Matrix3x4(a.Linear() * b.Linear(), a.Linear() * b.t + a.t);
 }
+constexpr Matrix3x4 operator*(const Matrix3x4& a, const Matrix3x3& b) { return Matrix3x4(a.Linear() * b, a.t); }
+constexpr Matrix3x4 operator*(const Matrix3x3& a, const Matrix3x4& b) { return Matrix3x4(a * b.Linear(), a * b.t); }
 constexpr Matrix3x4& Matrix3x4::operator*=(const Matrix3x4& b) { return *this = *this * b; }
 
 inline GPointDouble& GPointDouble::operator*=(const Matrix3x4& matrix) { return *this = matrix * *this; }
