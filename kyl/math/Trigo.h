@@ -29,7 +29,7 @@ inline double FastACos(double x) {
     return x < 0.0 ? std::numbers::pi - angle : angle;
 }
 
-// Cosine (within 2e-9) and sine (within 2e-4) of an angle from 0 to pi/2.
+// Cosine (within 3e-9) and sine (within 2e-4) of an angle from 0 to pi/2.
 inline double FastCos1(double x) {
     const double s = x * x;
     double p = -2.605e-7;
