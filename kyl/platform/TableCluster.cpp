@@ -1,0 +1,182 @@
+#include "kyl/platform/TableCluster.h"
+
+#include <cassert>
+#include <cstring>
+
+#include "kyl/platform/Memory.h"
+#include "kyl/platform/TableDetails.h"
+
+namespace kyl::Collection {
+namespace {
+
+constexpr std::size_t DefaultClusterSize = 64;
+constexpr std::size_t LargestClusterSize = std::size_t(1) << 32;
+constexpr int BlockListSize = 48;  // one cluster doubled 47 times is more than any memory
+
+}  // namespace
+
+TableCluster::TableCluster(std::size_t elementSize, std::size_t count, std::size_t clusterSize) {
+    SetLayout(elementSize, clusterSize);
+    Extend(count);
+}
+
+TableCluster::TableCluster(const TableCluster& other) {
+    SetLayout(other.m_ElementSize, other.GetClusterSize());
+    *this += other;
+}
+
+TableCluster::TableCluster(TableCluster&& other) noexcept {
+    m_ElementSize = other.m_ElementSize;
+    m_Shift = other.m_Shift;
+    Swap(other);
+}
+
+TableCluster& TableCluster::operator=(const TableCluster& other) {
+    TableCluster copy(other);
+    Swap(copy);
+    return *this;
+}
+
+TableCluster& TableCluster::operator=(TableCluster&& other) noexcept {
+    TableCluster old(std::move(other));
+    Swap(old);
+    return *this;
+}
+
+void TableCluster::SetLayout(std::size_t elementSize, std::size_t clusterSize) {
+    assert(elementSize > 0);
+    if (clusterSize == 0) clusterSize = DefaultClusterSize;
+    m_ElementSize = static_cast<std::uint32_t>(elementSize);
+    m_Shift = static_cast<std::uint8_t>(std::bit_width(std::min(clusterSize, LargestClusterSize) - 1));
+}
+
+void* TableCluster::New(bool zero) {
+    if (m_Size == m_Capacity) Reserve(m_Size + 1);
+    std::byte* const element = Address(m_Size);
+    if (zero) std::memset(element, 0, m_ElementSize);
+    ++m_Size;
+    return element;
+}
+
+bool TableCluster::Resize(std::size_t count) {
+    if (count == m_Size) return false;
+    Reserve(count);
+    while (m_Size < count) {
+        const std::size_t n = std::min(count - m_Size, RoomFrom(m_Size));
+        std::memset(Address(m_Size), 0, n * m_ElementSize);
+        m_Size += n;
+    }
+    m_Size = count;
+    ReleaseUnusedBlocks();
+    return true;
+}
+
+bool TableCluster::CopyBlock(std::size_t to, std::size_t first, std::size_t last) {
+    if (to == first || first > last || last >= m_Size || to >= m_Size - (last - first)) return false;
+    std::size_t left = last - first + 1;
+    if (to < first) {
+        while (left > 0) {
+            const std::size_t n = std::min({left, RoomFrom(first), RoomFrom(to)});
+            std::memmove(Address(to), Address(first), n * m_ElementSize);
+            first += n;
+            to += n;
+            left -= n;
+        }
+    } else {  // from the last one down, so that no element is overwritten before it is copied
+        while (left-- > 0) std::memcpy(Address(to + left), Address(first + left), m_ElementSize);
+    }
+    return true;
+}
+
+TableCluster& TableCluster::operator+=(const TableCluster& other) {
+    assert(m_ElementSize == other.m_ElementSize);
+    const std::size_t count = other.m_Size;
+    Reserve(m_Size + count);
+    for (std::size_t i = 0; i < count;) {
+        const std::size_t n = std::min({count - i, other.RoomFrom(i), RoomFrom(m_Size)});
+        std::memcpy(Address(m_Size), other.Address(i), n * m_ElementSize);
+        m_Size += n;
+        i += n;
+    }
+    return *this;
+}
+
+bool TableCluster::operator==(const TableCluster& other) const {
+    if (m_Size != other.m_Size || m_ElementSize != other.m_ElementSize) return false;
+    for (std::size_t i = 0; i < m_Size;) {
+        const std::size_t n = std::min({m_Size - i, RoomFrom(i), other.RoomFrom(i)});
+        if (std::memcmp(Address(i), other.Address(i), n * m_ElementSize) != 0) return false;
+        i += n;
+    }
+    return true;
+}
+
+void TableCluster::Swap(TableCluster& other) noexcept {
+    std::swap(m_Size, other.m_Size);
+    std::swap(m_Capacity, other.m_Capacity);
+    std::swap(m_Blocks, other.m_Blocks);
+    std::swap(m_OnlyBlock, other.m_OnlyBlock);
+    std::swap(m_ElementSize, other.m_ElementSize);
+    std::swap(m_Shift, other.m_Shift);
+    std::swap(m_BlockCount, other.m_BlockCount);
+    if (m_Blocks == &other.m_OnlyBlock) m_Blocks = &m_OnlyBlock;
+    if (other.m_Blocks == &m_OnlyBlock) other.m_Blocks = &other.m_OnlyBlock;
+}
+
+TableCluster::Run TableCluster::GetRun(std::size_t i) const {
+    if (m_Size == 0) return {};
+    const std::size_t inside = std::min(i, m_Size - 1);
+    const auto [block, place] = BlockAndPlace(inside);
+    const std::size_t position = inside - place;
+    const std::size_t count = std::min(m_Size - position, RoomFrom(position));
+    return {block, block + count * m_ElementSize, position};
+}
+
+void TableCluster::Reserve(std::size_t count) {
+    if (count <= m_Capacity) return;
+    const std::size_t clusters = (count >> m_Shift) + (count % GetClusterSize() != 0);
+    const int blocks = std::bit_width(clusters);  // 1 + 2 + 4 + ... clusters
+    if (blocks > BlockListSize || blocks + m_Shift + std::bit_width(m_ElementSize) > 64)
+        Details::ThrowNotEnoughMemory();
+    if (blocks > 1 && m_Blocks == &m_OnlyBlock) {
+        auto* const list = static_cast<std::byte**>(Malloc(BlockListSize * sizeof(std::byte*)));
+        if (!list) Details::ThrowNotEnoughMemory();
+        list[0] = m_OnlyBlock;
+        m_Blocks = list;
+    }
+    for (int b = blocks - 1; b >= m_BlockCount; --b) {  // the largest first: an impossible count fails at once
+        m_Blocks[b] = static_cast<std::byte*>(Malloc((GetClusterSize() << b) * m_ElementSize));
+        if (m_Blocks[b]) continue;
+        while (++b < blocks) Free(m_Blocks[b]);
+        Details::ThrowNotEnoughMemory();
+    }
+    m_BlockCount = static_cast<std::uint8_t>(blocks);
+    m_Capacity = ((std::size_t(1) << blocks) - 1) << m_Shift;
+}
+
+void TableCluster::ReleaseBlocks(std::size_t kept) {
+    while (m_BlockCount > kept) {
+        Free(m_Blocks[--m_BlockCount]);
+        m_Capacity -= GetClusterSize() << m_BlockCount;
+    }
+    if (m_BlockCount <= 1 && m_Blocks != &m_OnlyBlock) {
+        m_OnlyBlock = m_Blocks[0];
+        Free(m_Blocks);
+        m_Blocks = &m_OnlyBlock;
+    }
+}
+
+// Keeps the block of the last element, and always the first one.
+void TableCluster::ReleaseUnusedBlocks() {
+    const std::size_t last = m_Size == 0 ? 0 : m_Size - 1;
+    ReleaseBlocks(std::min<std::size_t>(m_BlockCount, std::bit_width((last >> m_Shift) + 1)));
+}
+
+void TableCluster::Iterator::GoTo(std::size_t position) {
+    m_Run = m_Table->GetRun(position);
+    m_Step = m_Table->m_ElementSize;
+    m_Current = m_Run.end;
+    if (position < m_Table->m_Size) m_Current = m_Run.first + (position - m_Run.position) * m_Step;
+}
+
+}  // namespace kyl::Collection
