@@ -78,8 +78,8 @@ struct FileContainer::Scanner {
 };
 
 FileContainer::FileContainer() = default;
-FileContainer::FileContainer(const FilePath& path, EFileOpenMode mode) { Open(path, mode); }
-FileContainer::FileContainer(FileContainer&& other) noexcept { Swap(other); }
+FileContainer::FileContainer(const FilePath& path, EFileOpenMode mode) : FileContainer() { Open(path, mode); }
+FileContainer::FileContainer(FileContainer&& other) noexcept : FileContainer() { Swap(other); }
 FileContainer& FileContainer::operator=(FileContainer&& other) noexcept {
     FileContainer taken(std::move(other));
     Swap(taken);

@@ -5,6 +5,8 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/File.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/TableCluster.h"
 #include "kyl/platform/Text.h"
 
 namespace kyl::IO {
@@ -115,6 +117,63 @@ int ReadWrite::ReadString(General::KylString& text) {
     std::string read;
     if (ReadString(read)) return 1;
     text = read;
+    return 0;
+}
+
+// Tables, moved in pieces of elements that follow each other in memory. Reading appends as many elements as the next
+// piece needs and no more, so that a damaged count can't take memory where the length of the source isn't known.
+
+namespace {
+
+constexpr std::size_t PieceSize = 1 << 18;  // bytes; small enough to be filled while it is still in the cache
+
+// Calls move(address, bytes) for the elements from first on, up to last, until it gives something else than 0.
+template <class Table, class Move>
+int MoveElements(Table& table, std::size_t first, std::size_t last, Move move) {
+    const std::size_t cluster = table.GetClusterSize();
+    while (first < last) {
+        const std::size_t count = std::min(last - first, cluster - first % cluster);
+        if (move(table.GetElm(first), count * table.GetElementSize()) != 0) return 1;
+        first += count;
+    }
+    return 0;
+}
+
+}  // namespace
+
+int ReadWrite::SaveBin(const Collection::TableCluster& table, General::Thermometer* gauge) {
+    const std::size_t piece = std::max<std::size_t>(PieceSize / table.GetElementSize(), 1);
+    General::ThermProgress progress(gauge, double(table.size()));
+    for (std::size_t first = 0; first < table.size(); first += piece) {
+        const std::size_t last = std::min(table.size(), first + piece);
+        if (MoveElements(table, first, last, [&](const void* data, std::size_t size) { return WriteNext(data, size); }))
+            return 1;
+        progress.Progress(double(last), 1);
+    }
+    return 0;
+}
+
+int ReadWrite::ExtendReadBin(std::uint64_t count, Collection::TableCluster& table, General::Thermometer* gauge) {
+    if (!MayHold(count, table.GetElementSize())) return 1;
+    const std::size_t before = table.size();
+    const std::size_t piece = std::max<std::size_t>(PieceSize / table.GetElementSize(), 1);
+    General::ThermProgress progress(gauge, double(count));
+    try {
+        for (std::uint64_t done = 0; done < count;) {
+            const std::size_t first = table.size();
+            const std::size_t last = first + std::size_t(std::min<std::uint64_t>(count - done, piece));
+            table.Extend(last);
+            if (MoveElements(table, first, last, [&](void* data, std::size_t size) { return ReadNext(data, size); })) {
+                table.Resize(before);
+                return 1;
+            }
+            done += last - first;
+            progress.Progress(double(done), 1);
+        }
+    } catch (...) {
+        table.Resize(before);
+        throw;
+    }
     return 0;
 }
 

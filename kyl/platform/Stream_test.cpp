@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/File.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/TableCluster.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -97,6 +101,30 @@ TEST(ReadWrite, DamagedCountIsAShortRead) {
         std::string text = "before";
         EXPECT_NE(stream.ReadString(text), 0);
         EXPECT_EQ(text, "before");
+    });
+}
+
+TEST(ReadWrite, TablesAreTheBytesOfTheirElements) {
+    OnEachSource([](ReadWrite& stream) {
+        Collection::TableClusterOf<std::array<float, 3>> table(0, 64);
+        for (int i = 0; i < 100'000; ++i) table.New(std::array<float, 3>{float(i), 0.5f, 1.0f});
+        EXPECT_EQ(stream.SaveBin(table, nullptr), 0);
+        std::int64_t end = 0;
+        EXPECT_EQ(stream.GetPosition(end), 0);
+        EXPECT_EQ(end, 1'200'000);
+
+        Collection::TableClusterOf<std::array<float, 3>> read(1, 1024);
+        for (const std::uint64_t tooMany : {std::uint64_t(100'001), ~std::uint64_t(0) / 12, ~std::uint64_t(0)}) {
+            EXPECT_EQ(stream.SetPosition(0), 0);
+            EXPECT_NE(stream.ExtendReadBin(tooMany, read, nullptr), 0);
+            EXPECT_EQ(read.size(), 1u);
+        }
+        General::Thermometer gauge;
+        EXPECT_EQ(stream.SetPosition(0), 0);
+        EXPECT_EQ(stream.ExtendReadBin(100'000, read, &gauge), 0);
+        EXPECT_DOUBLE_EQ(gauge.GetPosition(), 1.0);
+        ASSERT_EQ(read.size(), 100'001u);
+        EXPECT_TRUE(std::equal(table.begin(), table.end(), read.begin() + 1));
     });
 }
 
