@@ -3,7 +3,9 @@
 #include <cxxabi.h>
 
 #include <cstdlib>
+#include <memory>
 #include <mutex>
+#include <typeinfo>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Log.h"

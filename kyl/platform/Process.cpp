@@ -1,5 +1,6 @@
 #include "kyl/platform/Process.h"
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -41,5 +42,11 @@ std::optional<std::string> GetCmdLineArgValue(std::string_view name) {
 std::string GetSourcePathAsString() { return SourcePath(); }
 void SetCmdLineArgs(std::vector<std::string> args) { CmdLineArgs() = std::move(args); }
 void SetSourcePath(std::string folder) { SourcePath() = std::move(folder); }
+
+void BreakIntoDebugger() {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("TracerPid:") && std::stoi(line.substr(10)) != 0) std::raise(SIGTRAP);
+}
 
 }  // namespace kyl

@@ -1,4 +1,4 @@
-// What the running program was started with.
+// The running program: what it was started with, and whether someone debugs it.
 #pragma once
 
 #include <optional>
@@ -17,5 +17,7 @@ std::string GetSourcePathAsString();
 // Replace what the process says, for hosts that know better and for tests. Set them before other threads ask.
 void SetCmdLineArgs(std::vector<std::string> args);
 void SetSourcePath(std::string folder);
+
+void BreakIntoDebugger();  // stops there; does nothing when no debugger is attached
 
 }  // namespace kyl

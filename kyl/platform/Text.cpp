@@ -4,13 +4,16 @@
 #include <fmt/args.h>
 #include <fmt/printf.h>
 
+#include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <optional>
 #include <ostream>
 #include <random>
 #include <stdexcept>
+#include <vector>
 
 namespace kyl {
 namespace {
@@ -66,8 +69,35 @@ std::string ToUtf8(std::wstring_view wide) {
     return text;
 }
 
-template <class Context>
-fmt::dynamic_format_arg_store<Context> Pack(std::initializer_list<General::FormatValue> values) {
+// Converts numbers to the kind that a printf-style format asks for: no compiler checks these formats, and a slip in a
+// message must not hide what it reports.
+std::vector<General::FormatValue> SuitTo(std::string_view format, std::initializer_list<General::FormatValue> given) {
+    const auto isOneOf = [](char c, std::string_view these) { return these.find(c) != these.npos; };
+    std::vector<General::FormatValue> values(given);
+    std::size_t next = 0;
+    for (std::size_t at = 0; (at = format.find('%', at)) != format.npos; ++at) {
+        while (++at < format.size() && isOneOf(format[at], "-+ #0123456789.*hljztL")) next += format[at] == '*';
+        if (at >= format.size() || next >= values.size()) break;
+        const char kind = format[at];
+        if (kind == '%') continue;
+        General::FormatValue& value = values[next++];
+        const auto suit = [&](auto number) {
+            if constexpr (std::is_arithmetic_v<decltype(number)>) {
+                if (kind == 's') value = fmt::format("{}", number);
+            }
+            if constexpr (std::is_floating_point_v<decltype(number)>) {
+                if (isOneOf(kind, "cdiouxX")) value = std::abs(number) < 9e18 ? static_cast<std::int64_t>(number) : 0;
+            } else if constexpr (std::is_integral_v<decltype(number)>) {
+                if (isOneOf(kind, "aAeEfFgG")) value = static_cast<double>(number);
+            }
+        };
+        std::visit(suit, General::FormatValue(value).value);
+    }
+    return values;
+}
+
+template <class Context, class Values>
+fmt::dynamic_format_arg_store<Context> Pack(const Values& values) {
     fmt::dynamic_format_arg_store<Context> packed;
     packed.reserve(values.size(), 0);
     for (const auto& v : values) std::visit([&](const auto& value) { packed.push_back(value); }, v.value);
@@ -119,7 +149,7 @@ void KylString::Replace(const KylString& from, const KylString& to) {
 }
 
 KylString KylString::FormatValues(const KylString& format, std::initializer_list<FormatValue> values) {
-    const auto packed = Pack<fmt::printf_context>(values);
+    const auto packed = Pack<fmt::printf_context>(SuitTo(format.m_Text, values));
     return fmt::vsprintf(fmt::string_view(format.m_Text), fmt::basic_format_args<fmt::printf_context>(packed));
 }
 

@@ -42,6 +42,9 @@ TEST(Text, FormatTakesAllKindsOfTextAndNumbers) {
     EXPECT_EQ(KylString::Format("%s", "100%s"), KylString("100%s"));
     EXPECT_THROW(KylString::Format("%s and %s", "one"), std::runtime_error);
 
+    EXPECT_EQ(KylString::Format("%.1f%% %d %s %s %*d %g", 3, 2.9, 7, 0.5, 3, 1e99, -1),
+              KylString("3.0% 2 7 0.5   0 -1"));
+
     enum class Colour : std::uint8_t { Red = 3 };
     EXPECT_EQ(
         KylStringUtils::FormatBraces("{} {} {} {} {} {:.2f} {:>3}", L"\u00E9", 0.1f, 0.1, true, 'c', 1.0, Colour::Red),

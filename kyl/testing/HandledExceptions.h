@@ -7,6 +7,7 @@
 
 #include <exception>
 #include <mutex>
+#include <type_traits>
 #include <vector>
 
 namespace kyl::Testing {
