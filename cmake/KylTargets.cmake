@@ -56,7 +56,7 @@ function(kyl_add_tests)
   file(GLOB_RECURSE shared CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} kyl/testing/*.cpp)
   list(FILTER shared EXCLUDE REGEX "_test\\.cpp$")
   add_library(kyl_testing OBJECT ${shared})
-  target_link_libraries(kyl_testing PUBLIC KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt)
+  target_link_libraries(kyl_testing PUBLIC KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt JsonCpp::JsonCpp)
 
   # Holds the precompiled header of all test programs; must be a program itself, since -fPIE is part of it.
   file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/test_pch.cpp CONTENT "int main() {}\n")
