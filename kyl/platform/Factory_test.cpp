@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/platform/TableCluster.h"
+
 namespace kyl::General {
 namespace {
 
@@ -19,10 +21,20 @@ struct Product : IFactoryProduct {
 };
 
 template <int N>
+IFactoryProduct* CreateOne() {
+    return new Product<N>;
+}
+
+template <int N>
+bool CreateMany(unsigned count, ProductTable& table) {
+    table.Resize(count);
+    for (unsigned i = 0; i < count; ++i) table[i] = CreateOne<N>();
+    return table.size() == count;
+}
+
+template <int N>
 int RegisterProduct(const char* label) {
-    return IFactory::GetInstance().Register(
-        typeid(Product<N>), label,
-        {[]() -> IFactoryProduct* { return new Product<N>; }, [](unsigned, ProductTable&) { return false; }});
+    return IFactory::GetInstance().Register(typeid(Product<N>), label, {CreateOne<N>, CreateMany<N>});
 }
 
 TEST(Factory, AClassKeepsItsFirstIdAndLabel) {
@@ -52,6 +64,18 @@ TEST(Factory, IdsThatWereNeverGivenAreUnknown) {
     for (const int id : {-1, std::numeric_limits<int>::min(), 100000, std::numeric_limits<int>::max()}) {
         EXPECT_FALSE(IFactory::GetInstance().IsKnown(id)) << id;
         EXPECT_EQ(IFactory::GetInstance().Create(id), nullptr) << id;
+    }
+}
+
+TEST(Factory, ManyProductsAreMadeByLabel) {
+    const int id = RegisterProduct<4>("by the dozen");
+    ProductTable table;
+    EXPECT_FALSE(IFactory::GetInstance().Create("nobody's label", 12, table));
+    EXPECT_TRUE(IFactory::GetInstance().Create("by the dozen", 12, table));
+    ASSERT_EQ(table.size(), 12u);
+    for (std::size_t i = 0; i < table.size(); ++i) {
+        const std::unique_ptr<IFactoryProduct> product(table[i]);
+        EXPECT_EQ(product->GetPID(), id);
     }
 }
 
