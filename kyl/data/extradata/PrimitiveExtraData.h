@@ -15,7 +15,7 @@ class MeshExtraDataBase;
 class PrimitiveExtraData {
 public:
     PrimitiveExtraData() = default;
-    PrimitiveExtraData(const PrimitiveExtraData& other) { CopyExtraDataFrom(other); }
+    PrimitiveExtraData(const PrimitiveExtraData& other) : PrimitiveExtraData() { CopyExtraDataFrom(other); }
     PrimitiveExtraData& operator=(const PrimitiveExtraData& other) {
         CopyExtraDataFrom(other);
         return *this;
@@ -27,8 +27,10 @@ public:
     bool IsEmpty() const { return m_Head == End(); }
 
     void AddExtraData(MeshExtraDataBase& data);  // at the head; takes it over; it must be in no other holder
-    MeshExtraDataBase* GetExtraData(int id);     // the datum added last with this id, or null
-    const MeshExtraDataBase* GetExtraData(int id) const;
+    // The datum added last with this id, or null.
+    MeshExtraDataBase* GetExtraData(int id) { return IsEmpty() ? nullptr : Find(id); }
+    const MeshExtraDataBase* GetExtraData(int id) const { return IsEmpty() ? nullptr : Find(id); }
+    // These take that datum out, to destroy it or to hand it over.
     void DeleteExtraData(int id);
     std::unique_ptr<MeshExtraDataBase> DetachExtraData(int id);
 
@@ -41,6 +43,7 @@ public:
 private:
     // The list ends with an all-ones pointer: a null link says that a datum is in no list.
     static MeshExtraDataBase* End() { return reinterpret_cast<MeshExtraDataBase*>(~std::uintptr_t{0}); }
+    MeshExtraDataBase* Find(int id) const;
     void CopyFrom(const PrimitiveExtraData& other);
     void Clear();
 

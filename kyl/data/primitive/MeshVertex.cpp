@@ -1,0 +1,74 @@
+#include "kyl/data/primitive/MeshVertex.h"
+
+#include "kyl/data/extradata/ScanDirExtraData.h"
+#include "kyl/math/Matrix3x3.h"
+
+namespace kyl::Data::Primitive {
+
+using ExtraData::MeshScanDirExtraData;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x3;
+
+namespace {
+
+int ScanDirId() { return General::GetFactoryTypeId<MeshScanDirExtraData>(); }
+
+template <class Holder>
+auto* ScanDirOf(Holder& extraData) {
+    using Datum = std::conditional_t<std::is_const_v<Holder>, const MeshScanDirExtraData, MeshScanDirExtraData>;
+    return extraData.IsEmpty() ? nullptr : static_cast<Datum*>(extraData.GetExtraData(ScanDirId()));
+}
+
+}  // namespace
+
+void MeshVertex::CopyFrom(const MeshVertex& source, unsigned what) {
+    if (what & 1) {
+        TableIndex = source.TableIndex;
+        Colour = source.Colour;
+        Attrib = source.Attrib;
+        Position = source.Position;
+    }
+    if (what & 2) TriUsing = source.TriUsing;
+    if (what & 4) ExtraData = source.ExtraData;
+}
+
+void MeshVertex::PartialReset() {
+    TableIndex = NoTableIndex;
+    Colour = 0;
+    Scratch = nullptr;
+    HolderCount = 0;
+    Attrib = VertexAttrib::VertexAttributDefault;
+    TriUsing = nullptr;
+}
+
+MeshVertex MeshVertex::operator*(const Matrix3x3& matrix) const { return MeshVertex(matrix * Position); }
+
+void MeshVertex::ProductMatrixPoint(const Matrix3x3& matrix, const MeshVertex& source, MeshVertex& target) {
+    target.Position = matrix * source.Position;
+}
+
+bool MeshVertex::ScanningDirectionExist() const { return ScanDirOf(ExtraData) != nullptr; }
+
+short MeshVertex::ScanningDirectionGet(GVector3& direction) const {
+    const auto* const stored = ScanDirOf(ExtraData);
+    if (!stored) return 2;
+    direction = stored->Direction;
+    return direction.nequals(GVector3::NullVector) ? 0 : 2;
+}
+
+void MeshVertex::ScanningDirectionSet(const GVector3& direction) {
+    if (auto* const stored = ScanDirOf(ExtraData))
+        stored->Direction = direction;
+    else
+        ExtraData.AddExtraData(*new MeshScanDirExtraData(direction));
+}
+
+void MeshVertex::ScanningDirectionReverse() {
+    if (auto* const stored = ScanDirOf(ExtraData)) stored->Direction = -stored->Direction;
+}
+
+void MeshVertex::ScanningDirectionReset() {
+    if (!ExtraData.IsEmpty()) ExtraData.DeleteExtraData(ScanDirId());
+}
+
+}  // namespace kyl::Data::Primitive
