@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "kyl/platform/Stream.h"
 #include "kyl/platform/TableDetails.h"
 
 namespace kyl::Collection {
@@ -124,6 +125,32 @@ QuickTableOfBit& QuickTableOfBit::operator-=(const QuickTableOfBit& other) {
 void QuickTableOfBit::Invert() {
     for (std::uint64_t& word : m_Words) word = ~word;
     if (m_Size % 64 != 0) m_Words.back() &= ~BitsFrom(m_Size);
+}
+
+int QuickTableOfBit::SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer*, char*) const {
+    const std::uint64_t count = m_Size;
+    if (stream.WriteNext(&count, sizeof count) != 0) return 1;
+    return count == 0 ? 0 : stream.WriteNext(m_Words.data(), (count - 1) / 8 + 1);
+}
+
+int QuickTableOfBit::LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer*, char*) {
+    std::uint64_t count = 0;
+    if (stream.ReadNext(&count, sizeof count) != 0) return 1;
+    const std::size_t bytes = count / 8 + (count % 8 != 0);
+    if (!stream.MayHold(bytes, 1)) return 1;
+    QuickTableOfBit read;
+    // In growing pieces: the length of some sources isn't known, and the count may be damaged.
+    for (std::size_t done = 0; done < bytes;) {
+        const std::size_t piece = std::min(bytes - done, std::max<std::size_t>(done, 1 << 16));
+        WithMemory([&] { read.m_Words.resize((done + piece + 7) / 8); });
+        if (stream.ReadNext(reinterpret_cast<char*>(read.m_Words.data()) + done, piece) != 0) return 1;
+        done += piece;
+    }
+    if (count % 64 != 0) read.m_Words.back() &= ~BitsFrom(count);
+    read.m_Size = count;
+    read.m_Default = m_Default;
+    Swap(read);
+    return 0;
 }
 
 void LightTableOfBit::Swap(LightTableOfBit& other) noexcept {
@@ -281,6 +308,16 @@ std::size_t LightTableOfBit::GetMemorySize() const {
 }
 
 std::size_t LightTableOfBit::GetMemorySizeOfFullTable(std::size_t count) { return (count + 8191) / 8192 * 8; }
+
+int LightTableOfBit::SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const {
+    return m_Bits.SaveInExternalFile(stream, progress, message);
+}
+
+int LightTableOfBit::LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) {
+    const int result = m_Bits.LoadFromExternalFile(stream, progress, message);
+    if (result == 0) CountFrom(0);
+    return result;
+}
 
 void LightTableOfBit::Iterator::StandAt(std::size_t position) {
     m_Position = position;

@@ -59,7 +59,8 @@ public:
     void Invert();
     bool operator==(const QuickTableOfBit& other) const { return m_Size == other.m_Size && m_Words == other.m_Words; }
 
-    // 0 when all went well. A table that can't be read stays as it was.
+    // The number of bits in 64 bits, then the bits packed into bytes, lowest first. 0 when all went well; a table that
+    // can't be read stays as it was. Takes the arguments of all stored objects, but touches neither gauge nor message.
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;
     int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message);
 
@@ -127,7 +128,7 @@ public:
     std::size_t GetMemorySize() const;
     static std::size_t GetMemorySizeOfFullTable(std::size_t count);
 
-    // 0 when all went well. A table that can't be read stays as it was.
+    // As a QuickTableOfBit: each class reads what the other one wrote.
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;
     int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message);
 

@@ -5,6 +5,10 @@
 #include <random>
 #include <thread>
 
+#include "kyl/platform/File.h"
+#include "kyl/platform/Stream.h"
+#include "kyl/testing/TempFolder.h"
+
 namespace kyl::Collection {
 namespace {
 
@@ -122,6 +126,41 @@ TYPED_TEST(TableBits, ChangesAgreeWithPlainBits) {
         EXPECT_EQ(table.size(), 0u);
         EXPECT_FALSE(table.GetBit(0));
         EXPECT_TRUE(moved == ToTable<TypeParam>(bits));
+    }
+}
+
+TYPED_TEST(TableBits, FilesAreSharedByBothClasses) {
+    const Testing::TempFolder folder;
+    IO::FileContainer file(folder / "bits", IO::EFileOpenMode::BinaryWrite);
+    IO::ReadWrite stream;
+    ASSERT_TRUE(stream.InitWriteTo(file));
+    std::int64_t end = 0;
+    for (const std::size_t count : {0, 1, 8, 9, 64, 70, 1'200'005}) {
+        SCOPED_TRACE(count);
+        const Bits bits = RandomBits(static_cast<unsigned>(count), count);
+        stream.SetPosition(0);
+        ASSERT_EQ(ToTable<TypeParam>(bits).SaveInExternalFile(stream, nullptr, nullptr), 0);
+        stream.GetPosition(end);
+        EXPECT_EQ(end, static_cast<std::int64_t>(8 + (count + 7) / 8));
+        stream.SetPosition(0);
+        QuickTableOfBit quick(3);
+        ASSERT_EQ(quick.LoadFromExternalFile(stream, nullptr, nullptr), 0);
+        ASSERT_NO_FATAL_FAILURE(ExpectSame(quick, bits));
+        stream.SetPosition(0);
+        LightTableOfBit light(3);
+        ASSERT_EQ(light.LoadFromExternalFile(stream, nullptr, nullptr), 0);
+        ASSERT_NO_FATAL_FAILURE(ExpectSame(light, bits));
+    }
+
+    // Counts that are larger than what follows.
+    for (const std::uint64_t count : {std::uint64_t(1'200'009), std::uint64_t(1) << 40, ~std::uint64_t(0)}) {
+        SCOPED_TRACE(count);
+        stream.SetPosition(0);
+        stream.WriteNext(&count, sizeof count);
+        stream.SetPosition(0);
+        TypeParam table(3, BitInit::AllOn);
+        EXPECT_NE(table.LoadFromExternalFile(stream, nullptr, nullptr), 0);
+        ASSERT_NO_FATAL_FAILURE(ExpectSame(table, Bits(3, true)));
     }
 }
 

@@ -11,7 +11,6 @@ namespace {
 
 constexpr std::size_t DefaultClusterSize = 64;
 constexpr std::size_t LargestClusterSize = std::size_t(1) << 32;
-constexpr int BlockListSize = 48;  // one cluster doubled 47 times is more than any memory
 
 }  // namespace
 
@@ -47,7 +46,8 @@ void TableCluster::SetLayout(std::size_t elementSize, std::size_t clusterSize) {
     assert(elementSize > 0);
     if (clusterSize == 0) clusterSize = DefaultClusterSize;
     m_ElementSize = static_cast<std::uint32_t>(elementSize);
-    m_Shift = static_cast<std::uint8_t>(std::bit_width(std::min(clusterSize, LargestClusterSize) - 1));
+    m_Shift = static_cast<std::uint16_t>(std::bit_width(std::min(clusterSize, LargestClusterSize) - 1));
+    m_Mask = static_cast<std::uint32_t>((std::size_t(1) << m_Shift) - 1);
 }
 
 void* TableCluster::New(bool zero) {
@@ -114,62 +114,73 @@ bool TableCluster::operator==(const TableCluster& other) const {
 void TableCluster::Swap(TableCluster& other) noexcept {
     std::swap(m_Size, other.m_Size);
     std::swap(m_Capacity, other.m_Capacity);
-    std::swap(m_Blocks, other.m_Blocks);
-    std::swap(m_OnlyBlock, other.m_OnlyBlock);
+    std::swap(m_Clusters, other.m_Clusters);
+    std::swap(m_OnlyCluster, other.m_OnlyCluster);
     std::swap(m_ElementSize, other.m_ElementSize);
+    std::swap(m_Mask, other.m_Mask);
     std::swap(m_Shift, other.m_Shift);
     std::swap(m_BlockCount, other.m_BlockCount);
-    if (m_Blocks == &other.m_OnlyBlock) m_Blocks = &m_OnlyBlock;
-    if (other.m_Blocks == &m_OnlyBlock) other.m_Blocks = &other.m_OnlyBlock;
+    if (m_Clusters == &other.m_OnlyCluster) m_Clusters = &m_OnlyCluster;
+    if (other.m_Clusters == &m_OnlyCluster) other.m_Clusters = &other.m_OnlyCluster;
 }
 
 TableCluster::Run TableCluster::GetRun(std::size_t i) const {
     if (m_Size == 0) return {};
     const std::size_t inside = std::min(i, m_Size - 1);
-    const auto [block, place] = BlockAndPlace(inside);
-    const std::size_t position = inside - place;
-    const std::size_t count = std::min(m_Size - position, RoomFrom(position));
-    return {block, block + count * m_ElementSize, position};
+    const std::size_t end = BlockEnd(inside);
+    const std::size_t position = (end - GetClusterSize()) / 2;  // each block is one cluster longer than all before it
+    std::byte* const first = Address(position);
+    return {first, first + (std::min(m_Size, end) - position) * m_ElementSize, position};
 }
 
 void TableCluster::Reserve(std::size_t count) {
     if (count <= m_Capacity) return;
-    const std::size_t clusters = (count >> m_Shift) + (count % GetClusterSize() != 0);
-    const int blocks = std::bit_width(clusters);  // 1 + 2 + 4 + ... clusters
-    if (blocks > BlockListSize || blocks + m_Shift + std::bit_width(m_ElementSize) > 64)
+    const std::size_t clusters = (count >> m_Shift) + ((count & m_Mask) != 0);
+    const int blocks = std::bit_width(clusters);
+    if (blocks + m_Shift + std::bit_width(m_ElementSize) > 62) Details::ThrowNotEnoughMemory();
+
+    // The largest block first: an impossible count fails at once.
+    std::byte* added[64];
+    int b = blocks;
+    const auto giveUp = [&] {
+        while (b < blocks) Free(added[b++]);
         Details::ThrowNotEnoughMemory();
-    if (blocks > 1 && m_Blocks == &m_OnlyBlock) {
-        auto* const list = static_cast<std::byte**>(Malloc(BlockListSize * sizeof(std::byte*)));
-        if (!list) Details::ThrowNotEnoughMemory();
-        list[0] = m_OnlyBlock;
-        m_Blocks = list;
+    };
+    while (b > m_BlockCount) {
+        std::byte* const block = static_cast<std::byte*>(Malloc((GetClusterSize() << (b - 1)) * m_ElementSize));
+        if (!block) giveUp();
+        added[--b] = block;
     }
-    for (int b = blocks - 1; b >= m_BlockCount; --b) {  // the largest first: an impossible count fails at once
-        m_Blocks[b] = static_cast<std::byte*>(Malloc((GetClusterSize() << b) * m_ElementSize));
-        if (m_Blocks[b]) continue;
-        while (++b < blocks) Free(m_Blocks[b]);
-        Details::ThrowNotEnoughMemory();
+    if (blocks > 1) {
+        auto** const list = static_cast<std::byte**>(Malloc(((std::size_t(1) << blocks) - 1) * sizeof(std::byte*)));
+        if (!list) giveUp();
+        std::copy_n(m_Clusters, m_Capacity >> m_Shift, list);
+        if (m_Clusters != &m_OnlyCluster) Free(m_Clusters);
+        m_Clusters = list;
     }
-    m_BlockCount = static_cast<std::uint8_t>(blocks);
-    m_Capacity = ((std::size_t(1) << blocks) - 1) << m_Shift;
+    for (; b < blocks; ++b) {
+        const std::size_t first = (std::size_t(1) << b) - 1;
+        for (std::size_t c = 0; c <= first; ++c) m_Clusters[first + c] = added[b] + (c << m_Shift) * m_ElementSize;
+    }
+    m_BlockCount = static_cast<std::uint16_t>(blocks);
+    m_Capacity = BlockStart(blocks);
 }
 
-void TableCluster::ReleaseBlocks(std::size_t kept) {
-    while (m_BlockCount > kept) {
-        Free(m_Blocks[--m_BlockCount]);
-        m_Capacity -= GetClusterSize() << m_BlockCount;
-    }
-    if (m_BlockCount <= 1 && m_Blocks != &m_OnlyBlock) {
-        m_OnlyBlock = m_Blocks[0];
-        Free(m_Blocks);
-        m_Blocks = &m_OnlyBlock;
+void TableCluster::ReleaseBlocks(int kept) {
+    if (m_BlockCount <= kept) return;
+    while (m_BlockCount > kept) Free(m_Clusters[(std::size_t(1) << --m_BlockCount) - 1]);
+    m_Capacity = BlockStart(kept);
+    if (kept <= 1 && m_Clusters != &m_OnlyCluster) {
+        m_OnlyCluster = m_Clusters[0];
+        Free(m_Clusters);
+        m_Clusters = &m_OnlyCluster;
     }
 }
 
 // Keeps the block of the last element, and always the first one.
 void TableCluster::ReleaseUnusedBlocks() {
     const std::size_t last = m_Size == 0 ? 0 : m_Size - 1;
-    ReleaseBlocks(std::min<std::size_t>(m_BlockCount, std::bit_width((last >> m_Shift) + 1)));
+    ReleaseBlocks(std::bit_width((last >> m_Shift) + 1));
 }
 
 void TableCluster::Iterator::GoTo(std::size_t position) {

@@ -1,8 +1,7 @@
 // Tables of elements by value that never move while the table grows, so that others may point at them.
 //
 // The elements lie in clusters of equal size; all but the last are full. The clusters lie in blocks of 1, 2, 4, 8, ...
-// clusters, so that an element is found from its position, and its position from its address, through a handful of
-// block addresses.
+// clusters, so that the position of an element is found from its address by looking at a handful of blocks.
 //
 // TableCluster holds untyped elements; TableClusterOf<T> builds and destroys objects of type T.
 // The cluster size is rounded up to a power of two; 0 stands for 64. No memory is taken before the first element.
@@ -37,8 +36,8 @@ public:
     std::size_t size() const { return m_Size; }
     bool empty() const { return m_Size == 0; }
     std::size_t GetElementSize() const { return m_ElementSize; }
-    std::size_t GetClusterSize() const { return std::size_t(1) << m_Shift; }
-    std::size_t GetClusterCount() const { return (m_Size + GetClusterSize() - 1) >> m_Shift; }
+    std::size_t GetClusterSize() const { return std::size_t(m_Mask) + 1; }
+    std::size_t GetClusterCount() const { return (m_Size + m_Mask) >> m_Shift; }
 
     void* GetElm(std::size_t i) { return i < m_Size ? Address(i) : nullptr; }  // null beyond the end
     const void* GetElm(std::size_t i) const { return i < m_Size ? Address(i) : nullptr; }
@@ -75,43 +74,42 @@ protected:
 
     void SetLayout(std::size_t elementSize, std::size_t clusterSize);  // of a table without memory
     void Reserve(std::size_t count);
-    void ReleaseBlocks(std::size_t kept);
+    void ReleaseBlocks(int kept);
     void ReleaseUnusedBlocks();
 
-    // With the cluster size added to a position, its highest bit tells the block and the others the place in it.
-    std::pair<std::byte*, std::size_t> BlockAndPlace(std::size_t i) const {
-        const std::size_t shifted = i + (std::size_t(1) << m_Shift);
-        const int top = 63 - std::countl_zero(shifted);
-        return {m_Blocks[top - m_Shift], shifted ^ (std::size_t(1) << top)};
+    std::byte* Address(std::size_t i) const { return m_Clusters[i >> m_Shift] + (i & m_Mask) * m_ElementSize; }
+    std::size_t BlockStart(int block) const { return ((std::size_t(1) << block) - 1) << m_Shift; }
+    std::size_t BlockEnd(std::size_t i) const {  // of the block around position i
+        return BlockStart(std::bit_width((i >> m_Shift) + 1));
     }
-    std::byte* Address(std::size_t i) const {
-        const auto [block, place] = BlockAndPlace(i);
-        return block + place * m_ElementSize;
-    }
-    std::size_t RoomFrom(std::size_t i) const {  // how many elements from position i on follow each other in memory
-        const std::size_t shifted = i + (std::size_t(1) << m_Shift);
-        return (std::size_t(2) << (63 - std::countl_zero(shifted))) - shifted;
-    }
+    std::size_t RoomFrom(std::size_t i) const { return BlockEnd(i) - i; }  // elements that follow each other in memory
     std::int64_t IndexOf(const void* element, std::size_t elementSize) const {
         const auto address = reinterpret_cast<std::uintptr_t>(element);
         for (int b = m_BlockCount - 1; b >= 0; --b) {  // half of all elements are in the last block
-            const std::size_t offset = address - reinterpret_cast<std::uintptr_t>(m_Blocks[b]);
+            const std::size_t start = BlockStart(b);
+            const std::size_t offset = address - reinterpret_cast<std::uintptr_t>(m_Clusters[start >> m_Shift]);
             if (offset >= (elementSize << m_Shift) << b) continue;
-            const std::size_t i = offset / elementSize + (((std::size_t(1) << b) - 1) << m_Shift);
+            const std::size_t i = start + offset / elementSize;
             return i < m_Size ? static_cast<std::int64_t>(i) : -1;
         }
         return -1;
+    }
+    template <class T>
+    T* ElementAt(std::size_t i) const {
+        return reinterpret_cast<T*>(m_Clusters[i >> m_Shift]) + (i & m_Mask);
     }
 
     std::size_t m_Size = 0;
     std::size_t m_Capacity = 0;
 
 private:
-    std::byte** m_Blocks = &m_OnlyBlock;  // small tables need no list of blocks
-    std::byte* m_OnlyBlock = nullptr;
+    std::byte** m_Clusters = &m_OnlyCluster;  // small tables need no list
+    std::byte* m_OnlyCluster = nullptr;
     std::uint32_t m_ElementSize = 1;
-    std::uint8_t m_Shift = 0;  // the cluster size is 2 to this power
-    std::uint8_t m_BlockCount = 0;
+    std::uint32_t m_Mask = 0;  // the cluster size less one
+    // Not of 8 bits: writing to an element would make the compiler fetch them again.
+    std::uint16_t m_Shift = 0;  // the cluster size is 2 to this power
+    std::uint16_t m_BlockCount = 0;
 };
 
 // Walks over the elements of a table without knowing their type. Elements may be appended meanwhile.
@@ -150,8 +148,6 @@ private:
 
 template <class T>
 class TableClusterOf : public TableCluster {
-    static_assert(alignof(T) <= alignof(std::max_align_t));
-
     // E is T or const T. Appending elements makes end() stale, and nothing else.
     template <class E>
     class Walker {
@@ -326,12 +322,11 @@ public:
 private:
     // Constructors start from an empty table, so that its destructor runs when building an element fails.
     struct Empty {};
-    TableClusterOf(Empty, std::size_t clusterSize) : TableCluster(sizeof(T), 0, clusterSize) {}
-
-    T* At(std::size_t i) const {
-        const auto [block, place] = BlockAndPlace(i);
-        return reinterpret_cast<T*>(block) + place;
+    TableClusterOf(Empty, std::size_t clusterSize) : TableCluster(sizeof(T), 0, clusterSize) {
+        static_assert(alignof(T) <= alignof(std::max_align_t));
     }
+
+    T* At(std::size_t i) const { return ElementAt<T>(i); }
     std::size_t CountInCluster(std::size_t c) const {
         return std::min(GetClusterSize(), m_Size - c * GetClusterSize());
     }

@@ -1,6 +1,8 @@
 #include "kyl/platform/TableCluster.h"
 
 #include <gtest/gtest.h>
+#include <oneapi/tbb/blocked_range.h>
+#include <oneapi/tbb/parallel_for.h>
 
 #include <iterator>
 #include <memory>
@@ -83,10 +85,13 @@ TEST(TableCluster, GrowthMovesNothing) {
     EXPECT_LT(table.GetIndex(dropped), 0);
 }
 
-TEST(TableCluster, SortsThroughItsIterators) {
+TEST(TableCluster, IteratorsServeSortingAndParallelLoops) {
     TableClusterOf<int> table(0, 8);
-    for (int i = 0; i < 1000; ++i) table.New(i * 7919 % 1000);
+    for (int i = 0; i < 1000; ++i) table.New(i * 7919 % 1000 - 1);
     std::sort(table.begin(), table.end());
+    tbb::parallel_for(tbb::blocked_range(table.begin(), table.end()), [](const auto& range) {
+        for (int& value : range) ++value;
+    });
     EXPECT_TRUE(table == Counting(1000, 64));
 }
 
