@@ -65,12 +65,8 @@ struct GPointDouble {
     }
     static bool BoundingBox_IsValid(const GPointDouble& low, const GPointDouble& high);
     void BoundingBox_Update(GPointDouble& low, GPointDouble& high) const {  // a NaN changes nothing
-        if (x < low.x) low.x = x;
-        if (y < low.y) low.y = y;
-        if (z < low.z) low.z = z;
-        if (x > high.x) high.x = x;
-        if (y > high.y) high.y = y;
-        if (z > high.z) high.z = z;
+        low = {std::min(low.x, x), std::min(low.y, y), std::min(low.z, z)};
+        high = {std::max(high.x, x), std::max(high.y, y), std::max(high.z, z)};
     }
     short BoundingBox_Position(const GPointDouble& low, const GPointDouble& high) const;  // -1 out, 0 on, 1 in
 
