@@ -11,6 +11,10 @@ const GPointDouble Centre(1, 2, 3), Probe(4, -1, 7);
 
 void ExpectNear(const GPointDouble& a, const GPointDouble& b) { EXPECT_LT((a - b).MaxAbs(), 1e-13); }
 
+// Clouds and files hold them as raw bytes, in this layout.
+static_assert(std::is_trivially_copyable_v<Matrix3x4> && std::is_trivially_copyable_v<GPointDouble>);
+static_assert(sizeof(GPointDouble) == 24 && sizeof(GPointDoubleCol) == 32);
+
 TEST(Matrix3x4, ProductsAndInverse) {
     Matrix3x4 turn, stretch;
     turn.InitRot(Centre, GVector3(1, 1, 0), 50, 1);
