@@ -1,0 +1,74 @@
+// The plane that fits a set of points best: one coordinate is written as a linear function of the other two, with the
+// least sum of squared differences. The coordinate that is determined best is taken.
+#pragma once
+
+#include <cstdint>
+#include <iterator>
+#include <type_traits>
+
+#include "kyl/math/GPointDouble.h"
+
+namespace kyl::Data {
+namespace Line {
+class GMultiLine;
+}
+namespace Feature {
+class FPlane;
+}
+}  // namespace kyl::Data
+
+namespace kyl::Math::Utility {
+
+// The unit normal from the sums over the points: their number, the coordinates, and the products of coordinates. The
+// sums may be taken about any origin; near the points is best. The normal's component along the fitted coordinate is
+// negative: points on a level plane give (0, 0, -1). False, and a null normal, for points on a line.
+bool MeanPlane(const std::uint64_t& count, double sx, double sy, double sz, double sxx, double syy, double szz,
+               double sxy, double syz, double sxz, Algebra::GVector3& normal);
+
+// The plane of a polyline's vertices, as below. The last vertex of a closed one repeats the first and doesn't count.
+bool MeanPlane(const Data::Line::GMultiLine& line, Data::Feature::FPlane& plane);
+
+namespace Details {
+template <class Element>
+Algebra::GPointDouble PositionOf(const Element& element) {
+    if constexpr (std::is_pointer_v<Element>)
+        return PositionOf(*element);
+    else if constexpr (requires { element.Position; })
+        return element.Position;
+    else
+        return element;
+}
+}  // namespace Details
+
+// The plane through the points' centre, for any container of points or vertices, or of pointers to them. It is written
+// as Plane(centre, normal); Plane is usually FPlane. False for fewer than three points: the plane stays.
+// Three points give the normal of their triangle, which turns with their order. Points on a line give a null normal.
+template <class Points, class Plane>
+bool MeanPlane(const Points& points, Plane& plane) {
+    const std::uint64_t count = std::size(points);
+    if (count < 3) return false;
+
+    Algebra::GPointDouble centre;
+    for (const auto& p : points) centre += Details::PositionOf(p);
+    centre *= 1.0 / double(count);
+
+    Algebra::GVector3 normal;
+    if (count == 3) {
+        auto p = std::begin(points);
+        const auto first = Details::PositionOf(*p), second = Details::PositionOf(*++p),
+                   third = Details::PositionOf(*++p);
+        normal = Cross(second - first, third - first).Normalized();
+    } else {
+        double xx = 0.0, yy = 0.0, zz = 0.0, xy = 0.0, yz = 0.0, xz = 0.0;
+        for (const auto& p : points) {
+            const Algebra::GVector3 d = Details::PositionOf(p) - centre;
+            xx += d.x * d.x, yy += d.y * d.y, zz += d.z * d.z;
+            xy += d.x * d.y, yz += d.y * d.z, xz += d.x * d.z;
+        }
+        MeanPlane(count, 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal);
+    }
+    plane = Plane(centre, normal);
+    return true;
+}
+
+}  // namespace kyl::Math::Utility
