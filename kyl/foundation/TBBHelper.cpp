@@ -1,0 +1,133 @@
+// The scheduler is oneTBB. Two of its habits shape this file:
+// - It drops an exception that is thrown in a group which is already cancelled, and runs nothing at all in a group
+// below
+//   such a one. A loop can thus come back without a word and without its result: hence ThrowIfCancelled after each.
+// - Every loop has a context of its own below that of the calling task, so that a stop reaches inner loops but an inner
+//   loop that ends early doesn't stop the outer one.
+#include "kyl/foundation/TBBHelper.h"
+
+#include <oneapi/tbb/blocked_range.h>
+#include <oneapi/tbb/parallel_for.h>
+#include <oneapi/tbb/parallel_reduce.h>
+#include <oneapi/tbb/task.h>
+#include <oneapi/tbb/task_arena.h>
+#include <oneapi/tbb/task_group.h>
+
+#include <algorithm>
+
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Multithread::TBBHelper::Core {
+namespace {
+
+using Chunk = tbb::blocked_range<std::size_t>;
+
+// Runs body on the chunks of [0, count).
+template <class Body>
+void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group_context& context) {
+    const Chunk all(0, count, std::max<std::size_t>(grain, 1));
+    if (all.is_divisible())
+        tbb::parallel_for(all, body, tbb::auto_partitioner(), context);
+    else if (!all.empty())
+        body(all);
+    ThrowIfCancelled();
+}
+
+void ThrowIfStopRequested(General::ThermProgress& progress) { progress.Progress(0.0, 3); }
+
+// The value of one part of a reduction. It comes into being with the first chunk, outside the scheduler's own steps,
+// which must not throw.
+class PartialValue {
+public:
+    PartialValue(const Reduction& reduction, General::ThermProgress& progress)
+        : m_Reduction(reduction), m_Progress(progress) {}
+    PartialValue(PartialValue& other, tbb::split) : PartialValue(other.m_Reduction, other.m_Progress) {}
+    PartialValue(const PartialValue&) = delete;
+    ~PartialValue() {
+        if (m_Value) m_Reduction.Delete(m_Value);
+    }
+
+    void operator()(const Chunk& chunk) {
+        ThrowIfStopRequested(m_Progress);
+        if (!m_Value) m_Value = m_Reduction.CopyIdentity();
+        m_Reduction.Fold(m_Value, chunk.begin(), chunk.end());
+        m_Progress.Progress(double(chunk.size()), 3);
+    }
+    void join(PartialValue& right) {
+        if (!m_Value)
+            std::swap(m_Value, right.m_Value);
+        else if (right.m_Value)
+            m_Reduction.Merge(m_Value, right.m_Value);
+    }
+    void* Release() { return std::exchange(m_Value, nullptr); }
+
+private:
+    const Reduction& m_Reduction;
+    General::ThermProgress& m_Progress;
+    void* m_Value = nullptr;
+};
+
+}  // namespace
+
+void ForEachChunk(std::size_t count, std::size_t grain, const std::function<bool(std::size_t, std::size_t)>& body,
+                  General::Thermometer* thermometer) {
+    General::ThermProgress progress(thermometer, double(count));
+    tbb::task_group_context context;
+    const auto run = [&](const Chunk& chunk) {
+        ThrowIfStopRequested(progress);
+        if (body(chunk.begin(), chunk.end())) context.cancel_group_execution();
+        progress.Progress(double(chunk.size()), 3);
+    };
+    For(count, grain, run, context);
+}
+
+void CallEach(std::size_t count, std::size_t grain, const std::function<void(std::size_t)>& call,
+              General::Thermometer* thermometer) {
+    General::ThermProgress progress(thermometer, double(count));
+    tbb::task_group_context context;
+    const auto run = [&](const Chunk& chunk) {
+        for (std::size_t i = chunk.begin(); i != chunk.end(); ++i) call(i);
+        try {
+            progress.Progress(double(chunk.size()), 3);
+        } catch (const Exception::E_Escape&) {
+        }
+    };
+    For(count, grain, run, context);
+}
+
+void* Reduce(std::size_t count, std::size_t grain, const Reduction& reduction, Split split,
+             General::Thermometer* thermometer) {
+    General::ThermProgress progress(thermometer, double(count));
+    tbb::task_group_context context;
+    PartialValue value(reduction, progress);
+    const Chunk all(0, count, std::max<std::size_t>(grain, 1));
+    if (!all.is_divisible()) {
+        if (!all.empty()) value(all);
+    } else if (split == Split::ByDemand) {
+        tbb::parallel_reduce(all, value, tbb::auto_partitioner(), context);
+    } else {
+        tbb::parallel_deterministic_reduce(all, value, tbb::simple_partitioner(), context);
+    }
+    ThrowIfCancelled();
+    return value.Release();
+}
+
+void RunIsolated(const std::function<void()>& work) {
+    tbb::this_task_arena::isolate([&] {
+        tbb::task_group_context context(tbb::task_group_context::isolated);
+        tbb::task_group group(context);
+        group.run_and_wait(work);
+    });
+}
+
+bool IsCancelled() {
+    tbb::task_group_context* const context = tbb::task::current_context();
+    return context && context->is_group_execution_cancelled();
+}
+
+void ThrowIfCancelled() {
+    if (IsCancelled()) throw Exception::E_TbbTasksCancelled();
+}
+
+}  // namespace kyl::Multithread::TBBHelper::Core
