@@ -22,6 +22,10 @@ class GPolyhedron;
 
 namespace kyl::Data::Primitive {
 
+// The corners, and the edges, of a triangle in turn.
+constexpr int NextCorner(int i) { return i == 2 ? 0 : i + 1; }
+constexpr int PreviousCorner(int i) { return i == 0 ? 2 : i - 1; }
+
 class Triangle : public AllocatedObject {
 public:
     ExtraData::PrimitiveExtraData ExtraData;
@@ -67,10 +71,12 @@ public:
         return v == Vertex[0] ? 0 : v == Vertex[1] ? 1 : v == Vertex[2] ? 2 : -1;
     }
     int FindVertexIndexAt(const Math::Algebra::GPointDouble& p) const;  // the corner there, or -1
-    int FindOtherEdge(const MeshVertex* v, int edge) const;             // the other edge at v, or -1
-    int FindOtherEdge(const MeshVertex* v, const Triangle* t) const;    // an edge at v that doesn't lead to t, or -1
-    // The edge that two triangles share, compared by pointer, or also by position. 0: none; 2 (4 by position): run
-    // through in opposite directions; 1 (3): in the same.
+    // The other edge at v; the one that starts there when "edge" is -1 or not at v. Without corner v: -1; -2 when
+    // "edge" is no edge at all.
+    int FindOtherEdge(const MeshVertex* v, int edge) const;
+    int FindOtherEdge(const MeshVertex* v, const Triangle* t) const;  // an edge at v that doesn't lead to t, or -1
+    // The edge that two triangles share, compared by pointer, or also by position. 0: none, and e2 is -1; 2 (4 by
+    // position): run through in opposite directions; 1 (3): in the same.
     static int GetEdgeCommon(const Triangle* t1, int& e1, const Triangle* t2, int& e2, bool byPosition);
 
     short GetAttribEdge(int edge) const { return edge >= 0 && edge < 3 ? Flags >> (edge + 1) & 1 : 0; }
@@ -82,16 +88,19 @@ public:
     static std::uint32_t SearchNumInit();
     static std::uint32_t m_CurrentSearchNum;
 
-    // Gathers the other triangles around corner v. mode 0 checks every link by its vertices; other modes follow the
-    // back links. 0: done; 1: a broken link; 2: a triangle met twice; 3: no back link. throwOnError:
-    // E_InconsistentValue.
+    // Appends the other triangles around corner v, those that "out" holds already left aside; TriangleFanCursor.h has
+    // the walk without a list. 0: done. Where the links around v contradict each other, mode 0 trusts the vertices and
+    // other modes the links, and the result is 1 for a broken link, 2 for a triangle met twice, 3 for a link that
+    // doesn't lead back, with what was found until then; or E_InconsistentValue with throwOnError. 1 also when v is no
+    // corner. A vector only changes when the result is 0.
     int TriangleAroundVertex(const MeshVertex* v, Collection::TableSimpleOf<Triangle>& out, bool throwOnError = false,
                              int mode = 0) const;
     int TriangleAroundVertex(const MeshVertex* v, std::vector<Triangle*>& out, bool throwOnError = false,
                              int mode = 0) const;
     int TriangleAroundVertex(const MeshVertex* v, std::vector<const Triangle*>& out, bool throwOnError = false,
                              int mode = 0) const;
-    // Gathers the vertices joined to corner v by an edge, or looks for "stop" among them: 5 found, 4 not.
+    // Appends the vertices joined to corner v by an edge, with the same results; or looks for "stop" among them, for
+    // which "out" may be null: 5 found (then nothing is appended), 4 not.
     int VerticesAroundVertex(const MeshVertex* v, Collection::TableSimpleOf<MeshVertex>* out, bool throwOnError = false,
                              int mode = 0, const MeshVertex* stop = nullptr) const;
     int VerticesAroundVertex(const MeshVertex* v, std::vector<MeshVertex*>& out, bool throwOnError = false,
@@ -104,8 +113,9 @@ public:
     unsigned IsOnFreeBorder(unsigned e) const;
     bool IsOnFreeBorder() const;
 
-    // Turns the triangle over; its neighbours keep their links. what: 1 negates the normal, 2 resets the normals of the
-    // corners, 4 those of kind 1, 8 deletes the corners' scanning directions, 16 swaps texture coordinates along.
+    // Turns the triangle over; marks stay with their edges, and neighbours keep their links. what: 1 negates the
+    // normal, 2 resets the normals of the corners, 4 those of kind 1, 8 deletes the corners' scanning directions, 16
+    // swaps texture coordinates along.
     void Invert(short what);
 
     // ---- Geometry ----
