@@ -3,6 +3,8 @@
 // on A is sought once more, from there.
 #include "kyl/math/Distance.h"
 
+#include "kyl/math/ClosestToLine.h"
+
 namespace kyl::Math::Distance {
 
 using Algebra::GPointDouble;
@@ -11,9 +13,6 @@ using Algebra::GVector3;
 namespace {
 
 enum Where : unsigned { AtA0 = 4, InsideA = 8, AtA1 = 16, AtB0 = 32, InsideB = 64, AtB1 = 128 };
-
-// Lines whose angle has a smaller squared sine are parallel: rounded coordinates cannot tell such angles from none.
-constexpr double ParallelSquareSine = 1e-24;
 
 struct ClosestPoints {
     GPointDouble OnA, OnB;
@@ -31,24 +30,18 @@ ClosestPoints FromB(const GPointDouble& onB, unsigned where, const GPointDouble&
 }
 
 ClosestPoints Closest(const GPointDouble& a0, const GPointDouble& a1, const GPointDouble& b0, const GPointDouble& b1) {
-    const GVector3 dA = a1 - a0, dB = b1 - b0, w = b0 - a0;
-    const double squareA = dA.SquareLength(), squareB = dB.SquareLength();
+    const GVector3 dA = a1 - a0, dB = b1 - b0;
+    const double squareB = dB.SquareLength();
     if (squareB < Utility::ZERO_DBLE) return FromB(b0, AtB0 | AtB1 | 1, a0, a1);
 
-    const bool pointA = squareA < Utility::s_AbsoluteAccuracySquare;
+    const bool pointA = dA.SquareLength() < Utility::s_AbsoluteAccuracySquare;
     GPointDouble onA = a0;
     unsigned where = AtA0 | AtA1 | 1;
     if (!pointA) {
-        const GVector3 across = Cross(dA, dB);
-        const double square = across.SquareLength();
-        if (square <= ParallelSquareSine * squareA * squareB) {
-            if (w.SquareLength() < Utility::s_AbsoluteAccuracySquare) return {a0, a0, AtB0 | AtA0 | 3};
-            where = 0;
-        } else {
-            const double s = Dot(Cross(w, dB), across) / square;
-            where = (s <= 0.0 ? AtA0 : s >= 1.0 ? AtA1 : InsideA) | 1;
-            onA = s <= 0.0 ? a0 : s >= 1.0 ? a1 : a0 + s * dA;
-        }
+        const std::optional<double> s = Algebra::ClosestToLine(dA, dB, b0 - a0);
+        if (!s && a0.IsEqual(b0)) return {a0, a0, AtB0 | AtA0 | 3};
+        where = !s ? 0 : (*s <= 0.0 ? AtA0 : *s >= 1.0 ? AtA1 : InsideA) | 1;
+        if (s) onA = *s <= 0.0 ? a0 : *s >= 1.0 ? a1 : a0 + *s * dA;
     }
 
     const double t = Dot(onA - b0, dB) / squareB;

@@ -29,9 +29,11 @@ double SquareToSegment(const Vector& q, const Vector& d, double* parameter) {
         if (parameter) *parameter = 1e100;
         return q.SquareLength();
     }
-    const double t = Dot(q, d) / square;
-    if (parameter) *parameter = t;
-    return (q - std::clamp(t, 0.0, 1.0) * d).SquareLength();
+    const double along = Dot(q, d);
+    if (parameter) *parameter = along / square;
+    // The greater of "along" and 0, without a branch: on scattered points, wrong guesses would take most of the time.
+    const double beyondStart = 0.5 * (along + std::abs(along));
+    return (q - std::min(beyondStart, square) / square * d).SquareLength();
 }
 
 constexpr Algebra::Vector2D Flat(const Algebra::GVector3& v) { return {v.x, v.y}; }
