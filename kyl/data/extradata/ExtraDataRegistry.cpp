@@ -41,10 +41,10 @@ PolicyTable<IMeshExtraDataPolicy>& MeshPolicies() {
 }
 
 // The library's own classes. Their order decides in which order files list their data, so it must not change.
-const auto* const BuiltInTypes = [] {
-    auto* const scopes = new std::vector<ExtraDataRegisterScope>;
-    scopes->push_back(RegisterMeshExtraDataType<TriangleUVCoords>());
-    scopes->push_back(RegisterMeshExtraDataType<MeshScanDirExtraData>());
+const std::vector<ExtraDataRegisterScope> ExtraDataRegistrations = [] {
+    std::vector<ExtraDataRegisterScope> scopes;
+    scopes.push_back(RegisterMeshExtraDataType<TriangleUVCoords>());
+    scopes.push_back(RegisterMeshExtraDataType<MeshScanDirExtraData>());
     return scopes;
 }();
 

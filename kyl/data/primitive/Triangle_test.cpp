@@ -35,6 +35,9 @@ struct Fan {
         }
         for (int i = 0; i + (closed ? 0 : 1) < count; ++i) Link(i, (i + 1) % count);
     }
+    ~Fan() {  // damaged links may lead to a triangle that is gone
+        for (const auto& t : Faces) std::fill_n(t->Neighbor, 3, nullptr);
+    }
     MeshVertex* At(int i) { return &Ring[std::size_t(i) % Ring.size()]; }
     Triangle& operator[](int i) { return *Faces[std::size_t(i)]; }
     void Link(int i, int next) {
