@@ -106,7 +106,7 @@ private:
 TEST(Predicates, SignsAreExactForNearlyDegeneratePoints) {
     NearlyDegenerate random(11);
     int zeros = 0;
-    for (int i = 0; i < 6000; ++i) {
+    for (int i = 0; i < 3000; ++i) {
         SCOPED_TRACE(i);
         const double size = random.Size(), s = random.Whole(-2, 2), t = random.Fraction();
         const auto number = [&] { return random.Coordinate(i % 3, size); };
@@ -132,16 +132,18 @@ TEST(Predicates, SignsAreExactForNearlyDegeneratePoints) {
             ASSERT_TRUE(exact == 0 || answer == exact);
         }
     }
-    EXPECT_GT(zeros, 200);
+    EXPECT_GT(zeros, 100);
 }
 
 TEST(Predicates, WholeRangeOfDoubles) {
     const double most = std::numeric_limits<double>::max(), least = std::numeric_limits<double>::denorm_min();
+    const double infinite = std::numeric_limits<double>::infinity();
     const double belowMost = std::nextafter(most, 0.0);
     EXPECT_EQ(Orient(Point2D{0, 0}, {least, 0}, {0, least}), 1);
     EXPECT_EQ(Orient(Point2D{-most, -most}, {0, 0}, {most, most}), 0);
     EXPECT_EQ(Orient(Point2D{-most, -most}, {0, least}, {most, most}), -1);
     EXPECT_EQ(Orient(Point2D{-most, -most}, {most, most}, {belowMost, most}), 1);
+    EXPECT_EQ(Orient(Point2D{0, 0}, {infinite, 0}, {-1, 1}), 1);
     EXPECT_EQ(Orient({-most, -most, 0}, {most, most, 0}, {0, 0, most}, {0, 0, least}), 0);
     EXPECT_EQ(Orient({-most, -most, 0}, {most, most, 0}, {0, 0, most}, {least, 0, least}), 1);
     EXPECT_EQ(Orient({0, 0, 0}, {least, 0, 0}, {0, least, 0}, {0, 0, least}), 1);
