@@ -95,7 +95,7 @@ double SquareDistLine3D(const Algebra::GPointDouble& a0, const Algebra::GPointDo
 inline double SquareDistPtPlane(const Algebra::GPointDouble& onPlane, const Algebra::GVector3& normal,
                                 const Algebra::GPointDouble& p) {
     const double height = Dot(p - onPlane, normal), square = normal.SquareLength();
-    return square == 0.0 ? 0.0 : height * height / square;
+    return height * height / (square == 0.0 ? 1.0 : square);
 }
 // The same, negative when the normal points from p to the plane. Mind the order: p comes first.
 inline double SquareDistPtPlaneSigned(const Algebra::GPointDouble& p, const Algebra::GVector3& normal,
