@@ -2,6 +2,7 @@
 // the fan cursor. Only where it finds a contradiction does a second walk, which trusts less, look for what is there.
 #include "kyl/data/primitive/Triangle.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -274,18 +275,18 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
     if (corner < 0) return Report(BrokenLink, throwOnError);
     if (stop && FindVertexIndex(stop) >= 0) return Found;
 
-    TableSimpleOf<MeshVertex> ring;            // v first, so that it isn't taken again
+    TableSimpleOf<MeshVertex> ring;
     if (out && out->empty()) ring.Swap(*out);  // for its memory
     const auto enter = [&](const Triangle& t) {
         if (stop && t.FindVertexIndex(stop) >= 0) return int(Found);
         if (out)
-            for (MeshVertex* const w : t.Vertex) ring.RecordNewElm(w);
+            for (MeshVertex* const w : t.Vertex)
+                if (w != v && std::find(ring.begin(), ring.end(), w) == ring.end()) ring.Add(w);
         return 0;
     };
     const auto restart = [&] {
         if (!out) return;
         ring.Clear();
-        ring.Add(Vertex[corner]);
         enter(*this);
     };
 
@@ -311,7 +312,6 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
     if (result == Found) return Found;
 
     if (out) {
-        ring.RemoveFirst();
         if (out->empty())
             out->Swap(ring);
         else

@@ -42,7 +42,9 @@ struct VertexBase {
     // For one algorithm at a time, which sets it before reading it and leaves it null. Surface extraction keeps its
     // working record of the vertex here.
     void* Scratch = nullptr;
-    std::uint32_t HolderCount = 0;  // how many tetrahedra and contour elements hold the vertex; the last one frees it
+    // How many tetrahedra and contour elements hold the vertex; the last one frees it. Nothing holds the vertices of a
+    // mesh: algorithms may count or mark here.
+    std::uint32_t HolderCount = 0;
     VertexAttrib Attrib;
 
     VertexBase() = default;
