@@ -34,7 +34,7 @@ void MeshVertex::CopyFrom(const MeshVertex& source, unsigned what) {
 
 void MeshVertex::PartialReset() {
     TableIndex = NoTableIndex;
-    Colour = 0;
+    Colour.Reset();
     Scratch = nullptr;
     HolderCount = 0;
     Attrib = VertexAttrib::VertexAttributDefault;

@@ -114,7 +114,7 @@ TEST(VertexAttribOld, Convert) {
 TEST(MeshVertex, WhatACopyTakes) {
     MeshVertex source(1, 2, 3);
     source.TableIndex = 7;
-    source.Colour = 0xFF00FF;
+    source.Colour = ColorValue(0xFF00FF);
     source.SetCompressedNormal(GVector3(0, 0, -1), 1);
     source.HolderCount = 2;
     source.Scratch = &source;
