@@ -3,8 +3,9 @@
 #include <gtest/gtest.h>
 #include <oneapi/tbb/global_control.h>
 
+#include <algorithm>
 #include <atomic>
-#include <list>
+#include <chrono>
 #include <numeric>
 #include <stdexcept>
 #include <thread>
@@ -75,7 +76,7 @@ TEST(ParallelLoops, StartNoChunkAfterAStop) {
     EXPECT_DOUBLE_EQ(progress.GetPosition(), 1.0);
 }
 
-// The outer loop is stopped while the work of the inner one is under way.
+// Calls "inner" on all threads but one, inside a loop that has just been stopped.
 template <class Inner>
 void RunInsideStoppedLoop(const Inner& inner) {
     const auto outer = [&](int i) {
@@ -83,13 +84,11 @@ void RunInsideStoppedLoop(const Inner& inner) {
         while (!TBBHelper::Core::IsCancelled()) std::this_thread::yield();
         inner();
     };
-    // Two threads at least, so that one can wait for the other.
-    const oneapi::tbb::global_control threads(oneapi::tbb::global_control::max_allowed_parallelism, 4);
     EXPECT_THROW(TBBHelper::ParallelForEach(Indices(0, 64, 1), outer), std::runtime_error);
 }
 
 TEST(ParallelLoops, UnwindInsideAStoppedLoopUnlessIsolated) {
-    std::atomic<int> returned{0}, unwound{0}, wrong{0};
+    std::atomic<int> returned{0}, wrong{0};
     const auto sum = [] {
         return TBBHelper::ParallelDeterministicReduce(
             Indices(0, 10000, 16), 0,
@@ -98,13 +97,8 @@ TEST(ParallelLoops, UnwindInsideAStoppedLoopUnlessIsolated) {
     };
     RunInsideStoppedLoop([&] {
         if (TBBHelper::InvokeInIsolatedTBBContext(sum) != 49995000) ++wrong;
-        try {
-            sum();
-            ++returned;
-        } catch (const Exception::E_TbbTasksCancelled&) {
-            ++unwound;
-            throw;
-        }
+        sum();  // throws E_TbbTasksCancelled
+        ++returned;
     });
     EXPECT_EQ(returned, 0);
     EXPECT_EQ(wrong, 0);
