@@ -4,6 +4,8 @@
 // "first" and "last" are indices or random-access iterators.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <limits>
@@ -174,7 +176,8 @@ inline constexpr auto NoSlotValue = [](std::uint32_t) { return NoReductionValue;
 // Processes items that bring forth further items, such as the nodes of a tree: calls action(item, slot) for each, depth
 // first, until none is left. slotValue is called once for each slot in use; their numbers lie below
 // GetMaxThreadCount(). Progress moves after every 2^shift items of a thread. After an exception the remaining items are
-// destroyed.
+// destroyed. An action that runs parallel loops must isolate them: a thread that takes up a second item while it waits
+// needs a second slot, and throws InvalidArgumentsException when none is free.
 template <class Item, class MakeValue, class Action>
 void ParallelForEachStack(std::vector<Item> items, const MakeValue& slotValue, const Action& action,
                           General::Thermometer* thermometer = nullptr, unsigned shift = 7) {
