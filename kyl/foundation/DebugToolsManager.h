@@ -105,7 +105,4 @@ private:
     ChronoBase m_Chrono;
 };
 
-// Where algorithms dump their geometry.
-inline DumpEmpty& Dump() { return DebugToolsManager::GetInstance().Dump(); }
-
 }  // namespace kyl::DebugTool

@@ -5,6 +5,8 @@
 
 namespace kyl::DebugTool {
 
+DumpEmpty& Dump() { return DebugToolsManager::GetInstance().Dump(); }
+
 bool DumpFull::IsActivated() const { return m_Manager && m_Manager->Config().IsDumpActivated(); }
 
 void DumpFull::Activate() {

@@ -124,4 +124,7 @@ protected:
     DebugToolsManager* m_Manager = nullptr;
 };
 
+// The tool of the library's algorithms that is in force.
+DumpEmpty& Dump();
+
 }  // namespace kyl::DebugTool

@@ -1,0 +1,129 @@
+#include "kyl/foundation/Algorithm.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "kyl/foundation/Configuration.h"
+#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/Tracker.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/Text.h"
+#include "kyl/testing/DebugTools.h"
+#include "kyl/testing/HandledExceptions.h"
+
+namespace kyl::Algo {
+namespace {
+
+using Math::Algebra::GPointDouble;
+
+struct Halve {
+    enum class ExitCode : std::uint8_t { Success, TooSmall, UnexpectedError };
+    struct Input {
+        double Value = 0.0;
+        General::KylString Name{};
+        std::optional<GPointDouble> Centre{};
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    static Result<double, ExitCode> Compute(const Input& iParam);
+};
+
+Result<double, Halve::ExitCode> Run(const Halve::Input& iParam) {
+    if (iParam.Value > 100) throw Exception::TopologyError();
+    if (iParam.Value < 1) return {{}, Halve::ExitCode::TooSmall};
+    return {iParam.Value / 2, Halve::ExitCode::Success};
+}
+
+Result<double, Halve::ExitCode> Halve::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Value, iParam.Name, iParam.Centre, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+int CountEvaluated(int& evaluated) {
+    KYL_TRACE(++evaluated);
+    return evaluated;
+}
+
+void WithoutArguments() { KYL_TRACE(); }
+
+TEST(Algorithm, TracesItsCall) {
+    const std::string halve = "kyl::Algo::{anonymous}::Halve::Compute ( ";
+    int evaluated = 0;
+    EXPECT_EQ(CountEvaluated(evaluated), 0);
+    {
+        const Testing::DebugToolsOn tools;
+        Halve::Compute({.Value = 3, .Name = "100% {} %s"});
+        Halve::Compute({.Value = 1.0 / 3, .Centre = GPointDouble(1, 2.5, 3)});
+        WithoutArguments();
+        EXPECT_EQ(CountEvaluated(evaluated), 1);
+        const std::string nothing = ", iParam.ProgressBar=(pointer)nullptr )\n";
+        EXPECT_EQ(tools.Trail(),
+                  halve + "iParam.Value=3, iParam.Name=100% {} %s, iParam.Centre=(optional)nullopt" + nothing +  //
+                      halve + "iParam.Value=0.333333, iParam.Name=, iParam.Centre=(optional)(Point)1, 2.5, 3" +
+                      nothing + "kyl::Algo::{anonymous}::WithoutArguments (  )\n" +
+                      "kyl::Algo::{anonymous}::CountEvaluated ( ++evaluated=1 )\n");
+
+        DebugTool::DebugToolsManager::GetInstance().Config().Set(DebugTool::ConfigOptionsBase::Tracker_Level,
+                                                                 DebugTool::ETrackerVerbosity::Workflow);
+        EXPECT_EQ(CountEvaluated(evaluated), 1);
+    }
+    EXPECT_EQ(CountEvaluated(evaluated), 1);
+}
+
+TEST(Algorithm, TurnsExceptionsIntoItsExitCode) {
+    const Testing::HandledExceptions handled;
+    const struct {
+        double value, output;
+        Halve::ExitCode exitCode;
+    } cases[] = {{8, 4, Halve::ExitCode::Success},
+                 {0, 0, Halve::ExitCode::TooSmall},
+                 {101, 0, Halve::ExitCode::UnexpectedError}};
+    for (const auto& [value, output, exitCode] : cases) {
+        const auto result = Halve::Compute({.Value = value});
+        EXPECT_EQ(result.Output, output);
+        EXPECT_EQ(result.ExitCode, exitCode);
+    }
+    EXPECT_EQ(handled.Count<Exception::TopologyError>(), 1);
+
+    const auto codeAlone = [](int& edited) -> Halve::ExitCode { throw ++edited; };
+    int edited = 0;
+    EXPECT_EQ(RunAlgorithm(Halve::ExitCode::UnexpectedError, codeAlone, edited), Halve::ExitCode::UnexpectedError);
+    EXPECT_EQ(edited, 1);
+}
+
+TEST(Algorithm, StagesShareTheProgress) {
+    General::Thermometer gauge;
+    {
+        ProgressStages stages(&gauge, {1, 0, 2, 1});
+        for (const double before : {0.0, 0.25, 0.25, 0.75}) {
+            General::Thermometer* stage = stages.Next();
+            EXPECT_NEAR(gauge.GetPosition(), before, 1e-12);
+            General::ThermProgress(stage, 2).Progress(1, 3);
+        }
+        EXPECT_NEAR(gauge.GetPosition(), 0.875, 1e-12);
+    }
+    EXPECT_NEAR(gauge.GetPosition(), 1.0, 1e-12);
+    EXPECT_EQ(ProgressStages(nullptr, {1}).Next(), nullptr);
+}
+
+}  // namespace
+}  // namespace kyl::Algo
+
+namespace kyl::DebugTool {
+namespace {
+
+TEST(Tracker, NamesItsLevelsAndStartsWithAHeader) {
+    const Testing::DebugToolsOn tools;
+    DebugToolsManager& manager = DebugToolsManager::GetInstance();
+    for (const unsigned level : {2, 3, 4, 5, 6}) manager.Tracker().Track(ETrackerVerbosity(level), "%d%%", level);
+    std::ifstream stream(manager.Config().TrackerFilePath().ToUtf8());
+    const std::string trail{std::istreambuf_iterator<char>(stream), {}};
+    EXPECT_EQ(Testing::LevelsAndMessages(trail),
+              "[Workflow] ====================\n[Workflow] Tracking for SDK\n[Workflow] ====================\n"
+              "[  Algo  ] 2%\n[ Second ] 3%\n[  Util  ] 4%\n[  Low   ] 5%\n");
+}
+
+}  // namespace
+}  // namespace kyl::DebugTool

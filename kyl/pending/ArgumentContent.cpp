@@ -1,0 +1,52 @@
+// The texts in brackets are to be written as they stand, then the numbers that follow them. To be defined in
+// kyl/foundation/ArgumentContent.cpp.
+#include "kyl/foundation/ArgumentContent.h"
+
+#include "kyl/foundation/NotBuiltYet.h"
+
+namespace kyl::DebugTool {
+
+template <>
+void ArgumentContent(std::ostream&, const Data::Cloud::GCloud&) {
+    NotBuiltYet("trace of a cloud: (PointNumber)12");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Cloud::PointCloud&) {
+    NotBuiltYet("trace of a cloud: (PointNumber)12");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Feature::GFeature&) {
+    NotBuiltYet(
+        "trace of a feature: (Feature::Type)3 / (Feature::Center)1, 2, 3 / (Feature::Normal)0, 0, 1"
+        " / (Feature::XDir)1, 0, 0 / (Feature::YDir)0, 1, 0");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Line::GMultiLine&) {
+    NotBuiltYet("trace of a polyline: (PointNumber)12");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Line::Multiline&) {
+    NotBuiltYet("trace of a polyline: (PointNumber)12");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Primitive::GBBox&) {
+    NotBuiltYet("trace of a box: (LowerPoint)0, 0, 0 / (UpperPoint)1, 2, 3");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Surface::GPolyhedron&) {
+    NotBuiltYet("trace of a mesh: (VertexNumber;TriangleNumber)4;2");
+}
+template <>
+void ArgumentContent(std::ostream&, const Data::Surface::Mesh&) {
+    NotBuiltYet("trace of a mesh: (VertexNumber;TriangleNumber)4;2");
+}
+template <>
+void ArgumentContent(std::ostream&, const Graphics::GCompSelClippingPlane&) {
+    NotBuiltYet("trace of clipping planes: (GCompSelClippingPlane::size)2");
+}
+template <>
+void ArgumentContent(std::ostream&, const Scanner::Trajectory&) {
+    NotBuiltYet("trace of a trajectory: (Trajectory::Pose)5 / (Trajectory::Duration)2.5");
+}
+
+}  // namespace kyl::DebugTool
