@@ -4,6 +4,7 @@
 
 #include <ostream>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointDouble.h"
@@ -29,6 +30,12 @@ std::string Row(const GVector3& v) { return fmt::format("[{:.3f},{:.3f},{:.3f}]"
 std::string Rows(const Matrix3x3& m) { return "[" + Row(m.Row(0)) + ", " + Row(m.Row(1)) + ", " + Row(m.Row(2)) + "]"; }
 
 }  // namespace
+
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Primitive::GBBox& box) {
+    WriteTriple(stream, "(LowerPoint)", box.GetLowerPt());
+    WriteTriple(stream, " / (UpperPoint)", box.GetUpperPt());
+}
 
 template <>
 void ArgumentContent(std::ostream& stream, const VertexBase& vertex) {

@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/Matrix3x4.h"
@@ -72,6 +73,7 @@ TEST(ArgumentContent, TextsOfValues) {
         {TextOf(GVector3(0, 0, -1)), "(Vector)0, 0, -1"},
         {TextOf(matrix), "(Matrix)" + rows},
         {TextOf(Matrix3x4(matrix, GVector3(1, 0, -1))), "(Matrix;Vector)" + rows + ";[1.000,0.000,-1.000]"},
+        {TextOf(Data::Primitive::GBBox({0, 1, 2}, {3, 4, 5})), "(LowerPoint)0, 1, 2 / (UpperPoint)3, 4, 5"},
         {TextOf(corners[1]), "(Vertex)8"},
         {TextOf(&triangle), "(pointer)(TriangleIndex; PointIndex)5; 7, 8, 9"},
     };

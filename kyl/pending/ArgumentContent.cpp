@@ -29,10 +29,6 @@ void ArgumentContent(std::ostream&, const Data::Line::Multiline&) {
     NotBuiltYet("trace of a polyline: (PointNumber)12");
 }
 template <>
-void ArgumentContent(std::ostream&, const Data::Primitive::GBBox&) {
-    NotBuiltYet("trace of a box: (LowerPoint)0, 0, 0 / (UpperPoint)1, 2, 3");
-}
-template <>
 void ArgumentContent(std::ostream&, const Data::Surface::GPolyhedron&) {
     NotBuiltYet("trace of a mesh: (VertexNumber;TriangleNumber)4;2");
 }
