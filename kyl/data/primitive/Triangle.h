@@ -124,6 +124,7 @@ public:
 
     Math::Algebra::GVector3 GetNormal(int normalise) const;  // null for a degenerate triangle
     Math::Algebra::GVector3 GetNormal(int normalise);        // also stores a unit normal as the compressed one
+    void GetNormal(Math::Algebra::GVector3& normal, int normalise) { normal = GetNormal(normalise); }
     void SetCompressedNormal(const Math::Algebra::GVector3& normal);
     void GetCompressedNormal(Math::Algebra::GVector3& normal, int normalise) const;
     double GetArea() const;
@@ -141,15 +142,19 @@ public:
     unsigned char ContainsPoint(const Math::Algebra::GPointDouble& p, const Math::Algebra::Matrix3x3& frame) const;
     bool PointIn3DTriangle(const Math::Algebra::GPointDouble& p);  // on the triangle; stores the compressed normal
 
-    // 1e100 (and "where" unchanged) when the distance is above the limit; 1e37 and more: no limit.
+    // Also gives the raw normal. 1e100, and "where" unchanged, when the triangle's plane or its extent along an axis
+    // shows that the distance is above the limit: what lies farther may still get its distance. 1e37 and more: no
+    // limit.
     double SquareDistPtTri(const Math::Algebra::GPointDouble& p, signed char& where, Math::Algebra::GVector3& normal,
                            double maxSquareDistance) const;
     // Projects along a direction, or to the nearest point. Gives the location; bary (or null): three weights.
     int ProjPtTri(const Math::Algebra::GPointDouble& p, const Math::Algebra::GVector3* direction,
                   Math::Algebra::GPointDouble& out, double* bary) const;
-    // Projects on the smooth patch over the triangle.
+    // Projects on the smooth patch over the triangle and the normals of its corners, see KylTriangleSurf.h: 0 or 1 on
+    // the patch within or beyond the triangle; above 1 without one. "a" is the smallest cosine between the triangle's
+    // normal and an averaged one of a corner; with "inside" the result keeps to the triangle.
     int ProjPtTriSurf(const Math::Algebra::GPointDouble& p, double a, Math::Algebra::GPointDouble& out,
-                      Math::Algebra::GVector3* normal, double* bary, bool flag) const;
+                      Math::Algebra::GVector3* normal, double* bary, bool inside) const;
 
     // The edge vectors from the corner at v's position to the next two corners; gives the next corner, or null.
     MeshVertex* NeighborEdgeToVector(const MeshVertex& v, Math::Algebra::GVector3& a, Math::Algebra::GVector3& b) const;
