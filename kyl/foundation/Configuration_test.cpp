@@ -25,6 +25,7 @@ protected:
     }
     ~ConfigurationFile() override {
         kyl::Log::ApplicationLog().ToVariable(false);
+        kyl::Log::ApplicationLog().SetPattern("[%Y-%m-%d %T.%e] [tid:%t] [%l] %v");
         SetCmdLineArgs({"program"});
     }
     Configuration Read(const std::string& text) {
