@@ -1,0 +1,26 @@
+// Drops the search structures of a cloud while its points change, and rebuilds them at the end of the scope.
+#pragma once
+
+#include <cstdint>
+
+namespace kyl::Data::Cloud {
+
+class GCloud;
+
+// Scopes may be nested: the outermost one rebuilds.
+class ScopeOctreeRegen {
+public:
+    explicit ScopeOctreeRegen(GCloud& cloud);
+    ~ScopeOctreeRegen();
+    ScopeOctreeRegen(const ScopeOctreeRegen&) = delete;
+    ScopeOctreeRegen& operator=(const ScopeOctreeRegen&) = delete;
+
+private:
+    GCloud& m_Cloud;
+    const double m_LeafSize;  // of the octree as it was; -1: there was none
+    bool m_HadNormalTable = false;
+    std::uint32_t m_MaximumPerVoxel = 0;  // of the normal table
+    bool m_WorstPoint = false;
+};
+
+}  // namespace kyl::Data::Cloud

@@ -1,0 +1,95 @@
+// The places of points, to read and to write, and their names in octrees.
+#pragma once
+
+#include "kyl/data/cloud/CloudCursor.h"
+#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/math/GPointSimple.h"
+
+namespace kyl::Partition::Octree3D {
+class VoxBaseMulti;
+}
+
+namespace kyl::Data::Cloud::Component {
+
+// The stored point under a cursor.
+class StoredPoint {
+public:
+    void Start(const CloudCursor& cursor) { Reset(cursor.GetSubset(), cursor.GetPosition()); }
+    void Advance(std::uint64_t step) {
+        if (step == 1) [[likely]] {
+            ++m_Point;
+        } else {
+            m_Point += std::ptrdiff_t(step);
+        }
+    }
+    const Math::Algebra::GPointSimple& operator*() const { return *m_Point; }
+
+private:
+    void Reset(const GCloudSubset* subset, std::uint64_t position);
+
+    Collection::TableClusterOf<Math::Algebra::GPointSimple>::ConstIterator m_Point;
+};
+
+template <int IsConst>
+class CloudPointCoordinate : public StoredPoint {
+public:
+    template <class Tag>
+    CloudPointCoordinate(const Tag&, const GCloud&) {}
+    Math::Algebra::GPointDouble Get(const CloudCursor& cursor) const {
+        return cursor.GetMatrix() * Math::Algebra::GPointDouble(**this);
+    }
+};
+
+// The point, in world coordinates.
+struct Coordinate {
+    static constexpr bool Writes = false;
+    template <int IsConst>
+    using Access = CloudPointCoordinate<IsConst>;
+};
+
+// The PointInfo by which octrees know the point.
+struct CloudPointInfo {
+    static constexpr bool Writes = false;
+    class Reader : public StoredPoint {
+    public:
+        Reader(const CloudPointInfo&, const GCloud&) {}
+        PointInfo Get(const CloudCursor& cursor) const {
+            return {const_cast<Math::Algebra::GPointSimple*>(&**this), cursor.GetSubset(),
+                    std::uint32_t(cursor.GetPosition())};
+        }
+    };
+    template <int IsConst>
+    using Access = Reader;
+};
+
+// Moves points, and keeps octree and normal table up to date. Not for several threads at once.
+//     for (auto&& point : CloudRange(cloud, Component::EditCoordinate())) point.SetValue(point.GetValue() + offset);
+class EditCloudPointCoordinate : public StoredPoint {
+public:
+    template <class Tag>
+    EditCloudPointCoordinate(const Tag&, GCloud& cloud) : EditCloudPointCoordinate(cloud) {}
+    explicit EditCloudPointCoordinate(GCloud& cloud);  // unshares the points
+
+    class Point {
+    public:
+        Math::Algebra::GPointDouble GetValue() const;  // in world coordinates
+        void SetValue(const Math::Algebra::GPointDouble& world);
+
+    private:
+        friend class EditCloudPointCoordinate;
+        Point(EditCloudPointCoordinate& access, const CloudCursor& cursor) : m_Access(&access), m_Cursor(&cursor) {}
+        EditCloudPointCoordinate* m_Access;
+        const CloudCursor* m_Cursor;
+    };
+    Point Get(const CloudCursor& cursor) { return {*this, cursor}; }
+
+private:
+    GCloud* m_Cloud;
+};
+struct EditCoordinate {
+    static constexpr bool Writes = true;
+    template <int IsConst>
+    using Access = EditCloudPointCoordinate;
+};
+
+}  // namespace kyl::Data::Cloud::Component
