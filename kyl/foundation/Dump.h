@@ -4,10 +4,14 @@
 //
 // While dumps are off this costs a virtual call that does nothing. Ask IsActivated before building something that
 // exists only to be dumped. A dump tool serves one thread at a time.
+//
+// Clouds become .nsd files, meshes .msd, polylines .mli and features .fsd. They are numbered in the order of writing,
+// such as 0007_MeshMerge_Before.msd, and the manager's log names them.
 #pragma once
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "kyl/platform/Memory.h"
@@ -49,7 +53,8 @@ namespace kyl::DebugTool {
 class DebugToolsManager;
 class DumpEmpty;
 
-// An object that dumps itself as several files: through the tool, or into files of its own that nextPath names.
+// An object that dumps itself as several files: through the tool, or into files of its own. Each call of nextPath gives
+// the path of another one.
 class DumpableObject {
 public:
     using PathMaker = std::function<IO::FilePath(const std::string& fileName, const std::string& extension)>;
@@ -85,8 +90,10 @@ public:
     virtual void Activate() {}
     virtual void Desactivate() {}
 
-protected:
-    std::uint32_t m_Count = 0;  // of the files so far; numbers the next one
+    // The cloud and, on request, its normals and scan directions as segments, under the names name__normals and
+    // name__scandirs. The segments are as long as the vectors stored.
+    static void _DumpCloudWithDirections(DumpEmpty& tool, const std::string& name, const Data::Cloud::GCloud& cloud,
+                                         bool normals, bool scanDirections);
 };
 
 // Writes each geometry into a file of its own, unless the configuration's filters skip its name.
@@ -121,7 +128,20 @@ public:
     void Desactivate() override;
 
 protected:
+    virtual bool _CheckInclusionFilter(const std::string& name) const;  // true: the name may be written
+    virtual bool _CheckExclusionFilter(const std::string& name) const;
+    // Whether the whole name matches a regular expression; nothing when the pattern is empty or invalid.
+    static std::optional<bool> _DoesFileMatchFilter(const std::string& name, const std::string& pattern);
+
+    IO::FilePath _GetDumpFullPath(const std::string& name, const std::string& extension);  // takes a number
+
+private:
+    bool IsWritten(const std::string& name) const;
+    // Where to write the geometry of a name; nothing when it is to be skipped.
+    std::optional<IO::FilePath> PathOf(const std::string& name, const char* extension);
+
     DebugToolsManager* m_Manager = nullptr;
+    std::uint32_t m_Count = 0;  // of the files so far
 };
 
 // The tool of the library's algorithms that is in force.

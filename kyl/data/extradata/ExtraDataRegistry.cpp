@@ -9,6 +9,7 @@
 
 #include "kyl/data/extradata/ScanDirExtraData.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/foundation/AtLoad.h"
 
 namespace kyl::Data::ExtraData::Details {
 namespace {
@@ -41,6 +42,7 @@ PolicyTable<IMeshExtraDataPolicy>& MeshPolicies() {
 }
 
 // The library's own classes. Their order decides in which order files list their data, so it must not change.
+KYL_AT_LOAD(StoredTypes)
 const std::vector<ExtraDataRegisterScope> ExtraDataRegistrations = [] {
     std::vector<ExtraDataRegisterScope> scopes;
     scopes.push_back(RegisterMeshExtraDataType<TriangleUVCoords>());
