@@ -1,8 +1,10 @@
 // Walks over a mesh of 180,000 triangles: the triangles and the vertices around every vertex, and the cone of normals.
+// Distances from points near the mesh to the triangles around them, as in a search for the nearest one.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
 #include <memory>
+#include <random>
 #include <vector>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -13,6 +15,7 @@ namespace {
 
 using namespace kyl::Data::Primitive;
 using kyl::Collection::TableSimpleOf;
+using kyl::Math::Algebra::GPointDouble;
 using kyl::Math::Algebra::GVector3;
 
 struct Waves {
@@ -92,10 +95,39 @@ void ConeOfNormals(benchmark::State& state) {
     });
 }
 
+// The rate is that of triangles: 50 for each point.
+void NearestTriangle(benchmark::State& state) {
+    const Waves& mesh = Mesh();
+    const bool limited = state.range(0) != 0;
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> inside(2, Waves::Size - 3), height(-0.3, 0.3);
+    std::vector<GPointDouble> points(10000);
+    for (GPointDouble& p : points) {
+        p = {inside(random), inside(random), 0};
+        p.z = std::sin(p.x) + std::cos(p.y) + height(random);
+    }
+    double sum = 0.0;
+    for (auto _ : state)
+        for (const GPointDouble& p : points) {
+            double best = 1e37;
+            for (int y = int(p.y) - 2; y <= int(p.y) + 2; ++y)
+                for (int x = 2 * (int(p.x) - 2); x < 2 * (int(p.x) + 3); ++x) {
+                    signed char where;
+                    GVector3 normal;
+                    best = std::min(best, mesh.triangles[std::size_t(y * 2 * Waves::Size + x)]->SquareDistPtTri(
+                                              p, where, normal, limited ? best : 1e37));
+                }
+            sum += best;
+        }
+    benchmark::DoNotOptimize(sum);
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * 50 * std::int64_t(points.size()));
+}
+
 BENCHMARK(FanWalk)->Unit(benchmark::kMillisecond);
 BENCHMARK(FanWalkByHand)->Unit(benchmark::kMillisecond);
 BENCHMARK(TriangleTable)->Unit(benchmark::kMillisecond);
 BENCHMARK(VertexTable)->Unit(benchmark::kMillisecond);
 BENCHMARK(ConeOfNormals)->Unit(benchmark::kMillisecond);
+BENCHMARK(NearestTriangle)->ArgName("limited")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace

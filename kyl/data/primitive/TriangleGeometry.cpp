@@ -220,22 +220,26 @@ double SquareDistToOutline(const Triangle& t, const GPointDouble& p, signed char
     return best;
 }
 
-// How far 0 lies outside the range of three numbers; negative inside.
-double Gap(double a, double b, double c) { return std::max(std::min(std::min(a, b), c), -std::max(std::max(a, b), c)); }
+// How far x lies outside the range of three numbers; negative inside.
+double Gap(double x, double a, double b, double c) {
+    return std::max(std::min(std::min(a, b), c) - x, x - std::max(std::max(a, b), c));
+}
 
 }  // namespace
 
 double Triangle::SquareDistPtTri(const GPointDouble& p, signed char& where, GVector3& normal,
                                  double maxSquareDistance) const {
-    const GVector3 q[3] = {p - Corner(0), p - Corner(1), p - Corner(2)};
+    const GPointDouble &v0 = Corner(0), &v1 = Corner(1), &v2 = Corner(2);
     if (maxSquareDistance < NoLimit) {
-        const double gap =
-            std::max(std::max(Gap(q[0].x, q[1].x, q[2].x), Gap(q[0].y, q[1].y, q[2].y)), Gap(q[0].z, q[1].z, q[2].z));
-        if (gap > 0.0 && gap * gap > maxSquareDistance) return TooFar;
+        const double gapX = Gap(p.x, v0.x, v1.x, v2.x), gapY = Gap(p.y, v0.y, v1.y, v2.y),
+                     gapZ = Gap(p.z, v0.z, v1.z, v2.z);
+        const double gap = std::max(std::max(gapX, gapY), std::max(gapZ, 0.0));
+        if (gap * gap > maxSquareDistance) return TooFar;
     }
 
-    const GVector3 e[3] = {Corner(1) - Corner(0), Corner(2) - Corner(1), Corner(0) - Corner(2)};
-    const GVector3 n = Cross(e[0], e[1]);
+    // Single variables, as arrays would stay in memory.
+    const GVector3 e0 = v1 - v0, e1 = v2 - v1, e2 = v0 - v2;
+    const GVector3 n = Cross(e0, e1);
     const double square = n.SquareLength();
     if (square < ZERO_DBLE) {
         normal = {};
@@ -244,32 +248,42 @@ double Triangle::SquareDistPtTri(const GPointDouble& p, signed char& where, GVec
     normal = n;
     // Where the edges at V1 are parallel to 1e-8, their product is mostly rounding, and n may point anywhere. Such a
     // triangle is its edges, as exactly as n could tell.
-    const double length[3] = {e[0].SquareLength(), e[1].SquareLength(), e[2].SquareLength()};
-    if (square < 1e-16 * length[0] * length[1]) return SquareDistToOutline(*this, p, where);
+    const double length0 = e0.SquareLength(), length1 = e1.SquareLength(), length2 = e2.SquareLength();
+    if (square < 1e-16 * length0 * length1) return SquareDistToOutline(*this, p, where);
 
-    const double height = Dot(n, q[1]), toPlane = height * height / square;
-    if (toPlane > maxSquareDistance) return TooFar;
+    const GVector3 q0 = p - v0, q1 = p - v1, q2 = p - v2;
+    const double height = Dot(n, q1), toPlane = height * height;  // times n . n
+    if (toPlane > maxSquareDistance * square) return TooFar;
 
     // n . (q[i] x e[i]) is negative on the inner side of edge i, and the three sum up to -n . n.
-    const GVector3 across = Cross(n, q[1]);
-    const double side0 = Dot(e[0], across), side1 = Dot(e[1], across), side2 = -square - side0 - side1;
-    if (side0 < 0.0 && side1 < 0.0 && side2 < 0.0) {
+    const GVector3 across = Cross(n, q1);
+    const double side0 = Dot(e0, across), side1 = Dot(e1, across), side2 = -square - side0 - side1;
+    if (std::max(std::max(side0, side1), side2) < 0.0) {
         where = -1;
-        return toPlane;
+        return toPlane / square;
     }
 
-    const double side[3] = {side0, side1, side2};
-    for (int i = 0; i < 3; ++i) {
-        const double along = Dot(e[i], q[i]);
-        if (side[i] >= 0.0 && along > 0.0 && along < length[i]) {
-            where = static_cast<signed char>(i);
-            return (q[i] - along / length[i] * e[i]).SquareLength();
-        }
+    // Single bits, as each branch that can't be foreseen costs as much as all the sums above.
+    const auto isNearest = [](double side, double along, double length) {
+        return (unsigned(side >= 0.0) & unsigned(along > 0.0) & unsigned(along < length)) != 0;
+    };
+    const double along0 = Dot(e0, q0), along1 = Dot(e1, q1), along2 = Dot(e2, q2);
+    if (isNearest(side0, along0, length0)) {
+        where = 0;
+        return (q0 - along0 / length0 * e0).SquareLength();
     }
-    const double d0 = q[0].SquareLength(), d1 = q[1].SquareLength(), d2 = q[2].SquareLength();
-    const int corner = d0 <= d1 && d0 <= d2 ? 0 : d2 < d1 ? 2 : 1;
-    where = static_cast<signed char>(corner + 3);
-    return corner == 0 ? d0 : corner == 1 ? d1 : d2;
+    if (isNearest(side1, along1, length1)) {
+        where = 1;
+        return (q1 - along1 / length1 * e1).SquareLength();
+    }
+    if (isNearest(side2, along2, length2)) {
+        where = 2;
+        return (q2 - along2 / length2 * e2).SquareLength();
+    }
+    const double d0 = q0.SquareLength(), d1 = q1.SquareLength(), d2 = q2.SquareLength();
+    const double nearest = std::min(std::min(d0, d1), d2);
+    where = d0 == nearest ? 3 : d2 < d1 ? 5 : 4;
+    return nearest;
 }
 
 // ---- Projection ----
