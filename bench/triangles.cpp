@@ -1,5 +1,6 @@
 // Walks over a mesh of 180,000 triangles: the triangles and the vertices around every vertex, and the cone of normals.
-// Distances from points near the mesh to the triangles around them, as in a search for the nearest one.
+// Distances from points near the mesh to the triangles around them, as in a search for the nearest one, and projections
+// on smooth patches.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -7,6 +8,7 @@
 #include <random>
 #include <vector>
 
+#include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/platform/TableSimple.h"
@@ -100,11 +102,11 @@ void NearestTriangle(benchmark::State& state) {
     const Waves& mesh = Mesh();
     const bool limited = state.range(0) != 0;
     std::mt19937 random(1);
-    std::uniform_real_distribution<double> inside(2, Waves::Size - 3), height(-0.3, 0.3);
-    std::vector<GPointDouble> points(10000);
-    for (GPointDouble& p : points) {
-        p = {inside(random), inside(random), 0};
-        p.z = std::sin(p.x) + std::cos(p.y) + height(random);
+    std::uniform_real_distribution<double> place(0, 2.9), height(-0.3, 0.3);
+    std::vector<GPointDouble> points;
+    for (int i = 0; i < 10000; ++i) {  // row by row, as the memory of the mesh isn't the matter
+        const double x = 2 + i % 100 * 2.9 + place(random), y = 2 + i / 100 * 2.9 + place(random);
+        points.emplace_back(x, y, std::sin(x) + std::cos(y) + height(random));
     }
     double sum = 0.0;
     for (auto _ : state)
@@ -123,11 +125,28 @@ void NearestTriangle(benchmark::State& state) {
     state.SetItemsProcessed(std::int64_t(state.iterations()) * 50 * std::int64_t(points.size()));
 }
 
+void ProjectionOnPatch(benchmark::State& state) {
+    const GVector3 n[] = {GVector3(0.3, 0, 1).Normalized(), GVector3(0, 0.2, 1).Normalized(),
+                          GVector3(-0.3, -0.1, 1).Normalized()};
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> number(-0.2, 1);
+    std::vector<GPointDouble> points(1000);
+    for (GPointDouble& p : points) p = {number(random), number(random), number(random)};
+    for (auto _ : state)
+        for (const GPointDouble& p : points) {
+            const KylTriangleSurf patch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, n[0], n[1], n[2], 1.0, nullptr);
+            GPointDouble out;
+            benchmark::DoNotOptimize(patch.ProjPtTriSurf(p, out, nullptr, nullptr, true));
+        }
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * std::int64_t(points.size()));
+}
+
 BENCHMARK(FanWalk)->Unit(benchmark::kMillisecond);
 BENCHMARK(FanWalkByHand)->Unit(benchmark::kMillisecond);
 BENCHMARK(TriangleTable)->Unit(benchmark::kMillisecond);
 BENCHMARK(VertexTable)->Unit(benchmark::kMillisecond);
 BENCHMARK(ConeOfNormals)->Unit(benchmark::kMillisecond);
 BENCHMARK(NearestTriangle)->ArgName("limited")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(ProjectionOnPatch);
 
 }  // namespace
