@@ -150,9 +150,9 @@ public:
     // Projects along a direction, or to the nearest point. Gives the location; bary (or null): three weights.
     int ProjPtTri(const Math::Algebra::GPointDouble& p, const Math::Algebra::GVector3* direction,
                   Math::Algebra::GPointDouble& out, double* bary) const;
-    // Projects on the smooth patch over the triangle and the normals of its corners, see KylTriangleSurf.h: 0 or 1 on
-    // the patch within or beyond the triangle; above 1 without one. "a" is the smallest cosine between the triangle's
-    // normal and an averaged one of a corner; with "inside" the result keeps to the triangle.
+    // Projects on the smooth patch over the triangle and the normals of its corners, see KylTriangleSurf.h: 0 or 1 when
+    // the nearest point lies within or beyond the triangle, above 1 when there is no patch or no answer. "a" is the
+    // smallest cosine between the triangle's normal and an averaged one of a corner; "inside" keeps to the triangle.
     int ProjPtTriSurf(const Math::Algebra::GPointDouble& p, double a, Math::Algebra::GPointDouble& out,
                       Math::Algebra::GVector3* normal, double* bary, bool inside) const;
 

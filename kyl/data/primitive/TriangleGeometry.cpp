@@ -34,6 +34,10 @@ constexpr double NoLimit = double(1e37f);
 
 GVector3 RawNormal(const Triangle& t) { return Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(1)); }
 
+// Where the edges at V1 are parallel to 1e-8, their product is mostly rounding, and the normal may point anywhere. Such
+// a triangle is its edges, as exactly as the normal could tell. All arguments are squares of lengths.
+bool IsHair(double normal, double edge0, double edge1) { return normal < 1e-16 * edge0 * edge1; }
+
 }  // namespace
 
 // ---- Normals ----
@@ -246,10 +250,8 @@ double Triangle::SquareDistPtTri(const GPointDouble& p, signed char& where, GVec
         return SquareDistToOutline(*this, p, where);
     }
     normal = n;
-    // Where the edges at V1 are parallel to 1e-8, their product is mostly rounding, and n may point anywhere. Such a
-    // triangle is its edges, as exactly as n could tell.
     const double length0 = e0.SquareLength(), length1 = e1.SquareLength(), length2 = e2.SquareLength();
-    if (square < 1e-16 * length0 * length1) return SquareDistToOutline(*this, p, where);
+    if (IsHair(square, length0, length1)) return SquareDistToOutline(*this, p, where);
 
     const GVector3 q0 = p - v0, q1 = p - v1, q2 = p - v2;
     const double height = Dot(n, q1), toPlane = height * height;  // times n . n
@@ -341,7 +343,7 @@ bool IsLineInside(const Triangle& t, const GPointDouble& p, const GVector3& dire
     return !(left && right);
 }
 
-// Where a line in the triangle's plane first meets an edge.
+// Where a line first meets an edge: for those in the triangle's plane.
 int MeetEdges(const Triangle& t, const GPointDouble& p, const GVector3& direction, GPointDouble& out) {
     using namespace Math::Intersection;
     constexpr unsigned OnEdge = Line3DAtA1 | Line3DInsideA | Line3DAtA2;
@@ -363,8 +365,10 @@ int MeetEdges(const Triangle& t, const GPointDouble& p, const GVector3& directio
 
 int ProjectAlong(const Triangle& t, const GPointDouble& p, const GVector3& direction, GPointDouble& out,
                  Weights& weights) {
+    const GVector3 e0 = t.Corner(1) - t.Corner(0), e1 = t.Corner(2) - t.Corner(1), n = Cross(e0, e1);
     GPointDouble onPlane;
-    if (Math::Projection::ProjPtPlane(onPlane, t.Corner(0), RawNormal(t), p, direction) == 0) {
+    if (!IsHair(n.SquareLength(), e0.SquareLength(), e1.SquareLength()) &&
+        Math::Projection::ProjPtPlane(onPlane, t.Corner(0), n, p, direction) == 0) {
         if (!IsLineInside(t, p, direction)) return 6;
         out = onPlane;
         weights = WeightsInPlane(t, out);

@@ -303,5 +303,23 @@ TEST(TriangleGeometry, ProjectionAlongADirection) {
     }
 }
 
+TEST(TriangleGeometry, ProjectionOnATriangleWithoutArea) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> unit(-1, 1);
+    const auto vector = [&] { return GVector3(unit(random), unit(random), unit(random)); };
+    for (int k = 0; k < 500; ++k) {  // in one line but for rounding, so that the normal points anywhere
+        const GPointDouble start = GPointDouble() + vector();
+        const GVector3 along = vector(), direction = vector().Normalized();
+        Free t(start, start + 0.3 * along, start + along);
+        const GPointDouble on = start + 0.7 * along;
+        GPointDouble out;
+        double weights[3];
+        const int where = t->ProjPtTri(on - 2 * direction, &direction, out, weights);
+        ASSERT_TRUE(where == 1 || where == 2) << where;
+        ExpectNear(out, on, 1e-12);
+        ExpectNear(Weighted(t.t, weights), on, 1e-12);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Primitive
