@@ -65,7 +65,7 @@ protected:
     explicit GComp(GCompType type = GCompType::Other) : m_CompType(type) {}
     GComp(const GComp& other) : m_CompType(other.m_CompType) {}
     GComp& operator=(const GComp& other) {
-        m_CompType = other.m_CompType;
+        if (this != &other) m_CompType = other.m_CompType;
         return *this;
     }
 

@@ -4,9 +4,11 @@
 
 #include <ostream>
 
+#include "kyl/data/feature/GFeature.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/math/Matrix3x4.h"
@@ -35,6 +37,20 @@ template <>
 void ArgumentContent(std::ostream& stream, const Data::Primitive::GBBox& box) {
     WriteTriple(stream, "(LowerPoint)", box.GetLowerPt());
     WriteTriple(stream, " / (UpperPoint)", box.GetUpperPt());
+}
+
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Feature::GFeature& feature) {
+    stream << "(Feature::Type)" << static_cast<int>(feature.Type);
+    WriteTriple(stream, " / (Feature::Center)", feature.Center);
+    WriteTriple(stream, " / (Feature::Normal)", feature.Normal);
+    WriteTriple(stream, " / (Feature::XDir)", feature.XDir);
+    WriteTriple(stream, " / (Feature::YDir)", feature.YDir);
+}
+
+template <>
+void ArgumentContent(std::ostream& stream, const Graphics::GCompSelClippingPlane& planes) {
+    stream << "(GCompSelClippingPlane::size)" << planes.size();
 }
 
 template <>

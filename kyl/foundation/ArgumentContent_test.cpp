@@ -4,9 +4,11 @@
 
 #include <sstream>
 
+#include "kyl/data/feature/FPlane.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Small.h"
@@ -39,6 +41,7 @@ TEST(ArgumentContent, TextsOfValues) {
     const Matrix3x3 matrix(1, 2, 3, 4, 5, 6, 7, 8, 9);
     const std::string rows = "[[1.000,2.000,3.000], [4.000,5.000,6.000], [7.000,8.000,9.000]]";
     const std::vector<int> three(3);
+    const Data::Feature::FPlane plane({1, 2, 3}, {0, 0, 1});
     General::Thermometer gauge;
     std::ostringstream address;
     address << static_cast<const void*>(&gauge);
@@ -74,6 +77,10 @@ TEST(ArgumentContent, TextsOfValues) {
         {TextOf(matrix), "(Matrix)" + rows},
         {TextOf(Matrix3x4(matrix, GVector3(1, 0, -1))), "(Matrix;Vector)" + rows + ";[1.000,0.000,-1.000]"},
         {TextOf(Data::Primitive::GBBox({0, 1, 2}, {3, 4, 5})), "(LowerPoint)0, 1, 2 / (UpperPoint)3, 4, 5"},
+        {TextOf<Data::Feature::GFeature>(plane),
+         "(Feature::Type)3 / (Feature::Center)1, 2, 3 / (Feature::Normal)0, 0, 1 / (Feature::XDir)1, 0, 0"
+         " / (Feature::YDir)0, 1, 0"},
+        {TextOf(Graphics::GCompSelClippingPlane()), "(GCompSelClippingPlane::size)0"},
         {TextOf(corners[1]), "(Vertex)8"},
         {TextOf(&triangle), "(pointer)(TriangleIndex; PointIndex)5; 7, 8, 9"},
     };

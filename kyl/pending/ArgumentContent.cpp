@@ -15,12 +15,6 @@ void ArgumentContent(std::ostream&, const Data::Cloud::PointCloud&) {
     NotBuiltYet("trace of a cloud: (PointNumber)12");
 }
 template <>
-void ArgumentContent(std::ostream&, const Data::Feature::GFeature&) {
-    NotBuiltYet(
-        "trace of a feature: (Feature::Type)3 / (Feature::Center)1, 2, 3 / (Feature::Normal)0, 0, 1"
-        " / (Feature::XDir)1, 0, 0 / (Feature::YDir)0, 1, 0");
-}
-template <>
 void ArgumentContent(std::ostream&, const Data::Line::GMultiLine&) {
     NotBuiltYet("trace of a polyline: (PointNumber)12");
 }
@@ -35,10 +29,6 @@ void ArgumentContent(std::ostream&, const Data::Surface::GPolyhedron&) {
 template <>
 void ArgumentContent(std::ostream&, const Data::Surface::Mesh&) {
     NotBuiltYet("trace of a mesh: (VertexNumber;TriangleNumber)4;2");
-}
-template <>
-void ArgumentContent(std::ostream&, const Graphics::GCompSelClippingPlane&) {
-    NotBuiltYet("trace of clipping planes: (GCompSelClippingPlane::size)2");
 }
 template <>
 void ArgumentContent(std::ostream&, const Scanner::Trajectory&) {
