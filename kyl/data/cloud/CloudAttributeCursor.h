@@ -22,7 +22,7 @@ class PointCloud;
 class CloudAttributeCursorBase {
 public:
     const GCloud& GetCloud() const { return *m_Cloud; }
-    const GCloudSubset* GetSubset() const { return m_Subset; }  // null in a cloud without subsets
+    const GCloudSubset* GetSubset() const { return m_Subset; }  // null at the end
     std::uint32_t GetSubsetIndex() const { return m_SubsetIndex; }
     std::uint64_t GetSubsetStart() const { return m_SubsetStart; }  // the point index of its first point
     const Collection::LightTableOfBit& GetSubsetBitTable() const;
@@ -33,11 +33,10 @@ protected:
     explicit CloudAttributeCursorBase(const GCloud& cloud) : m_Cloud(&cloud) {}
 
     const GCloud* m_Cloud;
-    const GCloudSubset* m_Subset = nullptr;
+    const GCloudSubset* m_Subset = nullptr;  // null at the end
     std::uint32_t m_SubsetIndex = 0;
     std::uint64_t m_SubsetStart = 0;
     std::uint64_t m_Index = 0;
-    std::uint64_t m_IndexInSubset = 0;
     const GCloudAttributeSetBase* m_Set = nullptr;  // of the kind, in the block of the subset
     std::uint64_t m_Element = 0;                    // in the set
 };
@@ -50,21 +49,17 @@ public:
 
     const T& operator*() const { return m_Attribute; }  // not at the end
     const T* operator->() const { return &m_Attribute; }
-    CloudAttributeCursor& operator++() { return MoveNext(1), *this; }
+    CloudAttributeCursor& operator++() { return MoveNext(1), *this; }  // stops at the end
     bool operator==(const CloudAttributeCursor& other) const { return m_Index == other.m_Index; }
-    bool IsAtEnd() const;
+    bool IsAtEnd() const { return !m_Subset; }
 
     void MoveNext(std::uint64_t n);
     // On to the first attribute that doesn't end before the point index. It never goes back.
     void MoveTo(std::uint64_t pointIndex);
-    void ResetWithSubset(std::uint64_t subset);  // to the first attribute from that subset on
-    bool NextValidAttribute();                   // on from one that covers no point; false at the end
 
 private:
-    void GoToSubset(std::uint64_t subset);
-    bool MoveNextSubset();
-    void SetCurrentSubset();
-    void BuildAttribute();
+    void SetCurrentSubset(std::uint32_t subset);
+    void FindValidAttribute();
 
     T m_Attribute;
 };

@@ -474,6 +474,9 @@ private:
 
     // GCloud.cpp
     GCloud& Copy(const GCloud& source, bool deep, bool unselected, bool keepStructures);
+    void TakeSubset(GCloudSubset* subset);
+    void GiveAllSubsetsTheSameDefaults();
+    static void SwapSubsets(GCloud& a, GCloud& b);
     void RemoveAllSubsets();
     void Clear();  // leaves no subset at all
 
@@ -487,6 +490,11 @@ private:
                                          bool allowReframe);
     int AddPointToOctree(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode,
                          bool removeRejected);
+    int AddWithExtraData(const GCloudPointData& point, unsigned subset, int& replaced, int mode, bool allowReframe);
+    void AdaptToValue(const ColorValue& value);
+    bool AddAttribute(Attribute::RangeAttribute& attribute, const GPointDouble* position, const GVector3* direction);
+    int AddPointToNormalTable(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode,
+                              bool removeRejected);
     unsigned FindSubsetOfGlobalIndex(std::size_t global, std::size_t& position) const;  // -1 when it is too high
 
     // GCloudValues.cpp
@@ -495,6 +503,7 @@ private:
     // GCloudOctree.cpp
     void NormalTableCreate_Private(double size, int maxPerVoxel, short* cancel, bool worstPoint);
     void NormalTableDelete();
+    void CopyStructures(const GCloud& source, const SubsetsMap& map);  // when the subsets were copied
     void EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback callback, void* context);
 
     // GCloudDistances.cpp

@@ -13,7 +13,7 @@
 // Threads may read a subset together, copies included. Who changes it needs it for himself alone.
 //
 // The definitions stand in:
-//   GCloudSubset.cpp            what belongs to the subset itself
+//   GCloudSubset.cpp            what belongs to the subset itself, UpdateLocalCoordinatesSystem included
 //   GCloudSubsetCompaction.cpp  sharing, compaction, merging
 //   GCloudSubsetScanner.cpp     scanner directions, ranges of values, numbers of attributes
 //   GCloudSubsetStream.cpp      the record in files
@@ -118,10 +118,10 @@ public:
     void ApplyBooleanSet(const LightTableOfBit& bits);
     void ApplyCompact(const LightTableOfBit& keep);
     void ResetBits(bool value);
-    std::uint32_t SetBit(std::size_t position, bool value);  // 1 when the bit changed, else 0
+    std::uint32_t SetBit(std::size_t position, bool value);  // 1 when the bit changed, else 0; also beyond the end
 
     // ---- Geometry, in world coordinates
-    void UpdateBoundingBox() const;                                        // computes the box now
+    void UpdateBoundingBox();  // computes the box now; for points that were changed by hand
     void UpdateBoundingBox(const GPointDouble& a, const GPointDouble& b);  // widens it
     GPointDouble GetLowerPoint() const;  // without a point, the lower corner lies above the upper one
     GPointDouble GetUpperPoint() const;
@@ -210,6 +210,9 @@ public:
                              std::uint64_t cloudPointCount);
 
 private:
+    struct Bare {};
+    explicit GCloudSubset(Bare);  // views nothing yet
+
     friend class GCloud;  // numbers the points
     friend class GCloudData;
     friend struct GCloudSubsetIndexPolicy;
@@ -226,6 +229,7 @@ private:
     void Release();                               // block, extra data and bits
     void FinishAdding();                          // tells the others and forgets what the new point changed
     void CopyFrameAndBox(const GCloudSubset& source);
+    void FillBoundingBox() const;
     void UpdateClosed();
 
     GCloud* m_Owner = nullptr;
@@ -234,8 +238,7 @@ private:
     std::uint32_t m_Index = std::numeric_limits<std::uint32_t>::max();
     mutable std::atomic<std::uint64_t> m_EndIndex{InvalidIndex};
     bool m_Closed = false;
-    mutable std::atomic<bool> m_BoxIsValid{
-        true};  // readers may compute the box at the same time, see UpdateBoundingBox
+    mutable std::atomic<bool> m_BoxIsValid{true};  // readers may compute the box at the same time, see FillBoundingBox
     mutable GPointDouble m_Lower, m_Upper;
     GVector3 m_AuxiliaryVector;  // only travels with the subset
     LightTableOfBit m_Bits;

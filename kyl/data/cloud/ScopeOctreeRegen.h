@@ -16,6 +16,8 @@ public:
     ScopeOctreeRegen& operator=(const ScopeOctreeRegen&) = delete;
 
 private:
+    void RememberNormalTable();
+
     GCloud& m_Cloud;
     const double m_LeafSize;  // of the octree as it was; -1: there was none
     bool m_HadNormalTable = false;
