@@ -1,0 +1,54 @@
+// The geometry of dumps (kyl/foundation/Dump.h): each kind goes into its native file. What the writers answer isn't
+// looked at, for a dump that fails must not disturb the algorithm.
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/Dump.h"
+#include "kyl/io/cloud/NSD.h"
+#include "kyl/io/feature/FSD.h"
+#include "kyl/io/line/SetOfMLI.h"
+#include "kyl/io/surface/MSD.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/platform/File.h"
+
+namespace kyl::DebugTool {
+
+using Collection::Span;
+using Math::Algebra::GPointDouble;
+using Name = const std::string&;
+
+void DumpFull::Feature(Name name, const Data::Feature::GFeature& feature) {
+    const Data::Feature::GFeature* const list[] = {&feature};
+    ListOfFeatures(name, list);
+}
+void DumpFull::ListOfFeatures(Name name, Span<const Data::Feature::GFeature* const> features) {
+    if (const auto path = PathOf(name, ".fsd")) IO::Feature::FSD::Save({features, *path});
+}
+
+void DumpFull::Point(Name name, const GPointDouble& p) { Cloud(name, Span<const GPointDouble>(&p, 1)); }
+void DumpFull::Cloud(Name name, Span<const GPointDouble> points) {
+    const auto path = PathOf(name, ".nsd");
+    if (!path) return;
+    Data::Cloud::PointCloud cloud;
+    for (const GPointDouble& p : points) cloud.AddPoint(p);
+    IO::Cloud::NSD::Save({cloud, *path});
+}
+void DumpFull::Cloud(Name name, const Data::Cloud::PointCloud& cloud) {
+    if (const auto path = PathOf(name, ".nsd")) IO::Cloud::NSD::Save({cloud, *path});
+}
+void DumpFull::Cloud(Name name, const Data::Cloud::GCloud& cloud) {
+    Cloud(name,
+          Data::Cloud::PointCloud(const_cast<Data::Cloud::GCloud*>(&cloud), Data::Conversion::DontTakeOwnership()));
+}
+
+void DumpFull::Mesh(Name name, const Data::Surface::Mesh& mesh) {
+    if (const auto path = PathOf(name, ".msd")) IO::Surface::MSD::Save({mesh, *path});
+}
+
+void DumpFull::Multiline(Name name, const Data::Line::Multiline& line) {
+    ListOfMultilines(name, Span<const Data::Line::Multiline>(&line, 1));
+}
+void DumpFull::ListOfMultilines(Name name, Span<const Data::Line::Multiline> lines) {  // also without any
+    if (const auto path = PathOf(name, ".mli")) IO::Line::SetOfMLI::Save({lines, *path});
+}
+
+}  // namespace kyl::DebugTool
