@@ -2,14 +2,14 @@
 #pragma once
 
 #include <string>
+#include <tuple>
 
-#include "kyl/data/extradata/ExtraDataBase.h"
-#include "kyl/data/ISerializeBase.h"
+#include "kyl/data/extradata/StoredMeshExtraData.h"
 #include "kyl/math/Point2D.h"
 
 namespace kyl::Data::ExtraData {
 
-class TriangleUVCoords : public MeshExtraData<TriangleUVCoords> {
+class TriangleUVCoords : public StoredMeshExtraData<TriangleUVCoords> {
 public:
     static std::string GetStaticType() { return "__KylGTriangleUVCoords"; }
 
@@ -22,11 +22,11 @@ public:
         m_Coords[corner][1] = float(uv.y);
     }
 
-    ISerializeBase::ExitCodeWrite BinaryWrite(IO::ReadWrite& stream) const;
-    ISerializeBase::ExitCodeRead BinaryRead(IO::ReadWrite& stream);
-
 private:
     float m_Coords[3][2] = {};
+
+public:
+    static constexpr std::tuple Stored{&TriangleUVCoords::m_Coords};
 };
 
 }  // namespace kyl::Data::ExtraData

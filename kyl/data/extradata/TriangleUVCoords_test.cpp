@@ -3,25 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "kyl/data/extradata/ExtraDataRegistry.h"
-#include "kyl/platform/Stream.h"
+#include "kyl/testing/MemoryStream.h"
 
 namespace kyl::Data::ExtraData {
 namespace {
 
 TEST(TriangleUVCoords, AreStoredAsSixFloats) {
-    const auto write = [](IO::ReadWrite& stream, const void* data, std::size_t size) {
-        static_cast<std::string*>(stream.GetContext())->append(static_cast<const char*>(data), size);
-        return size;
-    };
-    const auto read = [](IO::ReadWrite& stream, void* data, std::size_t size) {
-        std::string& bytes = *static_cast<std::string*>(stream.GetContext());
-        size = bytes.copy(static_cast<char*>(data), size);
-        bytes.erase(0, size);
-        return size;
-    };
-    std::string bytes;
-    IO::ReadWrite stream(&bytes, read, write);
-
+    Testing::MemoryStream stream;
     TriangleUVCoords coords;
     EXPECT_EQ(coords.GetCoords(2), (Math::Algebra::Point2D{0, 0}));
     coords.SetCoords(1, {0.1, 0.2});
@@ -30,8 +18,9 @@ TEST(TriangleUVCoords, AreStoredAsSixFloats) {
     ASSERT_TRUE(policy && policy->IsSerializable());
     EXPECT_EQ(policy->BinaryWrite(coords, stream), ISerializeBase::ExitCodeWrite::Success);
     const float stored[6] = {0, 0, 0.1f, 0.2f, 1, -1};
-    EXPECT_EQ(bytes, std::string(reinterpret_cast<const char*>(stored), sizeof stored));
+    EXPECT_EQ(stream.Bytes, std::string(reinterpret_cast<const char*>(stored), sizeof stored));
 
+    stream.Position = 0;
     TriangleUVCoords again;
     EXPECT_EQ(policy->BinaryRead(again, stream), ISerializeBase::ExitCodeRead::Success);
     EXPECT_EQ(again.GetCoords(1).x, double(0.1f));

@@ -1,6 +1,6 @@
 #include "kyl/data/primitive/MeshVertex.h"
 
-#include "kyl/data/extradata/ScanDirExtraData.h"
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/math/Matrix3x3.h"
 
 namespace kyl::Data::Primitive {
@@ -52,19 +52,19 @@ bool MeshVertex::ScanningDirectionExist() const { return ScanDirOf(ExtraData) !=
 short MeshVertex::ScanningDirectionGet(GVector3& direction) const {
     const auto* const stored = ScanDirOf(ExtraData);
     if (!stored) return 2;
-    direction = stored->Direction;
+    direction = stored->Content;
     return direction.nequals(GVector3::NullVector) ? 0 : 2;
 }
 
 void MeshVertex::ScanningDirectionSet(const GVector3& direction) {
     if (auto* const stored = ScanDirOf(ExtraData))
-        stored->Direction = direction;
+        stored->Content = direction;
     else
         ExtraData.AddExtraData(*new MeshScanDirExtraData(direction));
 }
 
 void MeshVertex::ScanningDirectionReverse() {
-    if (auto* const stored = ScanDirOf(ExtraData)) stored->Direction = -stored->Direction;
+    if (auto* const stored = ScanDirOf(ExtraData)) stored->Content = -stored->Content;
 }
 
 void MeshVertex::ScanningDirectionReset() {

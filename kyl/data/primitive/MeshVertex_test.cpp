@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "kyl/data/extradata/ScanDirExtraData.h"
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/math/Matrix3x3.h"
 
 namespace kyl::Data::Primitive {

@@ -1,0 +1,39 @@
+// What the reduction of meshes keeps for each vertex and triangle that it may touch.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kyl/data/extradata/ExtraDataBase.h"
+#include "kyl/math/GPointDouble.h"
+
+namespace kyl::Data::Primitive {
+class Triangle;
+}
+
+namespace kyl::Algo::Deformation {
+
+struct iS3_EdgeForReduce;
+
+class ReduceVertexED : public Data::ExtraData::MeshExtraData<ReduceVertexED> {
+public:
+    static std::string GetStaticType() { return "ReduceVertexED"; }
+
+    std::vector<Data::Primitive::Triangle*> Triangles;  // the selected ones around the vertex
+    Math::Algebra::GVector3 NormalSum;                  // of their normals, each as long as twice its area
+    bool OnSharpEdge = false;
+    std::vector<Math::Algebra::GPointDouble> AbsorbedPoints;  // where vertices were that collapsed into this one
+};
+
+class ReduceTriangleED : public Data::ExtraData::MeshExtraData<ReduceTriangleED> {
+public:
+    static std::string GetStaticType() { return "ReduceTriangleED"; }
+
+    std::vector<Math::Algebra::GPointDouble> Points;          // samples of the surface that the triangle stands for
+    std::vector<Math::Algebra::GPointDouble> AssignedPoints;  // by the checks of a collapse
+    iS3_EdgeForReduce* Edges[3] = {};                         // from vertex k to vertex k + 1; null until created
+    Math::Algebra::GVector3 InitialNormal;                    // both as long as twice the area
+    Math::Algebra::GVector3 Normal;
+};
+
+}  // namespace kyl::Algo::Deformation
