@@ -1,3 +1,4 @@
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/GCompFactory.h"
@@ -17,8 +18,8 @@ int GGroup::insertPointInCloud(Cloud::PointCloud& cloud, int centersOnly) const 
         const std::int16_t type = GetStoredType(*member);
         if (const auto* const group = dynamic_cast<const GGroup*>(member)) {
             group->insertPointInCloud(cloud, centersOnly);
-        } else if (type == StoredType::Cloud) {
-            cloud.AddCloud(Cloud::PointCloud(&Details::AsCloud(*member), Conversion::DontTakeOwnership()));
+        } else if (auto* const part = dynamic_cast<GCloud*>(member)) {
+            cloud.AddCloud(Cloud::PointCloud(part, Conversion::DontTakeOwnership()));
         } else if (type == StoredType::Polyhedron) {
             Details::AddPointsOfMesh(*member, cloud);
         } else if (type == StoredType::MultiLine) {
@@ -47,8 +48,8 @@ void CollectClouds(const GGroup& group, Collection::TableSimpleOf<GCloud>& cloud
     for (GComp* member : group.Members) {
         if (const auto* const inner = dynamic_cast<const GGroup*>(member)) {
             CollectClouds(*inner, clouds);
-        } else if (GetStoredType(*member) == StoredType::Cloud) {
-            clouds.Add(&Details::AsCloud(*member));
+        } else if (auto* const cloud = dynamic_cast<GCloud*>(member)) {
+            clouds.Add(cloud);
         }
     }
 }

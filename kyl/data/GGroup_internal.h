@@ -5,16 +5,13 @@ namespace kyl::Data {
 
 class GComp;
 namespace Cloud {
-class GCloud;
 class PointCloud;
-}  // namespace Cloud
+}
 namespace Feature {
 class GFeature;
 }
 
 namespace Details {
-
-Cloud::GCloud& AsCloud(GComp& member);  // a static_cast, for members of the stored type Cloud
 
 // The surface of a GPolyhedron, sampled every hundredth of the diagonal of its box.
 void AddPointsOfMesh(const GComp& mesh, Cloud::PointCloud& cloud);

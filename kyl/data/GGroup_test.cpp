@@ -5,6 +5,8 @@
 #include <cstring>
 #include <memory>
 
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FPlane.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/ISerialize.h"
@@ -282,6 +284,34 @@ TEST(GGroup, KindsOfMembers) {
     inner->Members.Add(new Counted);
     EXPECT_EQ(group.checkValidGComp(~0u), 2);
     EXPECT_EQ(group.getCircleNumber(), 0);
+}
+
+TEST(GGroup, CloudsAndPoints) {
+    GGroup group(1);
+    auto* const inner = new GGroup(1);
+    group.Members.Add(inner);
+    const auto addTo = [](GGroup& target) {
+        auto* const cloud = new Cloud::GCloud;
+        target.Members.Add(cloud);
+        return cloud;
+    };
+    const Cloud::GCloud* const second = addTo(group);
+    const Cloud::GCloud* const first = addTo(*inner);
+    Collection::TableSimpleOf<Cloud::GCloud> clouds;
+    CollectClouds(group, clouds);
+    ASSERT_EQ(clouds.size(), 2u);
+    EXPECT_EQ(clouds[0], first);
+    EXPECT_EQ(clouds[1], second);
+    EXPECT_EQ(group.checkValidGComp(0x1010), 0);
+
+    GGroup points(1);
+    points.Members.Add(new GPointComp({1.0, 2.0, 3.0}));
+    points.Members.Add(new GGroup(1));
+    dynamic_cast<GGroup&>(*points.Members[1]).Members.Add(new GPointComp({4.0, 5.0, 6.0}));
+    Cloud::PointCloud target;
+    EXPECT_EQ(points.insertPointInCloud(target, 0), 0);
+    ASSERT_EQ(target.GetPointCount(), 2u);
+    EXPECT_EQ(target.GetPoint(1).y, 5.0);
 }
 
 TEST(GGroup, APickTakesTheBestMember) {

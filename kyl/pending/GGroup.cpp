@@ -6,7 +6,6 @@
 
 namespace kyl::Data {
 
-Cloud::GCloud& Details::AsCloud(GComp&) { NotBuiltYet("clouds in groups"); }
 void Details::AddPointsOfMesh(const GComp&, Cloud::PointCloud&) { NotBuiltYet("samples of a mesh"); }
 void Details::AddPointsOfPolyline(const GComp&, Cloud::PointCloud&) { NotBuiltYet("points of a polyline"); }
 void Details::AddPointsOfCircle(const Feature::GFeature&, Cloud::PointCloud&) { NotBuiltYet("points of a circle"); }
