@@ -16,7 +16,7 @@ namespace kyl::Collection {
 template <class T>
 class TableSimpleOf;
 }
-namespace kyl::Data {
+namespace kyl::Data::Surface {
 class GPolyhedron;
 }
 
@@ -28,6 +28,8 @@ constexpr int PreviousCorner(int i) { return i == 0 ? 2 : i - 1; }
 
 class Triangle : public AllocatedObject {
 public:
+    using GPolyhedron = Surface::GPolyhedron;
+
     ExtraData::PrimitiveExtraData ExtraData;
     MeshVertex* Vertex[3] = {};
     Triangle* Neighbor[3] = {};

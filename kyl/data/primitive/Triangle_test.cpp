@@ -347,7 +347,7 @@ TEST(Triangle, WhatACopyTakes) {
     source.SearchNumber = 6;
     source.Texture = 7;
     source.Scratch = &fan;
-    source.Owner = reinterpret_cast<GPolyhedron*>(&fan);  // never followed
+    source.Owner = reinterpret_cast<Triangle::GPolyhedron*>(&fan);  // never followed
     source.ExtraData.AddExtraData(*new ExtraData::TriangleUVCoords);
     Triangle copy;
     copy.CopyFrom(source, 1 | 8);
