@@ -1,6 +1,7 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/TableCluster.h"
 #include "kyl/platform/TableSimple.h"
@@ -25,6 +26,19 @@ EVisibilityState VisibilityOf(const GCompSelClippingPlane& planes, const GPointD
         if (height >= -limit) state = EVisibilityState::Partial;
     }
     return state;
+}
+
+template <class TriangleAt>
+EVisibilityState VisibilityOfAll(const GCompSelClippingPlane& planes, std::size_t count, double tolerance,
+                                 TriangleAt triangleAt) {
+    bool isAnyVisible = false, isAnyHidden = false;
+    for (std::size_t i = 0; i < count; ++i) {
+        const EVisibilityState state = planes.IsTriangleVisible(triangleAt(i), tolerance);
+        isAnyVisible |= state != EVisibilityState::Hidden;
+        isAnyHidden |= state != EVisibilityState::Visible;
+        if (isAnyVisible && isAnyHidden) return EVisibilityState::Partial;
+    }
+    return isAnyVisible ? EVisibilityState::Visible : EVisibilityState::Hidden;
 }
 
 }  // namespace
@@ -68,14 +82,14 @@ EVisibilityState GCompSelClippingPlane::IsTriangleVisible(const Triangle& triang
 
 EVisibilityState GCompSelClippingPlane::AreTrianglesVisible(std::span<const Triangle* const> triangles,
                                                             double tolerance) const {
-    bool isAnyVisible = false, isAnyHidden = false;
-    for (const Triangle* triangle : triangles) {
-        const EVisibilityState state = IsTriangleVisible(*triangle, tolerance);
-        isAnyVisible |= state != EVisibilityState::Hidden;
-        isAnyHidden |= state != EVisibilityState::Visible;
-        if (isAnyVisible && isAnyHidden) return EVisibilityState::Partial;
-    }
-    return isAnyVisible ? EVisibilityState::Visible : EVisibilityState::Hidden;
+    return VisibilityOfAll(*this, triangles.size(), tolerance,
+                           [&](std::size_t i) -> const Triangle& { return *triangles[i]; });
+}
+
+EVisibilityState GCompSelClippingPlane::IsMeshVisible(const Data::Surface::Mesh& mesh, double tolerance) const {
+    return VisibilityOfAll(*this, mesh.GetTriangleCount(), tolerance, [&](std::size_t i) -> const Triangle& {
+        return mesh.GetTriangle(static_cast<std::uint32_t>(i));
+    });
 }
 
 bool GCompSelClippingPlane::UpdateCounters(const GPointDouble& centre, double radius, const double* innerRadius,

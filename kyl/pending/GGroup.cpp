@@ -2,6 +2,7 @@
 #include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/GGroup_internal.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/NotBuiltYet.h"
 
 namespace kyl::Data {
@@ -13,5 +14,6 @@ void Details::AddPointsOfFeature(const Feature::GFeature&, Cloud::PointCloud&) {
 int Details::AddPointsOfMeasuredCircle(const GComp&, Cloud::PointCloud&, bool) { NotBuiltYet("points of a circle"); }
 
 Line::Multiline Feature::FeatureToMultiline(const GFeature*, double) { NotBuiltYet("outline of a feature"); }
+Surface::Mesh Feature::FeatureToMesh(const GFeature*, double) { NotBuiltYet("mesh of a feature"); }
 
 }  // namespace kyl::Data
