@@ -5,8 +5,6 @@
 
 namespace kyl::Data::Cloud {
 
-bool IsColorType(int) { NotBuiltYet("colour types of clouds"); }
-
 // Values
 void GCloud::SetType(int, float, float, const ColorValue*, bool) { NotBuiltYet("value types of clouds"); }
 float GCloud::GetValMin() const { NotBuiltYet("range of the values of a cloud"); }

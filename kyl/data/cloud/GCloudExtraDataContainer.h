@@ -47,9 +47,10 @@ public:
 
     static constexpr std::size_t ClusterSize = 8192;
 
-    GCloudExtraDataContainer();                                            // of no type
-    explicit GCloudExtraDataContainer(int typeId, std::size_t count = 0);  // default values; of a registered type
-    GCloudExtraDataContainer(const GCloudExtraDataContainer& other);       // nobody uses the copy
+    GCloudExtraDataContainer();  // of no type
+    // With default values. Exception::InvalidArgumentsException when the type isn't registered.
+    explicit GCloudExtraDataContainer(int typeId, std::size_t count = 0);
+    GCloudExtraDataContainer(const GCloudExtraDataContainer& other);  // nobody uses the copy
     GCloudExtraDataContainer& operator=(const GCloudExtraDataContainer& other);
     virtual ~GCloudExtraDataContainer();
 
@@ -61,9 +62,9 @@ public:
     const Collection::TableCluster& GetElements() const { return m_Elements; }
 
     std::size_t GetNumber() const { return m_Elements.size(); }
-    std::size_t GetTypeSize() const { return m_Elements.GetElementSize(); }  // bytes of a value
-    int GetPID() const { return m_TypeId; }                                  // -1 without a type
-    const std::string& GetExtraDataName() const { return m_Name; }           // the label of the type in files
+    std::size_t GetTypeSize() const { return m_Policy ? m_Elements.GetElementSize() : 0; }  // bytes of a value
+    int GetPID() const { return m_TypeId; }                                                 // -1 without a type
+    const std::string& GetExtraDataName() const { return m_Name; }  // the label of the type in files
     void GetInfo(GCloudExtraDataInfo& info) const;
     std::uint64_t GetMemorySize() const;
     bool HasColor() const;    // colours, intensities and float values
@@ -114,6 +115,11 @@ protected:
     void DestructAllObjects();
 
 private:
+    void TakeTypeOf(const GCloudExtraDataContainer& other);  // of a container without values; with the range
+    void Swap(GCloudExtraDataContainer& other);              // all but the subsets that use them
+    // Overwrites the values at a position and on by those of the source from first to last, both included.
+    void CopyValues(std::size_t to, const GCloudExtraDataContainer& source, std::size_t first, std::size_t last);
+
     std::shared_ptr<ExtraData::Details::ICloudExtraDataPolicy> m_Policy;  // null without a type
     Collection::TableCluster m_Elements;
     int m_TypeId = -1;

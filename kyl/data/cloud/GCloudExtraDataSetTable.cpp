@@ -160,12 +160,13 @@ bool GCloudExtraDataSetTable::UnshareExtraData(int typeId, GCloudSubset* subset)
 
 // ---- The same for all containers
 
-std::size_t GCloudExtraDataSetTable::NewElement(bool initialise) { return NewElements(1, initialise); }
+std::size_t GCloudExtraDataSetTable::NewElement(bool initialise) {
+    for (const Container& container : m_Containers) container->NewElement(initialise);
+    return GetPointNumber();
+}
 
-std::size_t GCloudExtraDataSetTable::NewElements(std::size_t count, bool initialise) {
-    for (const Container& container : m_Containers) {
-        for (std::size_t i = 0; i < count; ++i) container->NewElement(initialise);
-    }
+std::size_t GCloudExtraDataSetTable::NewElements(std::size_t count) {
+    for (const Container& container : m_Containers) container->Resize(container->GetNumber() + count);
     return GetPointNumber();
 }
 

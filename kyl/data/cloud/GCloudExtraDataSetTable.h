@@ -63,7 +63,7 @@ public:
 
     // These do the same to all containers.
     std::size_t NewElement(bool initialise);  // the new count; 0 without containers, here and below
-    std::size_t NewElements(std::size_t count, bool initialise);
+    std::size_t NewElements(std::size_t count);
     std::size_t DeleteLastElement();
     bool Resize(std::size_t count);
     bool CopyBlock(std::size_t to, std::size_t first, std::size_t last);

@@ -209,7 +209,7 @@ Math::Algebra::GPointSimple* GCloudSubset::AddPointInMemory(const GPointDoubleCo
 void GCloudSubset::AddPointsInMemory(const std::vector<GPointSimple>& locals) {
     if (locals.empty()) return;
     const std::size_t before = GetTotalNumber();
-    m_ExtraData.NewElements(locals.size(), true);
+    m_ExtraData.NewElements(locals.size());
     m_Data->AddPointsInMemory(locals);
     m_Bits.SetBit(before, before + locals.size() - 1, true);
     m_BoxIsValid = false;
