@@ -28,39 +28,55 @@ struct ExtraDataToColor;  // 0x00BBGGRR
 
 namespace Details {
 
+// What tells one type of values from another.
+struct CloudValueType {
+    // Builds, copies or destroys a value in its place, which it returns.
+    using ElementFunction = void* (*)(void* place, const void* value);
+
+    const std::string& (*GetLabel)();
+    std::uint16_t Size;
+    bool IsExtended;
+    bool IsObject;
+    ElementFunction Build, Copy, Assign, Destroy;
+    void (*Transform)(void* value, const Math::Algebra::Matrix3x4& matrix);
+    bool (*IsEqual)(const void* a, const void* b);
+};
+
 class ICloudExtraDataPolicy {
 public:
     using TableCluster = Collection::TableCluster;
 
+    explicit ICloudExtraDataPolicy(const CloudValueType& type) : m_Type(type) {}
     virtual ~ICloudExtraDataPolicy() = default;
 
+    const std::string& GetStaticType() const { return m_Type.GetLabel(); }  // the label of the type in files
+    std::uint16_t GetTypeSize() const { return m_Type.Size; }               // bytes of a value
     // Clouds that lack the type get default values when they are joined with one that has it.
-    virtual bool ShouldExtendExtraData() const = 0;
-
-    // For types that are stored value by value. The others are stored as the bytes of their table: here they do
-    // nothing.
-    virtual ISerializeBase::ExitCodeWrite BinaryWrite(const void* value, IO::ReadWrite& stream) const = 0;
-    virtual ISerializeBase::ExitCodeRead BinaryRead(void* value, IO::ReadWrite& stream) const = 0;
-
-    virtual const std::string& GetStaticType() const = 0;  // the label of the type in files
-    virtual std::uint16_t GetTypeSize() const = 0;         // bytes of a value
-    virtual void Transform(void* value, const Math::Algebra::Matrix3x4& matrix) const = 0;  // as the cloud moves
-    virtual bool IsSerializedByValue() const = 0;
-
+    bool ShouldExtendExtraData() const { return m_Type.IsExtended; }
     // Whether values are objects, so that each one needs the calls below. Others may be copied and dropped as bytes.
-    virtual bool ManageData() const = 0;
+    bool ManageData() const { return m_Type.IsObject; }
+
+    // Whether values are stored one by one, by the next two. Else the bytes of their table are stored, and these do
+    // nothing.
+    bool IsSerializedByValue() const { return m_Type.IsObject; }
+    ISerializeBase::ExitCodeWrite BinaryWrite(const void* value, IO::ReadWrite& stream) const;
+    ISerializeBase::ExitCodeRead BinaryRead(void* value, IO::ReadWrite& stream) const;
+
+    void Transform(void* value, const Math::Algebra::Matrix3x4& matrix) const { m_Type.Transform(value, matrix); }
+    bool IsEqual(const void* a, const void* b) const { return m_Type.IsEqual(a, b); }
 
     // These return the address of the element. "Construct" builds a value where there is none.
-    virtual void* SetElement(TableCluster& table, std::uint32_t i, const void* value) const = 0;
-    virtual void* AddElement(TableCluster& table, const void* value) const = 0;
-    virtual void* NewElement(TableCluster& table) const = 0;  // appends the default value
-    virtual void* ConstructElement(TableCluster& table, std::uint32_t i) const = 0;
-    virtual void* ConstructElement(TableCluster& table, std::uint32_t i, const void* value) const = 0;
-    virtual void ConstructAllObjects(TableCluster& table) const = 0;
-    virtual void DestructAllObjects(TableCluster& table) const = 0;
-    virtual void DestructElement(TableCluster& table, std::uint32_t i) const = 0;
+    void* SetElement(TableCluster& table, std::uint32_t i, const void* value) const;
+    void* AddElement(TableCluster& table, const void* value) const;
+    void* NewElement(TableCluster& table) const;  // appends the default value
+    void* ConstructElement(TableCluster& table, std::uint32_t i) const;
+    void* ConstructElement(TableCluster& table, std::uint32_t i, const void* value) const;
+    void ConstructAllObjects(TableCluster& table) const;
+    void DestructAllObjects(TableCluster& table) const;
+    void DestructElement(TableCluster& table, std::uint32_t i) const;
 
-    virtual bool IsEqual(const void* a, const void* b) const = 0;
+private:
+    const CloudValueType& m_Type;
 };
 
 // Reads and writes the same values as V: their own type, float, double, or one of the named numbers above. Directions
@@ -68,6 +84,7 @@ public:
 template <class V>
 class ICloudExtraDataConversionPolicy : public ICloudExtraDataPolicy {
 public:
+    using ICloudExtraDataPolicy::ICloudExtraDataPolicy;
     virtual V GetValue(const void* stored, const Cloud::CloudCursorInfo& cursor) const = 0;
     virtual void SetValue(void* stored, const V& value, const Cloud::CloudCursorInfo& cursor) const = 0;
 };

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 #include <numbers>
 
 #include "kyl/data/cloud/CloudCursorInfo.h"
+#include "kyl/data/cloud/GCloudSubset.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/math/Matrix3x4.h"
@@ -124,6 +126,39 @@ TEST(CloudExtraDataPolicy, ConvertsToNumbers) {
         MultiReturnValues returns{std::uint8_t(rank), std::uint8_t(count)};
         EXPECT_EQ(Converted<CloudMultiReturnValuesExtraData>(returns, ToIndex{9}), ToIndex{index}) << rank << count;
     }
+}
+
+TEST(CloudExtraDataPolicy, ReadsAndWritesInWorldCoordinates) {
+    Matrix3x4 matrix;  // a quarter turn about z, then a shift
+    matrix.InitRotOz(std::numbers::pi / 2);
+    matrix.t = {10, 20, 30};
+    Cloud::GCloudSubset subset;
+    subset.SetMatrix(matrix, false);
+    const Cloud::CloudCursorInfo cursor{nullptr, &subset};
+
+    const auto* const places =
+        Details::GetCloudExtraDataConversionPolicy<GPointSimple>(General::GetFactoryTypeId<CloudProjPointExtraData>());
+    GPointSimple place(1, 2, 3);
+    EXPECT_EQ(places->GetValue(&place, cursor), GPointSimple(8, 21, 33));
+    places->SetValue(&place, {10, 21, 30}, cursor);
+    EXPECT_NEAR(place.x(), 1, 1e-5);
+    EXPECT_NEAR(place.y(), 0, 1e-5);
+
+    using ToColor = NamedType<unsigned, ExtraDataToColor>;
+    const auto* const colors =
+        Details::GetCloudExtraDataConversionPolicy<ToColor>(General::GetFactoryTypeId<CloudNormalExtraData>());
+    CompressedVector32Bits normal;
+    EXPECT_EQ(colors->GetValue(&normal, cursor).Value, 0x7F7F7Fu);
+    normal.VectorSet({0, 0, 1});
+    EXPECT_EQ(colors->GetValue(&normal, cursor).Value, 0xFF7F7Fu);
+    normal.VectorSet({0, -1, 0});  // x in the world
+    EXPECT_EQ(colors->GetValue(&normal, cursor).Value & 0xFF00FFu, 0x7F00FFu);
+    colors->SetValue(&normal, {0x55FFFFu}, cursor);  // (1, 1, -1) in the world
+    GVector3 local;
+    normal.VectorGet(local);
+    EXPECT_NEAR(local.x, std::sqrt(1.0 / 3.0), 3e-4);
+    EXPECT_NEAR(local.y, -std::sqrt(1.0 / 3.0), 3e-4);
+    EXPECT_NEAR(local.z, -std::sqrt(1.0 / 3.0), 3e-4);
 }
 
 TEST(CloudExtraDataPolicy, ObjectsOfCloudClassesShowTheirValue) {
