@@ -70,18 +70,15 @@ void GPointDouble::RotOz(double angle) { RotOz({}, angle); }
 
 int Sphere4P(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2, const GPointDouble& p3,
              GPointDouble& centre, double& squaredRadius) {
-    // The centre lies in the middle plane of each pair of neighbours.
-    const GPointDouble* const points[] = {&p0, &p1, &p2, &p3};
-    Matrix3x3 rows;
-    GVector3 heights, solution;
-    for (int i = 0; i < 3; ++i) {
-        const GVector3 edge = *points[i + 1] - *points[i];
-        rows.SetRow(i, edge);
-        heights[i] = Dot(GVector3(*points[i + 1] + *points[i]), edge) / 2.0;
-    }
-    if (Matrix3x3::Solve3Equations(rows, heights, solution)) return 1;
-    centre = GPointDouble(solution);
-    squaredRadius = (centre - p0).SquareLength();
+    // Seen from p0, so that points far from the origin lose no digits.
+    const GVector3 a = p1 - p0, b = p2 - p0, c = p3 - p0;
+    const GVector3 bc = Cross(b, c);
+    const double determinant = Dot(a, bc);
+    if (std::abs(determinant) < Utility::ZERO_DBLE) return 1;
+    const GVector3 toCentre =
+        (bc * a.SquareLength() + Cross(c, a) * b.SquareLength() + Cross(a, b) * c.SquareLength()) * (0.5 / determinant);
+    centre = p0 + toCentre;
+    squaredRadius = toCentre.SquareLength();
     return 0;
 }
 
