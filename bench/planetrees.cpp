@@ -1,10 +1,12 @@
-// Search trees over a plane: a million scattered vertices, inserted together and one after the other.
+// Search trees over a plane: a million scattered vertices and a walk of as many segments, inserted together and one
+// after the other.
 #include <benchmark/benchmark.h>
 
 #include <random>
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
+#include "kyl/partition/VoxBaseSegment2D.h"
 #include "kyl/partition/VoxBaseVertex2D.h"
 
 namespace {
@@ -45,5 +47,44 @@ void VerticesOneByOne(benchmark::State& state) {
     }
 }
 BENCHMARK(VerticesOneByOne)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+std::vector<Segment::PolylinePoints> Walk(std::size_t count) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> step(-1.0, 1.0);
+    Segment::PolylinePoints line;
+    kyl::Math::Algebra::GPointDouble p;
+    for (std::size_t i = 0; i <= count; ++i)
+        line.Points.push_back(p += kyl::Math::Algebra::GVector3(step(random), step(random), 0.0));
+    return {line};
+}
+
+void SegmentsTogether(benchmark::State& state) {
+    const auto walk = Walk(1000000);
+    for (auto _ : state) {
+        kyl::Collection::TableIndexOf<Segment::KylSeg2D> segments;
+        Segment::VoxBaseSegment2D grid;
+        grid.Init(walk, segments, nullptr);
+        state.PauseTiming();
+        grid.Clear();
+        segments.DeleteAll();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(SegmentsTogether)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void SegmentsOneByOne(benchmark::State& state) {
+    kyl::Collection::TableIndexOf<Segment::KylSeg2D> segments;
+    Segment::VoxBaseSegment2D made;
+    made.Init(Walk(1000000), segments, nullptr);
+    for (auto _ : state) {
+        Segment::VoxBaseSegment2D grid;
+        for (Segment::KylSeg2D* s : segments) grid.Insert(s);
+        state.PauseTiming();
+        grid.Clear();
+        state.ResumeTiming();
+    }
+    segments.DeleteAll();
+}
+BENCHMARK(SegmentsOneByOne)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

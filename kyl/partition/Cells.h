@@ -39,6 +39,18 @@ struct Cell {
         for (int a = 0; a < Axes; ++a) cell.Centre[a] -= IsUpper(child, a) ? cell.Quarter : -cell.Quarter;
         return cell;
     }
+    // The child that this cell becomes when its parent shall reach towards a point outside.
+    int SlotTowards(const Math::Algebra::GPointDouble& p) const {
+        int slot = 0;
+        for (int a = 0; a < Axes; ++a) slot = 2 * slot + !(p[a] > Centre[a]);
+        return slot;
+    }
+    // False when the cell is so small beside its coordinates, or so large, that its children would be the same cell.
+    bool CanBeHalved() const {
+        for (int a = 0; a < Axes; ++a)
+            if (!(Centre[a] + Quarter > Centre[a])) return false;
+        return true;
+    }
     bool Contains(const Math::Algebra::GPointDouble& p) const {
         for (int a = 0; a < Axes; ++a)
             if (std::abs(p[a] - Centre[a]) > 2 * Quarter) return false;

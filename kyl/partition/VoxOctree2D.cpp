@@ -27,7 +27,7 @@ VoxOctree2D* VoxOctree2D::WhichVoxel(const GPointDouble* points, int count, int 
 int VoxOctree2D::IsInside(const GPointDouble& p, double half, const GPointDouble& centre, int& quadrant) {
     const double dx = p.x - centre.x, dy = p.y - centre.y;
     const bool inside = !(std::abs(dx) > half || std::abs(dy) > half);  // a NaN counts as inside: no cell would do
-    quadrant = inside ? -1 : 2 * !(dx > 0.0) + !(dy > 0.0);
+    quadrant = inside ? -1 : Cell<2>{centre, half / 2}.SlotTowards(p);
     return inside;
 }
 
