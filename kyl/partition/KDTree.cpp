@@ -1,0 +1,533 @@
+// The points are halved along x, y and z in turn, in the middle of their box, until a leaf holds them.
+//
+// A node knows the gap between its halves, the highest coordinate of the lower one and the lowest of the upper one, and
+// the places of the halves: that of a node in m_Nodes, or for a leaf the complement of its place in m_Leaves. Leaves
+// stand in the order of their points, and each ends where the next one begins.
+//
+// The leaf that begins at point f, with n points, has its points in m_Points from 5 f on: n times x, n times y, n times
+// z, and then the indices, each as long as two floats. So four points are compared at once, and a leaf is one stretch
+// of memory.
+//
+// A search goes into the nearer half first, and into the other one only if its cell is near enough. Distances to cells
+// are summed in the same order as distances to points. Rounding keeps order, so the distance to a cell is never larger
+// than that to a point in it, and a search misses nothing that comparing all points would find.
+#include "kyl/partition/KDTree.h"
+
+#include <tbb/parallel_invoke.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloudSubsetIterator.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Partition::Octree3D {
+namespace {
+
+using Data::Cloud::GCloud;
+using Data::Cloud::GCloudSubset;
+using Data::Cloud::PointCloud;
+using Math::Algebra::GPointDouble;
+namespace TBBHelper = Multithread::TBBHelper;
+
+constexpr float Infinity = std::numeric_limits<float>::infinity();
+constexpr std::size_t Lanes = 4;
+constexpr std::size_t PointSize = 5;        // in floats
+constexpr std::size_t ParallelSize = 4096;  // fewer points are handled faster on one thread
+
+std::size_t LeafCapacity(std::size_t count) { return (count / 5'000'000 + 1) * 50; }
+
+using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int __attribute__((vector_size(16)));
+using Double2 = double __attribute__((vector_size(16)));
+using Long2 = long long __attribute__((vector_size(16)));
+
+template <class Vector>
+Vector Min(Vector a, Vector b) {
+    return a < b ? a : b;
+}
+template <class Vector>
+Vector Max(Vector a, Vector b) {
+    return a > b ? a : b;
+}
+template <class Value, class Number>
+Value Load(const Number* from) {
+    Value value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+// A bit for each value below the limit.
+unsigned Below(Float4 values, float limit) {
+#ifdef __SSE2__
+    return unsigned(_mm_movemask_ps(_mm_cmplt_ps(values, _mm_set1_ps(limit))));
+#else
+    return unsigned(values[0] < limit) | unsigned(values[1] < limit) << 1 | unsigned(values[2] < limit) << 2 |
+           unsigned(values[3] < limit) << 3;
+#endif
+}
+// Of the first three values, from the left.
+float Sum(Float4 v) { return (v + __builtin_shuffle(v, Int4{1, 1, 1, 1}) + __builtin_shuffle(v, Int4{2, 2, 2, 2}))[0]; }
+
+template <class Call>
+void ForEachBit(std::uint64_t bits, const Call& call) {
+    for (; bits != 0; bits &= bits - 1) call(unsigned(std::countr_zero(bits)));
+}
+
+// For a float: whether it is below the result is the same as whether it is below the value.
+float RoundUp(double value) {
+    const float rounded = float(value);
+    return double(rounded) < value ? std::nextafter(rounded, Infinity) : rounded;
+}
+
+}  // namespace
+
+// ---- Building
+
+class KDTree::Builder {
+public:
+    Builder(Entry* entries, std::size_t count, float* points)
+        : m_Entries(entries), m_LeafCapacity(LeafCapacity(count)), m_Points(points) {}
+
+    // Appends the tree of these entries, and returns its place. The cell becomes their tight box.
+    std::int32_t Build(std::size_t first, std::size_t last, unsigned axis, Box& cell, Part& part) {
+        if (last - first <= m_LeafCapacity) return MakeLeaf(first, last, cell, part);
+
+        const auto [split, value] = Split(first, last, axis, cell);
+        Box lower = cell, upper = cell;
+        lower.High[axis] = upper.Low[axis] = value;
+        const unsigned next = (axis + 1) % 3;
+
+        const std::size_t place = part.Nodes.size();
+        part.Nodes.emplace_back();
+        std::int32_t lowerPlace = 0, upperPlace = 0;
+        if (last - first < ParallelSize) {
+            lowerPlace = Build(first, split, next, lower, part);
+            upperPlace = Build(split, last, next, upper, part);
+        } else {
+            Part other;
+            tbb::parallel_invoke([&] { lowerPlace = Build(first, split, next, lower, part); },
+                                 [&] { upperPlace = Build(split, last, next, upper, other); });
+            upperPlace = Append(part, other, upperPlace);
+        }
+        part.Nodes[place] = {{lower.High[axis], upper.Low[axis]}, {lowerPlace, upperPlace}};
+        for (int a = 0; a < 3; ++a) {
+            cell.Low[a] = std::min(lower.Low[a], upper.Low[a]);
+            cell.High[a] = std::max(lower.High[a], upper.High[a]);
+        }
+        return std::int32_t(place);
+    }
+
+private:
+    std::int32_t MakeLeaf(std::size_t first, std::size_t last, Box& cell, Part& part) {
+        cell = {{Infinity, Infinity, Infinity}, {-Infinity, -Infinity, -Infinity}};
+        const std::size_t count = last - first;
+        float* const points = m_Points + PointSize * first;
+        for (std::size_t i = 0; i < count; ++i) {
+            const Entry& entry = m_Entries[first + i];
+            std::memcpy(points + 3 * count + 2 * i, &entry.Index, sizeof entry.Index);
+            for (std::size_t a = 0; a < 3; ++a) {
+                const float x = points[a * count + i] = entry.Position[a];
+                cell.Low[a] = std::min(cell.Low[a], x);
+                cell.High[a] = std::max(cell.High[a], x);
+            }
+        }
+        part.Leaves.push_back({first, cell});
+        return ~std::int32_t(part.Leaves.size() - 1);
+    }
+
+    // Returns the new place of what had the given one in the other part.
+    static std::int32_t Append(Part& part, const Part& other, std::int32_t place) {
+        const auto nodes = std::int32_t(part.Nodes.size()), leaves = std::int32_t(part.Leaves.size());
+        const auto moved = [=](std::int32_t old) { return old < 0 ? old - leaves : old + nodes; };
+        for (const Node& node : other.Nodes)
+            part.Nodes.push_back({{node.Ends[0], node.Ends[1]}, {moved(node.Halves[0]), moved(node.Halves[1])}});
+        part.Leaves.insert(part.Leaves.end(), other.Leaves.begin(), other.Leaves.end());
+        return moved(place);
+    }
+
+    // The first entry of the upper half, and the coordinate where the cell is cut.
+    std::pair<std::size_t, float> Split(std::size_t first, std::size_t last, unsigned axis, const Box& cell) {
+        const auto [low, high] = Extrema(first, last, axis);
+        const float value = std::max(low, std::min(high, (cell.Low[axis] + cell.High[axis]) / 2));
+
+        // Below the value, at the value, above it. What lies at the value goes where it balances the halves.
+        Entry* const end = m_Entries + last;
+        Entry* const equal =
+            Partition(m_Entries + first, end, [=](const Entry& entry) { return entry.Position[axis] < value; });
+        Entry* const above = Partition(equal, end, [=](const Entry& entry) { return entry.Position[axis] <= value; });
+        const std::size_t middle = first + (last - first) / 2;
+        const std::size_t split =
+            std::min(std::max(middle, std::size_t(equal - m_Entries)), std::size_t(above - m_Entries));
+        // Coordinates that are no numbers could leave a half empty.
+        return {std::min(std::max(split, first + 1), last - 1), value};
+    }
+
+    // Exchanges the outermost pair on the wrong sides, then the next one; what it leaves is the same on all machines.
+    template <class IsLower>
+    static Entry* Partition(Entry* first, Entry* last, const IsLower& isLower) {
+        for (;; ++first) {
+            while (first != last && isLower(*first)) ++first;
+            while (first != last && !isLower(last[-1])) --last;
+            if (first == last) return first;
+            std::swap(*first, *--last);
+        }
+    }
+
+    std::pair<float, float> Extrema(std::size_t first, std::size_t last, unsigned axis) const {
+        using Range = std::pair<float, float>;
+        const auto widen = [&](const auto& chunk, Range range) {
+            for (auto i = *chunk.begin(); i != *chunk.end(); ++i) {
+                const float x = m_Entries[i].Position[axis];
+                range = {std::min(range.first, x), std::max(range.second, x)};
+            }
+            return range;
+        };
+        const auto join = [](const Range& a, const Range& b) {
+            return Range(std::min(a.first, b.first), std::max(a.second, b.second));
+        };
+        const auto all = Multithread::Indices(first, last);
+        const Range none(Infinity, -Infinity);
+        return last - first < ParallelSize ? widen(all, none)
+                                           : TBBHelper::ParallelDeterministicReduce(all, none, widen, join);
+    }
+
+    Entry* m_Entries;
+    std::size_t m_LeafCapacity;
+    float* m_Points;
+};
+
+KDTree::Entry KDTree::MakeEntry(const GPointDouble& point, std::uint64_t index) const {
+    return {{float(point.x - m_Centre.x), float(point.y - m_Centre.y), float(point.z - m_Centre.z)}, index};
+}
+
+void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointDouble& high, const Fill& fill) {
+    Clear();
+    if (count == 0) return;
+    m_Centre = (low + high) * 0.5;
+
+    const auto entries = std::make_unique_for_overwrite<Entry[]>(count);
+    TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, count),
+                                [&](const auto& chunk) { fill(*chunk.begin(), *chunk.end(), entries.get()); });
+
+    m_Points = std::make_unique_for_overwrite<float[]>(PointSize * count + Lanes);  // read in whole vectors
+    const Entry a = MakeEntry(low, 0), b = MakeEntry(high, 0);
+    std::copy_n(a.Position, 3, m_Box.Low);
+    std::copy_n(b.Position, 3, m_Box.High);
+    Part tree;
+    Builder(entries.get(), count, m_Points.get()).Build(0, count, 0, m_Box, tree);
+    tree.Leaves.push_back({count, {}});  // so that every leaf ends where the next one begins
+    m_Nodes = std::move(tree.Nodes);
+    m_Leaves = std::move(tree.Leaves);
+}
+
+KDTree::KDTree(std::span<const GPointDouble> points) {
+    using Corners = std::pair<GPointDouble, GPointDouble>;
+    Corners box;
+    GPointDouble::BoundingBox_Init(box.first, box.second);
+    const auto widen = [&](const auto& chunk, Corners corners) {
+        for (auto i = *chunk.begin(); i != *chunk.end(); ++i)
+            points[i].BoundingBox_Update(corners.first, corners.second);
+        return corners;
+    };
+    const auto join = [](Corners a, const Corners& b) {
+        b.first.BoundingBox_Update(a.first, a.second);
+        b.second.BoundingBox_Update(a.first, a.second);
+        return a;
+    };
+    box = TBBHelper::ParallelDeterministicReduce(Multithread::Indices(points), box, widen, join);
+    BuildTree(points.size(), box.first, box.second, [&](std::size_t first, std::size_t last, Entry* entries) {
+        for (std::size_t i = first; i < last; ++i) entries[i] = MakeEntry(points[i], i);
+    });
+}
+
+KDTree::KDTree(const GCloud& cloud)
+    : KDTree(PointCloud(const_cast<GCloud*>(&cloud), Data::Conversion::DontTakeOwnership())) {}
+
+KDTree::KDTree(const PointCloud& cloud) {
+    const Data::Primitive::GBBox box = cloud.ComputeBoundingBox();
+    using Coordinates = Data::Cloud::CloudRange<1, Data::Cloud::Component::Coordinate>;
+    const auto fill = [&](std::size_t first, std::size_t last, Entry* entries) {
+        for (const GPointDouble& point : Coordinates(cloud, first, last, {})) {
+            entries[first] = MakeEntry(point, first);
+            ++first;
+        }
+    };
+    BuildTree(cloud.GetPointCount(), box.GetLowerPt(), box.GetUpperPt(), fill);
+}
+
+KDTree::KDTree(const GCloudSubset& subset) {
+    const auto fill = [&](std::size_t first, std::size_t last, Entry* entries) {
+        GCloudSubset::Iterator point(subset, first, false);
+        for (std::size_t i = first; i < last; ++i, point.Increment())
+            entries[i] = MakeEntry(point.GetWorldPoint(), point.GetPosition());
+    };
+    BuildTree(subset.GetNumber(), subset.GetLowerPoint(), subset.GetUpperPoint(), fill);
+}
+
+// ---- Searching
+
+// The walk, the same for all searches. The rule says what is near enough, and takes what is:
+//
+//     float Limit() const;                // of squared distances; it may shrink on the way
+//     bool WantsLeaf(std::size_t count);  // asked before each leaf, with the number of its points
+//     // Points of the leaf, from "first" on: those whose bits are set in "near", in this order.
+//     void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances);
+template <class Rule>
+class KDTree::Descent {
+public:
+    Descent(const KDTree& tree, const GPointDouble& query, Rule& rule)
+        : m_Nodes(tree.m_Nodes.data()), m_Leaves(tree.m_Leaves.data()), m_Points(tree.m_Points.get()), m_Rule(rule) {
+        if (tree.IsEmpty()) return;
+        const Entry local = tree.MakeEntry(query, 0);
+        m_Query = Float4{local.Position[0], local.Position[1], local.Position[2], 0.0f};
+        Walk({SquareDistances(tree.m_Box), tree.m_Nodes.empty() ? ~0 : 0, 0});
+    }
+
+private:
+    // A part of the tree, and the squared distances to its cell along the axes.
+    struct Place {
+        Float4 ToCell;
+        std::int32_t Half;  // as in a node
+        std::uint32_t Axis;
+    };
+
+    Float4 SquareDistances(const Box& box) const {
+        const Float4 low{box.Low[0], box.Low[1], box.Low[2]}, high{box.High[0], box.High[1], box.High[2]};
+        const Float4 away = Max(Max(low - m_Query, m_Query - high), Float4{});
+        return away * away;
+    }
+
+    void Walk(Place place) {
+        std::array<Place, 48> waiting;  // the farther halves
+        std::size_t count = 0;
+        for (;;) {
+            if (place.Half < 0) {
+                VisitLeaf(std::size_t(~place.Half));
+            } else if (count == waiting.size()) {
+                Walk(place);
+            } else {
+                waiting[count++] = GoToNearerHalf(place);
+                continue;
+            }
+            do {
+                if (count == 0) return;
+                place = waiting[--count];
+            } while (!(Sum(place.ToCell) < m_Rule.Limit()));
+        }
+    }
+
+    // Returns the other half. There is no jump in here, as the processor would guess every second one wrong.
+    Place GoToNearerHalf(Place& place) const {
+        static constexpr Int4 OnAxis[3] = {{-1, 0, 0, 0}, {0, -1, 0, 0}, {0, 0, -1, 0}};
+        const Node& node = m_Nodes[place.Half];
+        const float at = m_Query[place.Axis], toLower = at - node.Ends[0], toUpper = node.Ends[1] - at;
+        const float away = std::max(toLower, toUpper), cut = away * away;
+        const bool isUpper = toUpper <= toLower;
+        const std::uint32_t axis = place.Axis == 2 ? 0 : place.Axis + 1;
+        const Place other{OnAxis[place.Axis] ? Float4{cut, cut, cut, cut} : place.ToCell, node.Halves[!isUpper], axis};
+        place.Half = node.Halves[isUpper];
+        place.Axis = axis;
+        return other;
+    }
+
+    void VisitLeaf(std::size_t leaf) {
+        const float limit = m_Rule.Limit();
+        if (!(Sum(SquareDistances(m_Leaves[leaf].Bounds)) < limit)) return;
+        const std::size_t begin = m_Leaves[leaf].First, count = m_Leaves[leaf + 1].First - begin;
+        if (!m_Rule.WantsLeaf(count)) return;
+
+        const float* const x = m_Points + PointSize * begin;
+        const Float4 query = m_Query;
+        for (std::size_t first = 0; first < count; first += 64) {
+            alignas(16) std::array<float, 64> distances;
+            std::uint64_t near = 0;
+            const std::size_t size = std::min<std::size_t>(count - first, 64);
+            for (std::size_t i = 0; i < size; i += Lanes) {
+                const float* const at = x + first + i;
+                const Float4 dx = Load<Float4>(at) - query[0], dy = Load<Float4>(at + count) - query[1],
+                             dz = Load<Float4>(at + 2 * count) - query[2];
+                const Float4 d = dx * dx + dy * dy + dz * dz;
+                std::memcpy(&distances[i], &d, sizeof d);
+                near |= std::uint64_t(Below(d, limit)) << i;
+            }
+            near &= ~std::uint64_t(0) >> (64 - size);
+            if (near != 0) m_Rule.Take(leaf, first, near, distances.data());
+        }
+    }
+
+    const Node* m_Nodes;
+    const Leaf* m_Leaves;
+    const float* m_Points;
+    Float4 m_Query{};
+    Rule& m_Rule;
+};
+
+KNNResult KDTree::MakeResult(std::uint64_t leaf, std::uint64_t i, float squareDistance) const {
+    const std::uint64_t first = m_Leaves[leaf].First, count = m_Leaves[leaf + 1].First - first;
+    const float* const x = m_Points.get() + PointSize * first;
+    return {Load<std::uint64_t>(x + 3 * count + 2 * i), squareDistance, {x[i], x[count + i], x[2 * count + i]}};
+}
+
+// Keeps the k nearest points in order. Each is one number that sorts by distance, then by the order of finding: the
+// bits of the float distance stand above the place in the list of all points found on the way. Read as a double, such
+// numbers sort in the same way, and a double goes to its place by minima and maxima, without a jump that the processor
+// could guess wrong.
+struct KDTree::NearestRule {
+    static constexpr std::uint64_t Offset = std::uint64_t(1) << 52;  // keeps the doubles out of the denormal range
+
+    static double Key(const float& squareDistance, std::uint32_t place) {
+        std::uint32_t bits;  // straight from memory: by way of a float register, g++ 12 makes a slow detour
+        std::memcpy(&bits, &squareDistance, sizeof bits);
+        return std::bit_cast<double>((std::uint64_t(bits) << 32) + Offset + place);
+    }
+    static float SquareDistance(double key) {
+        return std::bit_cast<float>(std::uint32_t((std::bit_cast<std::uint64_t>(key) - Offset) >> 32));
+    }
+    static std::uint32_t Place(double key) { return std::uint32_t(std::bit_cast<std::uint64_t>(key)); }
+
+    NearestRule(const KDTree& tree, KNNResultSet& set)
+        : m_Tree(tree), m_Capacity(set.m_Capacity), m_Nearest(set.m_Nearest), m_Found(set.m_Found) {
+        m_Nearest.assign(m_Capacity + m_Capacity % 2, Key(Infinity, 0));
+    }
+
+    float Limit() const { return m_Limit; }
+    bool WantsLeaf(std::size_t count) {
+        if (m_Found.size() < m_Count + count) m_Found.resize(2 * (m_Count + count));
+        return true;
+    }
+    void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances) {
+        double* const nearest = m_Nearest.data();
+        const std::size_t capacity = m_Capacity;
+        std::uint64_t* const found = m_Found.data();
+        std::uint32_t count = m_Count;
+        ForEachBit(near, [&](unsigned i) {
+            found[count] = std::uint64_t(leaf) << 24 | (first + i);
+            const double k = Key(squareDistances[i], count++);
+            const Double2 key{k, k};
+            Double2 before{};
+            for (std::size_t j = 0; j < capacity; j += 2) {
+                const auto here = Load<Double2>(nearest + j);
+                const Double2 moved = Max(__builtin_shuffle(before, here, Long2{1, 2}), Min(here, key));
+                std::memcpy(nearest + j, &moved, sizeof moved);
+                before = here;
+            }
+        });
+        m_Count = count;
+        m_Limit = SquareDistance(nearest[capacity - 1]);
+    }
+
+    void Write(std::vector<KNNResult>& results) const {
+        const std::size_t count = std::min<std::size_t>(m_Count, m_Capacity);
+        results.resize(count);
+        for (std::size_t j = 0; j < count; ++j) {
+            const std::uint64_t found = m_Found[Place(m_Nearest[j])];
+            results[j] = m_Tree.MakeResult(found >> 24, found & 0xffffff, SquareDistance(m_Nearest[j]));
+        }
+    }
+
+    const KDTree& m_Tree;
+    const std::size_t m_Capacity;
+    std::vector<double>& m_Nearest;
+    std::vector<std::uint64_t>& m_Found;
+    std::uint32_t m_Count = 0;
+    float m_Limit = Infinity;
+};
+
+// The same for points that a filter accepts.
+struct KDTree::FilteredNearestRule : NearestRule {
+    FilteredNearestRule(const KDTree& tree, KNNResultSet& set, const Filter& accept)
+        : NearestRule(tree, set), m_Accept(accept) {}
+
+    void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances) {
+        std::uint64_t accepted = 0;
+        ForEachBit(near, [&](unsigned i) {
+            if (m_Accept(m_Tree.MakeResult(leaf, first + i, squareDistances[i]))) accepted |= std::uint64_t(1) << i;
+        });
+        NearestRule::Take(leaf, first, accepted, squareDistances);
+    }
+
+    const Filter& m_Accept;
+};
+
+// Hands on what lies within the radius.
+template <class WantsMore, class Visit>
+struct KDTree::WithinRule {
+    float Limit() const { return m_Limit; }
+    bool WantsLeaf(std::size_t) const { return m_WantsMore(); }
+    void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances) const {
+        ForEachBit(near, [&](unsigned i) { m_Visit(m_Tree.MakeResult(leaf, first + i, squareDistances[i])); });
+    }
+
+    const KDTree& m_Tree;
+    const float m_Limit;
+    const WantsMore& m_WantsMore;
+    const Visit& m_Visit;
+};
+
+struct KDTree::CountRule {
+    float Limit() const { return m_Limit; }
+    bool WantsLeaf(std::size_t) const { return true; }
+    void Take(std::size_t, std::size_t, std::uint64_t near, const float*) { m_Count += unsigned(std::popcount(near)); }
+
+    const float m_Limit;
+    unsigned m_Count = 0;
+};
+
+template <class WantsMore, class Visit>
+void KDTree::VisitWithin(const GPointDouble& query, double squareRadius, const WantsMore& wantsMore,
+                         const Visit& visit) const {
+    WithinRule<WantsMore, Visit> rule{*this, RoundUp(squareRadius), wantsMore, visit};
+    Descent(*this, query, rule);
+}
+
+void KDTree::ToWorld(std::vector<KNNResult>& results) const {
+    for (KNNResult& result : results) result.Point += m_Centre;
+}
+
+void KDTree::KnnSearch(const GPointDouble& query, KNNResultSet& found, bool toWorld, const Filter& accept) const {
+    const auto search = [&](auto rule) {
+        Descent(*this, query, rule);
+        rule.Write(found.m_Results);
+    };
+    if (found.m_Capacity == 0) {
+        found.m_Results.clear();
+    } else if (accept) {
+        search(FilteredNearestRule(*this, found, accept));
+    } else {
+        search(NearestRule(*this, found));
+    }
+    if (toWorld) ToWorld(found.m_Results);
+}
+
+void KDTree::RadiusSearch(const GPointDouble& query, RadiusResultSet& found, bool toWorld, const Filter& accept) const {
+    std::vector<KNNResult>& results = found.Results;
+    results.clear();
+    const auto hasRoom = [&] { return results.size() < found.MaximumCount; };
+    VisitWithin(query, found.SquareRadius, hasRoom, [&](const KNNResult& point) {
+        if (hasRoom() && (!accept || accept(point))) results.push_back(point);
+    });
+    if (toWorld) ToWorld(results);
+}
+
+void KDTree::RadiusSearch(const GPointDouble& query, LightRadiusResultSet& found) const {
+    CountRule rule{RoundUp(found.SquareRadius)};
+    Descent(*this, query, rule);
+    found.Count = rule.m_Count;
+}
+
+void KDTree::RadiusSearch(const GPointDouble& query, double squareRadius, Visitor& visitor) const {
+    VisitWithin(
+        query, squareRadius, [&] { return visitor.WantsMore(); },
+        [&](const KNNResult& point) { visitor.Visit(point); });
+}
+
+}  // namespace kyl::Partition::Octree3D
