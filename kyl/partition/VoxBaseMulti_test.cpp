@@ -1,0 +1,246 @@
+#include "kyl/partition/VoxBaseMulti.h"
+
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <random>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/VoxOctree3D.h"
+
+namespace kyl::Partition::Octree3D {
+namespace {
+
+using Data::Cloud::CloudRange;
+using Data::Cloud::GCloud;
+using Data::Cloud::GCloudSubset;
+using Data::Cloud::PointInfo;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GPointSimple;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x4;
+namespace Component = Data::Cloud::Component;
+
+std::vector<PointInfo> PointsOf(const GCloud& cloud) {
+    std::vector<PointInfo> points;
+    for (const PointInfo& point : CloudRange(cloud, Component::CloudPointInfo())) points.push_back(point);
+    return points;
+}
+
+void Visit(const VoxOctree3D* node, int level, const std::function<void(const VoxOctree3D&, int)>& visit) {
+    if (!node) return;
+    visit(*node, level);
+    if (node->IsInternal())
+        for (const VoxOctree3D* child : node->children) Visit(child, level + 1, visit);
+}
+
+// What an octree says about its nodes, found by looking at all of them.
+// Growth may leave the octree a smaller depth than it knows.
+testing::AssertionResult IsSound(const VoxBaseMulti& octree, std::size_t pointCount, bool hasGrown = false) {
+    if (const int fault = octree.BadIntegrity(nullptr)) return testing::AssertionFailure() << "fault " << fault;
+    std::size_t points = 0, leaves = 0, inner = 0;
+    int deepest = 0;
+    Visit(octree.GetRoot(), 0, [&](const VoxOctree3D& node, int level) {
+        deepest = std::max(deepest, level);
+        ++(node.IsInternal() ? inner : leaves);
+        if (node.IsPointLeaf()) points += node.leaf.points.size();
+    });
+    if (points != pointCount) return testing::AssertionFailure() << points << " points";
+    if (hasGrown ? deepest > octree.depth : deepest != octree.depth)
+        return testing::AssertionFailure() << deepest << " levels, not " << octree.depth;
+    if (leaves != octree.leafCount) return testing::AssertionFailure() << leaves << " leaves";
+    if (inner != octree.internalCount) return testing::AssertionFailure() << inner << " inner nodes";
+    return testing::AssertionSuccess();
+}
+
+bool HaveSamePoints(const VoxOctree3D* a, const VoxOctree3D* b) {
+    if (!a || !b || a->kind != b->kind) return a == b;
+    if (a->IsInternal()) return std::equal(a->children, a->children + 8, b->children, HaveSamePoints);
+    const auto p = a->leaf.points.GetPoints(), q = b->leaf.points.GetPoints();
+    const auto i = a->leaf.points.GetIndices(), j = b->leaf.points.GetIndices();
+    return std::equal(p.begin(), p.end(), q.begin(), q.end()) && std::equal(i.begin(), i.end(), j.begin(), j.end());
+}
+
+struct Sample {
+    const char* name;
+    GCloud cloud;
+    double leafSide = 0.0;
+    std::uint16_t capacity = 12;
+};
+
+// Every shape that makes trouble for trees, in several subsets with frames of their own.
+std::vector<Sample> Samples() {
+    std::mt19937 random(7);
+    const auto next = [&] { return double(random()) / 4294967296.0; };
+    const auto make = [&](std::size_t count, const auto& place) {
+        GCloud cloud;
+        for (std::size_t i = 0; i < count; ++i) cloud.AddPointInMemory(place());
+        return cloud;
+    };
+    const auto ball = [&] {
+        const double x = next(), y = next(), z = next();
+        return GPointDouble(100 * x, 50 * y, 20 * z);
+    };
+    std::vector<Sample> samples;
+    samples.push_back({"one point", make(1, ball)});
+    samples.push_back({"few points", make(12, ball)});
+    samples.push_back({"box", make(20000, ball)});
+    samples.push_back({"box with large leaves", make(20000, ball), 10.0});
+    samples.push_back({"one point for each leaf", make(3000, ball), 0.0, 1});
+    samples.push_back({"surface far from the origin", make(200000, [&] {
+                           const double x = next(), y = next();
+                           return GPointDouble(1e6 + 100 * x, 2e6 + 100 * y, std::sin(6 * x) * std::cos(5 * y));
+                       })});
+    samples.push_back({"grid, on borders of cells", make(30000, [&] {
+                           const unsigned i = random();
+                           return GPointDouble(i % 32, i / 32 % 32, i / 1024 % 32);
+                       })});
+    samples.push_back({"line", make(5000, [&] { return GPointDouble(0, 0, 10 * next()); })});
+    samples.push_back({"all in one place", make(500, [&] { return GPointDouble(1, 2, 3); })});
+    samples.push_back({"many in one place, one far away", make(70000, [&] {
+                           return random() % 70000 == 0 ? GPointDouble(1000, 0, 0) : GPointDouble(1e-4 * next(), 0, 0);
+                       })});
+    GCloud patchwork;
+    for (int s = 0; s < 4; ++s) {
+        auto* const subset = new GCloudSubset;
+        Matrix3x4 frame;
+        frame.InitRotZ(GPointDouble(), s);
+        subset->SetMatrix(frame, false);
+        for (int i = 0; i < 3000; ++i) subset->AddPointInMemory(ball(), nullptr, false);
+        for (std::size_t i = 0; i < 3000; i += 3) subset->SetBit(i, false);
+        patchwork.AppendNewSubset(subset);
+    }
+    samples.push_back({"subsets", std::move(patchwork)});
+    return samples;
+}
+
+void InitFor(VoxBaseMulti& octree, const Sample& sample) {
+    octree.Init(sample.cloud.GetLowerPoint(), sample.cloud.GetUpperPoint(), sample.leafSide, sample.capacity, 3,
+                WorstPointType::FarFromSurface);
+}
+
+TEST(VoxBaseMulti, IsTheSameTreeFilledAtOnceOrPointByPoint) {
+    for (const Sample& sample : Samples()) {
+        SCOPED_TRACE(sample.name);
+        const std::vector<PointInfo> points = PointsOf(sample.cloud);
+        VoxBaseMulti one;
+        InitFor(one, sample);
+        GPointSimple* representative;
+        for (const PointInfo& point : points) ASSERT_EQ(one.Insert(point, InsertAlways, representative), point.Point);
+        EXPECT_TRUE(IsSound(one, points.size()));
+
+        for (const int threads : {1, 4}) {
+            const tbb::global_control control(tbb::global_control::max_allowed_parallelism, std::size_t(threads));
+            VoxBaseMulti all;
+            InitFor(all, sample);
+            ASSERT_EQ(CreateOptimStruct::FillCloudOctree(all, sample.cloud, nullptr, nullptr), 0);
+            EXPECT_TRUE(IsSound(all, points.size()));
+            EXPECT_TRUE(HaveSamePoints(all.GetRoot(), one.GetRoot()));
+        }
+    }
+}
+
+TEST(VoxBaseMulti, GrowsTowardsItsPointsAndLosesThemAgain) {
+    for (const Sample& sample : Samples()) {
+        SCOPED_TRACE(sample.name);
+        std::vector<PointInfo> points = PointsOf(sample.cloud);
+        VoxBaseMulti octree;
+        octree.leafSide = 1e-5;
+        octree.CreateRootPtVoxel(points[0].Subset->GetMatrix() * GPointDouble(*points[0].Point));
+        GPointSimple* representative;
+        for (const PointInfo& point : points) octree.Insert(point, InsertAlways, representative);
+        EXPECT_TRUE(IsSound(octree, points.size(), true));
+
+        std::shuffle(points.begin(), points.end(), std::mt19937(3));
+        const std::size_t half = points.size() / 2;
+        for (std::size_t i = 0; i < half; ++i)
+            ASSERT_EQ(octree.Remove(points[i].Point, *points[i].Subset, i % 2), 0) << i;
+        EXPECT_EQ(octree.Remove(points[0].Point, *points[0].Subset, false), half > 0);
+        EXPECT_EQ(octree.BadIntegrity(nullptr), 0);
+        VoxBaseMulti copy(octree);
+        EXPECT_TRUE(copy.HasSameStructure(octree));
+        EXPECT_TRUE(HaveSamePoints(copy.GetRoot(), octree.GetRoot()));
+        for (std::size_t i = half + (half == 0); i < points.size(); ++i)
+            ASSERT_EQ(octree.Remove(points[i].Point, *points[i].Subset, i % 2), 0) << i;
+        EXPECT_EQ(octree.GetRoot(), nullptr);
+        octree.DeleteRemovedVoxels();
+        EXPECT_EQ(copy.BadIntegrity(nullptr), 0);
+    }
+}
+
+TEST(VoxBaseMulti, SizesItsRootByDoublingTheLeaf) {
+    struct Case {
+        const char* name;
+        double extent, leafSide, rootSide;
+    };
+    for (const Case& c : {
+             Case{"a little less than eight leaves", 7.9, 1.0, 8.0},
+             Case{"exactly eight", 8.0, 1.0, 16.0},
+             Case{"less than one", 0.5, 1.0, 2.0},
+             Case{"nothing, and no leaf side", 0.0, 0.0, std::ldexp(0.5e-5, 18)},
+         }) {
+        SCOPED_TRACE(c.name);
+        VoxBaseMulti octree;
+        octree.Init({0, 0, 0}, {c.extent, 0, 0}, c.leafSide, 10, 3, WorstPointType::FarFromSurface);
+        EXPECT_DOUBLE_EQ(octree.rootSide, c.rootSide);
+        EXPECT_FALSE(octree.isGrowing);
+    }
+}
+
+// Eleven points on a line come to a leaf of ten that is too small to split.
+TEST(VoxBaseMulti, KeepsFullLeavesAsTheModeSays) {
+    struct Case {
+        const char* name;
+        int mode;
+        std::vector<int> kept;  // of the points 0 to 11
+    };
+    for (const Case& c : {
+             Case{"takes all", InsertAlways, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+             Case{"refuses", RefuseWhenFull, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
+             Case{"drops the farthest from the centre", ReplaceWorst, {11, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
+         }) {
+        SCOPED_TRACE(c.name);
+        GCloudSubset subset;
+        for (const double x : {0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.55, 0.65, 0.95, 0.45})
+            subset.AddPointInMemory(GPointSimple(float(x), 0.5f, 0.5f), false);
+        VoxBaseMulti octree;
+        octree.Init({0, 0, 0}, {1, 1, 1}, 2.0, 10, 3, WorstPointType::FarFromCentre);
+        octree.rootSide = 1.0;
+        octree.InitFirstVoxel();
+        GPointSimple* representative;
+        for (std::uint32_t i = 0; i < 12; ++i) {
+            const GCloudSubset* replaced = nullptr;
+            auto* const point = const_cast<GPointSimple*>(subset.GetAddressOfPoint(i));
+            GPointSimple* const result =
+                octree.Insert({point, &subset, i}, c.mode, representative, nullptr, {}, 0, 0, false, &replaced);
+            EXPECT_EQ(replaced, result ? &subset : nullptr);
+            if (c.mode == ReplaceWorst && i == 11) {
+                EXPECT_EQ(result, subset.GetAddressOfPoint(0));
+            }
+        }
+        const auto indices = octree.GetRoot()->leaf.points.GetIndices();
+        EXPECT_EQ(std::vector<int>(indices.begin(), indices.end()), c.kept);
+    }
+}
+
+TEST(CreateOptimStruct, StopsAndLeavesTheOctreeAlone) {
+    const std::vector<Sample> samples = Samples();
+    const auto sample =
+        std::find_if(samples.begin(), samples.end(), [](const Sample& s) { return s.cloud.GetNumber() > 100000; });
+    VoxBaseMulti octree;
+    InitFor(octree, *sample);
+    octree.InitFirstVoxel();
+    const VoxOctree3D* const root = octree.GetRoot();
+    const short stop = 1;
+    EXPECT_EQ(CreateOptimStruct::FillCloudOctree(octree, sample->cloud, &stop, nullptr), 1);
+    EXPECT_EQ(CreateOptimStruct::FillCloudOctree(octree, GCloud(), nullptr, nullptr), 0);
+    EXPECT_EQ(octree.GetRoot(), root);
+}
+
+}  // namespace
+}  // namespace kyl::Partition::Octree3D
