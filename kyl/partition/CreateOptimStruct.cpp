@@ -28,6 +28,7 @@
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/platform/Memory.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Partition::Octree3D {
@@ -154,8 +155,9 @@ public:
 
     std::unique_ptr<VoxOctree3D> Build(const GCloud& cloud, Totals& totals) {
         const std::size_t count = cloud.GetNumber();
-        const auto records = std::make_unique_for_overwrite<Record[]>(count);
-        const auto spare = std::make_unique_for_overwrite<Record[]>(count);
+        const Records memory(static_cast<Record*>(Malloc(2 * count * sizeof(Record))));
+        if (!memory) throw Exception::E_NotEnoughMemory();
+        Record* const records = memory.get();
         TBBHelper::ParallelForRange(Indices<std::size_t>(0, count, Grain), [&](const auto& chunk) {
             ThrowIfStopped();
             CloudCursor cursor(cloud, *chunk.begin());
@@ -166,11 +168,15 @@ public:
         });
         VoxOctree3D aboveRoot;
         const Cell<3> cell{m_Measures.rootCentre, m_Measures.rootSide / 4};
-        BuildNode(aboveRoot.children[0], {records.get(), spare.get(), count}, {cell, 0, 0}, totals);
+        BuildNode(aboveRoot.children[0], {records, records + count, count}, {cell, 0, 0}, totals);
         return std::unique_ptr<VoxOctree3D>(std::exchange(aboveRoot.children[0], nullptr));
     }
 
 private:
+    struct FreeMemory {
+        void operator()(Record* records) const { Free(records); }
+    };
+    using Records = std::unique_ptr<Record[], FreeMemory>;
     // The records of a node, and as much room for distributing them.
     struct Batch {
         Record* records;

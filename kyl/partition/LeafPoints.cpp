@@ -39,12 +39,13 @@ void LeafPoints::Append(const LeafPoints& other) {
 }
 
 void LeafPoints::Remove(std::uint32_t i) {
-    --m_Count;
+    const std::uint32_t last = m_Count - 1;
     if (i == 0) {
-        m_First = m_Count == 0 ? 0 : m_First + 1;
-    } else if (i < m_Count) {
-        Write(i, (*this)[m_Count]);
+        m_First = last == 0 ? 0 : m_First + 1;
+    } else if (i < last) {
+        Write(i, (*this)[last]);
     }
+    m_Count = last;
 }
 
 void LeafPoints::Replace(std::uint32_t i, const PointInfo& point) {

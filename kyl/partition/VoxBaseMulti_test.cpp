@@ -100,6 +100,10 @@ std::vector<Sample> Samples() {
                            const unsigned i = random();
                            return GPointDouble(i % 32, i / 32 % 32, i / 1024 % 32);
                        })});
+    samples.push_back({"plane", make(5000, [&] {
+                           const double x = next();
+                           return GPointDouble(5 * x, 0.3f, 7 * next());
+                       })});
     samples.push_back({"line", make(5000, [&] { return GPointDouble(0, 0, 10 * next()); })});
     samples.push_back({"all in one place", make(500, [&] { return GPointDouble(1, 2, 3); })});
     samples.push_back({"many in one place, one far away", make(70000, [&] {
@@ -141,6 +145,14 @@ TEST(VoxBaseMulti, IsTheSameTreeFilledAtOnceOrPointByPoint) {
             ASSERT_EQ(CreateOptimStruct::FillCloudOctree(all, sample.cloud, nullptr, nullptr), 0);
             EXPECT_TRUE(IsSound(all, points.size()));
             EXPECT_TRUE(HaveSamePoints(all.GetRoot(), one.GetRoot()));
+
+            // It goes on as a growing octree. Flat clouds lie on the cuts between cells, which must stay where they
+            // are.
+            GCloudSubset beyond;
+            const GPointDouble outside = sample.cloud.GetUpperPoint() + GVector3(500, 300, 0);
+            GPointSimple* const last = beyond.AddPointInMemory(outside, nullptr, false);
+            EXPECT_EQ(all.Insert({last, &beyond, 0}, InsertAlways, representative), last);
+            EXPECT_TRUE(IsSound(all, points.size() + 1, true));
         }
     }
 }
