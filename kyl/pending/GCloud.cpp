@@ -5,22 +5,6 @@
 
 namespace kyl::Data::Cloud {
 
-// Values
-void GCloud::SetType(int, float, float, const ColorValue*, bool) { NotBuiltYet("value types of clouds"); }
-float GCloud::GetValMin() const { NotBuiltYet("range of the values of a cloud"); }
-float GCloud::GetValMax() const { NotBuiltYet("range of the values of a cloud"); }
-void GCloud::SetValMin(float) { NotBuiltYet("range of the values of a cloud"); }
-void GCloud::SetValMax(float) { NotBuiltYet("range of the values of a cloud"); }
-
-// Scanner attributes and extra data
-bool GCloud::AddExtraData(int) { NotBuiltYet("extra data of a cloud"); }
-bool GCloud::DeleteExtraData(int) { NotBuiltYet("extra data of a cloud"); }
-bool GCloud::IsExtraDataDefinedOnAllPoints(int) const { NotBuiltYet("extra data of a cloud"); }
-unsigned GCloud::GetTotalAttributeCount(int, bool) const { NotBuiltYet("number of range attributes of a cloud"); }
-bool GCloud::IsAttributeDefined(int, bool) const { NotBuiltYet("range attributes of a cloud"); }
-bool GCloud::IsScanningDirectionDefinedOnAllPoints() const { NotBuiltYet("scanning directions of a cloud"); }
-bool GCloud::IsScanningPositionDefinedOnAllPoints() const { NotBuiltYet("scanner positions of a cloud"); }
-
 // Files
 int GCloud::BinSave(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("writing a cloud"); }
 int GCloud::BinRead(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("reading a cloud"); }

@@ -57,8 +57,9 @@ template <class T>
 void CloudAttributeCursor<T>::FindValidAttribute() {
     for (; !IsAtEnd(); SetCurrentSubset(m_SubsetIndex + 1)) {
         for (; const RangeAttribute* const stored = m_Set->GetElm(m_Element); ++m_Element) {
+            if (!stored->CoversAny(GetSubsetBitTable())) continue;
             m_Attribute = static_cast<const T&>(*stored);
-            if (!m_Attribute.Update(GetSubsetBitTable())) continue;
+            m_Attribute.Update(GetSubsetBitTable());
             m_Attribute.First += m_SubsetStart;
             m_Attribute.Last += m_SubsetStart;
             m_Attribute.Position = GetSubsetMatrix() * m_Attribute.Position;

@@ -88,13 +88,4 @@ extern template class CloudAttributeRange<Attribute::CloudPatch>;
 extern template class CloudAttributeRange<Attribute::CloudStripe>;
 extern template class CloudAttributeRange<Attribute::CloudTile>;
 
-namespace ScanPositionHelper {
-class PatchStripeCollectionByScanPosition;
-}
-
-// Adds the scanner positions of all patches or stripes, with the points seen from there.
-template <class T>
-void CollectAttributesByScanPosition(const GCloud& cloud,
-                                     ScanPositionHelper::PatchStripeCollectionByScanPosition& collection);
-
 }  // namespace kyl::Data::Cloud

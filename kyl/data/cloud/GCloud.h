@@ -497,8 +497,19 @@ private:
                               bool removeRejected);
     unsigned FindSubsetOfGlobalIndex(std::size_t global, std::size_t& position) const;  // -1 when it is too high
 
+    // GCloudExtraData.cpp
+    bool IsScanningFeatureDefinedOnAllPoints(ScanFeature feature) const;
+
     // GCloudValues.cpp
-    void SwitchColorExtraData(int oldType, int newType);
+    void SwitchColorExtraData(int newType);
+    void BecomeMeasured(float min, float max, const ColorValue* value, bool setValues);
+    void BecomeColored(const ColorValue* value, bool setValues);
+    void BecomeIntense(float min, float max, const ColorValue* value, bool setValues);
+    void ChangeRangeOfIntensities(float oldMin, float oldMax, float min, float max);
+    void SetRange(float min, float max);  // nothing for 0 and 0
+    // Of all values, or with "within" of those from min to max. False without any.
+    bool FindRangeOfValues(float& min, float& max, bool within) const;
+    void SetFlags(const GCloudPointRef& first, const GCloudPointRef& last, bool value);
 
     // GCloudOctree.cpp
     void NormalTableCreate_Private(double size, int maxPerVoxel, short* cancel, bool worstPoint);

@@ -192,17 +192,22 @@ void GCloudExtraDataSetTable::TransformAllExtraData(const Matrix3x4& first, cons
 }
 
 void GCloudExtraDataSetTable::CompactTables(const Collection::LightTableOfBit& keep, GCloudSubset* subset) {
-    for (Container& container : m_Containers) {
-        if (!container->IsShared()) {
-            container->CompactTables(keep);
-            continue;
-        }
-        auto compacted = std::make_shared<GCloudExtraDataContainer>();
-        if (compacted->CopyDataFrom(*container, keep) != 0) {
+    std::vector<Container> copies(m_Containers.size());  // all before the first change, as memory may end
+    for (std::size_t i = 0; i < copies.size(); ++i) {
+        const Container& container = m_Containers[i];
+        if (!container->IsShared()) continue;
+        copies[i] = std::make_shared<GCloudExtraDataContainer>();
+        if (copies[i]->CopyDataFrom(*container, keep) != 0) {
             // The container had lost the length of its block. The new one gets default values.
-            compacted = std::make_shared<GCloudExtraDataContainer>(container->GetPID(), keep.GetNumberOnBits());
+            copies[i] = std::make_shared<GCloudExtraDataContainer>(container->GetPID(), keep.GetNumberOnBits());
         }
-        Exchange(container, std::move(compacted), subset);
+    }
+    for (std::size_t i = 0; i < copies.size(); ++i) {
+        if (copies[i]) {
+            Exchange(m_Containers[i], std::move(copies[i]), subset);
+        } else {
+            m_Containers[i]->CompactTables(keep);
+        }
     }
     Recount();
 }

@@ -231,6 +231,8 @@ private:
     void CopyFrameAndBox(const GCloudSubset& source);
     void FillBoundingBox() const;
     void UpdateClosed();
+    Container GetOwnColorExtraData();  // shared with no other subset
+    void UnshareAttributes();
 
     GCloud* m_Owner = nullptr;
     std::shared_ptr<GCloudData> m_Data;

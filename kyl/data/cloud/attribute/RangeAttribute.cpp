@@ -13,15 +13,23 @@ Math::Algebra::GVector3 RangeAttribute::GetScanningDirection(const Math::Algebra
     return Orientation.IsValid() ? Orientation : GVector3();
 }
 
+bool RangeAttribute::CoversAny(const Collection::LightTableOfBit& bits) const {
+    if (!IsRangeValid() || First >= bits.size()) return false;
+    const std::uint64_t last = std::min<std::uint64_t>(Last, bits.size() - 1);
+    return bits.GetBit(last) || bits.GetLocalIndex(last) != bits.GetLocalIndex(First);
+}
+
 bool RangeAttribute::Update(const Collection::LightTableOfBit& bits) {
     if (bits.size() == 0) return false;
-    const std::uint64_t last = std::min<std::uint64_t>(Last, bits.size() - 1);
-    const bool isSet = First != Unset && Last != Unset;
-    First = bits.GetLocalIndex(First);
-    Last = bits.GetLocalIndex(last) + bits.GetBit(last) - 1;  // Unset when no bit is on up to there
-    if (isSet && IsRangeValid()) return true;
-    First = Last = Unset;
-    return false;
+    const bool coversAny = CoversAny(bits);
+    if (coversAny) {
+        const std::uint64_t last = std::min<std::uint64_t>(Last, bits.size() - 1);
+        First = bits.GetLocalIndex(First);
+        Last = bits.GetLocalIndex(last) + bits.GetBit(last) - 1;
+    } else {
+        First = Last = Unset;
+    }
+    return coversAny;
 }
 
 void RangeAttribute::Transform(const Matrix3x4& matrix) {

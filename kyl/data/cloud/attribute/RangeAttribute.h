@@ -59,6 +59,8 @@ public:
     // The point stands in the frame of the attribute.
     GVector3 GetScanningDirection(const Math::Algebra::GPointSimple* point) const;
 
+    // Whether the range is valid and a bit is on in it.
+    bool CoversAny(const Collection::LightTableOfBit& bits) const;
     // Turns First and Last from storage positions into ranks among the bits that are on. False when none is on between
     // them: both are unset then; a table without any bit changes nothing.
     bool Update(const Collection::LightTableOfBit& bits);
