@@ -4,13 +4,9 @@
 
 namespace kyl::Data::Surface {
 
-std::uint32_t Mesh::GetTriangleCount() const { NotBuiltYet("triangles of a mesh"); }
-Primitive::Triangle& Mesh::GetTriangle(std::uint32_t) { NotBuiltYet("triangles of a mesh"); }
-const Primitive::Triangle& Mesh::GetTriangle(std::uint32_t) const { NotBuiltYet("triangles of a mesh"); }
-bool Mesh::AddTriangleExtraData(int, Collection::TableClusterOf<ExtraData::MeshExtraDataBase*>*) {
-    NotBuiltYet("extra data of all triangles");
+// Makes the mesh as CreateMesh does, merges vertices if asked, turns it outwards, and repairs what isn't manifold.
+Mesh::Mesh(const std::vector<GPointDouble>&, const std::vector<unsigned>&, bool, bool) {
+    NotBuiltYet("mesh from points and triangles");
 }
-bool Mesh::DeleteTriangleExtraData(int) { NotBuiltYet("extra data of all triangles"); }
-bool Mesh::IsExtraDataDefinedOnAllTriangles(int) const { NotBuiltYet("extra data of all triangles"); }
 
 }  // namespace kyl::Data::Surface

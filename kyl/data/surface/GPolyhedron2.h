@@ -1,0 +1,60 @@
+// Operations on a few triangles of a mesh, which algorithms use between them. See GPolyhedron.h for the mesh itself.
+//
+// Search structures may be null; else they follow the edit. The sources are those of the same themes of GPolyhedron.
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "kyl/data/surface/GPolyhedron.h"
+
+namespace kyl::Data::Primitive {
+struct VSommet;
+}
+
+namespace kyl::Data::Surface::GPolyhedron2 {
+
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x3;
+using Primitive::MeshVertex;
+using Primitive::Triangle;
+using Primitive::TriangleSearch;
+
+// ---- Edges and borders (GPolyhedronEdges.cpp)
+
+// Replaces the edge between two triangles by the one between their opposite corners. 0 done; 1 they aren't neighbours;
+// 2 the edge is marked, or the new one exists; 3 a triangle would have no area; 4 the links around a corner are broken.
+// Flags: 1 keeps the search octree in step, 0x10 with 1 only for triangles without scratch pointer; 2 appends both
+// triangles to the mesh's Inserted list.
+int SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags);
+
+// From a free edge of a triangle to the next one of the same border, turning around its corner "vertex", which is one
+// end of the edge. 0 found; 1 there is none; 2 the same, and links were mended; 3 unfit input. Triangles passed go into
+// the list, which may be null. Mode 0 cuts one-sided links, 1 completes them, 2 accepts no triangle of the other
+// orientation.
+short NextFacetOnContour(const Triangle* t, short edge, short vertex, Triangle*& nextTriangle, signed char& nextEdge,
+                         signed char& nextVertex, Collection::TableSimpleOf<Triangle>* passed, short mode);
+// Whether a border vertex met behind a corner lies within a distance of the triangle, and over it.
+int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance);
+
+// ---- Meshing around a vertex (GPolyhedronInsertion.cpp)
+
+// Fans the triangles from a contour to a vertex, and deletes those inside it. Gives the triangles at both ends. Throws
+// ImpossibleOperation when there is none.
+void RemeshContour(GPolyhedron& mesh, std::deque<Primitive::VSommet>& contour, MeshVertex& v, Triangle*& first,
+                   Triangle*& last, const GVector3* normal, TriangleSearch* search);
+// Meshes anew what lies behind an edge, as seen in a frame. 1 when it did, and t is gone; else 0.
+int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, double tolerance, Triangle** first,
+                 Triangle** last, TriangleSearch* search, int attrib);
+int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* across, TriangleSearch* search, int depth,
+                             MeshVertex* a, MeshVertex* b, MeshVertex& v, Triangle** first, Triangle** last);
+
+// ---- Stretching (GPolyhedronStretch.cpp)
+
+// Opens folds: neighbours whose normals have a cosine below the limit. 0, or 1 when smoothing failed.
+int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, General::Thermometer* progress);
+// The same for a patch of the mesh, whose list then holds its new triangles. 0, or 2 after an exception.
+int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search,
+                 char* ignored, General::Thermometer* progress);
+
+}  // namespace kyl::Data::Surface::GPolyhedron2

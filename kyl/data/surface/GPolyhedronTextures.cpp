@@ -1,0 +1,91 @@
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/texture/KylTexture.h"
+
+namespace kyl::Data::Surface {
+
+using Multithread::TBBHelper::MakeBlockedRange;
+using Multithread::TBBHelper::ParallelForEach;
+using Texture::TextureType;
+
+namespace {
+
+constexpr std::uint16_t NoTexture = 0xFFFF;
+
+// Gives every triangle the texture number that f makes of its present one.
+template <class F>
+void Renumber(const Collection::TableIndexOf<Primitive::Triangle>& triangles, const F& f) {
+    ParallelForEach(MakeBlockedRange(triangles), [&f](Primitive::Triangle* t) {
+        if (t) t->Texture = f(t->Texture);
+    });
+}
+
+std::uint32_t CountOfType(const Collection::TableSimpleOf<Texture::KylTexture>& textures, TextureType type) {
+    std::uint32_t count = 0;
+    for (const Texture::KylTexture* const texture : textures) count += texture && texture->GetTextureType() == type;
+    return count;
+}
+
+}  // namespace
+
+std::uint16_t GPolyhedron::AddTexture(KylTexture* texture) {
+    if (!texture) return NoTexture;
+    Textures.Add(texture);
+    return static_cast<std::uint16_t>(Textures.size() - 1);
+}
+
+void GPolyhedron::ClearTextures() { Textures.DeleteAllAndClear(); }
+
+std::uint32_t GPolyhedron::GetNumberOfStaticTextures() const { return CountOfType(Textures, TextureType::Static); }
+std::uint32_t GPolyhedron::GetNumberOfTextureMaps() const { return CountOfType(Textures, TextureType::Map); }
+
+std::uint16_t GPolyhedron::GetTextureID(const KylTexture& equal) const {
+    for (std::uint32_t i = 0; i < Textures.size() && i < NoTexture; ++i)
+        if (Textures[i] && *Textures[i] == equal) return static_cast<std::uint16_t>(i);
+    return NoTexture;
+}
+
+std::uint16_t GPolyhedron::GetTextureID(const KylTexture* same) const {
+    for (std::uint32_t i = 0; i < Textures.size() && i < NoTexture; ++i)
+        if (Textures[i] == same) return static_cast<std::uint16_t>(i);
+    return NoTexture;
+}
+
+std::unique_ptr<Texture::KylTexture> GPolyhedron::RemoveTexture(unsigned short number, bool renumber) {
+    if (number == NoTexture || number >= Textures.size() || !Textures[number]) return nullptr;
+    std::unique_ptr<KylTexture> texture(Textures[number]);
+    Textures.RemoveElm(number, 1);
+    if (renumber) {
+        Renumber(Triangles, [number](std::uint16_t t) -> std::uint16_t {
+            if (t == number) return NoTexture;
+            return t == NoTexture || t < number ? t : t - 1;
+        });
+    }
+    return texture;
+}
+
+std::unique_ptr<Texture::KylTexture> GPolyhedron::RemoveTexture(const KylTexture& equal, bool renumber) {
+    return RemoveTexture(GetTextureID(equal), renumber);
+}
+
+void GPolyhedron::ChangeTexture(std::uint16_t number, KylTexture* texture) {
+    if (number < NoTexture && number < Textures.size()) Textures[number] = texture;
+}
+
+void GPolyhedron::TextureNumberSet(unsigned short number, bool all) {
+    Renumber(Triangles, [=](std::uint16_t t) { return all || t == NoTexture ? number : t; });
+}
+
+void GPolyhedron::TextureNumberUpdate(unsigned short from, unsigned short to) {
+    Renumber(Triangles, [=](std::uint16_t t) { return t == from ? to : t; });
+}
+
+void GPolyhedron::CopyTextureFrom(const GPolyhedron& source) {
+    if (source.Textures.empty() || &source == this) return;
+    ClearTextures();
+    Textures.Reserve(source.Textures.size());
+    for (const KylTexture* const texture : source.Textures)
+        if (KylTexture* const copy = texture ? texture->GetCopy() : nullptr) Textures.Add(copy);
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,34 @@
+// Some triangles of a mesh and the vertices that they use, all of which stay the mesh's.
+#pragma once
+
+#include <vector>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Span.h"
+
+namespace kyl::Data::Surface {
+
+class SubMesh {
+public:
+    using MeshVertex = Primitive::MeshVertex;
+    using Triangle = Primitive::Triangle;
+
+    SubMesh() = default;
+    explicit SubMesh(GPolyhedron& mesh);
+    explicit SubMesh(const std::vector<Triangle*>& triangles);
+
+    void AddTriangle(Triangle* t, bool once);  // once: not when it is listed already
+    Primitive::GBBox ComputeBoundingBox() const;
+    Collection::Span<Triangle* const> GetTriangles() const { return m_Triangles; }
+    Collection::Span<MeshVertex* const> GetVertices() const { return m_Vertices; }  // each once
+    Mesh ToMesh() const;                                                            // a mesh of its own
+
+private:
+    std::vector<Triangle*> m_Triangles;
+    std::vector<MeshVertex*> m_Vertices;
+};
+
+// Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing.
+bool CheckTriangleInsertion(const std::vector<Primitive::Triangle*>& triangles, const Primitive::Triangle& candidate);
+
+}  // namespace kyl::Data::Surface

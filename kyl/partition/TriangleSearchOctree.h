@@ -1,0 +1,92 @@
+// An octree over the triangles of a mesh, and the vertices beside them: the search that every mesh keeps (see
+// GPolyhedron::OptimStruct).
+//
+// A triangle is listed in every leaf whose cube it touches, a vertex in the one leaf that holds it. The octree owns
+// neither: take an element out before its mesh frees it, and while its vertices still stand where they stood.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/primitive/TriangleSearch.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/platform/Span.h"
+
+namespace kyl::Data::Surface {
+class GPolyhedron;
+}
+namespace kyl::General {
+class Thermometer;
+}
+namespace kyl::Partition::Octree3D {
+class VoxOctree3D;
+}
+
+namespace kyl::Data::Primitive {
+
+class GBBox;
+
+class TriangleSearchOctree : public TriangleSearch {
+public:
+    using GPointDouble = Math::Algebra::GPointDouble;
+    using GVector3 = Math::Algebra::GVector3;
+    using GPolyhedron = Surface::GPolyhedron;
+    using Thermometer = General::Thermometer;
+    using VoxOctree3D = Partition::Octree3D::VoxOctree3D;
+
+    TriangleSearchOctree();
+    // These are empty when the build fails.
+    TriangleSearchOctree(Collection::Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress);
+    TriangleSearchOctree(const GPolyhedron& mesh, Thermometer* progress);
+    // For a copy of a mesh, whose elements have the same table indices: copies the octree of the source, if it has one.
+    TriangleSearchOctree(const GPolyhedron& source, const GPolyhedron& target, Thermometer* progress);
+    TriangleSearchOctree(TriangleSearchOctree&& other) noexcept;
+    TriangleSearchOctree& operator=(TriangleSearchOctree&& other) noexcept;
+    ~TriangleSearchOctree() override;
+    void Clear();  // keeps centre and size
+
+    void operator+=(const GVector3& translation);  // follows its mesh
+
+    // The root is null while the octree is empty.
+    VoxOctree3D* GetFirstVoxel() { return m_Root; }
+    const VoxOctree3D* GetFirstVoxel() const { return m_Root; }
+    GPointDouble& GetCenter() { return m_Center; }
+    const GPointDouble& GetCenter() const { return m_Center; }
+    double GetSize() const { return m_Size; }  // the side of the root's cube
+
+    // ---- Building. 0, or 1 when another thread set the stop flag, which may be null.
+    int Init(Collection::Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress, const short* stop);
+    int Init(const GPolyhedron& mesh, Thermometer* progress, const short* stop);
+    void Init(const GPolyhedron& mesh, const TriangleSearchOctree& other);  // a copy, by table indices
+    // Give an octree its cube, for elements that are inserted one by one; nothing when there is a root.
+    void InitFirstVoxel(const GBBox& box);
+    void InitFirstVoxel(const GPolyhedron& mesh);
+
+    // ---- Upkeep
+    void InsertTriangle(Triangle* t) override;
+    void RemoveTriangle(Triangle* t) override;
+    bool RemoveVertex(MeshVertex* v) override;
+    // Below a node, or with null below the root. Unless told to skip the test, a vertex stays out when another one of
+    // its leaf lies at the same place.
+    void InsertVertex(MeshVertex* v, double quarter, GPointDouble centre, VoxOctree3D* node, bool skipDuplicateTest);
+    // See VoxOctree3D::WhichVoxel; from the root when start is null.
+    VoxOctree3D* WhichVoxel(const GPointDouble& p, int pointCount, int checkInside, VoxOctree3D* start, double& quarter,
+                            GPointDouble& centre, unsigned char& octant, std::vector<VoxOctree3D*>* path);
+
+    // ---- Searches
+    Triangle* GetTriangle(const GPointDouble& p, double goodEnough, int& where, double& squareDistance,
+                          double maximumDistance, const GVector3* direction, double minimumCosine) override;
+    Triangle* FindClosestTriangle2D(const GPointDouble& p, const GVector3& direction);
+
+    // Whether the octree is exactly what inserting these triangles gives.
+    bool IsValid(Collection::Span<Triangle* const> triangles, Thermometer* progress) const;
+    bool IsValid(const GPolyhedron& mesh, Thermometer* progress) const;
+
+private:
+    VoxOctree3D* m_Root = nullptr;
+    GPointDouble m_Center;
+    double m_Size = 0.0;
+    double m_LeafSize;  // cubes of this side are never split
+};
+
+}  // namespace kyl::Data::Primitive

@@ -1,0 +1,52 @@
+// An image file that colours a mesh. The image itself is never read here: a texture knows where its file is.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/platform/File.h"
+
+namespace kyl::General {
+class Thermometer;
+}
+namespace kyl::IO {
+class ReadWrite;
+}
+
+namespace kyl::Texture {
+
+enum class TextureType {
+    Static = 0,  // the mesh holds fixed texture coordinates
+    Map = 1,     // projected on the mesh through the model of a camera
+};
+
+class KylTexture {
+public:
+    IO::FilePath CurrentPath;  // often in the folder for temporary files
+    IO::FilePath SourcePath;   // the first place that the texture was given
+    std::uint32_t Width = 0;   // in pixels
+    std::uint32_t Height = 0;
+
+    virtual ~KylTexture() = default;
+    virtual KylTexture* GetCopy() const = 0;                 // new, and the caller's
+    virtual bool operator==(const KylTexture& other) const;  // the same kind, paths and size
+    virtual TextureType GetTextureType() const = 0;
+
+    // As blocks of a native file, and without the block around them. 0 when all went well; exceptions otherwise. No
+    // message is written.
+    virtual int BinSave(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const = 0;
+    virtual int BinRead(IO::ReadWrite& stream, General::Thermometer* progress, char* message) = 0;
+    virtual int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message,
+                                   short withVersion) const = 0;
+    virtual int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) = 0;
+
+    // Moves the texture to another file. A name without a folder lies in the folder for temporary files.
+    void SetFilePath(const IO::FilePath& path);
+
+protected:
+    KylTexture() = default;
+    explicit KylTexture(const IO::FilePath& path) { SetFilePath(path); }
+    KylTexture(const KylTexture&) = default;
+    KylTexture& operator=(const KylTexture&) = default;
+};
+
+}  // namespace kyl::Texture
