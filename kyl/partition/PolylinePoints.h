@@ -1,6 +1,7 @@
 // Polylines as the segment grids take them: points without repetitions.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
@@ -13,15 +14,16 @@ class Multiline;
 namespace kyl::Partition::Segment {
 
 struct PolylinePoints {
-    std::vector<Math::Algebra::GPointDouble> Points;  // the first one again at the end when closed
-    bool IsClosed = false;
+    std::vector<Math::Algebra::GPointDouble> Points;
+    bool IsClosed = false;                   // the last point is the first one again
     Data::Line::GMultiLine* Line = nullptr;  // where they are from; null for points of their own
 };
 
-// Points that coincide with their predecessor within the absolute accuracy are left out: in space, or as seen from
-// above.
-std::vector<PolylinePoints> DistinctPoints(const std::vector<Data::Line::Multiline>& lines);
-std::vector<PolylinePoints> DistinctPoints(const Data::Line::Multiline& line);
-std::vector<PolylinePoints> DistinctPoints2D(const std::vector<Data::Line::Multiline>& lines);
+// The points that are farther than the absolute accuracy from their predecessor.
+PolylinePoints DistinctPoints(std::span<const Math::Algebra::GPointDouble> points);
+std::vector<PolylinePoints> DistinctPoints(std::span<const Data::Line::Multiline> lines);
+
+// The same as seen from above.
+std::vector<PolylinePoints> DistinctPoints2D(std::span<const Data::Line::Multiline> lines);
 
 }  // namespace kyl::Partition::Segment

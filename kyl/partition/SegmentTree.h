@@ -8,18 +8,22 @@
 #include <memory>
 
 #include "kyl/partition/Cells.h"
+#include "kyl/platform/TableSimple.h"
 
 namespace kyl::Partition::Segment {
 
-// A node has IsInternal(), children, GetTable(), PointerTableCreate() and Swap(); a segment has P0, P1, Dir and Length.
-// It is long when it is so many quarters of a cell's side.
+// Node is VoxOctree2D or VoxOctree3D, whose leaves list segments in their first table. A segment has P0, P1, Dir and
+// Length. It is long when it is so many quarters of a cell's side.
 template <int Axes, int Long, class Node, class Seg>
 struct SegmentTree {
     using Box = Cell<Axes>;
 
-    // Whether a segment crosses the cell, widened by so many accuracies. The borders of neighbours are computed from
-    // either side, and a segment along them could fall into the gap that rounding leaves.
-    static bool Meets(const Seg& seg, const Box& cell, double margin = 0.01) {
+    // The borders of neighbours are computed from either side, and a segment along them could fall into the gap that
+    // rounding leaves. So cells are a little wider, by this part of the accuracy.
+    static constexpr double Margin = 0.01;
+
+    // Whether a segment crosses the cell, widened by so many accuracies.
+    static bool Meets(const Seg& seg, const Box& cell, double margin = Margin) {
         const double side = 4 * cell.Quarter + 2 * margin * Math::Utility::s_AbsoluteAccuracy;
         double range[2];
         return LineMeetsCell<Axes>(cell.Centre, side, seg.P0, seg.Dir, range) && range[0] <= seg.Length &&
@@ -44,8 +48,8 @@ struct SegmentTree {
     // inserted, so it's looked for around its place as well.
     static bool Remove(const Seg* seg, const Box& cell, Node* node) {
         if (!node->IsInternal()) {
-            node->GetTable().RemoveElm(static_cast<const void*>(seg), 1);
-            if (!node->GetTable().empty()) return false;
+            TableOf(*node).RemoveElm(static_cast<const void*>(seg), 1);
+            if (!TableOf(*node).empty()) return false;
         } else {
             bool isEmpty = true;
             for (int i = 0; i < Box::ChildCount; ++i) {
@@ -74,8 +78,11 @@ struct SegmentTree {
             root = new Node;
             rootCell = RootAround(seg->P0, seg->P1);
         }
+        const auto contains = [&](const Math::Algebra::GPointDouble& p) {
+            return Box{rootCell.Centre, rootCell.Quarter + Margin * Math::Utility::s_AbsoluteAccuracy / 2}.Contains(p);
+        };
         for (const Math::Algebra::GPointDouble* end : {&seg->P0, &seg->P1}) {
-            while (!rootCell.Contains(*end)) {
+            while (!contains(*end)) {
                 const int slot = rootCell.SlotTowards(*end);
                 Node* const parent = new Node;
                 parent->children[slot] = root;
@@ -89,20 +96,25 @@ struct SegmentTree {
         Insert(seg, cell, *node);
     }
 
-    static std::unique_ptr<Node> NewLeaf() {
-        auto leaf = std::make_unique<Node>();
-        leaf->PointerTableCreate();
-        return leaf;
+    static Collection::TableSimple& TableOf(Node& leaf) {
+        if constexpr (Axes == 2) return leaf.table;
+        if constexpr (Axes == 3) return leaf.tables[0];
     }
 
 private:
+    static std::unique_ptr<Node> NewLeaf() {
+        auto leaf = std::make_unique<Node>();
+        if constexpr (Axes == 2) leaf->PointerTableCreate();
+        if constexpr (Axes == 3) leaf->TablesCreate();
+        return leaf;
+    }
+
     static void AddToLeaf(Seg* seg, const Box& cell, double quarter, Node& leaf) {
-        leaf.GetTable().Add(seg);
-        if (leaf.GetTable().size() <= 2 || IsLong(*seg, quarter) || !cell.CanBeHalved()) return;
+        TableOf(leaf).Add(seg);
+        if (TableOf(leaf).size() <= 2 || IsLong(*seg, quarter) || !cell.CanBeHalved()) return;
         Node full;
         full.Swap(leaf);
-        for (std::uint32_t i = full.GetTable().size(); i-- > 0;)
-            Insert(static_cast<Seg*>(full.GetTable()[i]), cell, leaf);
+        for (std::uint32_t i = TableOf(full).size(); i-- > 0;) Insert(static_cast<Seg*>(TableOf(full)[i]), cell, leaf);
     }
 
     static bool IsLong(const Seg& seg, double quarter) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 
+#include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/SegmentTree.h"
 #include "kyl/platform/Progress.h"

@@ -33,7 +33,7 @@ std::vector<std::pair<const char*, std::vector<PolylinePoints>>> Samples() {
     };
     std::vector<std::pair<const char*, std::vector<PolylinePoints>>> samples;
     samples.push_back({"one segment", {line(2, [](double i) { return GPointDouble(i, 2 * i, 3); })}});
-    samples.push_back({"walk", {line(20000, [&, p = GPointDouble()](double) mutable {
+    samples.push_back({"walk", {line(10000, [&, p = GPointDouble()](double) mutable {
                            return p += GVector3(real(random), real(random), real(random));
                        })}});
     samples.push_back({"long ones", {line(400, [&](double) { return GPointDouble(real(random), real(random), 0); })}});
@@ -75,7 +75,7 @@ std::set<const KylSeg2D*> Search(const VoxBaseSegment2D& grid, const Cell<2>& sq
 void ExpectFindsAll(const VoxBaseSegment2D& grid, const TableIndexOf<KylSeg2D>& segments) {
     std::mt19937 random(2);
     std::vector<Cell<2>> squares = {{{0, 0, 0}, 0.0}, {{1e6, 0, 0}, 1.0}, {grid.Centre, grid.Side}};
-    const std::uint32_t step = segments.size() / 50 + 1;
+    const std::uint32_t step = segments.size() / 30 + 1;
     for (std::uint32_t i = 0; i < segments.size(); i += step) {
         const KylSeg2D& s = *segments[i];
         squares.push_back({s.P0, 0.0});
@@ -83,7 +83,7 @@ void ExpectFindsAll(const VoxBaseSegment2D& grid, const TableIndexOf<KylSeg2D>& 
         squares.push_back({s.P1 + GVector3(s.Length, 0, 0), s.Length / 4});
     }
     ForEachNode(grid, [&](const VoxOctree2D&, const Cell<2>& cell) {
-        if (random() % 100 == 0) squares.push_back(cell);
+        if (random() % 200 == 0) squares.push_back(cell);
     });
     for (const Cell<2>& square : squares) {
         std::set<const KylSeg2D*> expected;

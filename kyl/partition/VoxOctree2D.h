@@ -29,7 +29,6 @@ public:
     VoxOctree2D& operator=(const VoxOctree2D&) = delete;
 
     bool IsInternal() const { return kind == Internal; }
-    Collection::TableSimple& GetTable() { return table; }  // of a leaf with a table
 
     // The deepest node in whose cell a point lies, or, with a count of 2, two points. On entry h and centre are those
     // of this node (h: a quarter of its side), on return those of the node found. "quadrant" tells which child of it

@@ -24,6 +24,8 @@ public:
     Multiline& operator=(const Multiline& other) = default;
     Multiline& operator=(Multiline&& other) = default;  // the other one may only be assigned to, or destroyed
 
+    GMultiLine& Convert() { return *m_Line; }
+    const GMultiLine& Convert() const { return *m_Line; }
     Multiline Clone() const;
 
     unsigned GetPointCount() const;  // a closed polyline repeats its first point at the end
