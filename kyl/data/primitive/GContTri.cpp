@@ -260,7 +260,7 @@ void GContTri::RestoreStateBeforeInsertion() {
     };
     release(Tetrah->Info[Face]);
     if (GTetrah* const neighbour = Tetrah->Neighbor[Face]) release(neighbour->Info[Tetrah->Info[Face].GetMatch()]);
-    Tetrah->ContTri[Face] = nullptr;
+    Tetrah->SetContTri(Face, nullptr);
 }
 
 GTetFace GContTri::GetFace() const { return GTetFace(Tetrah, Face); }

@@ -207,7 +207,7 @@ TEST(GContTri, RemovalRestoresVerticesAndTetrahedra) {
             GContTri* const t = triangles[f] = GContTri::New(GTetFace(&tetra, f), growth.Surface);
             ASSERT_TRUE(t);
             EXPECT_EQ(t->GetFace(), GTetFace(&tetra, f));
-            tetra.ContTri[f] = t;
+            tetra.SetContTri(f, t);
             tetra.Info[f].Set(GTetInfo::Covered);
             const double radius = f == 0 ? std::sqrt(2.0) : std::sqrt(8.0 / 3.0);
             for (unsigned i = 0; i < 3; ++i) {
@@ -219,11 +219,12 @@ TEST(GContTri, RemovalRestoresVerticesAndTetrahedra) {
         }
         const BlocInfoExtrSfr1& shared = growth.Blocks[1];
         EXPECT_EQ(shared.SolidAngle.GetCount(), 2u);
+        EXPECT_EQ(GTetrah(tetra).GetContTri(1), triangles[1]);
         GContHole::RemoveTriangle(triangles[1], growth.Surface);
         EXPECT_EQ(shared.SolidAngle.GetCount(), 1u);
         EXPECT_NEAR(shared.MeanRadius, std::sqrt(2.0), 1e-12);
         EXPECT_EQ(shared.TriangleCount, 1);
-        EXPECT_EQ(tetra.ContTri[1], nullptr);
+        EXPECT_EQ(tetra.GetContTri(1), nullptr);
         EXPECT_FALSE(tetra.Info[1].Has(GTetInfo::Covered));
         EXPECT_TRUE(tetra.Info[0].Has(GTetInfo::Covered));
         GContHole::RemoveTriangle(triangles[0], growth.Surface);

@@ -58,7 +58,7 @@ GTetrah::GTetrah(const GPointSimple& a, const GPointSimple& b, const GPointSimpl
 void GTetrah::SetVertices(TetraVertex* a, TetraVertex* b, TetraVertex* c, TetraVertex* d) {
     for (TetraVertex* v : {a, b, c, d}) v->Hold();
     Detach();
-    std::fill(std::begin(ContTri), std::end(ContTri), nullptr);
+    m_ContTri.reset();
     Vertex[0] = a;
     Vertex[1] = b;
     Vertex[2] = c;
@@ -105,6 +105,7 @@ int GTetrah::Init(const GTetNeighb& pair, TetraVertex* apex, bool link) {
 
 void GTetrah::Init(const GTetrah& other) {
     if (&other == this) return;
+    m_ContTri = other.m_ContTri ? std::make_unique<ContTris>(*other.m_ContTri) : nullptr;
     for (TetraVertex* v : other.Vertex)
         if (v) v->Hold();
     Detach();
@@ -114,7 +115,6 @@ void GTetrah::Init(const GTetrah& other) {
     std::copy(std::begin(other.Info), std::end(other.Info), Info);
     std::copy(std::begin(other.Neighbor), std::end(other.Neighbor), Neighbor);
     std::copy(std::begin(other.Vertex), std::end(other.Vertex), Vertex);
-    std::copy(std::begin(other.ContTri), std::end(other.ContTri), ContTri);
     for (TetraVertex* v : Vertex)
         if (v) v->Tetrah = this;
 }

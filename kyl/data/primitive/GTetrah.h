@@ -1,4 +1,4 @@
-// A tetrahedron of a tetrahedrization: 136 bytes.
+// A tetrahedron of a tetrahedrization: 112 bytes.
 //
 // Face f lies opposite vertex (f + 3) % 4, and neighbour f lies across it; null on the outer boundary. Seen from
 // outside, the corners of a face turn anticlockwise:
@@ -49,7 +49,6 @@ public:
     std::uint32_t TableIndex = 0;  // position in the table of the tetrahedrization
     GTetrah* Neighbor[4] = {};
     TetraVertex* Vertex[4] = {};  // held
-    GContTri* ContTri[4] = {};    // the triangles that surface extraction put on the faces
 
     GTetrah() = default;
     // Any order of the vertices will do. Throws Flat4Points when they lie in a plane.
@@ -107,6 +106,13 @@ public:
         Neighbor[f] = nullptr;
     }
 
+    // The triangle that surface extraction put on a face, or null.
+    GContTri* GetContTri(int f) const { return m_ContTri ? m_ContTri->OnFace[f] : nullptr; }
+    void SetContTri(int f, GContTri* triangle) {
+        if (triangle && !m_ContTri) m_ContTri = std::make_unique<ContTris>();
+        if (m_ContTri) m_ContTri->OnFace[f] = triangle;
+    }
+
     // ---- Where a point lies ----
 
     // mode 0: in the sphere; 1: in the tetrahedron or on a face; 2: strictly inside the tetrahedron. In modes 0 and 1
@@ -140,11 +146,17 @@ public:
                                 const Math::Algebra::GVector3* direction = nullptr);
 
 private:
+    struct ContTris : AllocatedObject {
+        GContTri* OnFace[4] = {};
+    };
+
     void SetVertices(TetraVertex* a, TetraVertex* b, TetraVertex* c, TetraVertex* d);
     void PointVerticesHere();
     bool IsInsideFaces(const Math::Algebra::GPointDouble& p, int mode) const;
     bool IsOnEdge(const Math::Algebra::GPointDouble& p) const;
+
+    std::unique_ptr<ContTris> m_ContTri;  // few tetrahedra touch the surface
 };
-static_assert(sizeof(GTetrah) == 136);
+static_assert(sizeof(GTetrah) == 112);  // each byte costs time: there are seven tetrahedra for every point
 
 }  // namespace kyl::Data::Primitive
