@@ -14,6 +14,7 @@
 //
 // The definitions stand in:
 //   VoxBaseMulti.cpp             sizes, insertion, removal, copies, the end of an octree
+//   VoxBaseMultiMerge.cpp        two octrees become one
 //   VoxBaseMultiExploration.cpp  points level by level, counts, neighbours
 //   VoxBaseMultiNormals.cpp      normals of leaves
 //   VoxBaseMultiScores.cpp       representative points and scores of leaves
@@ -33,7 +34,8 @@ enum class ScanFeatureStorage;
 }
 namespace kyl::General {
 class ThermProgress;
-}
+class Thermometer;
+}  // namespace kyl::General
 
 namespace kyl::Partition {
 template <int Axes>
@@ -78,6 +80,10 @@ public:
     void RemoveFirstVoxel(bool deferDelete);  // empties the octree; without deferDelete the caller has taken the root
     void DeleteRemovedVoxels();
     std::vector<VoxOctree3D*>* GetVoxelToDelete() { return &m_VoxelsToDelete; }
+    // Takes over all points of an octree with the same root cube, in parallel; each leaf lists its own ones first.
+    // Whole subtrees change hands where only one of the two has points. "stop", which may be null, ends the work when
+    // another thread sets it: by Exception::E_StopParallelLoop, and with the points spread over both octrees.
+    void Merge(VoxBaseMulti& source, const short* stop, General::Thermometer* thermometer);
     void UpdateSubsets(const std::map<const GCloudSubset*, const GCloudSubset*>& map);  // for a copied cloud
 
     // The deepest node in whose cell a point lies. Null without a root, and outside that of a growing octree.

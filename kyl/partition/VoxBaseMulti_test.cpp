@@ -157,6 +157,31 @@ TEST(VoxBaseMulti, IsTheSameTreeFilledAtOnceOrPointByPoint) {
     }
 }
 
+TEST(VoxBaseMulti, MergesIntoTheTreeOfAllPoints) {
+    for (const Sample& sample : Samples()) {
+        SCOPED_TRACE(sample.name);
+        VoxBaseMulti all;
+        InitFor(all, sample);
+        ASSERT_EQ(CreateOptimStruct::FillCloudOctree(all, sample.cloud, nullptr, nullptr), 0);
+
+        // Runs of points of all lengths, each in an octree of its own.
+        VoxBaseMulti merged;
+        InitFor(merged, sample);
+        const std::vector<PointInfo> points = PointsOf(sample.cloud);
+        for (std::size_t first = 0, end = 0; first < points.size(); first = end) {
+            end = std::min(points.size(), 3 * first + 5);
+            VoxBaseMulti part;
+            InitFor(part, sample);
+            GPointSimple* representative;
+            for (std::size_t i = first; i < end; ++i) part.Insert(points[i], InsertAlways, representative);
+            merged.Merge(part, nullptr, nullptr);
+            EXPECT_EQ(part.GetRoot(), nullptr);
+        }
+        EXPECT_TRUE(IsSound(merged, points.size()));
+        EXPECT_TRUE(HaveSamePoints(merged.GetRoot(), all.GetRoot()));
+    }
+}
+
 TEST(VoxBaseMulti, GrowsTowardsItsPointsAndLosesThemAgain) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);
