@@ -23,23 +23,19 @@ void* OrThrow(void* block) {
     return block;
 }
 
-// The system hands out memory page by page, when it is first touched. For large blocks that takes longer than most work
-// on them, so they ask for pages of 2 MB instead of 4 KB. It is advice only: no harm when there are none.
-void* WithLargePages(void* block, std::size_t size) noexcept {
-    constexpr std::uintptr_t Page = 2 << 20;
-    if (!block || size < 2 * Page) return block;
-    const auto address = reinterpret_cast<std::uintptr_t>(block);
-    const std::uintptr_t first = (address + Page - 1) / Page * Page, end = (address + size) / Page * Page;
-    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-    return block;
-}
-
 }  // namespace
 
-void* Malloc(std::size_t size) noexcept { return WithLargePages(std::malloc(size), size); }
-void* Calloc(std::size_t count, std::size_t size) noexcept {
-    return WithLargePages(std::calloc(count, size), count * size);
+// The system hands out memory page by page, when it is first written to. For large blocks that may take longer than the
+// work on them, so they ask for pages of 2 MB instead of 4 KB. It is advice only: no harm when there are none.
+void* Malloc(std::size_t size) noexcept {
+    constexpr std::size_t Page = std::size_t(2) << 20;
+    if (size < 2 * Page || size > PTRDIFF_MAX) return std::malloc(size);
+    size = (size + Page - 1) / Page * Page;
+    void* const block = std::aligned_alloc(Page, size);
+    if (block) madvise(block, size, MADV_HUGEPAGE);
+    return block;
 }
+void* Calloc(std::size_t count, std::size_t size) noexcept { return std::calloc(count, size); }
 void Free(void* block) noexcept { std::free(block); }
 
 void PurgeMemory() noexcept {

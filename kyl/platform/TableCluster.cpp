@@ -1,9 +1,6 @@
 #include "kyl/platform/TableCluster.h"
 
-#include <sys/mman.h>
-
 #include <cassert>
-#include <cstdlib>
 #include <cstring>
 
 #include "kyl/platform/Memory.h"
@@ -14,17 +11,6 @@ namespace {
 
 constexpr std::size_t DefaultClusterSize = 64;
 constexpr std::size_t LargestClusterSize = std::size_t(1) << 32;
-
-// Large blocks ask the system for large pages: filling a table for the first time then takes half as long. Only pages
-// that are written to take memory.
-void* NewBlock(std::size_t size) {
-    constexpr std::size_t largePage = std::size_t(2) << 20;
-    if (size < 2 * largePage) return Malloc(size);
-    size = (size + largePage - 1) / largePage * largePage;
-    void* const block = std::aligned_alloc(largePage, size);
-    if (block) madvise(block, size, MADV_HUGEPAGE);
-    return block;
-}
 
 }  // namespace
 
@@ -161,7 +147,7 @@ void TableCluster::Reserve(std::size_t count) {
         Details::ThrowNotEnoughMemory();
     };
     while (b > m_BlockCount) {
-        std::byte* const block = static_cast<std::byte*>(NewBlock((GetClusterSize() << (b - 1)) * m_ElementSize));
+        std::byte* const block = static_cast<std::byte*>(Malloc((GetClusterSize() << (b - 1)) * m_ElementSize));
         if (!block) giveUp();
         added[--b] = block;
     }
