@@ -86,7 +86,9 @@ public:
                 if (HasEndsOnBothLines()) return CompareEnds();
                 if (!StartFromSingleEnd(B, A) && !StartFromSingleEnd(A, B)) return m_Sides;
             } else if (A.place != None && B.place != None) {
-                return HasEndsOnBothLines() ? CompareEnds() : Finish();
+                // Ends a little more than the accuracy apart don't coincide, though the segments cross there.
+                const unsigned coincidences = HasEndsOnBothLines() ? CompareEnds() : 0;
+                return coincidences ? coincidences : Finish();
             } else if (!(B.place == None ? Complete(A, B) : Complete(B, A))) {
                 return m_Sides;
             }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/TBBHelper.h"

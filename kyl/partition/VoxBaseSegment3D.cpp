@@ -1,6 +1,8 @@
 // Segments are stored as SegmentTree.h says.
 #include "kyl/partition/VoxBaseSegment3D.h"
 
+#include <utility>
+
 #include "kyl/data/line/Multiline.h"
 #include "kyl/partition/SegmentTree.h"
 #include "kyl/partition/VoxOctree3D.h"
