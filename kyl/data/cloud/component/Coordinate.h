@@ -9,25 +9,33 @@ namespace kyl::Partition::Octree3D {
 class VoxBaseMulti;
 }
 
+namespace kyl::Data::Cloud {
+class GCloudData;
+}
+
 namespace kyl::Data::Cloud::Component {
 
 // The stored point under a cursor.
 class StoredPoint {
 public:
-    void Start(const CloudCursor& cursor) { Reset(cursor.GetSubset(), cursor.GetPosition()); }
+    void Start(const CloudCursor& cursor);
     void Advance(std::uint64_t step) {
-        if (step == 1) [[likely]] {
-            ++m_Point;
+        if (step < m_Left) [[likely]] {
+            m_Point += step;
+            m_Left -= step;
         } else {
-            m_Point += std::ptrdiff_t(step);
+            GoTo(m_End - m_Left + step);
         }
     }
     const Math::Algebra::GPointSimple& operator*() const { return *m_Point; }
 
 private:
-    void Reset(const GCloudSubset* subset, std::uint64_t position);
+    void GoTo(std::uint64_t position);
 
-    Collection::TableClusterOf<Math::Algebra::GPointSimple>::ConstIterator m_Point;
+    const Math::Algebra::GPointSimple* m_Point = nullptr;
+    std::uint64_t m_Left = 0;  // points from this one on that follow each other in memory
+    std::uint64_t m_End = 0;   // the position behind them
+    const GCloudData* m_Data = nullptr;
 };
 
 template <int IsConst>

@@ -27,13 +27,7 @@ public:
     void Start(const CloudCursor& cursor) {
         if (m_TypeId != -1) m_Value = cursor.GetExtraDataIterator(m_TypeId, cursor.GetPosition());
     }
-    void Advance(std::uint64_t step) {
-        if (step == 1) [[likely]] {
-            ++m_Value;
-        } else {
-            m_Value += step;
-        }
-    }
+    void Advance(std::uint64_t step) { m_Value += step; }
     void* GetAddress() const { return m_Value.GetElm(); }  // null without one
     int GetTypeId() const { return m_TypeId; }
 

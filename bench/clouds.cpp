@@ -1,0 +1,117 @@
+// A cloud of a million points: walking over it, beside a loop over an array of floats with the same matrix; filling,
+// copying, measuring.
+#include <benchmark/benchmark.h>
+
+#include <random>
+#include <vector>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+
+namespace {
+
+using namespace kyl::Data::Cloud;
+using kyl::Math::Algebra::GPointDouble;
+using kyl::Math::Algebra::GPointSimple;
+using kyl::Math::Algebra::GVector3;
+using kyl::Math::Algebra::Matrix3x4;
+
+constexpr std::size_t Count = 1'000'000;
+
+Matrix3x4 Frame() {
+    Matrix3x4 frame;
+    frame.InitRot({1.0, 2.0, 3.0}, GVector3(1.0, 1.0, 0.0), 0.5, 0);
+    return frame;
+}
+
+std::vector<GPointSimple> Floats() {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> coordinate(-1.0f, 1.0f);
+    std::vector<GPointSimple> points;
+    for (std::size_t i = 0; i < Count; ++i) {
+        const float x = coordinate(random), y = coordinate(random), z = coordinate(random);
+        points.emplace_back(x, y, z);
+    }
+    return points;
+}
+
+const GCloud& Cloud() {
+    static const GCloud cloud = [] {
+        GCloud c;
+        c.AddPointsInMemory(Floats());
+        c.SetMatrix(Frame(), 0);
+        return c;
+    }();
+    return cloud;
+}
+
+const GCloud& Half() {  // of the points
+    static const GCloud cloud = [] {
+        GCloud c(Cloud());
+        std::mt19937 random(1);
+        for (std::size_t i = 0; i < Count; ++i) c.GetSubsets()[0]->SetBit(i, random() % 2);
+        return c;
+    }();
+    return cloud;
+}
+
+// The sum of what the points give: so little work that the walk itself shows.
+template <class Points>
+double Sum(const Points& points) {
+    double sum = 0.0;
+    for (const GPointDouble& p : points) sum += p.x * p.y + p.z;
+    return sum;
+}
+
+void ArrayWithMatrix(benchmark::State& state) {
+    const auto points = Floats();
+    const Matrix3x4 frame = Frame();
+    for (auto _ : state) {
+        double sum = 0.0;
+        for (const GPointSimple& stored : points) {
+            const GPointDouble p = frame * GPointDouble(stored);
+            sum += p.x * p.y + p.z;
+        }
+        benchmark::DoNotOptimize(sum);
+    }
+}
+void Range(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(Sum(CloudRange(Cloud(), Component::Coordinate())));
+}
+void RangeOfHalf(benchmark::State& state) {  // half a million points
+    for (auto _ : state) benchmark::DoNotOptimize(Sum(CloudRange(Half(), Component::Coordinate())));
+}
+
+void AddPoints(benchmark::State& state) {
+    const auto points = Floats();
+    for (auto _ : state) {
+        GCloud cloud;
+        for (const GPointSimple& p : points) cloud.AddPointInMemory(GPointDouble(p));
+        benchmark::DoNotOptimize(cloud.GetNumber());
+    }
+}
+void Copy(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(GCloud(Cloud()).GetNumber());
+}
+void DeepCopy(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(GCloud(Cloud(), true, false).GetNumber());
+}
+void BoundingBox(benchmark::State& state) {
+    GCloud cloud(Cloud());
+    for (auto _ : state) cloud.UpdateBoundingBox();
+}
+void Centroid(benchmark::State& state) {
+    GPointDouble centroid;
+    for (auto _ : state) benchmark::DoNotOptimize(Cloud().GetCentroid(centroid));
+}
+
+}  // namespace
+
+BENCHMARK(ArrayWithMatrix)->Unit(benchmark::kMillisecond);
+BENCHMARK(Range)->Unit(benchmark::kMillisecond);
+BENCHMARK(RangeOfHalf)->Unit(benchmark::kMillisecond);
+BENCHMARK(AddPoints)->Unit(benchmark::kMillisecond);
+BENCHMARK(Copy)->Unit(benchmark::kMillisecond);
+BENCHMARK(DeepCopy)->Unit(benchmark::kMillisecond);
+BENCHMARK(BoundingBox)->Unit(benchmark::kMillisecond);
+BENCHMARK(Centroid)->Unit(benchmark::kMillisecond);
