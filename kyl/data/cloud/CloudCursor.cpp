@@ -60,6 +60,7 @@ CloudCursor::CloudCursor(const CloudCursor& other)
       m_Position(other.m_Position),
       m_Selected(other.m_Selected),
       m_PointIndex(other.m_PointIndex),
+      m_SubsetEnd(other.m_SubsetEnd),
       m_GlobalStart(other.m_GlobalStart),
       m_EndIndex(other.m_EndIndex),
       m_SubsetIndex(other.m_SubsetIndex),
@@ -87,6 +88,7 @@ void CloudCursor::SetCurrentSubset(std::uint32_t subset, std::uint64_t rank) {
     m_Info.Subset = &current;
     m_SubsetIndex = subset;
     m_Selected = current.GetNumber();
+    m_SubsetEnd = m_PointIndex - rank + m_Selected;
     m_Matrix = current.GetMatrix();
     m_InverseMatrix = current.GetInverseMatrix();
     const Collection::LightTableOfBit& bits = current.GetBitTableConst();
@@ -123,7 +125,7 @@ CloudCursor::MoveInfo CloudCursor::MoveNext(std::uint64_t n) {
     }
     const std::uint64_t target = m_PointIndex + n;
     m_PointIndex = target;
-    if (target < m_Info.Subset->GetEndIndex()) {
+    if (target < m_SubsetEnd) {
         const std::uint64_t step = m_Bits ? m_Bits->Increment(n) : n;
         m_Position += step;
         if (m_Attributes) FollowAttributes();
@@ -131,8 +133,12 @@ CloudCursor::MoveInfo CloudCursor::MoveNext(std::uint64_t n) {
     }
     const auto subsets = GetCloud().GetSubsets();
     std::uint32_t subset = m_SubsetIndex;
-    for (; subsets[subset]->GetEndIndex() <= target; ++subset) m_GlobalStart += subsets[subset]->GetTotalNumber();
-    SetCurrentSubset(subset, target - subsets[subset - 1]->GetEndIndex());
+    std::uint64_t end = m_SubsetEnd;
+    while (end <= target) {
+        m_GlobalStart += subsets[subset]->GetTotalNumber();
+        end += subsets[++subset]->GetNumber();
+    }
+    SetCurrentSubset(subset, target - (end - subsets[subset]->GetNumber()));
     if (m_Attributes) FollowAttributes();
     return {true, 0};
 }

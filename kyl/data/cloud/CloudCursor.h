@@ -89,6 +89,7 @@ private:
     std::uint64_t m_Position = 0;
     std::uint64_t m_Selected = 0;  // points of the subset
     std::uint64_t m_PointIndex = 0;
+    std::uint64_t m_SubsetEnd = 0;    // point index behind the subset
     std::uint64_t m_GlobalStart = 0;  // stored points in the subsets before
     std::uint64_t m_EndIndex = 0;     // points of the cloud
     std::uint32_t m_SubsetIndex = 0;

@@ -191,14 +191,6 @@ void GCloud::SetThreadSafe() {
     SwapSubsets(*this, own);
 }
 
-bool GCloud::IsSharingGCData() const {
-    return std::any_of(m_Subsets.begin(), m_Subsets.end(), [](const auto* s) { return s->IsSharingGCData(); });
-}
-
-bool GCloud::IsSharingSomeData() const {
-    return std::any_of(m_Subsets.begin(), m_Subsets.end(), [](const auto* s) { return s->IsSharingSomeData(); });
-}
-
 std::uint64_t GCloud::GetMemorySize() const {
     std::uint64_t size = 0;
     for (const GCloudSubset* const subset : m_Subsets) size += subset->GetMemorySize();

@@ -483,18 +483,16 @@ private:
     // GCloudPoints.cpp
     unsigned CreateSubset(std::size_t n, bool hasReferencePoint);
     unsigned GetSubsetIndexForNewPoint() const;
-    void EnsureSubsetCount(unsigned subset, bool hasReferencePoint);
+    void PrepareForNewPoint(unsigned subset, bool hasReferencePoint);  // makes the subset, if need be
     GPointSimple* AddPointDoubleInMemory(const GPointDouble& point, unsigned subset, int* frameChanged,
                                          bool allowReframe);
     GPointSimple* AddPointDoubleInMemory(const GPointDoubleCol& point, unsigned subset, int* frameChanged,
                                          bool allowReframe);
-    int AddPointToOctree(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode,
-                         bool removeRejected);
+    // Lets octree or normal table take a new point. -1 when it is refused: then it belongs to the cloud no more.
+    int AddPointToOctree(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode);
     int AddWithExtraData(const GCloudPointData& point, unsigned subset, int& replaced, int mode, bool allowReframe);
     void AdaptToValue(const ColorValue& value);
     bool AddAttribute(Attribute::RangeAttribute& attribute, const GPointDouble* position, const GVector3* direction);
-    int AddPointToNormalTable(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode,
-                              bool removeRejected);
     unsigned FindSubsetOfGlobalIndex(std::size_t global, std::size_t& position) const;  // -1 when it is too high
 
     // GCloudExtraData.cpp

@@ -85,7 +85,7 @@ void GCloudData::TellOthersOfGrowth(const GCloudSubset* grown) {
         if (subset == grown || before >= count) continue;
         subset->m_Bits.SetBit(before, count - 1, false);
         subset->InvalidateCache();
-        subset->m_ExtraData.Resize(count);  // it may share containers with the one that grew
+        subset->GrowExtraData(count);
     }
 }
 

@@ -178,7 +178,7 @@ const Math::Algebra::GPointSimple* GCloudSubset::GetAddressOfPoint(std::size_t r
 
 Math::Algebra::GPointSimple* GCloudSubset::AddPointInMemory(const GPointSimple& local, bool noBoxUpdate) {
     if (!noBoxUpdate && m_BoxIsValid) (m_Matrix * GPointDouble(local)).BoundingBox_Update(m_Lower, m_Upper);
-    m_ExtraData.NewElement(true);
+    GrowExtraData(GetTotalNumber() + 1);
     GPointSimple* const stored = m_Data->AddPointInMemory(local);
     m_Bits.AddTBit();
     FinishAdding();
@@ -209,7 +209,7 @@ Math::Algebra::GPointSimple* GCloudSubset::AddPointInMemory(const GPointDoubleCo
 void GCloudSubset::AddPointsInMemory(const std::vector<GPointSimple>& locals) {
     if (locals.empty()) return;
     const std::size_t before = GetTotalNumber();
-    m_ExtraData.NewElements(locals.size());
+    GrowExtraData(before + locals.size());
     m_Data->AddPointsInMemory(locals);
     m_Bits.SetBit(before, before + locals.size() - 1, true);
     m_BoxIsValid = false;
@@ -254,7 +254,7 @@ void GCloudSubset::ApplyBooleanOrAndUpdateBoundingBox(const LightTableOfBit& bit
                                                       const GPointDouble& upper) {
     const bool wasValid = m_BoxIsValid;
     ApplyBooleanOr(bits);
-    UpdateBoundingBox(lower, upper);
+    if (lower.x <= upper.x) UpdateBoundingBox(lower, upper);  // else no point comes in
     m_BoxIsValid = wasValid;
 }
 

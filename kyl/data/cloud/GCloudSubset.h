@@ -78,8 +78,9 @@ public:
     std::uint64_t GetEndIndex() const { return m_EndIndex.load(std::memory_order_acquire); }
 
     // Whoever changes bits, points or the frame from outside calls one of these. All operations here do it themselves.
-    void InvalidateEndIndexInCloud();  // the numbers of the points, in all subsets of the cloud
-    void InvalidateCache();            // also the box and the attribute counters
+    void InvalidateEndIndexInCloud();                       // the numbers of the points, in all subsets of the cloud
+    void InvalidateCache();                                 // also the box and the attribute counters
+    void InvalidateBoundingBox() { m_BoxIsValid = false; }  // after a point has moved
     void InvalidateAttributeCounter();
 
     // ---- Frame: world = R * local + t. Changing it moves the points; the stored floats stay.
@@ -230,6 +231,7 @@ private:
     void FinishAdding();                          // tells the others and forgets what the new point changed
     void CopyFrameAndBox(const GCloudSubset& source);
     void FillBoundingBox() const;
+    void GrowExtraData(std::size_t count);  // to so many values
     void UpdateClosed();
     Container GetOwnColorExtraData();  // shared with no other subset
     void UnshareAttributes();

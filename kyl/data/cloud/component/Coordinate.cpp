@@ -2,8 +2,12 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
+#include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Data::Cloud::Component {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GPointSimple;
 
 void StoredPoint::Start(const CloudCursor& cursor) {
     *this = {};
@@ -18,6 +22,28 @@ void StoredPoint::GoTo(std::uint64_t position) {
     m_Point = points.data() + position % GCloudData::ClusterSize;
     m_End = cluster * GCloudData::ClusterSize + points.size();
     m_Left = m_End - position;
+}
+
+// ---- Moving points
+
+EditCloudPointCoordinate::EditCloudPointCoordinate(GCloud& cloud) : m_Cloud(&cloud) { cloud.UnshareCloudData(); }
+
+GPointDouble EditCloudPointCoordinate::Point::GetValue() const {
+    return m_Cursor->GetMatrix() * GPointDouble(**m_Access);
+}
+
+void EditCloudPointCoordinate::Point::SetValue(const GPointDouble& world) {
+    GCloud& cloud = *m_Access->m_Cloud;
+    GCloudSubset& subset = *cloud.GetSubsets()[m_Cursor->GetSubsetIndex()];
+    subset.InvalidateBoundingBox();
+    GPointSimple& point = subset.GetData().GetPoints()[m_Cursor->GetPosition()];
+    auto* const octree = const_cast<Partition::Octree3D::VoxBaseMulti*>(FindOctree(&cloud));
+    if (octree) octree->Remove(&point, subset, false);
+    point = m_Cursor->GetInverseMatrix() * world;
+    if (!octree) return;
+    GPointSimple* representative = nullptr;
+    octree->Insert({&point, &subset, std::uint32_t(m_Cursor->GetPosition())}, Partition::Octree3D::InsertAlways,
+                   representative);
 }
 
 }  // namespace kyl::Data::Cloud::Component

@@ -77,7 +77,7 @@ struct ReadExtraDataPID {
         V Get(const CloudCursor& cursor) const;
 
     private:
-        std::shared_ptr<const ExtraData::Details::ICloudExtraDataConversionPolicy<V>> m_Policy;
+        const ExtraData::Details::ICloudExtraDataConversionPolicy<V>* m_Policy;
     };
     template <int IsConst>
     using Access = Reader;
@@ -106,7 +106,7 @@ struct WriteExtraDataPID {
         Value Get(const CloudCursor& cursor) const { return {*this, cursor}; }
 
     private:
-        std::shared_ptr<const ExtraData::Details::ICloudExtraDataConversionPolicy<V>> m_Policy;
+        const ExtraData::Details::ICloudExtraDataConversionPolicy<V>* m_Policy;
     };
     template <int>
     using Access = Writer;
@@ -149,8 +149,7 @@ struct ReadCompressedVectorExtraData {
     static constexpr bool Writes = false;
     class Reader : public StoredValue {
     public:
-        Reader(const ReadCompressedVectorExtraData&, const GCloud& cloud)
-            : StoredValue(General::GetFactoryTypeId<T>(), cloud) {}
+        Reader(const ReadCompressedVectorExtraData&, const GCloud& cloud);
         Math::Algebra::GVector3 Get(const CloudCursor& cursor) const;
     };
     template <int IsConst>
@@ -163,8 +162,7 @@ struct WriteCompressedVectorExtraData {
     static constexpr bool Writes = true;
     class Writer : public StoredValue {
     public:
-        Writer(const WriteCompressedVectorExtraData&, GCloud& cloud)
-            : StoredValue(General::GetFactoryTypeId<T>(), cloud) {}
+        Writer(const WriteCompressedVectorExtraData&, GCloud& cloud);
 
         class Vector {
         public:
