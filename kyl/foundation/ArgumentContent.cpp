@@ -8,6 +8,8 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
@@ -67,6 +69,16 @@ template <>
 void ArgumentContent(std::ostream& stream, const Triangle& triangle) {
     stream << "(TriangleIndex; PointIndex)" << triangle.TableIndex << "; ";
     for (int i = 0; i < 3; ++i) stream << (i ? ", " : "") << triangle.Vertex[i]->TableIndex;
+}
+
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Surface::GPolyhedron& mesh) {
+    stream << "(VertexNumber;TriangleNumber)" << mesh.Vertices.size() << ";" << mesh.Triangles.size();
+}
+
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Surface::Mesh& mesh) {
+    ArgumentContent(stream, mesh.Convert());
 }
 
 template <>

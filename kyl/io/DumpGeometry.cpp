@@ -2,6 +2,7 @@
 // looked at, for a dump that fails must not disturb the algorithm.
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/io/cloud/NSD.h"
 #include "kyl/io/feature/FSD.h"
@@ -42,6 +43,11 @@ void DumpFull::Cloud(Name name, const Data::Cloud::GCloud& cloud) {
 
 void DumpFull::Mesh(Name name, const Data::Surface::Mesh& mesh) {
     if (const auto path = PathOf(name, ".msd")) IO::Surface::MSD::Save({mesh, *path});
+}
+
+void DumpFull::Mesh(Name name, const Data::Surface::GPolyhedron& mesh) {
+    Mesh(name,
+         Data::Surface::Mesh(const_cast<Data::Surface::GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership()));
 }
 
 void DumpFull::Multiline(Name name, const Data::Line::Multiline& line) {

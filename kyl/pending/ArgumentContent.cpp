@@ -23,14 +23,6 @@ void ArgumentContent(std::ostream&, const Data::Line::Multiline&) {
     NotBuiltYet("trace of a polyline: (PointNumber)12");
 }
 template <>
-void ArgumentContent(std::ostream&, const Data::Surface::GPolyhedron&) {
-    NotBuiltYet("trace of a mesh: (VertexNumber;TriangleNumber)4;2");
-}
-template <>
-void ArgumentContent(std::ostream&, const Data::Surface::Mesh&) {
-    NotBuiltYet("trace of a mesh: (VertexNumber;TriangleNumber)4;2");
-}
-template <>
 void ArgumentContent(std::ostream&, const Scanner::Trajectory&) {
     NotBuiltYet("trace of a trajectory: (Trajectory::Pose)5 / (Trajectory::Duration)2.5");
 }

@@ -11,10 +11,6 @@ using Collection::Span;
 using Math::Algebra::GPointDouble;
 using Name = const std::string&;
 
-void DumpFull::Mesh(Name name, const Surface::GPolyhedron&) {
-    if (PathOf(name, ".msd")) NotBuiltYet("handle of a mesh");
-}
-
 void DumpFull::Multiline(Name name, const GPointDouble&, const GPointDouble&) {
     if (PathOf(name, ".mli")) NotBuiltYet("polyline between two points");
 }

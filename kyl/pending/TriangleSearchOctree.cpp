@@ -11,6 +11,7 @@ TriangleSearchOctree::TriangleSearchOctree(const GPolyhedron&, const GPolyhedron
     NotBuiltYet("search octree of a mesh");
 }
 TriangleSearchOctree::~TriangleSearchOctree() = default;
+void TriangleSearchOctree::operator+=(const GVector3&) { NotBuiltYet("search octree of a mesh"); }
 int TriangleSearchOctree::Init(const GPolyhedron&, Thermometer*, const short*) {
     NotBuiltYet("search octree of a mesh");
 }

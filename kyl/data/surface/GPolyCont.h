@@ -8,6 +8,8 @@
 
 namespace kyl::Data::Surface {
 
+class GPolyhedron;
+
 // Told of every change of a surface, to keep something else in step.
 class ContourObserver {
 public:
@@ -25,6 +27,9 @@ public:
     GPolyCont(const GPolyCont&) = delete;
     GPolyCont& operator=(const GPolyCont&) = delete;
     ~GPolyCont() { Triangles.DeleteAll(); }
+
+    // Adds copies of these triangles to a mesh, linked as they are.
+    static void FillPolyFromTable(GPolyhedron& mesh, const std::vector<Primitive::GContTri*>& triangles);
 };
 
 }  // namespace kyl::Data::Surface

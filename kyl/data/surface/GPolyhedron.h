@@ -20,6 +20,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -135,8 +136,10 @@ public:
     // Null is allowed in these four.
     void InsertInTable(Triangle* t);       // the mesh takes it over, and becomes its Owner
     void RemoveTriFromTable(Triangle* t);  // gives it back to the caller; its links stay as they are
-    void RemoveTriAndDel(Triangle* t);     // and unlinks it from neighbours and vertices
-    void DeleteVertex(MeshVertex* v);      // one that no triangle uses; the search octree isn't told
+    // Also unlinks it from neighbours and vertices. A vertex gets one of the neighbours as its TriUsing, and none when
+    // there are none: if only other fans of triangles are left around it, UpdateTriUsing finds them.
+    void RemoveTriAndDel(Triangle* t);
+    void DeleteVertex(MeshVertex* v);  // one that no triangle uses; the search octree isn't told
 
     // How many pieces hang together by edges; 0 makes GetNumberOfPieces count again.
     void ResetNumberOfPieces() { m_NumberOfPieces = 0; }
@@ -191,17 +194,19 @@ public:
     bool operator*=(const Matrix3x4& matrix) override;
     bool TransformNoCheck(const Matrix3x4& matrix);  // any matrix; always true
     void TransformAllVertices(const Matrix3x3& matrix);
-    // Moves three points onto three others: 0, or 1 when they don't span a frame. The other form takes the rows of a
-    // matrix, then its translation; always 0.
-    int Register(GPointDouble& from0, GPointDouble& from1, GPointDouble& from2, const GPointDouble& to0,
-                 const GPointDouble& to1, const GPointDouble& to2);
+    // Moves the mesh rigidly, so that three of its points come to lie at three others, as near as that goes; these then
+    // hold the points' images. 0, or 1 when the points span no frame. The other form takes the rows of a matrix, then
+    // its translation; always 0.
+    int Register(GPointDouble& to0, GPointDouble& to1, GPointDouble& to2, const GPointDouble& from0,
+                 const GPointDouble& from1, const GPointDouble& from2);
     int Register(const double& m0, const double& m1, const double& m2, const double& m3, const double& m4,
                  const double& m5, const double& m6, const double& m7, const double& m8, const double& m9,
                  const double& m10, const double& m11);
     void RemoveInfCoordinate();  // vertices whose coordinates aren't numbers, and their triangles
 
     // ---- Orientation (GPolyhedronOrientation.cpp)
-    void Invert(short what);  // turns all triangles over, see Triangle::Invert
+    enum InvertOption : short { InvertTriangleNormals = 1, InvertVertexNormals = 2, InvertScanningDirections = 4 };
+    void Invert(short what);  // turns all triangles over, with their texture coordinates
     // Orients whole meshes alike where they come within the tolerance of each other; 0 takes a 500th of their diagonal.
     // For each mesh, and for all together: 0 kept, 1 inverted, 2 and 3 the same against some evidence, 4 no evidence.
     static int Orient_Private(std::vector<GPolyhedron*>& meshes, short* results, Thermometer* progress,
@@ -257,14 +262,15 @@ public:
     // ---- Links between vertices and triangles (GPolyhedronLinks.cpp)
     enum UpdateTriUsingOption : short {
         DeleteUnused = 0x01,    // vertices that no triangle uses
-        CountTriangles = 0x02,  // into HolderCount
+        CountTriangles = 0x02,  // of each vertex, into HolderCount
         KeepBox = 0x04,         // deletes unused vertices only if one of them widens the bounding box
         CheckOnly = 0x08,       // changes nothing
         RebuildAll = 0x10,      // also links that are good
     };
-    // Gives every vertex a TriUsing that uses it. What was wrong: 1 a link, 2 a count, 4 unused vertices, 8 some of
-    // which widened the box, 0x10 a corner outside the table; 0x8000 an exception.
-    unsigned UpdateTriUsing(short options);
+    // Gives every vertex a TriUsing that uses it, the first one if its own is bad. Tells what was wrong: 1 a link, 2 a
+    // count, 4 there were unused vertices, 8 some of them on the bounding box, 0x10 a corner isn't in the table; 0x8000
+    // is an exception.
+    unsigned UpdateTriUsing(short options = 0);
     unsigned BadLinkRepair(bool withFreeEdges);  // (GPolyhedronLinkRepair.cpp) the number of repairs
     // Gives the vertices of triangles that are about to go another triangle; false when one has no other.
     bool RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles);
@@ -274,7 +280,8 @@ public:
 
     // ---- Editing triangles (GPolyhedronEdges.cpp)
     void RemoveTriFromPoly(std::vector<Triangle*>& triangles);  // deletes them, and empties the list; vertices stay
-    // Replaces the edge between two triangles by the one between their opposite corners. False when it isn't there.
+    // Replaces the edge between two triangles by the one between their opposite corners. False when they have no common
+    // edge, or all corners in common. What the mesh looks like then isn't judged: see GPolyhedron2::SwitchEdge.
     bool FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
     bool FlipEdge(Triangle& t1, Triangle& t2);
     bool FlipEdge(Triangle& t, int edge);
@@ -530,6 +537,7 @@ private:
     std::unique_ptr<Multithread::AsyncTaskHolder> m_OptimStructTask;     // builds it in the background
     std::unique_ptr<SplitEDataParts> m_SplitEData;
     // The bounding box, and the signature that the mesh had then; 0 when it isn't good any more.
+    mutable std::mutex m_BoxLock;
     mutable GPointDouble m_BoxMin, m_BoxMax;
     mutable double m_BoxSignature = 0.0;
     mutable std::uint32_t m_NumberOfPieces = 0;  // 0: not counted

@@ -1,6 +1,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/texture/KylTexture.h"
+#include "kyl/texture/KylTextureMap.h"
 
 namespace kyl::Data::Surface {
 
@@ -24,6 +24,13 @@ std::uint32_t CountOfType(const Collection::TableSimpleOf<Texture::KylTexture>& 
     std::uint32_t count = 0;
     for (const Texture::KylTexture* const texture : textures) count += texture && texture->GetTextureType() == type;
     return count;
+}
+
+// Static textures lie in the coordinates of the triangles, and needn't move.
+template <class F>
+void ForEachMap(const Collection::TableSimpleOf<Texture::KylTexture>& textures, const F& f) {
+    for (Texture::KylTexture* const texture : textures)
+        if (texture && texture->GetTextureType() == TextureType::Map) f(static_cast<Texture::KylTextureMap&>(*texture));
 }
 
 }  // namespace
@@ -86,6 +93,14 @@ void GPolyhedron::CopyTextureFrom(const GPolyhedron& source) {
     Textures.Reserve(source.Textures.size());
     for (const KylTexture* const texture : source.Textures)
         if (KylTexture* const copy = texture ? texture->GetCopy() : nullptr) Textures.Add(copy);
+}
+
+void GPolyhedron::MoveTextures(const GVector3& translation) {
+    ForEachMap(Textures, [&](Texture::KylTextureMap& map) { map += translation; });
+}
+
+void GPolyhedron::MoveTextures(const Matrix3x4& matrix) {
+    ForEachMap(Textures, [&](Texture::KylTextureMap& map) { map *= matrix; });
 }
 
 }  // namespace kyl::Data::Surface

@@ -98,8 +98,8 @@ void Mesh::DeleteTriangles(const std::vector<unsigned>& indices) {
 
 bool Mesh::Transform(const Matrix3x4& matrix) { return *m_Polyhedron *= matrix; }
 void Mesh::Translate(const GVector3& translation) { *m_Polyhedron += translation; }
-void Mesh::FlipTriangleRotation(bool negateNormals, bool resetVertexNormals) {
-    m_Polyhedron->Invert(static_cast<short>((negateNormals ? 3 : 0) | (resetVertexNormals ? 4 : 0)));
+void Mesh::FlipTriangleRotation(bool normalsToo, bool scanningDirectionsToo) {
+    m_Polyhedron->Invert(static_cast<short>((normalsToo ? 3 : 0) | (scanningDirectionsToo ? 4 : 0)));
 }
 void Mesh::UpdateNormals() { m_Polyhedron->UpdateCompressedNormal(6); }
 

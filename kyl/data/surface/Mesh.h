@@ -98,7 +98,7 @@ public:
     void DeleteTriangles(const std::vector<unsigned>& indices);
     bool Transform(const Matrix3x4& matrix);  // false: refused, see GComp
     void Translate(const GVector3& translation);
-    void FlipTriangleRotation(bool negateNormals, bool resetVertexNormals);
+    void FlipTriangleRotation(bool normalsToo, bool scanningDirectionsToo);
     void UpdateNormals();  // of the vertices
 
     // ---- Measures

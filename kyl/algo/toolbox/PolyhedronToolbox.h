@@ -1,0 +1,23 @@
+// The compressed normals of triangles and vertices, for all elements of a table at once.
+#pragma once
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/platform/TableIndex.h"
+
+namespace kyl::Algo::PolyhedronToolbox {
+
+using Triangles = Collection::TableIndexOf<Data::Primitive::Triangle>;
+using Vertices = Collection::TableIndexOf<Data::Primitive::MeshVertex>;
+
+void ResetTrianglesCompressedNormal(const Triangles& triangles);
+void ResetVerticesCompressedNormal(const Vertices& vertices);
+
+// Mode 0: of all triangles; 1: of those without a normal, or with a corner without one.
+void UpdateTrianglesCompressedNormal(const Triangles& triangles, int mode);
+
+// The mean normal of the triangles around each vertex, weighted by their angles there. The triangles get their normals
+// too. Normals of kind 0 stay. Mode 0 leaves the triangles' normals alone; 2 does the vertices without a normal, and
+// those beside triangles without one.
+void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& vertices, int mode);
+
+}  // namespace kyl::Algo::PolyhedronToolbox
