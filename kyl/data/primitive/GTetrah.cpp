@@ -284,7 +284,7 @@ void GTetrah::FacesAroundEdge(const TetraVertex* a, const TetraVertex* b, std::v
         for (unsigned f = 0; f < 4; ++f) {
             if (f == GetTriOppositeToVertex(indexOfA) || f == GetTriOppositeToVertex(indexOfB)) continue;
             if (direction && Dot(t->GetNormal(int(f)), *direction) < 0.0) continue;
-            out.push_back(std::make_unique<GTetFace>(t, int(f), int(indexOfB)));
+            out.push_back(std::make_unique<GTetFace>(t, int(f), b));
         }
     }
 }

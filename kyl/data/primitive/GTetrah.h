@@ -142,7 +142,7 @@ public:
 
     static void TetraAroundVrtx(const TetraVertex* v, std::vector<GTetrah*>& out);  // v->Tetrah first
     static void TetrasAroundEdge(const TetraVertex* a, const TetraVertex* b, std::vector<GTetrah*>& out);
-    // The two faces at the edge of each tetrahedron around it, without those that look against "direction".
+    // The two faces at the edge of each tetrahedron around it, b first, without those that look against "direction".
     static void FacesAroundEdge(const TetraVertex* a, const TetraVertex* b, std::vector<std::unique_ptr<GTetFace>>& out,
                                 const Math::Algebra::GVector3* direction = nullptr);
 

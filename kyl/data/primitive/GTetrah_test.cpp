@@ -183,6 +183,10 @@ TEST(GTetrah, SearchesAroundVerticesAndEdgesFindAll) {
         GTetrah::FacesAroundEdge(a, b, faces);
         GTetrah::FacesAroundEdge(a, b, upwards, &up);
         EXPECT_EQ(faces.size(), 2 * atEdge.size());
+        for (const auto& f : faces) {
+            EXPECT_EQ(f->GetVertex(0), b);
+            EXPECT_TRUE(f->GetVertex(1) == a || f->GetVertex(2) == a);
+        }
         EXPECT_EQ(std::ptrdiff_t(upwards.size()), std::count_if(faces.begin(), faces.end(), [&](const auto& f) {
                       return Dot(f->GetNormal(), up) >= 0.0;
                   }));
