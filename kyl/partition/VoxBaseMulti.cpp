@@ -10,6 +10,7 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/Subtrees.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Exception.h"
 
@@ -26,29 +27,15 @@ namespace {
 // Trees of fewer nodes aren't worth other threads.
 constexpr std::uint32_t FewNodes = 1001;
 
-// Deletes a large tree in parallel, as some hundred subtrees. Its top levels are taken apart here.
 void DeleteInParallel(VoxOctree3D* root) {
-    constexpr std::size_t EnoughSubtrees = 512;
-    std::vector<VoxOctree3D*> subtrees{root}, next;
-    for (bool goesOn = true; goesOn && subtrees.size() < EnoughSubtrees; subtrees.swap(next)) {
-        goesOn = false;
-        next.clear();
-        next.reserve(8 * subtrees.size());
-        for (VoxOctree3D* node : subtrees) {
-            if (!node->IsInternal()) {
-                next.push_back(node);
-                continue;
-            }
-            std::copy_if(node->children, node->children + 8, std::back_inserter(next),
-                         [](auto* child) { return child; });
-            node->ownsChildren = false;
-            delete node;
-            goesOn = true;
-        }
+    const Subtrees subtrees(root);
+    for (const Subtrees::Part& part : subtrees.top) {
+        part.node->ownsChildren = false;
+        delete part.node;
     }
     Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
-        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, subtrees.size(), 1),
-                                                [&](std::size_t i) { delete subtrees[i]; });
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, subtrees.parts.size(), 1),
+                                                [&](std::size_t i) { delete subtrees.parts[i].node; });
     });
 }
 

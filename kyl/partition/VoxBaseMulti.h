@@ -44,6 +44,7 @@ struct Cell;
 
 namespace kyl::Partition::Octree3D {
 
+class CoarseToFineWalk;
 class CreateOptimStruct;
 struct VoxOcExplo3D;
 
@@ -155,7 +156,6 @@ public:
 
 private:
     friend class CreateOptimStruct;
-    class LevelExploration;
     struct Strays;
 
     bool IsOutside(const GPointDouble& world) const;  // of the root, if that can grow
@@ -167,7 +167,7 @@ private:
     void Empty();
 
     VoxOctree3D* m_Root = nullptr;
-    mutable std::shared_ptr<LevelExploration> m_Exploration;  // null at the start
+    mutable std::shared_ptr<CoarseToFineWalk> m_Exploration;  // null at the start
     std::vector<VoxOctree3D*> m_VoxelsToDelete;
     // Constant members may fill these caches while others read them.
     mutable std::atomic<bool> m_CountsAreValid{true};     // those in the nodes

@@ -14,6 +14,7 @@ struct GVector3;
 
 namespace kyl::Partition::Octree3D {
 
+class CoarseToFineWalk;
 class VoxBaseMulti;
 class VoxOctree3D;
 
@@ -34,8 +35,10 @@ public:
     PointInfo Next();  // moves on; without a point at the end
 
 private:
-    class Walk;
-    std::unique_ptr<Walk> m_Walk;
+    std::unique_ptr<CoarseToFineWalk> m_Walk;  // null at the end
+    bool m_AllPoints;
+    Math::Algebra::GVector3* m_NormalOut;
+    const VoxOctree3D** m_VoxelOut;
     PointInfo m_Current;
 };
 

@@ -8,29 +8,24 @@
 #include <map>
 #include <random>
 
-#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/partition/CreateOptimStruct.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/OctreeSamples.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::CloudRange;
 using Data::Cloud::GCloud;
 using Data::Cloud::GCloudSubset;
 using Data::Cloud::PointInfo;
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GPointSimple;
 using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
-namespace Component = Data::Cloud::Component;
-
-std::vector<PointInfo> PointsOf(const GCloud& cloud) {
-    std::vector<PointInfo> points;
-    for (const PointInfo& point : CloudRange(cloud, Component::CloudPointInfo())) points.push_back(point);
-    return points;
-}
+using Testing::InitFor;
+using Testing::PointsOf;
+using Testing::Sample;
+using Testing::Samples;
 
 void Visit(const VoxOctree3D* node, int level, const std::function<void(const VoxOctree3D&, int)>& visit) {
     if (!node) return;
@@ -64,68 +59,6 @@ bool HaveSamePoints(const VoxOctree3D* a, const VoxOctree3D* b) {
     const auto p = a->leaf.points.GetPoints(), q = b->leaf.points.GetPoints();
     const auto i = a->leaf.points.GetIndices(), j = b->leaf.points.GetIndices();
     return std::equal(p.begin(), p.end(), q.begin(), q.end()) && std::equal(i.begin(), i.end(), j.begin(), j.end());
-}
-
-struct Sample {
-    const char* name;
-    GCloud cloud;
-    double leafSide = 0.0;
-    std::uint16_t capacity = 12;
-};
-
-// Every shape that makes trouble for trees, in several subsets with frames of their own.
-std::vector<Sample> Samples() {
-    std::mt19937 random(7);
-    const auto next = [&] { return double(random()) / 4294967296.0; };
-    const auto make = [&](std::size_t count, const auto& place) {
-        GCloud cloud;
-        for (std::size_t i = 0; i < count; ++i) cloud.AddPointInMemory(place());
-        return cloud;
-    };
-    const auto ball = [&] {
-        const double x = next(), y = next(), z = next();
-        return GPointDouble(100 * x, 50 * y, 20 * z);
-    };
-    std::vector<Sample> samples;
-    samples.push_back({"one point", make(1, ball)});
-    samples.push_back({"few points", make(12, ball)});
-    samples.push_back({"box", make(20000, ball)});
-    samples.push_back({"box with large leaves", make(20000, ball), 10.0});
-    samples.push_back({"one point for each leaf", make(3000, ball), 0.0, 1});
-    samples.push_back({"surface far from the origin", make(200000, [&] {
-                           const double x = next(), y = next();
-                           return GPointDouble(1e6 + 100 * x, 2e6 + 100 * y, std::sin(6 * x) * std::cos(5 * y));
-                       })});
-    samples.push_back({"grid, on borders of cells", make(30000, [&] {
-                           const unsigned i = random();
-                           return GPointDouble(i % 32, i / 32 % 32, i / 1024 % 32);
-                       })});
-    samples.push_back({"plane", make(5000, [&] {
-                           const double x = next();
-                           return GPointDouble(5 * x, 0.3f, 7 * next());
-                       })});
-    samples.push_back({"line", make(5000, [&] { return GPointDouble(0, 0, 10 * next()); })});
-    samples.push_back({"all in one place", make(500, [&] { return GPointDouble(1, 2, 3); })});
-    samples.push_back({"many in one place, one far away", make(70000, [&] {
-                           return random() % 70000 == 0 ? GPointDouble(1000, 0, 0) : GPointDouble(1e-4 * next(), 0, 0);
-                       })});
-    GCloud patchwork;
-    for (int s = 0; s < 4; ++s) {
-        auto* const subset = new GCloudSubset;
-        Matrix3x4 frame;
-        frame.InitRotZ(GPointDouble(), s);
-        subset->SetMatrix(frame, false);
-        for (int i = 0; i < 3000; ++i) subset->AddPointInMemory(ball(), nullptr, false);
-        for (std::size_t i = 0; i < 3000; i += 3) subset->SetBit(i, false);
-        patchwork.AppendNewSubset(subset);
-    }
-    samples.push_back({"subsets", std::move(patchwork)});
-    return samples;
-}
-
-void InitFor(VoxBaseMulti& octree, const Sample& sample) {
-    octree.Init(sample.cloud.GetLowerPoint(), sample.cloud.GetUpperPoint(), sample.leafSide, sample.capacity, 3,
-                WorstPointType::FarFromSurface);
 }
 
 TEST(VoxBaseMulti, IsTheSameTreeFilledAtOnceOrPointByPoint) {

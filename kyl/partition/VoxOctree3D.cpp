@@ -211,15 +211,6 @@ bool VoxOctree3D::GetRepresentativePoint(GPointDouble& position) const {
     return true;
 }
 
-void VoxOctree3D::ResetOrientCheck() {
-    if (IsPointLeaf()) {
-        orientationState = NotVisited;
-    } else if (IsInternal()) {
-        for (VoxOctree3D* child : children)
-            if (child) child->ResetOrientCheck();
-    }
-}
-
 // ---- Trees
 
 VoxOctree3D* VoxOctree3D::WhichVoxel(const GPointDouble* points, int pointCount, bool checkInside, double& quarter,

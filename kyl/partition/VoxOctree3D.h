@@ -104,12 +104,31 @@ public:
     // when there is none.
     std::uint32_t GetRepresIndex(const GPointDouble* target) const;
     void UpdateRepresentativePoints(const GPointDouble* target);  // chooses it anew; other nodes never have one
-    bool GetRepresentativePoint(GPointDouble& position) const;    // in world coordinates; false without one
+    // The chosen point of a leaf that isn't empty; the last one when none was chosen.
+    std::uint32_t GetRepresentativeIndex() const {
+        const std::uint32_t size = leaf.points.size();
+        return representativeState != NoRepresentative && count < size ? count : size - 1;
+    }
+    bool GetRepresentativePoint(GPointDouble& position) const;  // in world coordinates; false without one
     // Turns a normal of the leaf to the side from which its representative was scanned.
     void GetNormalOrientWithScan(Data::Cloud::ScanFeatureStorage storage, GVector3& normal) const;
-    void ResetOrientCheck();  // of all leaves below
 
     // ---- Trees
+    template <class F>
+    void ForEachLeaf(const F& f) {  // calls f(leaf), in the order of the children
+        if (!IsInternal()) {
+            f(*this);
+        } else {
+            for (VoxOctree3D* child : children)
+                if (child) child->ForEachLeaf(f);
+        }
+    }
+    void ResetOrientCheck() {
+        ForEachLeaf([](VoxOctree3D& node) { node.orientationState = NotVisited; });
+    }
+    void ClearLeafMarks() {
+        ForEachLeaf([](VoxOctree3D& node) { node.isMarked = false; });
+    }
     // The deepest node in whose cell a point lies, or, with a count of 2, two points. On entry quarter and centre are
     // those of this node (quarter: of its side), on return those of the node found. "octant" tells which child of it
     // the first point belongs to, or is 255 where two points part. With checkInside, a point outside this node gives

@@ -1,0 +1,233 @@
+// Points from coarse to fine, counts and neighbours.
+//
+// Counts are sums of integers over subtrees that threads share out: they don't depend on who did which.
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <numeric>
+
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/Cells.h"
+#include "kyl/partition/CoarseToFineWalk.h"
+#include "kyl/partition/Subtrees.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxOctree3D.h"
+
+namespace kyl::Partition::Octree3D {
+
+using Data::Cloud::PointInfo;
+using Math::Algebra::GVector3;
+namespace TBBHelper = Multithread::TBBHelper;
+
+// ---- Points from coarse to fine
+
+PointInfo VoxBaseMulti::GetNextPoint(int allPoints, GVector3* normalOut, const VoxOctree3D** voxelOut) {
+    if (!m_Root) return {};
+    if (!m_Exploration) m_Exploration = std::make_shared<CoarseToFineWalk>(*this, false);
+    const PointInfo point = m_Exploration->Next(allPoints != 0, normalOut, voxelOut);
+    if (!point.Point && (allPoints || !m_Exploration->IsInRounds())) RestartLevelExploration();
+    return point;
+}
+
+PointInfo VoxBaseMulti::GetNextAllPoint(const VoxOctree3D** voxelOut) {
+    return m_Root && m_Exploration ? m_Exploration->NextOfRound(voxelOut) : PointInfo{};
+}
+
+bool VoxBaseMulti::ResetVisitedFlags() {
+    if (m_Root) m_Root->ClearLeafMarks();
+    return true;
+}
+
+// ---- Counts
+
+namespace {
+
+struct CountArgs {
+    std::uint32_t internalNodes = 0;
+    std::uint32_t leaves = 0;
+    std::uint16_t deepestLeaf = 0;
+};
+
+// Several threads may count the same tree, and find the same.
+void StoreCount(VoxOctree3D& node, std::uint32_t count) {
+    std::atomic_ref(node.count).store(count, std::memory_order_relaxed);
+}
+
+std::uint32_t CountBelow(VoxOctree3D& node, std::uint16_t level, CountArgs& args) {
+    if (!node.IsInternal()) {
+        ++args.leaves;
+        args.deepestLeaf = std::max(args.deepestLeaf, level);
+        return node.GetPointCount();
+    }
+    ++args.internalNodes;
+    std::uint32_t count = 0;
+    for (VoxOctree3D* child : node.children)
+        if (child) count += CountBelow(*child, std::uint16_t(level + 1), args);
+    StoreCount(node, count);
+    return count;
+}
+
+std::uint32_t CountInParallel(VoxOctree3D* root, CountArgs& args) {
+    const Subtrees subtrees(root);
+    args = TBBHelper::ParallelReduce(
+        Multithread::Indices<std::size_t>(0, subtrees.parts.size(), 1), CountArgs(),
+        [&](const auto& chunk, CountArgs sum) {
+            for (const std::size_t i : chunk) CountBelow(*subtrees.parts[i].node, subtrees.parts[i].level, sum);
+            return sum;
+        },
+        [](const CountArgs& a, const CountArgs& b) {
+            return CountArgs{a.internalNodes + b.internalNodes, a.leaves + b.leaves,
+                             std::max(a.deepestLeaf, b.deepestLeaf)};
+        });
+    args.internalNodes += std::uint32_t(subtrees.top.size());
+    for (std::size_t i = subtrees.top.size(); i-- > 0;) {
+        VoxOctree3D& node = *subtrees.top[i].node;
+        std::uint32_t count = 0;
+        for (const VoxOctree3D* child : node.children)
+            if (child) count += child->GetPointCount();
+        StoreCount(node, count);
+    }
+    return root->GetPointCount();
+}
+
+// Sums by level over a whole tree: add(node, level, sums) does it for a subtree.
+template <class Add>
+std::vector<std::uint32_t> SumByLevel(const VoxBaseMulti& octree, const Add& add) {
+    using Sums = std::vector<std::uint32_t>;
+    const Subtrees subtrees(octree.GetRoot());
+    return TBBHelper::ParallelReduce(
+        Multithread::Indices<std::size_t>(0, subtrees.parts.size(), 1), Sums(octree.depth + 1u),
+        [&](const auto& chunk, Sums sums) {
+            for (const std::size_t i : chunk) add(subtrees.parts[i].node, subtrees.parts[i].level, sums.data());
+            return sums;
+        },
+        [](Sums a, const Sums& b) {
+            std::transform(a.begin(), a.end(), b.begin(), a.begin(), std::plus());
+            return a;
+        });
+}
+
+template <class F>
+void ForEachLeafWithLevel(const VoxOctree3D& node, std::uint16_t level, const F& f) {
+    if (node.IsPointLeaf()) {
+        f(node, level);
+    } else if (node.IsInternal()) {
+        for (const VoxOctree3D* child : node.children)
+            if (child) ForEachLeafWithLevel(*child, std::uint16_t(level + 1), f);
+    }
+}
+
+}  // namespace
+
+std::uint32_t VoxBaseMulti::Count() const {
+    if (!m_Root) return 0;
+    if (m_CountsAreValid) return m_Root->GetPointCount();
+    CountArgs args;
+    const std::uint32_t count = CountInParallel(m_Root, args);
+    m_CountsAreValid = true;
+    return count;
+}
+
+std::uint32_t VoxBaseMulti::Count(bool parallel, std::uint32_t& internalNodes, std::uint32_t& leaves,
+                                  std::uint16_t& deepestLeaf) const {
+    CountArgs args;
+    std::uint32_t count = 0;
+    if (m_Root) count = parallel ? CountInParallel(m_Root, args) : CountBelow(*m_Root, 0, args);
+    internalNodes = args.internalNodes;
+    leaves = args.leaves;
+    deepestLeaf = args.deepestLeaf;
+    return count;
+}
+
+std::uint32_t VoxBaseMulti::GetNumberOfFullVoxel(std::uint16_t level) const {
+    if (!m_Root) return 0;
+    const auto leaves = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t from, std::uint32_t* sums) {
+        GetNumberOfFullVoxelRecursive(node, from, sums);
+    });
+    return std::accumulate(leaves.begin(), leaves.begin() + std::min(level, depth) + 1, std::uint32_t(0));
+}
+
+void VoxBaseMulti::GetNumberOfFullVoxelRecursive(VoxOctree3D* node, std::uint16_t level,
+                                                 std::uint32_t* leavesPerDepth) const {
+    if (!node) {
+        std::fill_n(leavesPerDepth, depth + 1, 0);
+        if (!m_Root) return;
+        node = m_Root;
+        level = 0;
+    }
+    ForEachLeafWithLevel(*node, level, [&](const VoxOctree3D&, std::uint16_t at) { ++leavesPerDepth[at]; });
+}
+
+void VoxBaseMulti::ComputeDistribution(const VoxOctree3D* node, std::uint16_t level, std::uint32_t* pointsPerDepth,
+                                       std::uint32_t* leavesPerDepth, std::uint32_t minPoints) const {
+    if (!node) {
+        std::fill_n(pointsPerDepth, depth + 1, 0);
+        if (leavesPerDepth) std::fill_n(leavesPerDepth, depth + 1, 0);
+        if (!m_Root) return;
+        node = m_Root;
+        level = 0;
+    }
+    ForEachLeafWithLevel(*node, level, [&](const VoxOctree3D& leaf, std::uint16_t at) {
+        if (leaf.leaf.points.size() <= minPoints) return;
+        pointsPerDepth[at] += leaf.leaf.points.size();
+        if (leavesPerDepth) ++leavesPerDepth[at];
+    });
+}
+
+// Takes the points for a surface, spread evenly over square leaves as large as the mean one.
+double VoxBaseMulti::GetAvgDistPoint() const {
+    if (const double known = m_AverageDistance; m_Root && known >= 0.0) return known;
+    double distance = 0.0;
+    if (m_Root) {
+        const auto points = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t level, std::uint32_t* sums) {
+            ComputeDistribution(node, level, sums, nullptr, 0);
+        });
+        // In a very deep tree, leaves further down only hold what lies in one place. Unless there are no others.
+        constexpr std::uint16_t DeepestOrdinaryLevel = 16;
+        std::uint16_t leafLevels = depth;
+        std::size_t levels = points.size();
+        const auto countPoints = [&] { return std::accumulate(points.begin(), points.begin() + levels, 0.0); };
+        if (depth > DeepestOrdinaryLevel) {
+            levels = leafLevels = DeepestOrdinaryLevel;
+            if (countPoints() == 0.0) levels = points.size(), leafLevels = depth;
+        }
+        if (const double count = countPoints(); count > 0.0) {
+            double mean = 0.0;
+            for (std::size_t level = 0; level < levels; ++level) mean += double(level) * points[level];
+            mean /= count;
+            distance = rootSide * std::exp2(-mean) / std::sqrt(count / GetNumberOfFullVoxel(leafLevels));
+        }
+    }
+    m_AverageDistance = distance;
+    return distance;
+}
+
+// ---- Neighbours
+
+// As in a sum of binary numbers: a step beyond the border of a cell is carried over to the cell above.
+VoxOctree3D* VoxBaseMulti::FindNeighbour(std::vector<VoxOctree3D*>& path, VoxelSide sideX, VoxelSide sideY,
+                                         VoxelSide sideZ, std::uint16_t& level) {
+    if (path.size() < 2) return nullptr;
+    int carry[3] = {int(sideX), int(sideY), int(sideZ)};
+    std::size_t at = path.size() - 1;
+    std::vector<int> way;  // the children to take, last one first
+    while (carry[0] != 0 || carry[1] != 0 || carry[2] != 0) {
+        if (at == 0) return nullptr;
+        const VoxOctree3D* const node = path[at--];
+        const auto& siblings = path[at]->children;
+        const int slot = int(std::find(siblings, siblings + 8, node) - siblings);
+        int target = 0;
+        for (int a = 0; a < 3; ++a) {
+            const int sum = Cell<3>::IsUpper(slot, a) + carry[a];
+            target = 2 * target + (sum & 1);
+            carry[a] = sum >> 1;
+        }
+        way.push_back(target);
+    }
+    VoxOctree3D* node = path[at];
+    for (; node && !way.empty(); way.pop_back(), ++at) node = node->IsInternal() ? node->children[way.back()] : nullptr;
+    level = std::uint16_t(at);
+    return node;
+}
+
+}  // namespace kyl::Partition::Octree3D
