@@ -215,7 +215,7 @@ TEST(VoxBaseMulti, EstimatesTheDistanceOfPointsOnASurface) {
 
     // Half of the surface goes; the rest is as dense as before.
     for (const PointInfo& point : Testing::PointsOf(sample.cloud))
-        if (point.Point->x > 25.0f) octree.Remove(point.Point, *point.Subset, false);
+        if (point.Point->x() > 25.0f) octree.Remove(point.Point, *point.Subset, false);
     EXPECT_NEAR(octree.GetAvgDistPoint(), distance, 0.1 * distance);
     EXPECT_EQ(VoxBaseMulti().GetAvgDistPoint(), 0.0);
 }
@@ -248,7 +248,7 @@ TEST(VoxBaseMulti, FindsNeighboursOnEverySide) {
                 using Side = VoxBaseMulti::VoxelSide;
                 VoxOctree3D* const found = VoxBaseMulti::FindNeighbour(path, Side(x), Side(y), Side(z), level);
                 ASSERT_EQ(found, path.size() < 2 || neighbour == nodes.end() ? nullptr : neighbour->second);
-                if (found) ASSERT_EQ(level, key[0]);
+                EXPECT_TRUE(!found || level == key[0]);
             }
         });
     }

@@ -1,10 +1,17 @@
-#include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/partition/VoxOctree3D.h"
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "kyl/partition/NeighbourCells.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Partition::Octree3D {
 
 using Data::Cloud::PointInfo;
+using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;
+
+// ---- Representative points
 
 namespace {
 
@@ -42,6 +49,122 @@ PointInfo VoxBaseMulti::GetRepresentativPoint(const VoxOctree3D* node, GVector3*
     if (normalOut) *normalOut = {node->leaf.normal[0], node->leaf.normal[1], node->leaf.normal[2]};
     if (voxelOut) *voxelOut = node;
     return VoxOctree3D::GetLeafPoint(node, node->GetRepresentativeIndex());
+}
+
+namespace {
+
+struct Coarsening {
+    VoxBaseMulti& octree;
+    const bool useCentroid;
+    const double targetSide;
+    const short* const stop;
+
+    enum class Fate { Stays, WantsToJoin, Goes };
+
+    Fate Judge(VoxOctree3D& node, const Cell<3>& cell) const {
+        if (stop && std::atomic_ref(const_cast<short&>(*stop)).load(std::memory_order_relaxed) != 0) return Fate::Stays;
+        if (!node.IsInternal()) return JudgeLeaf(node, cell);
+        bool isJoined = true;
+        for (int i = 0; i < 8; ++i) {
+            VoxOctree3D*& child = node.children[i];
+            if (!child) continue;
+            const Fate fate = Judge(*child, cell.Child(i));
+            isJoined &= fate != Fate::Stays;
+            if (fate != Fate::Goes) continue;
+            delete std::exchange(child, nullptr);
+            --octree.leafCount;
+        }
+        if (!isJoined) return Fate::Stays;
+        JoinChildren(node);
+        return JudgeLeaf(node, cell);
+    }
+
+    Fate JudgeLeaf(VoxOctree3D& leaf, const Cell<3>& cell) const {
+        const double side = 4 * cell.Quarter;
+        if (targetSide != 0.0 && side > 1.01 * targetSide) {
+            leaf.Clear();
+            return Fate::Goes;
+        }
+        if (leaf.GetPointCount() < octree.minimumCount || side < 0.99 * targetSide) return Fate::WantsToJoin;
+        leaf.UpdateRepresentativePoints(useCentroid ? nullptr : &cell.Centre);
+        return Fate::Stays;
+    }
+
+    void JoinChildren(VoxOctree3D& node) const {
+        VoxOctree3D joined;
+        joined.PointerTableCreate();
+        std::uint32_t count = 0;
+        for (const VoxOctree3D* child : node.children) count += child ? child->GetPointCount() : 0;
+        joined.leaf.points.Reserve(count);
+        for (const VoxOctree3D* child : node.children) {
+            if (!child) continue;
+            joined.leaf.points.Append(child->leaf.points);
+            --octree.leafCount;
+        }
+        ++octree.leafCount;
+        --octree.internalCount;
+        node.Swap(joined);
+    }
+};
+
+}  // namespace
+
+void VoxBaseMulti::ComputeRepresentativePoints(int useCentroid, double targetSide, short* stop) {
+    if (!m_Root) return;
+    RestartLevelExploration();
+    ForgetCounts();
+    Coarsening{*this, useCentroid != 0, targetSide, stop}.Judge(*m_Root, {rootCentre, rootSide / 4});
+}
+
+// ---- Scores
+
+namespace {
+
+// Writes score(leaf, cell, level) into each leaf below a node, and returns the greatest one.
+template <class Score>
+float ScoreLeaves(VoxOctree3D& node, const Cell<3>& cell, std::uint16_t level, const Score& score) {
+    if (!node.IsInternal()) return score(node, cell, level);
+    float greatest = 0.0f;
+    for (int i = 0; i < 8; ++i)
+        if (VoxOctree3D* child = node.children[i])
+            greatest = std::max(greatest, ScoreLeaves(*child, cell.Child(i), std::uint16_t(level + 1), score));
+    return greatest;
+}
+
+}  // namespace
+
+// Points for each unit of area. Leaves higher up, where few points lie around, count for less.
+float VoxBaseMulti::ComputeFilteringScore(VoxOctree3D* node, const GPointDouble& centre, double side,
+                                          std::uint16_t level) const {
+    if (!m_Root) return 0.0f;
+    const auto score = [&](VoxOctree3D& leaf, const Cell<3>& cell, std::uint16_t at) {
+        const auto leafSide = float(4 * cell.Quarter);
+        const float share = depth > 0 ? float(at) / float(depth) : 1.0f;
+        return leaf.leaf.score = float(leaf.GetPointCount()) / (leafSide * leafSide) * share;
+    };
+    if (!node) return ScoreLeaves(*m_Root, {rootCentre, rootSide / 4}, 0, score);
+    return ScoreLeaves(*node, {centre, side / 4}, level, score);
+}
+
+// The points in a leaf and around it. Only the smallest leaves are judged.
+float VoxBaseMulti::ComputeNoiseReductionScore(VoxOctree3D* node, const GPointDouble& centre, double side,
+                                               std::uint16_t level, General::ThermProgress& progress) {
+    if (!m_Root) return 0.0f;
+    const auto score = [&](VoxOctree3D& leaf, const Cell<3>& cell, std::uint16_t at) {
+        if (at != depth) return 0.0f;
+        progress.Progress(progress.GetStep(), 3);
+        float faces = 0.0f, edges = 0.0f, corners = 0.0f;
+        for (int i = 0; i < int(NeighbourDirections.size()); ++i) {
+            Cell<3> found;
+            const VoxOctree3D* const neighbour =
+                FindNode(*this, cell.Centre + StepBeyond(4 * cell.Quarter, NeighbourDirections[i]), found);
+            if (!neighbour || !neighbour->IsPointLeaf()) continue;
+            (i < FaceCount ? faces : i < FaceAndEdgeCount ? edges : corners) += float(neighbour->GetPointCount());
+        }
+        return leaf.leaf.score = float(leaf.GetPointCount()) + faces / 3 + edges / 6 + corners * 0.125f;
+    };
+    if (!node) return ScoreLeaves(*m_Root, {rootCentre, rootSide / 4}, 0, score);
+    return ScoreLeaves(*node, {centre, side / 4}, level, score);
 }
 
 }  // namespace kyl::Partition::Octree3D

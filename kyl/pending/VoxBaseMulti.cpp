@@ -34,16 +34,4 @@ void VoxOctree3D::GetNormalOrientWithScan(Data::Cloud::ScanFeatureStorage, GVect
     NotBuiltYet("orientation of the normals of an octree");
 }
 
-// Representative points and scores
-void VoxBaseMulti::ComputeRepresentativePoints(int, double, short*) {
-    NotBuiltYet("representative points of an octree");
-}
-float VoxBaseMulti::ComputeFilteringScore(VoxOctree3D*, const GPointDouble&, double, std::uint16_t) const {
-    NotBuiltYet("scores of the leaves of an octree");
-}
-float VoxBaseMulti::ComputeNoiseReductionScore(VoxOctree3D*, const GPointDouble&, double, std::uint16_t,
-                                               General::ThermProgress&) {
-    NotBuiltYet("scores of the leaves of an octree");
-}
-
 }  // namespace kyl::Partition::Octree3D
