@@ -1,12 +1,11 @@
 // The points are halved along x, y and z in turn, in the middle of their box, until a leaf holds them.
 //
 // A node knows the gap between its halves, the highest coordinate of the lower one and the lowest of the upper one, and
-// the places of the halves: that of a node in m_Nodes, or for a leaf the complement of its place in m_Leaves. Leaves
-// stand in the order of their points, and each ends where the next one begins.
+// where the halves are: the place of a node in m_Nodes, or for a leaf the complement of its place in m_Blocks.
 //
-// The leaf that begins at point f, with n points, has its points in m_Points from 5 f on: n times x, n times y, n times
-// z, and then the indices, each as long as two floats. So four points are compared at once, and a leaf is one stretch
-// of memory.
+// A leaf takes a few whole blocks, that is cache lines. Its n points follow a header: n times x, n times y, n times z,
+// and then the indices, each as long as two floats. So four points are compared at once, and the memory of a leaf is
+// read in one go.
 //
 // A search goes into the nearer half first, and into the other one only if its cell is near enough. Distances to cells
 // are summed in the same order as distances to points. Rounding keeps order, so the distance to a cell is never larger
@@ -41,7 +40,6 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 constexpr float Infinity = std::numeric_limits<float>::infinity();
 constexpr std::size_t Lanes = 4;
-constexpr std::size_t PointSize = 5;        // in floats
 constexpr std::size_t ParallelSize = 4096;  // fewer points are handled faster on one thread
 
 std::size_t LeafCapacity(std::size_t count) { return (count / 5'000'000 + 1) * 50; }
@@ -94,10 +92,10 @@ float RoundUp(double value) {
 
 class KDTree::Builder {
 public:
-    Builder(Entry* entries, std::size_t count, float* points)
-        : m_Entries(entries), m_LeafCapacity(LeafCapacity(count)), m_Points(points) {}
+    Builder(Entry* entries, std::size_t count) : m_Entries(entries), m_LeafCapacity(LeafCapacity(count)) {}
 
-    // Appends the tree of these entries, and returns its place. The cell becomes their tight box.
+    // Appends the tree of these entries, and returns its place, which for leaves is still that in the part. The cell
+    // becomes their tight box.
     std::int32_t Build(std::size_t first, std::size_t last, unsigned axis, Box& cell, Part& part) {
         if (last - first <= m_LeafCapacity) return MakeLeaf(first, last, cell, part);
 
@@ -129,18 +127,13 @@ public:
 private:
     std::int32_t MakeLeaf(std::size_t first, std::size_t last, Box& cell, Part& part) {
         cell = {{Infinity, Infinity, Infinity}, {-Infinity, -Infinity, -Infinity}};
-        const std::size_t count = last - first;
-        float* const points = m_Points + PointSize * first;
-        for (std::size_t i = 0; i < count; ++i) {
-            const Entry& entry = m_Entries[first + i];
-            std::memcpy(points + 3 * count + 2 * i, &entry.Index, sizeof entry.Index);
-            for (std::size_t a = 0; a < 3; ++a) {
-                const float x = points[a * count + i] = entry.Position[a];
-                cell.Low[a] = std::min(cell.Low[a], x);
-                cell.High[a] = std::max(cell.High[a], x);
+        for (std::size_t i = first; i < last; ++i) {
+            for (int a = 0; a < 3; ++a) {
+                cell.Low[a] = std::min(cell.Low[a], m_Entries[i].Position[a]);
+                cell.High[a] = std::max(cell.High[a], m_Entries[i].Position[a]);
             }
         }
-        part.Leaves.push_back({first, cell});
+        part.Leaves.push_back({first, last, cell});
         return ~std::int32_t(part.Leaves.size() - 1);
     }
 
@@ -202,7 +195,6 @@ private:
 
     Entry* m_Entries;
     std::size_t m_LeafCapacity;
-    float* m_Points;
 };
 
 KDTree::Entry KDTree::MakeEntry(const GPointDouble& point, std::uint64_t index) const {
@@ -218,15 +210,39 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
     TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, count),
                                 [&](const auto& chunk) { fill(*chunk.begin(), *chunk.end(), entries.get()); });
 
-    m_Points = std::make_unique_for_overwrite<float[]>(PointSize * count + Lanes);  // read in whole vectors
     const Entry a = MakeEntry(low, 0), b = MakeEntry(high, 0);
     std::copy_n(a.Position, 3, m_Box.Low);
     std::copy_n(b.Position, 3, m_Box.High);
     Part tree;
-    Builder(entries.get(), count, m_Points.get()).Build(0, count, 0, m_Box, tree);
-    tree.Leaves.push_back({count, {}});  // so that every leaf ends where the next one begins
+    Builder(entries.get(), count).Build(0, count, 0, m_Box, tree);
+    WriteLeaves(tree.Leaves, entries.get());
     m_Nodes = std::move(tree.Nodes);
-    m_Leaves = std::move(tree.Leaves);
+    for (Node& node : m_Nodes)
+        for (std::int32_t& half : node.Halves)
+            if (half < 0) half = ~std::int32_t(tree.Leaves[std::size_t(~half)].Place);
+}
+
+// Also notes where they are.
+void KDTree::WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries) {
+    std::size_t size = 0;
+    for (Leaf& leaf : leaves) {
+        leaf.Place = size;
+        const std::size_t floats = sizeof(LeafHeader) / sizeof(float) + 5 * (leaf.Last - leaf.First);
+        size += (floats * sizeof(float) + sizeof(Block) - 1) / sizeof(Block);
+    }
+    if (size > std::numeric_limits<std::int32_t>::max()) throw std::bad_alloc();  // 128 GB
+    m_Blocks = std::make_unique_for_overwrite<Block[]>(size);
+    TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), 64), [&](std::size_t i) {
+        const Leaf& leaf = leaves[i];
+        const std::size_t count = leaf.Last - leaf.First;
+        const auto* const header = new (m_Blocks[leaf.Place].Bytes) LeafHeader{leaf.Bounds, count};
+        auto* const points = const_cast<float*>(PointsOf(*header));
+        for (std::size_t j = 0; j < count; ++j) {
+            const Entry& entry = entries[leaf.First + j];
+            for (std::size_t a = 0; a < 3; ++a) points[a * count + j] = entry.Position[a];
+            std::memcpy(points + 3 * count + 2 * j, &entry.Index, sizeof entry.Index);
+        }
+    });
 }
 
 KDTree::KDTree(std::span<const GPointDouble> points) {
@@ -285,7 +301,7 @@ template <class Rule>
 class KDTree::Descent {
 public:
     Descent(const KDTree& tree, const GPointDouble& query, Rule& rule)
-        : m_Nodes(tree.m_Nodes.data()), m_Leaves(tree.m_Leaves.data()), m_Points(tree.m_Points.get()), m_Rule(rule) {
+        : m_Nodes(tree.m_Nodes.data()), m_Blocks(tree.m_Blocks.get()), m_Rule(rule) {
         if (tree.IsEmpty()) return;
         const Entry local = tree.MakeEntry(query, 0);
         m_Query = Float4{local.Position[0], local.Position[1], local.Position[2], 0.0f};
@@ -341,11 +357,12 @@ private:
 
     void VisitLeaf(std::size_t leaf) {
         const float limit = m_Rule.Limit();
-        if (!(Sum(SquareDistances(m_Leaves[leaf].Bounds)) < limit)) return;
-        const std::size_t begin = m_Leaves[leaf].First, count = m_Leaves[leaf + 1].First - begin;
+        const LeafHeader& header = HeaderOf(m_Blocks + leaf);
+        if (!(Sum(SquareDistances(header.Bounds)) < limit)) return;
+        const std::size_t count = header.Count;
         if (!m_Rule.WantsLeaf(count)) return;
 
-        const float* const x = m_Points + PointSize * begin;
+        const float* const x = PointsOf(header);
         const Float4 query = m_Query;
         for (std::size_t first = 0; first < count; first += 64) {
             alignas(16) std::array<float, 64> distances;
@@ -365,15 +382,15 @@ private:
     }
 
     const Node* m_Nodes;
-    const Leaf* m_Leaves;
-    const float* m_Points;
+    const Block* m_Blocks;
     Float4 m_Query{};
     Rule& m_Rule;
 };
 
 KNNResult KDTree::MakeResult(std::uint64_t leaf, std::uint64_t i, float squareDistance) const {
-    const std::uint64_t first = m_Leaves[leaf].First, count = m_Leaves[leaf + 1].First - first;
-    const float* const x = m_Points.get() + PointSize * first;
+    const LeafHeader& header = HeaderOf(m_Blocks.get() + leaf);
+    const std::uint64_t count = header.Count;
+    const float* const x = PointsOf(header);
     return {Load<std::uint64_t>(x + 3 * count + 2 * i), squareDistance, {x[i], x[count + i], x[2 * count + i]}};
 }
 
@@ -406,8 +423,8 @@ struct KDTree::NearestRule {
     }
     void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances) {
         double* const nearest = m_Nearest.data();
-        const std::size_t capacity = m_Capacity;
         std::uint64_t* const found = m_Found.data();
+        const std::size_t capacity = m_Capacity;
         std::uint32_t count = m_Count;
         ForEachBit(near, [&](unsigned i) {
             found[count] = std::uint64_t(leaf) << 24 | (first + i);

@@ -106,7 +106,7 @@ public:
     explicit KDTree(const Data::Surface::GPolyhedron& mesh);
 
     void Clear() { *this = KDTree(); }
-    bool IsEmpty() const { return m_Leaves.empty(); }
+    bool IsEmpty() const { return !m_Blocks; }
     const GPointDouble& GetCentre() const { return m_Centre; }
 
     // All searches replace what the set held. With toWorld, the points found are in world coordinates. To leave out
@@ -129,9 +129,17 @@ private:
         float Ends[2];
         std::int32_t Halves[2];
     };
-    struct Leaf {
-        std::uint64_t First;
+    struct LeafHeader {
         Box Bounds;
+        std::uint64_t Count;
+    };
+    struct alignas(64) Block {
+        std::byte Bytes[64];
+    };
+    struct Leaf {
+        std::size_t First, Last;  // of the entries
+        Box Bounds;
+        std::size_t Place = 0;
     };
     struct Part {
         std::vector<Node> Nodes;
@@ -149,6 +157,9 @@ private:
     // Fill writes the entries from first up to, not including, last; it is called on several threads.
     using Fill = std::function<void(std::size_t first, std::size_t last, Entry* entries)>;
     void BuildTree(std::size_t count, const GPointDouble& low, const GPointDouble& high, const Fill& fill);
+    void WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries);
+    static const LeafHeader& HeaderOf(const Block* leaf) { return *reinterpret_cast<const LeafHeader*>(leaf->Bytes); }
+    static const float* PointsOf(const LeafHeader& header) { return reinterpret_cast<const float*>(&header + 1); }
     Entry MakeEntry(const GPointDouble& point, std::uint64_t index) const;
     template <class WantsMore, class Visit>
     void VisitWithin(const GPointDouble& query, double squareRadius, const WantsMore& wantsMore,
@@ -159,8 +170,7 @@ private:
     GPointDouble m_Centre;
     Box m_Box{};
     std::vector<Node> m_Nodes;
-    std::vector<Leaf> m_Leaves;
-    std::unique_ptr<float[]> m_Points;
+    std::unique_ptr<Block[]> m_Blocks;
 };
 
 }  // namespace kyl::Partition::Octree3D

@@ -103,30 +103,29 @@ TEST(KDTree, FindsTheNearestPointsAsComparingAllDoes) {
         SCOPED_TRACE(name);
         const KDTree tree(points);
         KNNResultSet found;
-        for (const unsigned k : {1u, 2u, 7u, 16u, 400u}) {
-            found.Init(k);
-            for (const GPointDouble& query : Queries(points)) {
-                const std::vector<float> distances = AllDistances(tree, points, query);
-                for (const bool filtered : {false, true}) {
-                    std::vector<float> expected;
-                    for (std::size_t i = 0; i < points.size(); ++i)
-                        if (!filtered || i % 2 == 1) expected.push_back(distances[i]);
-                    std::sort(expected.begin(), expected.end());
-                    expected.resize(std::min<std::size_t>(expected.size(), k));
+        for (const GPointDouble& query : Queries(points)) {
+            const std::vector<float> distances = AllDistances(tree, points, query);
+            for (const bool filtered : {false, true}) {
+                std::vector<float> sorted;
+                for (std::size_t i = 0; i < points.size(); ++i)
+                    if (!filtered || i % 2 == 1) sorted.push_back(distances[i]);
+                std::sort(sorted.begin(), sorted.end());
 
+                for (const unsigned k : {1u, 2u, 7u, 16u, 400u}) {
+                    found.Init(k);
                     tree.KnnSearch(query, found, true, filtered ? KDTree::Filter(IsOdd) : nullptr);
-                    std::vector<float> nearest;
+                    const std::vector<KNNResult>& results = found.GetResults();
+                    ASSERT_EQ(results.size(), std::min<std::size_t>(sorted.size(), k));
                     std::set<std::uint64_t> indices;
-                    for (const KNNResult& result : found.GetResults()) {
-                        nearest.push_back(float(result.SquareDistance));
-                        ASSERT_LT(result.Index, points.size());
-                        ASSERT_EQ(result.SquareDistance, distances[result.Index]);
-                        ASSERT_TRUE(!filtered || IsOdd(result));
-                        ASSERT_LT((result.Point - points[result.Index]).Length(), 1e-5);
-                        indices.insert(result.Index);
+                    for (std::size_t i = 0; i < results.size(); ++i) {
+                        const std::uint64_t index = results[i].Index;
+                        ASSERT_EQ(results[i].SquareDistance, sorted[i]) << i << " of " << k;
+                        ASSERT_TRUE(index < points.size() && (!filtered || index % 2 == 1));
+                        ASSERT_EQ(results[i].SquareDistance, distances[index]);
+                        ASSERT_LT((results[i].Point - points[index]).Length(), 1e-5);
+                        indices.insert(index);
                     }
-                    ASSERT_EQ(nearest, expected) << k << " from " << query.x << " " << query.y << " " << query.z;
-                    ASSERT_EQ(indices.size(), nearest.size());
+                    ASSERT_EQ(indices.size(), results.size());
                 }
             }
         }
