@@ -76,7 +76,7 @@ bool GCloud::DeleteAttributes(int typeId) {
     bool isDone = true;
     for (GCloudSubset* const subset : m_Subsets) {
         if (subset->GetTotalAttributeCount(typeId, true) == 0) continue;
-        subset->UnshareCloudData(AutoCompacts);  // others keep their attributes
+        subset->UnshareAttributes();
         isDone &= subset->GetData().DeleteAttributes(typeId);
     }
     return isDone;
