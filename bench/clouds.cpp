@@ -1,11 +1,12 @@
 // A cloud of a million points: walking over it, beside a loop over an array of floats with the same matrix; filling,
-// copying, measuring.
+// copying, measuring; and its values.
 #include <benchmark/benchmark.h>
 
 #include <random>
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 
 namespace {
@@ -105,6 +106,36 @@ void Centroid(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(Cloud().GetCentroid(centroid));
 }
 
+GCloud MakeMeasured() {
+    GCloud cloud(Cloud());
+    cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+    float value = 1.0f;
+    for (auto&& stored : CloudRange(cloud, Component::WriteUntypedColor())) stored.SetValueFloat(value += 0.001f);
+    cloud.UpdateGradientRange();
+    return cloud;
+}
+void CopyValuesOnWrite(benchmark::State& state) {
+    const GCloud cloud = MakeMeasured();
+    for (auto _ : state) GCloud(cloud).UnshareColorExtraData();
+}
+void RangeOfValues(benchmark::State& state) {
+    const GCloud cloud = MakeMeasured();
+    float min = 0.0f, max = 0.0f;
+    for (auto _ : state) benchmark::DoNotOptimize(cloud.GetGradientRangeWithin(min, max, 2.0f, 900.0f));
+}
+void ValuesToIntensities(benchmark::State& state) {  // with the copy
+    const GCloud cloud = MakeMeasured();
+    for (auto _ : state) GCloud(cloud).SetType(GCloud::Intensity, 0.0f, 0.0f, nullptr, true);
+}
+void ValuesToColours(benchmark::State& state) {  // with the copy
+    const GCloud cloud = MakeMeasured();
+    const auto colourOf = [](const void*, unsigned char* rgb, float value) {
+        rgb[0] = static_cast<unsigned char>(value);
+        return 0;
+    };
+    for (auto _ : state) GCloud(cloud).ConvertInspectionToColor(&cloud, colourOf, nullptr, -1);
+}
+
 }  // namespace
 
 BENCHMARK(ArrayWithMatrix)->Unit(benchmark::kMillisecond);
@@ -115,3 +146,7 @@ BENCHMARK(Copy)->Unit(benchmark::kMillisecond);
 BENCHMARK(DeepCopy)->Unit(benchmark::kMillisecond);
 BENCHMARK(BoundingBox)->Unit(benchmark::kMillisecond);
 BENCHMARK(Centroid)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyValuesOnWrite)->Unit(benchmark::kMillisecond);
+BENCHMARK(RangeOfValues)->Unit(benchmark::kMillisecond);
+BENCHMARK(ValuesToIntensities)->Unit(benchmark::kMillisecond);
+BENCHMARK(ValuesToColours)->Unit(benchmark::kMillisecond);

@@ -1,6 +1,5 @@
 // What a subset knows of its scanner, of the range of its values, and of its attributes.
 #include <algorithm>
-#include <optional>
 #include <tuple>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -8,7 +7,6 @@
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/PointInfo.h"
-#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/ValueSteps.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -84,12 +82,7 @@ GVector3 GCloudSubset::GetNormalExtraDataOfPoint(const PointInfo& point) {
 }
 
 // Attributes belong to the block of points: whoever else views it must not see the change.
-void GCloudSubset::UnshareAttributes() {
-    if (!IsSharingGCData()) return;
-    std::optional<ScopeOctreeRegen> scope;  // octrees know points by their addresses
-    if (m_Owner) scope.emplace(*m_Owner);
-    UnshareCloudData(m_Owner && m_Owner->AutoCompacts);
-}
+void GCloudSubset::UnshareAttributes() { UnshareCloudData(m_Owner && m_Owner->AutoCompacts); }
 
 void GCloudSubset::SetScanningDirection(const GVector3& direction) {
     const GVector3 local = m_InverseMatrix * direction;
