@@ -4,6 +4,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/partition/Cells.h"
 #include "kyl/partition/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -14,6 +15,10 @@ using Data::Cloud::GCloud;
 using Data::Cloud::PointCloud;
 using Data::Surface::GPolyhedron;
 using Data::Surface::Mesh;
+
+VoxOcExplo3D VoxOcExplo3D::Child(int i) const {
+    return {size / 2, 0.0, Cell<3>{centre, size / 4}.Child(i).Centre, voxel->children[i]};
+}
 
 bool VoxOcExplo3D::GetCurrentPoint(const VoxOctree3D& leaf, GPointDouble& position) {
     return leaf.GetRepresentativePoint(position);

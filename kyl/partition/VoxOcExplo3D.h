@@ -28,6 +28,7 @@ struct VoxOcExplo3D {
     void Initialize(VoxOctree3D* newVoxel, bool, const GPointDouble& newCentre, double newSize) {
         *this = {newSize, 0.0, newCentre, newVoxel};
     }
+    VoxOcExplo3D Child(int i) const;  // of an inner node; its voxel is null where there is none
     // The representative of a leaf, in world coordinates; false without one.
     static bool GetCurrentPoint(const VoxOctree3D& leaf, GPointDouble& position);
 };
