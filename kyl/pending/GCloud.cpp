@@ -9,7 +9,6 @@ int GCloud::BinSave(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("wr
 int GCloud::BinRead(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("reading a cloud"); }
 
 // Combination, selection
-bool GCloud::Append(const GCloud&, bool, Thermometer*, int) { NotBuiltYet("joining clouds"); }
 int GCloud::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("selecting a cloud by a rectangle"); }
 int GCloud::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a cloud"); }
 

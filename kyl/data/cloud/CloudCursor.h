@@ -71,7 +71,10 @@ public:
 
     // From then on the cursor knows the attributes around its point. They may begin behind the point: look at First.
     // Null when there is no further one.
-    void ResetAttributeIterator();
+    void TrackAttributes() {
+        if (!m_Attributes) ResetAttributeIterator();
+    }
+    void ResetAttributeIterator();  // after attributes have changed
     const Attribute::CloudPatch* GetPatch() const;
     const Attribute::CloudStripe* GetStripe() const;
     const Attribute::CloudTile* GetTile() const;

@@ -9,8 +9,10 @@
 
 #include "kyl/data/cloud/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -305,6 +307,49 @@ TEST(GCloudAttributes, CoverThePointsThatFollowThem) {
     ASSERT_TRUE(cursor.GetPatch());
     EXPECT_EQ(cursor.GetPatch()->Id, 9u);
     EXPECT_EQ(cursor.GetStripe(), nullptr);
+}
+
+TEST(GCloudAttributes, TellWhereTheScannerWas) {
+    GCloud cloud;
+    const GPointDouble scanner(0.0, 0.0, 10.0);
+    const GVector3 down(0.0, 0.0, -1.0);
+    const auto add = [&] {
+        for (const GPointDouble& p : RandomPoints(1, 20)) cloud.AddPointInMemory(p);
+    };
+    cloud.NewPatch(1, &scanner, nullptr, nullptr);
+    add();
+    cloud.NewPatch(2, nullptr, &down, nullptr);
+    add();
+    const auto infos = CloudRange(cloud, Component::Coordinate(), Component::CloudScanningInfo());
+    for (auto i = infos.begin(), end = infos.end(); i != end; i += 3) {
+        auto [p, info] = *i;
+        const bool isFirst = i.GetPointIndex() < 20;
+        EXPECT_EQ(info.GetScannerPosition().IsValid(), isFirst);
+        const GVector3 expected = isFirst ? (scanner - p).Normalized() : down;
+        EXPECT_LT((info.GetScanningDirection() - expected).Length(), 1e-12);
+    }
+}
+
+// Each chunk of a parallel loop walks over its own part of the range.
+TEST(CloudRange, GoesIntoParallelLoops) {
+    const GCloud cloud = MakePatchwork(1);
+    const Points points = Read(cloud);
+    Points found(points.size());
+    const CloudRange range(cloud, Component::Coordinate());
+    Multithread::TBBHelper::ParallelForRange(Multithread::TBBHelper::MakeBlockedRange(range, 100),
+                                             [&](const auto& chunk) {
+                                                 const auto end = chunk.end();
+                                                 for (auto i = chunk.begin(); i != end; ++i)
+                                                     found[i.GetPointIndex()] = *i;
+                                             });
+    EXPECT_TRUE(AreSame(found, points));
+    std::size_t count = 0;
+    for (unsigned s = 0; s < cloud.GetSubsets().size(); ++s) {
+        for (const GPointDouble& p : CloudRange<1, Component::Coordinate>::OfSubset(cloud, s, {})) {
+            EXPECT_TRUE(AreSame({p}, {points[count++]}));
+        }
+    }
+    EXPECT_EQ(count, points.size());
 }
 
 }  // namespace
