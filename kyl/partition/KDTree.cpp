@@ -47,7 +47,6 @@ std::size_t LeafCapacity(std::size_t count) { return (count / 5'000'000 + 1) * 5
 using Float4 = float __attribute__((vector_size(16)));
 using Int4 = int __attribute__((vector_size(16)));
 using Double2 = double __attribute__((vector_size(16)));
-using Long2 = long long __attribute__((vector_size(16)));
 
 template <class Vector>
 Vector Min(Vector a, Vector b) {
@@ -73,7 +72,9 @@ unsigned Below(Float4 values, float limit) {
 #endif
 }
 // Of the first three values, from the left.
-float Sum(Float4 v) { return (v + __builtin_shuffle(v, Int4{1, 1, 1, 1}) + __builtin_shuffle(v, Int4{2, 2, 2, 2}))[0]; }
+float Sum(Float4 v) {
+    return (v + __builtin_shufflevector(v, v, 1, 1, 1, 1) + __builtin_shufflevector(v, v, 2, 2, 2, 2))[0];
+}
 
 template <class Call>
 void ForEachBit(std::uint64_t bits, const Call& call) {
@@ -99,9 +100,8 @@ public:
     std::int32_t Build(std::size_t first, std::size_t last, unsigned axis, Box& cell, Part& part) {
         if (last - first <= m_LeafCapacity) return MakeLeaf(first, last, cell, part);
 
-        const auto [split, value] = Split(first, last, axis, cell);
         Box lower = cell, upper = cell;
-        lower.High[axis] = upper.Low[axis] = value;
+        const std::size_t split = Split(first, last, axis, cell, lower, upper);
         const unsigned next = (axis + 1) % 3;
 
         const std::size_t place = part.Nodes.size();
@@ -147,10 +147,11 @@ private:
         return moved(place);
     }
 
-    // The first entry of the upper half, and the coordinate where the cell is cut.
-    std::pair<std::size_t, float> Split(std::size_t first, std::size_t last, unsigned axis, const Box& cell) {
+    // Cuts the cell, and returns the first entry of the upper half.
+    std::size_t Split(std::size_t first, std::size_t last, unsigned axis, const Box& cell, Box& lower, Box& upper) {
         const auto [low, high] = Extrema(first, last, axis);
         const float value = std::max(low, std::min(high, (cell.Low[axis] + cell.High[axis]) / 2));
+        lower.High[axis] = upper.Low[axis] = value;
 
         // Below the value, at the value, above it. What lies at the value goes where it balances the halves.
         Entry* const end = m_Entries + last;
@@ -161,7 +162,7 @@ private:
         const std::size_t split =
             std::min(std::max(middle, std::size_t(equal - m_Entries)), std::size_t(above - m_Entries));
         // Coordinates that are no numbers could leave a half empty.
-        return {std::min(std::max(split, first + 1), last - 1), value};
+        return std::min(std::max(split, first + 1), last - 1);
     }
 
     // Exchanges the outermost pair on the wrong sides, then the next one; what it leaves is the same on all machines.
@@ -219,7 +220,7 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
     m_Nodes = std::move(tree.Nodes);
     for (Node& node : m_Nodes)
         for (std::int32_t& half : node.Halves)
-            if (half < 0) half = ~std::int32_t(tree.Leaves[std::size_t(~half)].Place);
+            if (half < 0) half = ~std::int32_t(tree.Leaves[std::uint32_t(~half)].Place);
 }
 
 // Also notes where they are.
@@ -327,7 +328,7 @@ private:
         std::size_t count = 0;
         for (;;) {
             if (place.Half < 0) {
-                VisitLeaf(std::size_t(~place.Half));
+                VisitLeaf(std::uint32_t(~place.Half));
             } else if (count == waiting.size()) {
                 Walk(place);
             } else {
@@ -427,13 +428,13 @@ struct KDTree::NearestRule {
         const std::size_t capacity = m_Capacity;
         std::uint32_t count = m_Count;
         ForEachBit(near, [&](unsigned i) {
-            found[count] = std::uint64_t(leaf) << 24 | (first + i);
+            found[count] = std::uint64_t(leaf) << 24 | (first + i);  // no leaf has 2^24 points
             const double k = Key(squareDistances[i], count++);
             const Double2 key{k, k};
             Double2 before{};
             for (std::size_t j = 0; j < capacity; j += 2) {
                 const auto here = Load<Double2>(nearest + j);
-                const Double2 moved = Max(__builtin_shuffle(before, here, Long2{1, 2}), Min(here, key));
+                const Double2 moved = Max(__builtin_shufflevector(before, here, 1, 2), Min(here, key));
                 std::memcpy(nearest + j, &moved, sizeof moved);
                 before = here;
             }
