@@ -2,8 +2,10 @@
 // result are the same on any number of threads.
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <string>
+#include <utility>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -82,51 +84,43 @@ void FindFaults(const GPolyhedron& mesh, Triangle& t, std::uint16_t checks, cons
     }
 }
 
-// Pairs of used vertices at the same place, at most so many. Vertices are sorted into cells larger than the
-// accuracy; one that lies near a wall of its cell is in the cell behind it too.
+// Used vertices, each with an earlier one at the same place; at most so many pairs. The vertices are hung up by cells
+// that are larger than the accuracy, and each one looks into all cells that it is so near to: mostly its own.
 std::vector<std::pair<MeshVertex*, MeshVertex*>> FindDuplicates(const Collection::TableIndexOf<MeshVertex>& vertices,
                                                                 std::size_t most) {
-    struct Entry {
-        std::uint64_t cell;
-        MeshVertex* v;
+    constexpr std::uint32_t None = ~0u;
+    const double side = 64.0 * s_AbsoluteAccuracy;
+    std::vector<std::uint32_t> firstInCell(std::bit_ceil(std::size_t{vertices.size()} + 1), None);
+    std::vector<std::uint32_t> nextInCell(vertices.size(), None);
+    const auto cellOf = [&](double x, double y, double z) -> std::uint32_t& {
+        std::uint64_t hash = 0;
+        for (const double c : {x, y, z}) {
+            hash = (hash ^ std::bit_cast<std::uint64_t>(std::floor(c / side) + 0.0)) * 0x9E3779B97F4A7C15u;
+            hash ^= hash >> 32;
+        }
+        return firstInCell[hash & (firstInCell.size() - 1)];
     };
-    const double side = 16.0 * s_AbsoluteAccuracy;
-    std::vector<Entry> entries;
-    entries.reserve(vertices.size());
-    for (MeshVertex* const v : vertices) {
-        if (!v || !v->TriUsing) continue;
-        double low[3], high[3];
-        for (std::size_t i = 0; i < 3; ++i) {
-            low[i] = std::floor((v->Position[i] - s_AbsoluteAccuracy) / side);
-            high[i] = std::floor((v->Position[i] + s_AbsoluteAccuracy) / side);
-        }
-        for (int corner = 0; corner < 8; ++corner) {
-            std::uint64_t cell = 0;
-            bool isNew = true;
-            for (int i = 0; i < 3; ++i) {
-                const bool upper = corner >> i & 1;
-                isNew &= !upper || high[i] != low[i];
-                cell = (cell ^ std::hash<double>()(upper ? high[i] : low[i])) * 0x9E3779B97F4A7C15u;
-                cell ^= cell >> 29;
-            }
-            if (isNew) entries.push_back({cell, v});
-        }
-    }
-    std::stable_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) { return a.cell < b.cell; });
 
     std::vector<std::pair<MeshVertex*, MeshVertex*>> pairs;
-    for (std::size_t first = 0, end; first < entries.size(); first = end) {
-        end = first + 1;
-        while (end < entries.size() && entries[end].cell == entries[first].cell) ++end;
-        for (std::size_t i = first; i < end; ++i) {
-            for (std::size_t k = i + 1; k < end; ++k) {
-                const std::pair pair(entries[i].v, entries[k].v);
-                if (!Coincide(*pair.first, *pair.second) || std::find(pairs.begin(), pairs.end(), pair) != pairs.end())
-                    continue;
-                pairs.push_back(pair);
-                if (pairs.size() == most) return pairs;
-            }
-        }
+    for (std::uint32_t i = 0; i < vertices.size() && pairs.size() < most; ++i) {
+        MeshVertex* const v = vertices[i];
+        if (!v || !v->TriUsing) continue;
+        const GPointDouble& p = v->Position;
+        const auto isWithinCell = [side](double c) {
+            return std::floor((c - s_AbsoluteAccuracy) / side) == std::floor((c + s_AbsoluteAccuracy) / side);
+        };
+        const int corners[3] = {isWithinCell(p.x) ? 1 : 2, isWithinCell(p.y) ? 1 : 2, isWithinCell(p.z) ? 1 : 2};
+        MeshVertex* same = nullptr;
+        for (int x = 0; x < corners[0]; ++x)
+            for (int y = 0; y < corners[1]; ++y)
+                for (int z = 0; z < corners[2]; ++z) {
+                    const double d = s_AbsoluteAccuracy;
+                    std::uint32_t k = cellOf(p.x + (2 * x - 1) * d, p.y + (2 * y - 1) * d, p.z + (2 * z - 1) * d);
+                    for (; k != None && !same; k = nextInCell[k])
+                        if (Coincide(*v, *vertices[k])) same = vertices[k];
+                }
+        if (same) pairs.push_back({same, v});
+        nextInCell[i] = std::exchange(cellOf(p.x, p.y, p.z), i);
     }
     return pairs;
 }

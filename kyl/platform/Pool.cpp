@@ -1,0 +1,197 @@
+// Blocks of one size are cut from chunks of 2 MB, which are large pages where the system has them: touching new memory
+// page by page costs more than anything else here. A chunk goes back to the system when all its blocks are free.
+//
+// Every thread keeps a short list of free blocks, so that it locks the pool once in many times only.
+#include "kyl/platform/Pool.h"
+
+#include <sys/mman.h>
+
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+#include "kyl/platform/Exception.h"
+
+namespace kyl {
+namespace {
+
+#if defined(__SANITIZE_ADDRESS__)
+constexpr std::size_t LargestBlock = 0;
+#else
+constexpr std::size_t LargestBlock = 128;
+#endif
+constexpr std::size_t Step = 8;  // between the sizes of blocks
+constexpr std::size_t ChunkSize = 2 << 20;
+constexpr std::uint32_t Batch = 64;  // blocks that go between a thread and a pool at once
+
+std::atomic<std::size_t> reservedMemory = 0;
+
+struct Block {
+    Block* next;
+};
+
+// Stands at the start of its own memory, and takes a cache line: blocks of 64 bytes then take one each, too.
+struct alignas(64) Chunk {
+    Chunk *previous = nullptr, *next = nullptr;
+    Block* freed = nullptr;
+    std::byte* untouched = reinterpret_cast<std::byte*>(this + 1);  // from here on no block was ever used
+    std::uint32_t used = 0;
+    bool isListed = false;  // in the pool, as a chunk that may have room
+
+    static Chunk* Of(void* block) {
+        return reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(ChunkSize - 1));
+    }
+    static Chunk* New() {
+        void* const memory = std::aligned_alloc(ChunkSize, ChunkSize);
+        if (!memory) return nullptr;
+        madvise(memory, ChunkSize, MADV_HUGEPAGE);
+        reservedMemory += ChunkSize;
+        return new (memory) Chunk;
+    }
+    static void Delete(Chunk* chunk) {
+        reservedMemory -= ChunkSize;
+        std::free(chunk);
+    }
+
+    Block* Take(std::size_t blockSize) {  // null when there is no room
+        Block* block = freed;
+        if (block) {
+            freed = block->next;
+        } else {
+            if (untouched + blockSize > reinterpret_cast<std::byte*>(this) + ChunkSize) return nullptr;
+            block = reinterpret_cast<Block*>(std::exchange(untouched, untouched + blockSize));
+        }
+        ++used;
+        return block;
+    }
+};
+
+class Pool {
+public:
+    // Lists at most so many blocks, and tells how many; none when memory is exhausted.
+    std::uint32_t Take(std::uint32_t most, std::size_t blockSize, Block*& list) {
+        const std::lock_guard lock(m_Mutex);
+        std::uint32_t count = 0;
+        Block** last = &list;
+        while (count < most) {
+            if (!m_First) {
+                Chunk* const chunk = count == 0 ? Chunk::New() : nullptr;
+                if (!chunk) break;
+                Insert(*chunk);
+            }
+            Block* const block = m_First->Take(blockSize);
+            if (!block) {
+                Remove(*m_First);
+                continue;
+            }
+            *last = block;
+            last = &block->next;
+            ++count;
+        }
+        *last = nullptr;
+        return count;
+    }
+
+    void Give(Block* list) {
+        const std::lock_guard lock(m_Mutex);
+        while (list) {
+            Block* const block = std::exchange(list, list->next);
+            Chunk& chunk = *Chunk::Of(block);
+            block->next = std::exchange(chunk.freed, block);
+            if (!chunk.isListed) Insert(chunk);
+            if (--chunk.used > 0 || (m_First == &chunk && !chunk.next)) continue;  // one chunk stays for later
+            Remove(chunk);
+            Chunk::Delete(&chunk);
+        }
+    }
+
+private:
+    void Insert(Chunk& chunk) {
+        chunk.isListed = true;
+        chunk.next = m_First;
+        if (m_First) m_First->previous = &chunk;
+        m_First = &chunk;
+    }
+    void Remove(Chunk& chunk) {
+        (chunk.previous ? chunk.previous->next : m_First) = chunk.next;
+        if (chunk.next) chunk.next->previous = chunk.previous;
+        chunk.previous = chunk.next = nullptr;
+        chunk.isListed = false;
+    }
+
+    std::mutex m_Mutex;
+    Chunk* m_First = nullptr;
+};
+
+constinit Pool pools[LargestBlock / Step + 1];
+
+// What a thread keeps of a pool. Without a limit, until the thread is known and after its end, it keeps nothing.
+struct ThreadList {
+    Block* head = nullptr;
+    std::uint32_t count = 0;
+    std::uint32_t limit = 0;
+};
+constinit thread_local ThreadList threadLists[LargestBlock / Step + 1];
+constinit thread_local bool threadHasEnded = false;
+
+struct ThreadEnd {
+    ~ThreadEnd() {
+        threadHasEnded = true;
+        for (std::size_t i = 0; i < std::size(threadLists); ++i) {
+            pools[i].Give(threadLists[i].head);
+            threadLists[i] = ThreadList();
+        }
+    }
+};
+
+void SetLimit(ThreadList& list) {
+    if (threadHasEnded) return;
+    thread_local const ThreadEnd atTheEnd;
+    list.limit = 2 * Batch;
+}
+
+[[gnu::noinline]] void* TakeFromPool(std::size_t i) {
+    ThreadList& list = threadLists[i];
+    SetLimit(list);
+    list.count = pools[i].Take(list.limit ? Batch : 1, i * Step, list.head);
+    if (list.count == 0) throw Exception::E_NotEnoughMemory();
+    --list.count;
+    return std::exchange(list.head, list.head->next);
+}
+
+[[gnu::noinline]] void GiveToPool(std::size_t i) {
+    ThreadList& list = threadLists[i];
+    SetLimit(list);
+    if (list.count <= list.limit) return;
+    // The blocks given back last are still in the cache: they stay.
+    Block** rest = &list.head;
+    for (list.count = 0; list.count < list.limit / 2; ++list.count) rest = &(*rest)->next;
+    pools[i].Give(std::exchange(*rest, nullptr));
+}
+
+}  // namespace
+
+void* PooledObject::operator new(std::size_t size) {
+    if (size > LargestBlock) return AllocatedObject::operator new(size);
+    const std::size_t i = (size + Step - 1) / Step;
+    ThreadList& list = threadLists[i];
+    if (!list.head) return TakeFromPool(i);
+    --list.count;
+    return std::exchange(list.head, list.head->next);
+}
+
+void PooledObject::operator delete(void* block, std::size_t size) noexcept {
+    if (size > LargestBlock) return AllocatedObject::operator delete(block);
+    if (!block) return;
+    const std::size_t i = (size + Step - 1) / Step;
+    ThreadList& list = threadLists[i];
+    static_cast<Block*>(block)->next = list.head;
+    list.head = static_cast<Block*>(block);
+    if (++list.count > list.limit) GiveToPool(i);
+}
+
+std::size_t PooledObject::GetReservedMemory() { return reservedMemory; }
+
+}  // namespace kyl
