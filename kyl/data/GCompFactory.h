@@ -19,7 +19,7 @@ class GComp;
 struct StoredType {
     enum : std::int16_t {
         Group = 51,
-        Cloud = 52,
+        OldCloud = 52,  // as Cloud; never written
         Polyhedron = 53,
         MultiLine = 54,
         Point = 57,
@@ -41,7 +41,7 @@ struct StoredType {
         SurfacePoint = 96,
         MeasuredSurfacePoint = 97,
         Camera = 98,
-        Cloud2 = 99,  // also a cloud; never written
+        Cloud = 99,
         MeasuredExtendedSurfacePoint = 101,
         RegularPolygon = 102,
         MeasuredRegularPolygon = 103,

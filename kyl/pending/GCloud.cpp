@@ -4,11 +4,7 @@
 
 namespace kyl::Data::Cloud {
 
-// Files
-int GCloud::BinSave(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("writing a cloud"); }
-int GCloud::BinRead(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("reading a cloud"); }
-
-// Combination, selection
+// Selection
 int GCloud::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("selecting a cloud by a rectangle"); }
 int GCloud::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a cloud"); }
 

@@ -6,8 +6,6 @@
 
 namespace kyl::Data::Cloud {
 
-int GCloud::SaveInExternalFile(IO::ReadWrite&, Thermometer*, char*, int*) const { NotBuiltYet("writing a cloud"); }
-short GCloud::LoadFromExternalFile(IO::ReadWrite&, Thermometer*, char*, bool, bool) { NotBuiltYet("reading a cloud"); }
 int GCloud::AddStripe(const Scanner::StripeData&) { NotBuiltYet("adding a stripe of a scanner to a cloud"); }
 int GCloud::ComputePointNormalsAdvanced(double, int, double, Thermometer*) { NotBuiltYet("normals of a cloud"); }
 std::vector<Math::Algebra::GVector3> GCloud::BuildNormalTable() const { NotBuiltYet("normals of a cloud"); }

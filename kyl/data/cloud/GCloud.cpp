@@ -20,7 +20,7 @@ namespace kyl::Data::Cloud {
 namespace {
 
 const RegisterComponent<GCloud> Registrations[] = {RegisterComponent<GCloud>(StoredType::Cloud),
-                                                   RegisterComponent<GCloud>(StoredType::Cloud2)};
+                                                   RegisterComponent<GCloud>(StoredType::OldCloud)};
 
 }  // namespace
 

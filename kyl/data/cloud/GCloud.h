@@ -509,6 +509,10 @@ private:
     bool FindRangeOfValues(float& min, float& max, bool within) const;
     void SetFlags(const GCloudPointRef& first, const GCloudPointRef& last, bool value);
 
+    // GCloudPersistence.cpp
+    int ReadSubsets(IO::ReadWrite& stream, Thermometer* progress);
+    void ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress);
+
     // GCloudOctree.cpp
     void NormalTableCreate_Private(double size, int maxPerVoxel, short* cancel, bool worstPoint);
     void NormalTableDelete();

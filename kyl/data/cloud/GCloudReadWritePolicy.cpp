@@ -7,10 +7,17 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-template <class Map>
-auto Find(const Map& map, std::uint64_t id) {
-    const auto found = map.find(id);
-    return found == map.end() ? nullptr : &found->second;
+template <class Known, class T>
+bool IsSaved(const Known& known, const std::shared_ptr<T>& object, std::size_t length) {
+    const auto found = known.find(object.get());
+    return found != known.end() && !found->second.Object.expired() && found->second.Length == length;
+}
+
+template <class Known, class T>
+bool SetSaved(Known& known, const std::shared_ptr<T>& object, std::size_t length) {
+    if (IsSaved(known, object, length)) return false;
+    known[object.get()] = {object, length};
+    return true;
 }
 
 }  // namespace
@@ -18,55 +25,47 @@ auto Find(const Map& map, std::uint64_t id) {
 GCloudReadWritePolicy::GCloudReadWritePolicy() = default;
 GCloudReadWritePolicy::~GCloudReadWritePolicy() = default;
 
-bool GCloudReadWritePolicy::IsCloudDataAlreadySaved(const GCloudData& data) const {
-    return m_SavedData.contains(&data);
+bool GCloudReadWritePolicy::IsCloudDataAlreadySaved(const std::shared_ptr<GCloudData>& data) const {
+    return IsSaved(m_Saved, data, data->GetTotalNumber());
 }
-bool GCloudReadWritePolicy::SetCloudDataAsSaved(const GCloudData& data) { return m_SavedData.insert(&data).second; }
-bool GCloudReadWritePolicy::IsCloudDataContainerAlreadySaved(const GCloudExtraDataContainer& container) const {
-    return m_SavedContainers.contains(&container);
+bool GCloudReadWritePolicy::SetCloudDataAsSaved(const std::shared_ptr<GCloudData>& data) {
+    return SetSaved(m_Saved, data, data->GetTotalNumber());
 }
-bool GCloudReadWritePolicy::SetCloudDataContainerAsSaved(const GCloudExtraDataContainer& container) {
-    return m_SavedContainers.insert(&container).second;
+bool GCloudReadWritePolicy::IsCloudDataContainerAlreadySaved(
+    const std::shared_ptr<GCloudExtraDataContainer>& container) const {
+    return IsSaved(m_Saved, container, container->GetNumber());
+}
+bool GCloudReadWritePolicy::SetCloudDataContainerAsSaved(const std::shared_ptr<GCloudExtraDataContainer>& container) {
+    return SetSaved(m_Saved, container, container->GetNumber());
 }
 
 void GCloudReadWritePolicy::AddToMap(std::uint64_t id, const std::shared_ptr<GCloudData>& data) {
     m_ReadData[id] = data;
 }
 std::shared_ptr<GCloudData> GCloudReadWritePolicy::GetFromMap(std::uint64_t id) const {
-    const auto* const data = Find(m_ReadData, id);
-    return data ? data->lock() : nullptr;
+    const auto found = m_ReadData.find(id);
+    return found == m_ReadData.end() ? nullptr : found->second.lock();
 }
-void GCloudReadWritePolicy::AddToMap(const GCloud* cloud, std::uint64_t id) { m_IdsOfClouds[cloud].insert(id); }
 
 void GCloudReadWritePolicy::AddToContainerMap(std::uint64_t id,
                                               const std::shared_ptr<GCloudExtraDataContainer>& container) {
     m_ReadContainers[id] = container;
 }
 std::shared_ptr<GCloudExtraDataContainer> GCloudReadWritePolicy::GetFromContainerMap(std::uint64_t id) const {
-    const auto* const container = Find(m_ReadContainers, id);
-    return container ? *container : nullptr;
+    const auto found = m_ReadContainers.find(id);
+    return found == m_ReadContainers.end() ? nullptr : found->second;
 }
 
 void GCloudReadWritePolicy::AddToExtraDataMap(std::uint64_t id, std::unique_ptr<GCloudExtraDataSetTable> table) {
     m_LegacyTables[id] = std::move(table);
 }
 const GCloudExtraDataSetTable* GCloudReadWritePolicy::GetFromExtraDataMap(std::uint64_t id) const {
-    const auto* const table = Find(m_LegacyTables, id);
-    return table ? table->get() : nullptr;
+    const auto found = m_LegacyTables.find(id);
+    return found == m_LegacyTables.end() ? nullptr : found->second.get();
 }
 
 void GCloudReadWritePolicy::AddRemovedSubset(std::unique_ptr<GCloudSubset> subset) {
     m_RemovedSubsets.push_back(std::move(subset));
-}
-
-void GCloudReadWritePolicy::RemoveReference(const GCloud* cloud) {
-    const auto found = m_IdsOfClouds.find(cloud);
-    if (found == m_IdsOfClouds.end()) return;
-    for (const std::uint64_t id : found->second) {
-        m_ReadData.erase(id);
-        m_ReadContainers.erase(id);
-    }
-    m_IdsOfClouds.erase(found);
 }
 
 }  // namespace kyl::Data::Cloud

@@ -1,0 +1,236 @@
+// Clouds in native streams: a header of fixed size, the number of subsets, and a record for each. See the sources that
+// end in "Stream" for these.
+//
+// Nothing that is read is trusted. A stream that is damaged leaves an empty cloud behind, and an answer that says so.
+#include <algorithm>
+#include <cstring>
+
+#include "kyl/data/cloud/CloudRecord.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
+#include "kyl/data/GCompFactory.h"
+#include "kyl/data/primitive/ColorValue.h"
+#include "kyl/platform/File.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Cloud {
+
+using Record::Read;
+using Record::Versions;
+using Record::Write;
+using namespace Exception::EFileError;
+
+namespace {
+
+constexpr std::uint8_t BlockVersion = 1;
+
+std::unique_ptr<IO::FileContainer> OpenForReading(const General::KylString& path) {
+    auto file = std::make_unique<IO::FileContainer>(path, IO::EFileOpenMode::BinaryRead);
+    if (!file->IsOpen()) throw E_ImpossibleToOpenFile(path);
+    return file;
+}
+
+}  // namespace
+
+// ---- Header
+
+int GCloud::WriteCloudFileHeader(IO::ReadWrite& stream) const {
+    GCloudHeader header = m_Header;
+    header.Magic = GCloudHeader::FileMagic;
+    header.Version = GCloudHeader::FileVersion;
+    header.PointCount = std::uint32_t(std::min<std::size_t>(GetNumber(), UINT32_MAX));  // only weighs the progress
+    char record[GCloudHeader::RecordSize] = {};
+    std::memcpy(record, &header, sizeof header);
+    return stream.WriteNext(record, sizeof record) == 0 ? 0 : 1;
+}
+
+int GCloud::OpenAndReadCloudFileHeader(IO::ReadWrite* stream) const {
+    if (!stream) {
+        const bool wasOpen = m_CloudFile != nullptr;
+        if (!wasOpen) m_CloudFile = OpenForReading(m_CloudFilePath);
+        m_CloudFile->SetPosition(0, 0);
+        IO::ReadWrite file;
+        const int result = file.InitReadFrom(*m_CloudFile) ? OpenAndReadCloudFileHeader(&file) : 1;
+        if (!wasOpen) CloseCloudFile();
+        return result;
+    }
+
+    GCloudHeader header;
+    std::size_t size = sizeof header - sizeof header.Frame;
+    if (stream->ReadNext(&header, size) != 0) return 1;
+    if (header.Version >= 7) {
+        if (stream->ReadNext(&header.Frame, sizeof header.Frame) != 0) return 1;
+        size += sizeof header.Frame;
+    } else {
+        header.Frame.t = Math::Algebra::GVector3(header.Reserved[2]);
+    }
+    char rest[GCloudHeader::RecordSize];
+    if (header.Magic != GCloudHeader::FileMagic || stream->ReadNext(rest, sizeof rest - size) != 0) return 1;
+    header.Magic = 0;
+    std::fill(std::begin(header.Reserved), std::end(header.Reserved), GPointDouble());
+    m_Header = header;
+    return 0;
+}
+
+void GCloud::OpenCloudFile() const {
+    if (m_CloudFile) {
+        m_CloudFile->SetPosition(0, 0);
+        return;
+    }
+    m_CloudFile = OpenForReading(m_CloudFilePath);
+    if (OpenAndReadCloudFileHeader(nullptr) != 0) {
+        CloseCloudFile();
+        throw E_SyntaxError(m_CloudFilePath, 0);
+    }
+}
+
+// ---- Writing
+
+int GCloud::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, int*) const {
+    constexpr Versions CloudVersions[] = {{1, 0}, {2, 1}};
+    try {
+        const std::size_t count = GetNumber();
+        if (WriteCloudFileHeader(stream) != 0) throw E_PrematureEOF();
+        const std::uint32_t version = Record::WriteVersion(stream, CloudVersions);
+        Write(stream, std::uint16_t(m_Type));
+        if (version >= 2) Write(stream, m_NormalTableSize);
+        Write(stream, std::uint32_t(m_Subsets.size()));
+        for (const GCloudSubset* const subset : m_Subsets) {
+            if (const int result = subset->SaveInExternalFile(stream, progress, message, count); result != 0) {
+                return result;
+            }
+        }
+        return 0;
+    } catch (...) {
+        HandleException();
+        throw;
+    }
+}
+
+int GCloud::BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const {
+    try {
+        IO::FileBlocWrite block(stream, StoredType::Cloud);
+        if (const int result = GComp::BinSave(stream, nullptr, nullptr); result != BinCode::Done) return result;
+        Write(stream, BlockVersion);
+        const int result = SaveInExternalFile(stream, progress, message, nullptr);
+        if (block.Complete() != 0) throw E_PosFile();
+        return result;
+    } catch (...) {
+        HandleException();
+        throw;
+    }
+}
+
+// ---- Reading
+
+int GCloud::BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) {
+    try {
+        if (const int result = GComp::BinRead(stream, progress, message); result != BinCode::Done) return result;
+        std::uint8_t version = 0;
+        if (stream.ReadNext(&version, 1) != 0) return BinCode::Ended;
+        if (version != BlockVersion) return BinCode::Skipped;
+        return LoadFromExternalFile(stream, progress, nullptr, false, false) == 0 ? BinCode::Done : BinCode::Failed;
+    } catch (...) {
+        HandleException();
+        throw;
+    }
+}
+
+short GCloud::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*, bool, bool headerAlreadyRead) {
+    const ScopeOctreeRegen scope(*this);
+    int result = 1;
+    try {
+        Empty();
+        if (!headerAlreadyRead && OpenAndReadCloudFileHeader(&stream) != 0) throw E_SyntaxError();
+        if (m_Header.Version < 2) throw E_UnknownFormat();
+        if (m_Header.Version <= 5) {
+            ReadOldPoints(stream, progress);
+            result = 0;
+        } else {
+            result = m_Header.Version <= GCloudHeader::FileVersion ? ReadSubsets(stream, progress) : 3;
+        }
+        if (result == 0) return 0;
+    } catch (...) {
+        HandleException();
+        result = 1;
+    }
+    Empty();
+    return short(result);
+}
+
+int GCloud::ReadSubsets(IO::ReadWrite& stream, Thermometer* progress) {
+    Clear();
+    const auto version = Read<std::uint32_t>(stream);
+    if (version != 1 && version != 2) return 3;
+    const auto type = Read<std::uint16_t>(stream);
+    if (type > Intensity) return 1;
+    if (version == 2) Read(stream, m_NormalTableSize);
+    for (auto left = Read<std::uint32_t>(stream); left > 0; --left) {
+        auto subset = std::make_unique<GCloudSubset>();
+        const int result = subset->LoadFromExternalFile(stream, progress, nullptr, m_Header.PointCount);
+        if (result != 0) return result;
+        if (m_Header.Version == 6) subset->SetMatrix(m_Header.Frame, false);
+        subset->CheckAndRepairBadCloud();
+        const bool isEmpty = subset->GetNumber() == 0;
+        const bool hasOwnBlock = subset->GetTotalNumber() > 0 && !subset->IsSharingGCData();
+        TakeSubset(subset.release());
+        if (isEmpty) RemoveSubsetOld(m_Subsets.size() - 1, hasOwnBlock ? &stream : nullptr);
+    }
+    GiveAllSubsetsTheSameDefaults();
+    m_Type = type;
+    return 0;
+}
+
+namespace {
+
+// Before version 5, colours were stored with red and blue exchanged.
+Math::Algebra::GPointSimpleCol ReadOldPoint(IO::ReadWrite& stream, std::int16_t version) {
+    auto point = Read<Math::Algebra::GPointSimpleCol>(stream);
+    Primitive::ColorValue colour(point.colour);
+    std::uint8_t r = 0, g = 0, b = 0;
+    if (version < 5 && colour.GetRGB(r, g, b) == 0) {
+        colour.SetRGB(b, g, r);
+        point.colour = colour.Word;
+    }
+    return point;
+}
+
+}  // namespace
+
+// Before version 6 a cloud was a plain list of points, with a value or colour each or none.
+void GCloud::ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress) {
+    constexpr std::uint32_t WorthShowing = 200'000;
+    std::uint16_t type = NoValue;
+    float min = 0.0f, max = 0.0f;
+    if (m_Header.Version >= 3) Record::Skip(stream, 4);
+    if (m_Header.Version >= 4) Read(stream, type, min, max);
+    SetType(type, 0.0f, 0.0f, nullptr, true);
+    SetRange(min, max);
+    const std::uint32_t count = m_Header.PointCount;
+    General::ThermProgress steps(count < WorthShowing ? nullptr : progress, count);
+    const bool hasValues = m_Type != NoValue;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        if (hasValues) {
+            AddPointSimpleInMemory(ReadOldPoint(stream, m_Header.Version), 0);
+        } else {
+            m_Subsets[0]->AddPointInMemory(Read<GPointSimple>(stream), false);
+        }
+        steps.Progress(1.0, 3);
+    }
+    SetType(type, 0.0f, 0.0f, nullptr, true);
+}
+
+// ---- Description
+
+std::string GCloud::GetProperty() const {
+    using General::KylStringUtils::FormatBraces;
+    std::string text =
+        FormatBraces("Type of cloud = {}\r\nSubset Count = {}\r\n\r\n", m_Type, std::size_t(m_Subsets.size()));
+    for (std::size_t i = 0; i < m_Subsets.size(); ++i) {
+        text += FormatBraces("Subset {} :\r\n", i) + m_Subsets[i]->GetProperty() + "\r\n\r\n";
+    }
+    return text + "\r\n";
+}
+
+}  // namespace kyl::Data::Cloud
