@@ -16,6 +16,9 @@ void GPolyhedron::AddCompound(GPolyhedron&, int, Thermometer*) { NotBuiltYet("me
 
 // Manifold
 short GPolyhedron::ManifoldCheck(bool, int*, Thermometer*, bool) { NotBuiltYet("whether a mesh is manifold"); }
+GPolyhedron::ExitCodeManifold GPolyhedron::IsManifold(std::vector<const Triangle*>&, Thermometer*) const {
+    NotBuiltYet("whether a mesh is manifold");
+}
 GPolyhedron::ExitCodeManifold GPolyhedron::IsManifold(Thermometer*) const { NotBuiltYet("whether a mesh is manifold"); }
 
 // SelfIntersection
@@ -26,6 +29,10 @@ bool GPolyhedron::HasSelfIntersection(Collection::TableSimpleOf<Triangle>*, Ther
 // Persistence
 int GPolyhedron::BinSave(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("stored form of a mesh"); }
 int GPolyhedron::BinRead(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("stored form of a mesh"); }
+int GPolyhedron::SaveInExternalFile(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("stored form of a mesh"); }
+std::unique_ptr<GPolyhedron> GPolyhedron::LoadFromExternalFile(IO::ReadWrite&, Thermometer*, char*) {
+    NotBuiltYet("stored form of a mesh");
+}
 
 // Search
 int GPolyhedron::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("rectangle selection of a mesh"); }

@@ -136,8 +136,9 @@ void Mesh::CreateSpaceTree(SpaceTreeWaitMode wait) {
 void Mesh::DeleteSpaceTree(SpaceTreeWaitMode wait) {
     m_Polyhedron->OptimStruct(GPolyhedron::Operation::Delete, ToWaitMode(wait));
 }
-bool Mesh::HasSpaceTree(SpaceTreeWaitMode wait) const {
-    return m_Polyhedron->OptimStruct(GPolyhedron::Operation::Get, ToWaitMode(wait)) != nullptr;
+bool Mesh::HasSpaceTree(SpaceTreeWaitMode wait) const { return FindSpaceTree(wait) != nullptr; }
+Primitive::TriangleSearchOctree* Mesh::FindSpaceTree(SpaceTreeWaitMode wait) const {
+    return m_Polyhedron->OptimStruct(GPolyhedron::Operation::Get, ToWaitMode(wait));
 }
 
 bool Mesh::AddTriangleExtraData(int typeId, MeshExtraDataTable* all) {

@@ -25,7 +25,8 @@ class MeshExtraDataBase;
 }
 namespace kyl::Data::Primitive {
 class GBBox;
-}
+class TriangleSearchOctree;
+}  // namespace kyl::Data::Primitive
 namespace kyl::General {
 class Thermometer;
 }
@@ -129,6 +130,8 @@ public:
     bool IsExtraDataDefinedOnAllVertices(int typeId) const;
 
 protected:
+    Primitive::TriangleSearchOctree* FindSpaceTree(SpaceTreeWaitMode wait) const;
+
     std::shared_ptr<GPolyhedron> m_Polyhedron;
 };
 

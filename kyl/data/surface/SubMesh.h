@@ -1,6 +1,7 @@
 // Some triangles of a mesh and the vertices that they use, all of which stay the mesh's.
 #pragma once
 
+#include <unordered_set>
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
@@ -26,6 +27,7 @@ public:
 private:
     std::vector<Triangle*> m_Triangles;
     std::vector<MeshVertex*> m_Vertices;
+    std::unordered_set<const MeshVertex*> m_Listed;  // the vertices again, to find them
 };
 
 // Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing.

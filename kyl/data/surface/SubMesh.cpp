@@ -1,0 +1,71 @@
+#include "kyl/data/surface/SubMesh.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Data::Surface {
+
+using Math::Algebra::GPointDouble;
+using Multithread::TBBHelper::BreakableParallelForRange;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Primitive::GBBox;
+using Primitive::Triangle;
+
+namespace {
+
+bool IsCorner(const GPointDouble& p, const Triangle& t) {
+    return std::any_of(t.Vertex, t.Vertex + 3, [&p](const auto* v) { return v->Position == p; });
+}
+
+bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t) {
+    if (IsCorner(t.Corner(0), candidate) && IsCorner(t.Corner(1), candidate) && IsCorner(t.Corner(2), candidate))
+        return true;
+    GPointDouble ends[2];
+    switch (Math::Intersection::IntTriTri(t, candidate, ends)) {
+        case 1:
+            return !IsCorner(ends[0], t);
+        case 2:
+            return !IsCorner(ends[0], t) || !IsCorner(ends[1], t);
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+SubMesh::SubMesh(GPolyhedron& mesh)
+    : m_Triangles(mesh.Triangles.begin(), mesh.Triangles.end()),
+      m_Vertices(mesh.Vertices.begin(), mesh.Vertices.end()) {}
+
+SubMesh::SubMesh(const std::vector<Triangle*>& triangles) {
+    for (Triangle* const t : triangles) AddTriangle(t, false);
+}
+
+void SubMesh::AddTriangle(Triangle* t, bool once) {
+    if (once && std::find(m_Triangles.begin(), m_Triangles.end(), t) != m_Triangles.end()) return;
+    m_Triangles.push_back(t);
+    for (MeshVertex* const v : t->Vertex)
+        if (m_Listed.insert(v).second) m_Vertices.push_back(v);
+}
+
+GBBox SubMesh::ComputeBoundingBox() const {
+    GBBox box;
+    for (const MeshVertex* const v : m_Vertices) box.Update(v->Position);
+    return box;
+}
+
+bool CheckTriangleInsertion(const std::vector<Triangle*>& triangles, const Triangle& candidate) {
+    const auto findConflict = [&candidate](const auto& chunk) {
+        const bool isFound = std::any_of(chunk.begin(), chunk.end(),
+                                         [&candidate](const Triangle* t) { return RepeatsOrCrosses(candidate, *t); });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    return !BreakableParallelForRange(MakeBlockedRange(triangles, 64), findConflict);
+}
+
+}  // namespace kyl::Data::Surface
