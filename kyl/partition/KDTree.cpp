@@ -27,6 +27,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloudSubsetIterator.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Partition::Octree3D {
@@ -35,6 +36,7 @@ namespace {
 using Data::Cloud::GCloud;
 using Data::Cloud::GCloudSubset;
 using Data::Cloud::PointCloud;
+using Data::Surface::GPolyhedron;
 using Math::Algebra::GPointDouble;
 namespace TBBHelper = Multithread::TBBHelper;
 
@@ -288,6 +290,18 @@ KDTree::KDTree(const GCloudSubset& subset) {
             entries[i] = MakeEntry(point.GetWorldPoint(), point.GetPosition());
     };
     BuildTree(subset.GetNumber(), subset.GetLowerPoint(), subset.GetUpperPoint(), fill);
+}
+
+KDTree::KDTree(const GPolyhedron& mesh) {
+    GPointDouble low, high;
+    if (mesh.GetBoundingBox(low, high, 1) != 0) return;
+    const auto fill = [&](std::size_t first, std::size_t last, Entry* entries) {
+        GPointDouble nowhere;  // for places without a vertex: no search finds it
+        nowhere.InitInvalid();
+        for (std::size_t i = first; i < last; ++i)
+            entries[i] = MakeEntry(mesh.Vertices[i] ? mesh.Vertices[i]->Position : nowhere, i);
+    };
+    BuildTree(mesh.Vertices.size(), low, high, fill);
 }
 
 // ---- Searching

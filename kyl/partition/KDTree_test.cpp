@@ -10,6 +10,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -282,6 +283,15 @@ TEST(KDTree, TakesThePointsOfCloudsAndSubsets) {
         ASSERT_EQ(found.GetResults().at(0).Index, i);
         ASSERT_LT(found.GetResults()[0].SquareDistance, 1e-10);
     }
+}
+
+TEST(KDTree, TakesTheVerticesOfAMesh) {
+    const Data::Surface::GPolyhedron sphere = Testing::Shapes::Sphere(3);
+    Points points;
+    for (const auto* vertex : sphere.GetVertices()) points.push_back(vertex->Position);
+    ASSERT_GT(points.size(), 600);
+    EXPECT_EQ(Order(KDTree(sphere)), Order(KDTree(points)));
+    EXPECT_TRUE(KDTree(Data::Surface::GPolyhedron()).IsEmpty());
 }
 
 }  // namespace
