@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -22,12 +23,45 @@ inline Math::Algebra::GVector3 StepBeyond(double side, const Math::Algebra::GVec
     return direction * (side / 1.9999);
 }
 
-// The deepest node in whose cell a point lies. Null outside the root, which some octrees would take for its border.
-inline VoxOctree3D* FindNode(const VoxBaseMulti& octree, const Math::Algebra::GPointDouble& p, Cell<3>& cell) {
-    cell = {octree.rootCentre, octree.rootSide / 4};
-    if (!octree.GetRoot() || !cell.Contains(p)) return nullptr;
-    int child;
-    return Descend(octree.GetRoot(), cell, p, nullptr, child, [](const VoxOctree3D*) {});
-}
+// Finds nodes by places near the cell around a centre. Most lie below the same ancestors: a search starts at the lowest
+// of them.
+class NearbyNodes {
+public:
+    NearbyNodes(const VoxBaseMulti& octree, const Math::Algebra::GPointDouble& centre) {
+        m_Way.reserve(octree.depth + 1u);
+        Cell<3> cell{octree.rootCentre, octree.rootSide / 4};
+        for (VoxOctree3D* node = octree.GetRoot(); node;) {
+            m_Way.push_back({node, cell});
+            if (!node->IsInternal()) break;
+            const int child = cell.ChildAt(centre);
+            node = node->children[child];
+            cell = cell.Child(child);
+        }
+    }
+    // The deepest node in whose cell a place lies. Null outside the root, whose border some octrees stretch to
+    // infinity.
+    VoxOctree3D* Find(const Math::Algebra::GPointDouble& p, Cell<3>& cell) const {
+        if (m_Way.empty() || !m_Way.front().cell.Contains(p)) return nullptr;
+        std::size_t i = m_Way.size() - 1;
+        while (i > 0 && !Holds(m_Way[i].cell, p)) --i;
+        cell = m_Way[i].cell;
+        int child;
+        return Descend(m_Way[i].node, cell, p, nullptr, child, [](const VoxOctree3D*) {});
+    }
+
+private:
+    struct Step {
+        VoxOctree3D* node;
+        Cell<3> cell;
+    };
+    static bool Holds(const Cell<3>& cell, const Math::Algebra::GPointDouble& p) {  // without its upper faces
+        for (int a = 0; a < 3; ++a) {
+            const double offset = p[a] - cell.Centre[a];
+            if (offset < -2 * cell.Quarter || offset >= 2 * cell.Quarter) return false;
+        }
+        return true;
+    }
+    std::vector<Step> m_Way;  // from the root to the cell
+};
 
 }  // namespace kyl::Partition::Octree3D

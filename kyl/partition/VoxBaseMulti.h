@@ -125,20 +125,25 @@ public:
     static VoxOctree3D* FindNeighbour(std::vector<VoxOctree3D*>& path, VoxelSide sideX, VoxelSide sideY,
                                       VoxelSide sideZ, std::uint16_t& level);
 
-    // ---- Normals of leaves. Mode 1 looks at all points of a leaf, mode 0 at its representative.
-    void NormalCompute(std::uint8_t mode);  // of all leaves
+    // ---- Normals of leaves: of the plane through the points that stand for the leaves around. Mode 1 adds all points
+    // of the leaf itself, mode 0 only the one that stands for it.
+    void NormalCompute(std::uint8_t mode);  // of all leaves, in parallel
     void NormalComputeRec(VoxOctree3D& node, const GPointDouble& centre, double side, std::uint8_t mode);
-    // 0, or 1 when there is none. The leaf keeps its normal. Flags, added up: 1 turns it towards the scanner, 2 lets
-    // the search shrink to smaller leaves around, 4 heeds stripes if the cloud has some, 8 in any case.
+    // 0, or 1 when there is none. The leaf keeps its normal, and the leaves around get representatives if they lack
+    // them: when all have one nearest to the centre of their cells, threads may compute the normals of different leaves
+    // together. planePoint gets a point of the plane. Flags, added up: 1 turns the normal towards the scanner, 2 lets
+    // the search shrink to smaller leaves around, 4 mistrusts a normal whose points come from a single stripe.
     short NormalCompute(const VoxOctree3D& leaf, const GPointDouble& centre, const double& side, std::uint8_t mode,
                         GPointDouble& planePoint, unsigned flags) const;
     // Computes it only when needed; mode + 2: also when it came from the other mode. 0; 1: there is none; 2: there is
     // an unreliable one.
     short NormalGet(const VoxOctree3D& leaf, GPointDouble& centre, double side, short mode, GVector3& normal) const;
-    // Turns a leaf's normal to that of its oriented neighbours, and the other neighbours' to it. 0 kept, 1 turned, 2
-    // there is none.
-    short CheckOrient(VoxOcExplo3D* leaf, std::vector<VoxOcExplo3D*>& unoriented, double& minCos);
-    void NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side);  // from neighbour to neighbour
+    // Turns a leaf's normal to that of its oriented neighbours, and the other neighbours' to it: those are appended to
+    // the list. minCos gets the least cosine between its normal and theirs; 2 without neighbours. 0 kept, 1 turned, 2
+    // there is no normal.
+    short CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo3D>& unoriented, double& minCos);
+    // Turns the normals below a node to the same side from neighbour to neighbour, the most alike first.
+    void NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side);
     static void NormalOrientRec(Data::Cloud::ScanFeatureStorage storage, VoxOctree3D& node, const GPointDouble& centre,
                                 double side);  // by where the points were scanned from
 

@@ -11,6 +11,7 @@
 #include "kyl/partition/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
+#include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/testing/OctreeSamples.h"
 
@@ -199,6 +200,18 @@ TEST(VoxBaseMulti, CountsWhatAWalkOverAllNodesFinds) {
         ASSERT_EQ(octree.Remove(last.Point, *last.Subset, false), 0);
         EXPECT_EQ(octree.Count(), pointCount - 1);
     }
+}
+
+TEST(VoxOcExplo3D, StartsAtTheRootOfTheOctreeThatItBuilds) {
+    GCloud cloud;
+    for (int i = 0; i < 100; ++i) cloud.AddPointInMemory(GPointDouble(i, i % 7, i % 11));
+    const VoxOcExplo3D root = ConstructVoxOcExplo3D(cloud);
+    const VoxBaseMulti* const octree = cloud.GetOctree(false);
+    ASSERT_TRUE(octree && root.voxel);
+    EXPECT_EQ(root.voxel, octree->GetRoot());
+    EXPECT_EQ(root.size, octree->rootSide);
+    EXPECT_EQ(root.centre, octree->rootCentre);
+    EXPECT_EQ(octree->Count(), 100u);
 }
 
 TEST(VoxBaseMulti, EstimatesTheDistanceOfPointsOnASurface) {

@@ -153,11 +153,12 @@ float VoxBaseMulti::ComputeNoiseReductionScore(VoxOctree3D* node, const GPointDo
     const auto score = [&](VoxOctree3D& leaf, const Cell<3>& cell, std::uint16_t at) {
         if (at != depth) return 0.0f;
         progress.Progress(progress.GetStep(), 3);
+        const NearbyNodes nodes(*this, cell.Centre);
         float faces = 0.0f, edges = 0.0f, corners = 0.0f;
         for (int i = 0; i < int(NeighbourDirections.size()); ++i) {
             Cell<3> found;
             const VoxOctree3D* const neighbour =
-                FindNode(*this, cell.Centre + StepBeyond(4 * cell.Quarter, NeighbourDirections[i]), found);
+                nodes.Find(cell.Centre + StepBeyond(4 * cell.Quarter, NeighbourDirections[i]), found);
             if (!neighbour || !neighbour->IsPointLeaf()) continue;
             (i < FaceCount ? faces : i < FaceAndEdgeCount ? edges : corners) += float(neighbour->GetPointCount());
         }

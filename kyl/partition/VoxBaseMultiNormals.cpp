@@ -1,0 +1,436 @@
+// Normals of leaves, and how they come to point to the same side.
+//
+// A leaf has too few points for a good plane, and they may lie along a line. So the plane goes through one point of
+// each leaf around it: those that lie next to its faces, edges and corners, or farther out when that isn't enough.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <deque>
+#include <limits>
+
+#include "kyl/data/cloud/GCloudAttributeSet.h"
+#include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/MeanPlane.h"
+#include "kyl/math/Tolerances.h"
+#include "kyl/partition/NeighbourCells.h"
+#include "kyl/partition/VoxOcExplo3D.h"
+
+namespace kyl::Partition::Octree3D {
+
+using Data::Cloud::GCloudSubset;
+using Data::Cloud::PointInfo;
+using Data::Cloud::ScanFeatureStorage;
+using Data::Cloud::Attribute::CloudPatch;
+using Data::Cloud::Attribute::CloudStripe;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+
+namespace {
+
+GVector3 NormalOf(const VoxOctree3D& leaf) { return {leaf.leaf.normal[0], leaf.leaf.normal[1], leaf.leaf.normal[2]}; }
+
+void SetNormal(VoxOctree3D& leaf, const GVector3& normal) {
+    for (int a = 0; a < 3; ++a) leaf.leaf.normal[a] = float(normal[a]);
+}
+
+template <class T>
+const T* FindAttribute(const GCloudSubset& subset, std::uint64_t position) {
+    return subset.GetData().GetAttributeSets().GetAttributeSet<T>().Find(position);
+}
+
+// ---- The plane of a leaf
+
+struct Plane {
+    GPointDouble point;
+    GVector3 normal;
+};
+
+// What the plane of a leaf goes through.
+class Surroundings {
+public:
+    Surroundings(const VoxBaseMulti& octree, VoxOctree3D& leaf, const Cell<3>& cell, const GPointDouble& position,
+                 unsigned flags)
+        : m_Nodes(octree, cell.Centre),
+          m_Leaf(leaf),
+          m_Cell(cell),
+          m_Position(position),
+          m_MayShrink(flags & 2),
+          m_Subset(*leaf.leaf.points.GetSubset(leaf.count)),
+          m_Stripe(flags & 4 ? FindAttribute<CloudStripe>(m_Subset, leaf.leaf.points[leaf.count].Index) : nullptr) {
+        m_Points.reserve(NeighbourDirections.size() + MostOwnPoints);
+    }
+
+    // False when a leaf around has no point.
+    bool Gather(bool withOwnPoints) {
+        const double side = 4 * m_Cell.Quarter;
+        for (m_Radius = side;; m_Radius *= 2) {
+            if (!GatherRing(m_Radius == side)) return false;
+            if (m_LeafCount < 5 || withOwnPoints) {
+                const std::uint32_t count = std::min(m_Leaf.leaf.points.size(), MostOwnPoints);
+                for (std::uint32_t i = 0; i < count; ++i) m_Points.push_back(WorldPosition(m_Leaf.leaf.points[i]));
+            } else {
+                m_Points.push_back(m_Position);
+            }
+            if ((!IsSingleStripe() && m_Points.size() >= 3) || m_Radius == 4 * side) return true;
+        }
+    }
+    const std::vector<GPointDouble>& GetPoints() const { return m_Points; }
+
+    // Points of a single stripe lie along a line, and so may few points.
+    bool IsReliable(const Plane& plane) const {
+        constexpr std::uint32_t EnoughPoints = 15;
+        if (IsSingleStripe()) return false;
+        if (m_PointCount >= EnoughPoints || m_LeafCount == 0) return true;
+
+        // Of the points, a fifth may lie astray.
+        const auto count = std::ptrdiff_t(0.8 * double(m_Points.size()));
+        std::vector<double> squares;
+        for (const GPointDouble& p : m_Points) squares.push_back((p - plane.point).SquareLength());
+        std::sort(squares.begin(), squares.end());
+        const auto height = [&](const GPointDouble& p) { return Dot(p - plane.point, plane.normal); };
+        double spread = (m_Position - plane.point).SquareLength(), thickness = height(m_Position) * height(m_Position);
+        for (std::ptrdiff_t i = 0; i < count; ++i) {
+            spread += squares[i];
+            thickness += height(m_Points[i]) * height(m_Points[i]);
+        }
+        spread = std::sqrt(spread / (m_LeafCount + 1));
+        thickness = std::sqrt(thickness / (m_LeafCount + 1));
+        return thickness <= spread * (spread > 4 * m_Radius ? 0.05 : 0.5);
+    }
+
+    // As far as the stored coordinates can tell.
+    bool AreOnALine(const GPointDouble& centre) const {
+        GVector3 longest;
+        for (const GPointDouble& p : m_Points)
+            if ((p - centre).SquareLength() > longest.SquareLength()) longest = p - centre;
+        const auto& stored = *m_Leaf.leaf.points[m_Leaf.count].Point;
+        const double rounding = std::numeric_limits<float>::epsilon() *
+                                (GVector3(stored.x(), stored.y(), stored.z()).Length() + longest.Length());
+        const double least = longest.SquareLength() * rounding * rounding;
+        return std::all_of(m_Points.begin(), m_Points.end(),
+                           [&](const GPointDouble& p) { return Cross(p - centre, longest).SquareLength() <= least; });
+    }
+
+private:
+    static constexpr std::uint32_t MostOwnPoints = 74;
+
+    static GPointDouble WorldPosition(const PointInfo& point) {
+        return point.Subset->GetMatrix() * GPointDouble(*point.Point);
+    }
+    bool IsSingleStripe() const { return m_Stripe && m_IsSingleStripe; }
+
+    // Just behind the faces and edges of a cube around the leaf's centre, beside the leaf's own point, so that the
+    // surface is met where it leaves the cube. Behind its corners.
+    GPointDouble PlaceBehind(int direction) const {
+        const GVector3& d = NeighbourDirections[direction];
+        if (direction >= FaceAndEdgeCount) return m_Cell.Centre + StepBeyond(m_Radius, d);
+        const double step = m_Radius / 2 + std::min(1e-4, m_Cell.Quarter);
+        GPointDouble place = m_Position;
+        for (int a = 0; a < 3; ++a)
+            if (d[a] != 0.0) place[a] = m_Cell.Centre[a] + d[a] * step;
+        return place;
+    }
+
+    bool GatherRing(bool isFirst) {
+        double reach = m_Radius;
+        for (bool goesOn = true; goesOn;) {
+            goesOn = false;
+            m_Points.clear();
+            m_LeafCount = 0;
+            m_IsSingleStripe = true;
+            if (isFirst) m_PointCount = m_Leaf.GetPointCount();
+            std::array<const VoxOctree3D*, NeighbourDirections.size()> taken;
+            for (int i = 0; i < int(NeighbourDirections.size()); ++i) {
+                if (i >= FaceAndEdgeCount && m_LeafCount > 6) break;
+                Cell<3> cell;
+                VoxOctree3D* node = m_Nodes.Find(PlaceBehind(i), cell);
+                if (!node || node == &m_Leaf) continue;
+                if (isFirst) {
+                    m_PointCount += node->GetPointCount();
+                    if (node->IsInternal() || node->GetPointCount() < 3) continue;
+                }
+                while (node->IsInternal()) {
+                    int child = 0;
+                    while (!node->children[child]) ++child;
+                    node = node->children[child];
+                    cell = cell.Child(child);
+                }
+                const auto end = taken.begin() + m_LeafCount;
+                if (node == &m_Leaf || std::find(taken.begin(), end, node) != end) continue;
+
+                if (node->representativeState != VoxOctree3D::NearestToPoint)
+                    node->UpdateRepresentativePoints(&cell.Centre);
+                GPointDouble position;
+                if (!node->GetRepresentativePoint(position)) return false;
+                if (isFirst && (position - m_Position).SquareLength() > 4 * reach * reach) continue;
+                if (isFirst && m_MayShrink && reach > 4 * cell.Quarter) {
+                    reach = 4 * cell.Quarter;
+                    goesOn = true;
+                }
+                if (m_Stripe && m_IsSingleStripe) {
+                    const PointInfo point = node->leaf.points[node->count];
+                    m_IsSingleStripe = &point.Subset->GetData() == &m_Subset.GetData() &&
+                                       FindAttribute<CloudStripe>(*point.Subset, point.Index) == m_Stripe;
+                }
+                m_Points.push_back(position);
+                taken[m_LeafCount++] = node;
+            }
+        }
+        return true;
+    }
+
+    const NearbyNodes m_Nodes;
+    VoxOctree3D& m_Leaf;
+    const Cell<3> m_Cell;
+    const GPointDouble m_Position;  // of the leaf's representative
+    const bool m_MayShrink;
+    const GCloudSubset& m_Subset;
+    const CloudStripe* const m_Stripe;  // null when stripes don't matter
+
+    // Of the last ring, except for the number of points.
+    double m_Radius = 0.0;
+    std::vector<GPointDouble> m_Points;
+    std::uint32_t m_LeafCount = 0;
+    bool m_IsSingleStripe = false;
+    std::uint32_t m_PointCount = 0;  // in the leaf and those next to it
+};
+
+ScanFeatureStorage FindStorage(const GCloudSubset& subset) {
+    if (FindAttribute<CloudStripe>(subset, 0)) return ScanFeatureStorage::Stripes;
+    if (subset.IsExtraDataDefined(General::GetFactoryTypeId<Data::ExtraData::CloudScanDirExtraData>()))
+        return ScanFeatureStorage::ExtraData;
+    return FindAttribute<CloudPatch>(subset, 0) ? ScanFeatureStorage::Patches : ScanFeatureStorage::None;
+}
+
+template <class F>
+void ForEachLeafWithCell(VoxOctree3D& node, const Cell<3>& cell, const F& f) {
+    if (!node.IsInternal()) {
+        f(node, cell);
+        return;
+    }
+    for (int i = 0; i < 8; ++i)
+        if (node.children[i]) ForEachLeafWithCell(*node.children[i], cell.Child(i), f);
+}
+
+// In portions, so that a large tree doesn't need a second one beside it.
+template <class F>
+void ForEachLeafInParallel(VoxOctree3D& root, const Cell<3>& rootCell, const F& f) {
+    constexpr std::size_t Portion = 1 << 16, Grain = 64;
+    std::vector<std::pair<VoxOctree3D*, Cell<3>>> leaves;
+    const auto work = [&] {
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), Grain),
+                                                [&](std::size_t i) { f(*leaves[i].first, leaves[i].second); });
+        leaves.clear();
+    };
+    ForEachLeafWithCell(root, rootCell, [&](VoxOctree3D& leaf, const Cell<3>& cell) {
+        leaves.emplace_back(&leaf, cell);
+        if (leaves.size() == Portion) work();
+    });
+    work();
+}
+
+constexpr unsigned AllFlags = 7;
+
+}  // namespace
+
+// The leaves keep what was found for them, and are otherwise as they were.
+short VoxBaseMulti::NormalCompute(const VoxOctree3D& constLeaf, const GPointDouble& centre, const double& side,
+                                  std::uint8_t mode, GPointDouble& planePoint, unsigned flags) const {
+    auto& leaf = const_cast<VoxOctree3D&>(constLeaf);
+    if (!leaf.IsPointLeaf()) {
+        leaf.normalState = VoxOctree3D::NoNormal;
+        return 1;
+    }
+    if (leaf.representativeState == VoxOctree3D::NoRepresentative) leaf.UpdateRepresentativePoints(&centre);
+    GPointDouble position;
+    if (!leaf.GetRepresentativePoint(position) || !leaf.leaf.points.GetSubset(leaf.count)) return 1;
+
+    Surroundings around(*this, leaf, {centre, side / 4}, position, flags);
+    if (!around.Gather(mode == 1)) return 1;
+    Plane plane;
+    if (!Math::Utility::MeanPlane(around.GetPoints(), plane) || plane.normal.Length() < Math::Utility::ZERO_DBLE ||
+        around.AreOnALine(plane.point)) {
+        SetNormal(leaf, {});
+        leaf.normalState = VoxOctree3D::NoNormal;
+        return 1;
+    }
+    planePoint = plane.point;
+    leaf.orientationState = VoxOctree3D::NotVisited;
+    if (flags & 1) leaf.GetNormalOrientWithScan(FindStorage(*leaf.leaf.points.GetSubset(leaf.count)), plane.normal);
+    SetNormal(leaf, plane.normal);
+    leaf.normalState =
+        around.IsReliable(plane) ? VoxOctree3D::NormalComputed + (mode & 1) : VoxOctree3D::NormalUnreliable;
+    return 0;
+}
+
+void VoxBaseMulti::NormalCompute(std::uint8_t mode) {
+    if (!m_Root) return;
+    // Leaves read each other's representatives, so all of them must be there before the normals.
+    const Cell<3> cell{rootCentre, rootSide / 4};
+    ForEachLeafInParallel(*m_Root, cell, [](VoxOctree3D& leaf, const Cell<3>& at) {
+        leaf.orientationState = VoxOctree3D::NotVisited;
+        if (leaf.representativeState != VoxOctree3D::NearestToPoint) leaf.UpdateRepresentativePoints(&at.Centre);
+    });
+    ForEachLeafInParallel(*m_Root, cell, [&](VoxOctree3D& leaf, const Cell<3>& at) {
+        GPointDouble planePoint;
+        NormalCompute(leaf, at.Centre, 4 * at.Quarter, mode, planePoint, AllFlags);
+    });
+}
+
+void VoxBaseMulti::NormalComputeRec(VoxOctree3D& node, const GPointDouble& centre, double side, std::uint8_t mode) {
+    ForEachLeafWithCell(node, {centre, side / 4}, [&](VoxOctree3D& leaf, const Cell<3>& cell) {
+        GPointDouble planePoint;
+        NormalCompute(leaf, cell.Centre, 4 * cell.Quarter, mode, planePoint, AllFlags);
+    });
+}
+
+short VoxBaseMulti::NormalGet(const VoxOctree3D& leaf, GPointDouble& centre, double side, short mode,
+                              GVector3& normal) const {
+    if (!leaf.IsPointLeaf()) return 1;
+    const int wanted = VoxOctree3D::NormalComputed + (mode & 1);
+    const bool isKnown = leaf.normalState >= VoxOctree3D::NormalComputed;
+    GPointDouble planePoint;
+    if ((!isKnown || ((mode & 2) && leaf.normalState != wanted)) &&
+        NormalCompute(leaf, centre, side, std::uint8_t(mode & 1), planePoint, AllFlags) != 0) {
+        return 1;
+    }
+    normal = NormalOf(leaf);
+    return leaf.normalState == VoxOctree3D::NormalUnreliable ? 2 : 0;
+}
+
+// ---- By the scanner
+
+void VoxOctree3D::GetNormalOrientWithScan(ScanFeatureStorage storage, GVector3& normal) const {
+    auto& self = const_cast<VoxOctree3D&>(*this);
+    if (!IsPointLeaf() || leaf.points.empty()) return;
+    if (representativeState == NoRepresentative) self.UpdateRepresentativePoints(nullptr);
+    const PointInfo point = leaf.points[GetRepresentativeIndex()];
+    const bool fromPoint = storage == ScanFeatureStorage::Patches;
+    if (!point.Subset ||
+        !(fromPoint || storage == ScanFeatureStorage::Stripes || storage == ScanFeatureStorage::ExtraData)) {
+        return;
+    }
+    const GVector3 direction = GCloudSubset::GetScanningDirectionOfPoint(point, fromPoint, storage);
+    if (!(direction.SquareLength() > 0.0)) return;
+    if (Dot(normal, direction) < 0.0) normal = -normal;
+    self.orientationState = Oriented;
+}
+
+void VoxBaseMulti::NormalOrientRec(ScanFeatureStorage storage, VoxOctree3D& node, const GPointDouble&, double) {
+    node.ForEachLeaf([&](VoxOctree3D& leaf) {
+        if (!leaf.IsPointLeaf() || leaf.normalState == VoxOctree3D::NoNormal ||
+            leaf.orientationState == VoxOctree3D::Oriented) {
+            return;
+        }
+        GVector3 normal = NormalOf(leaf);
+        leaf.GetNormalOrientWithScan(storage, normal);
+        SetNormal(leaf, normal);
+    });
+}
+
+// ---- From neighbour to neighbour
+
+namespace {
+
+bool EnsureNormal(const VoxBaseMulti& octree, VoxOctree3D& leaf, const GPointDouble& centre, double side) {
+    GPointDouble planePoint;
+    return NormalOf(leaf) != GVector3() || octree.NormalCompute(leaf, centre, side, 0, planePoint, AllFlags) == 0;
+}
+
+GPointDouble PositionOf(VoxOctree3D& leaf) {
+    if (leaf.representativeState == VoxOctree3D::NoRepresentative) leaf.UpdateRepresentativePoints(nullptr);
+    GPointDouble position;
+    leaf.GetRepresentativePoint(position);
+    return position;
+}
+
+}  // namespace
+
+short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo3D>& unoriented, double& minCos) {
+    if (!EnsureNormal(*this, *leaf.voxel, leaf.centre, leaf.size)) return 2;
+    const GPointDouble position = PositionOf(*leaf.voxel);
+    struct Neighbour {
+        VoxOcExplo3D leaf;
+        double square;  // of the distance
+    };
+    std::vector<Neighbour> neighbours;
+    double least = std::numeric_limits<double>::max();
+    const NearbyNodes nodes(*this, leaf.centre);
+    for (const GVector3& direction : NeighbourDirections) {
+        Cell<3> cell;
+        VoxOctree3D* const node = nodes.Find(leaf.centre + StepBeyond(leaf.size, direction), cell);
+        if (!node || !node->IsPointLeaf() || node->orientationState == VoxOctree3D::NotOrientable) continue;
+        const double side = 4 * cell.Quarter;
+        if (!EnsureNormal(*this, *node, cell.Centre, side)) {
+            node->orientationState = VoxOctree3D::NotOrientable;
+            continue;
+        }
+        neighbours.push_back({{side, 0.0, cell.Centre, node}, (PositionOf(*node) - position).SquareLength()});
+        least = std::min(least, neighbours.back().square);
+    }
+    const double tooFar = std::max(4 * least, 9 * leafSide * leafSide);
+    std::erase_if(neighbours, [&](const Neighbour& n) { return n.square >= tooFar; });
+
+    GVector3 normal = NormalOf(*leaf.voxel), sum;
+    for (const Neighbour& n : neighbours) {
+        if (n.leaf.voxel->orientationState != VoxOctree3D::Oriented) continue;
+        sum += NormalOf(*n.leaf.voxel) * (n.square > leaf.size * leaf.size ? leaf.size * leaf.size / n.square : 1.0);
+    }
+    const bool isTurned = Dot(normal, sum) < 0.0;
+    if (isTurned) SetNormal(*leaf.voxel, normal = -normal);
+
+    minCos = 2.0;
+    for (const Neighbour& n : neighbours) {
+        VoxOctree3D& other = *n.leaf.voxel;
+        double cosine = Dot(normal, NormalOf(other));
+        if (other.orientationState != VoxOctree3D::Oriented) {
+            if (cosine < 0.0) SetNormal(other, -NormalOf(other)), cosine = -cosine;
+            unoriented.push_back(n.leaf);
+        }
+        minCos = std::min(minCos, cosine);
+    }
+    return isTurned;
+}
+
+// Leaves wait in ten queues, those that agree best with their neighbours in the first one. A leaf whose neighbours have
+// changed since it was queued lies where two fronts met, or at a sharp edge: it stays, and hands nothing on.
+void VoxBaseMulti::NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side) {
+    const auto isSettled = [](const VoxOctree3D& leaf) {
+        return leaf.orientationState == VoxOctree3D::Oriented || leaf.orientationState == VoxOctree3D::NotOrientable;
+    };
+    ForEachLeafWithCell(node, {centre, side / 4}, [&](VoxOctree3D& seed, const Cell<3>& cell) {
+        if (isSettled(seed)) return;
+        std::array<std::deque<VoxOcExplo3D>, 10> queues;
+        queues[0].push_back({4 * cell.Quarter, 0.0, cell.Centre, &seed});
+        for (;;) {
+            const auto queue = std::find_if(queues.begin(), queues.end(), [](const auto& q) { return !q.empty(); });
+            if (queue == queues.end()) return;
+            const VoxOcExplo3D leaf = queue->front();
+            queue->pop_front();
+            if (isSettled(*leaf.voxel)) continue;
+
+            std::vector<VoxOcExplo3D> next;
+            double minCos = 0.0;
+            const bool hasNormal = EnsureNormal(*this, *leaf.voxel, leaf.centre, leaf.size);
+            leaf.voxel->orientationState = VoxOctree3D::Oriented;
+            const bool isTurned = hasNormal && CheckOrient(leaf, next, minCos) == 1;
+            if (!hasNormal || (leaf.voxel != &seed && (isTurned || leaf.score != minCos))) {
+                leaf.voxel->orientationState = VoxOctree3D::NotOrientable;
+                continue;
+            }
+            for (auto n = next.rbegin(); n != next.rend(); ++n) {
+                if (n->voxel->orientationState != VoxOctree3D::NotVisited) continue;
+                std::vector<VoxOcExplo3D> ignored;
+                CheckOrient(*n, ignored, n->score);
+                queues[std::size_t(std::clamp(4.0 - std::floor(5.0 * n->score), 0.0, 9.0))].push_back(*n);
+                n->voxel->orientationState = VoxOctree3D::Queued;
+            }
+        }
+    });
+}
+
+}  // namespace kyl::Partition::Octree3D

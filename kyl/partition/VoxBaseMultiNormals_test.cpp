@@ -1,0 +1,334 @@
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include <algorithm>
+#include <functional>
+#include <numbers>
+#include <random>
+
+#include "kyl/data/cloud/attribute/RangeAttribute.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/math/GPointSimple.h"
+#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxOcExplo3D.h"
+#include "kyl/partition/VoxOctree3D.h"
+
+namespace kyl::Partition::Octree3D {
+namespace {
+
+using Data::Cloud::GCloud;
+using Data::Cloud::GCloudSubset;
+using Data::Cloud::PointInfo;
+using Data::Cloud::ScanFeatureStorage;
+using Data::Cloud::Attribute::CloudStripe;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x4;
+
+struct Random {
+    std::mt19937 engine{5};
+    double operator()(double low, double high) { return low + (high - low) * (engine() / 4294967296.0); }
+};
+
+GVector3 OnUnitSphere(Random& next) {
+    const double z = next(-1, 1), angle = next(0, 2 * std::numbers::pi), r = std::sqrt(1 - z * z);
+    return {r * std::cos(angle), r * std::sin(angle), z};
+}
+
+void Fill(VoxBaseMulti& octree, const GCloud& cloud, double leafSide = 0.0) {
+    octree.Init(cloud.GetLowerPoint(), cloud.GetUpperPoint(), leafSide, 12, 3, WorstPointType::FarFromSurface);
+    ASSERT_EQ(CreateOptimStruct::FillCloudOctree(octree, cloud, nullptr, nullptr), 0);
+}
+
+GVector3 NormalOf(const VoxOctree3D& leaf) { return {leaf.leaf.normal[0], leaf.leaf.normal[1], leaf.leaf.normal[2]}; }
+GPointDouble PositionOf(const VoxOctree3D& leaf) {
+    GPointDouble position;
+    EXPECT_TRUE(leaf.GetRepresentativePoint(position));
+    return position;
+}
+std::vector<VoxOctree3D*> LeavesOf(const VoxBaseMulti& octree) {
+    std::vector<VoxOctree3D*> leaves;
+    octree.GetRoot()->ForEachLeaf([&](VoxOctree3D& leaf) { leaves.push_back(&leaf); });
+    return leaves;
+}
+
+// Each shape comes with its normals, in two subsets: one of them has a frame of its own.
+struct Shape {
+    const char* name;
+    std::function<GPointDouble(Random&)> point;
+    std::function<GVector3(const GPointDouble&)> normal;
+    double middleSine, greatestSine;  // of the angles between normals found and true ones
+};
+const GPointDouble FarAway(3e5, -2e5, 100);
+std::vector<Shape> Shapes() {
+    const GVector3 tilt = GVector3(1, 2, 3).Normalized(), u = Cross(tilt, GVector3(1, 0, 0)).Normalized(),
+                   v = Cross(tilt, u);
+    return {
+        {"level plane", [](Random& next) { return GPointDouble(next(0, 9), next(0, 5), 1.0); },
+         [](const GPointDouble&) { return GVector3(0, 0, 1); }, 1e-6, 1e-5},
+        {"tilted plane", [=](Random& next) { return GPointDouble() + u * next(0, 9) + v * next(0, 5); },
+         [=](const GPointDouble&) { return tilt; }, 1e-5, 1e-3},
+        {"sphere", [](Random& next) { return GPointDouble() + OnUnitSphere(next) * 4.0; },
+         [](const GPointDouble& p) { return GVector3(p.x, p.y, p.z).Normalized(); }, 0.02, 0.3},
+        {"cylinder far away",
+         [](Random& next) {
+             const double angle = next(0, 2 * std::numbers::pi);
+             return FarAway + GVector3(20 * std::cos(angle), next(0, 40), 20 * std::sin(angle));
+         },
+         [](const GPointDouble& p) { return GVector3(p.x - FarAway.x, 0, p.z - FarAway.z).Normalized(); }, 0.02, 0.3},
+    };
+}
+GCloud Sample(const Shape& shape) {
+    Random next;
+    GCloud cloud;
+    for (int s = 0; s < 2; ++s) {
+        auto* const subset = new GCloudSubset;
+        Matrix3x4 frame;
+        frame.InitRotZ(GPointDouble(), s);
+        frame.t = shape.point(next) - GPointDouble();
+        subset->SetMatrix(frame, false);
+        for (int i = 0; i < 15000; ++i) subset->AddPointInMemory(shape.point(next), nullptr, false);
+        cloud.AppendNewSubset(subset);
+    }
+    return cloud;
+}
+
+TEST(VoxBaseMultiNormals, AreThoseOfTheSurface) {
+    for (const Shape& shape : Shapes()) {
+        const GCloud cloud = Sample(shape);
+        for (const std::uint8_t mode : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << shape.name << ", mode " << int(mode));
+            VoxBaseMulti octree;
+            Fill(octree, cloud);
+            octree.NormalCompute(mode);
+            std::vector<double> sines;
+            std::vector<GVector3> normals;
+            for (const VoxOctree3D* leaf : LeavesOf(octree)) {
+                ASSERT_EQ(leaf->normalState, VoxOctree3D::NormalComputed + mode);
+                normals.push_back(NormalOf(*leaf));
+                EXPECT_NEAR(normals.back().Length(), 1.0, 1e-6);
+                sines.push_back(Cross(normals.back(), shape.normal(PositionOf(*leaf))).Length());
+            }
+            std::sort(sines.begin(), sines.end());
+            EXPECT_LT(sines[sines.size() / 2], shape.middleSine);
+            EXPECT_LT(sines[sines.size() * 999 / 1000], shape.greatestSine);
+
+            // The same on one thread, and leaf by leaf.
+            const tbb::global_control control(tbb::global_control::max_allowed_parallelism, 1);
+            for (const bool byLeaf : {false, true}) {
+                if (byLeaf) {
+                    octree.NormalComputeRec(*octree.GetRoot(), octree.rootCentre, octree.rootSide, mode);
+                } else {
+                    octree.NormalCompute(mode);
+                }
+                const auto leaves = LeavesOf(octree);
+                for (std::size_t i = 0; i < leaves.size(); ++i) ASSERT_EQ(NormalOf(*leaves[i]), normals[i]);
+            }
+        }
+    }
+}
+
+TEST(VoxBaseMultiNormals, AreMissingWithoutASurface) {
+    struct Case {
+        const char* name;
+        int count;
+        GVector3 step;
+    };
+    for (const Case& c : {
+             Case{"a single point", 1, {}},
+             Case{"two points", 2, {1, 2, 3}},
+             Case{"all in one place", 40, {}},
+             Case{"along an axis", 500, {0.1, 0, 0}},
+             Case{"along any line", 500, {0.1, 0.07, -0.033}},
+         }) {
+        SCOPED_TRACE(c.name);
+        GCloud cloud;
+        for (int i = 0; i < c.count; ++i) cloud.AddPointInMemory(GPointDouble(1, 1, 1) + c.step * i);
+        VoxBaseMulti octree;
+        Fill(octree, cloud);
+        octree.NormalCompute(1);
+        for (const VoxOctree3D* leaf : LeavesOf(octree)) {
+            EXPECT_EQ(leaf->normalState, VoxOctree3D::NoNormal);
+            EXPECT_EQ(NormalOf(*leaf), GVector3());
+            GVector3 normal;
+            GPointDouble centre = octree.rootCentre;
+            EXPECT_EQ(octree.NormalGet(*leaf, centre, octree.rootSide, 0, normal), 1);
+        }
+    }
+}
+
+TEST(VoxBaseMultiNormals, AreUnreliableWhereFewPointsLieInAHeap) {
+    for (const double height : {0.0, 1.0}) {
+        Random next;
+        int unreliable = 0;
+        for (int turn = 0; turn < 50; ++turn) {
+            GCloud cloud;
+            for (int i = 0; i < 13; ++i) {
+                const double x = next(0, 1), y = next(0, 1);
+                cloud.AddPointInMemory(GPointDouble(x, y, next(0, 1) * height));
+            }
+            VoxBaseMulti octree;
+            Fill(octree, cloud);
+            octree.NormalCompute(0);
+            for (const VoxOctree3D* leaf : LeavesOf(octree))
+                unreliable += leaf->normalState == VoxOctree3D::NormalUnreliable;
+        }
+        EXPECT_EQ(unreliable > 0, height > 0.0) << unreliable;
+    }
+}
+
+TEST(VoxBaseMultiNormals, AreComputedWhenNeeded) {
+    const GCloud cloud = Sample(Shapes()[0]);
+    VoxBaseMulti octree;
+    Fill(octree, cloud);
+    VoxOctree3D* const leaf = LeavesOf(octree)[100];
+    leaf->UpdateRepresentativePoints(nullptr);
+    const Math::Algebra::GPointSimple stored(PositionOf(*leaf));
+    GPointDouble centre;
+    double side;
+    std::uint16_t level;
+    std::uint8_t octant;
+    ASSERT_EQ(octree.WhichVoxel(nullptr, &stored, centre, side, level, octant, nullptr, Matrix3x4()), leaf);
+
+    struct Step {
+        const char* name;
+        int state;  // before, or -1 to leave it
+        short mode;
+        short result;
+        int stateAfter;
+        bool isNew;  // instead of the marked normal that is stored
+    };
+    for (const Step& step : {
+             Step{"nothing is known", VoxOctree3D::NormalUnknown, 0, 0, 2, true},
+             Step{"known", -1, 0, 0, 2, false},
+             Step{"from the other mode, which will do", -1, 1, 0, 2, false},
+             Step{"from the other mode, which won't do", -1, 3, 0, 3, true},
+             Step{"from the right mode", -1, 3, 0, 3, false},
+             Step{"unreliable", VoxOctree3D::NormalUnreliable, 1, 2, 4, false},
+             Step{"unreliable, and wanted anew", -1, 2, 0, 2, true},
+         }) {
+        SCOPED_TRACE(step.name);
+        if (step.state >= 0) leaf->normalState = std::uint8_t(step.state);
+        leaf->leaf.normal[0] = 0.5f;
+        GVector3 normal;
+        EXPECT_EQ(octree.NormalGet(*leaf, centre, side, step.mode, normal), step.result);
+        EXPECT_EQ(int(leaf->normalState), step.stateAfter);
+        EXPECT_EQ(normal.x == 0.5, !step.isNew);
+    }
+    GVector3 normal;
+    EXPECT_EQ(octree.NormalGet(*octree.GetRoot(), centre, side, 0, normal), 1);
+}
+
+// The leaf is full and as small as can be. Whoever lies farthest from the surface goes: an old point, or the new one.
+TEST(VoxBaseMultiNormals, DecideWhichPointLeavesAFullLeaf) {
+    for (const bool newIsWorst : {false, true}) {
+        SCOPED_TRACE(newIsWorst);
+        GCloudSubset subset;
+        for (int i = 0; i < 13; ++i) {
+            const bool isWorst = i == (newIsWorst ? 12 : 4);
+            subset.AddPointInMemory(
+                Math::Algebra::GPointSimple(0.2f * float(i % 4), 0.2f * float(i / 4), isWorst ? 0.4f : 0.1f), false);
+        }
+        VoxBaseMulti octree;
+        octree.Init({0, 0, 0}, {1, 1, 1}, 2.0, 12, 3, WorstPointType::FarFromSurface);
+        octree.rootSide = 1.0;
+        Math::Algebra::GPointSimple* representative;
+        for (std::uint32_t i = 0; i < 13; ++i) {
+            auto* const point = const_cast<Math::Algebra::GPointSimple*>(subset.GetAddressOfPoint(i));
+            const auto* const left = octree.Insert({point, &subset, i}, ReplaceWorst, representative);
+            EXPECT_EQ(left, i < 12 ? point : newIsWorst ? nullptr : subset.GetAddressOfPoint(4));
+        }
+    }
+}
+
+// A plane scanned in rows. As far as a leaf sees, they all belong to one stripe, or to two that alternate.
+TEST(VoxBaseMultiNormals, AreUnreliableWithinAStripe) {
+    for (const bool alternate : {false, true}) {
+        SCOPED_TRACE(alternate);
+        GCloud cloud;
+        auto* const subset = new GCloudSubset;
+        for (int row = 0; row < 100; ++row) {
+            CloudStripe stripe;
+            stripe.Orientation = GVector3(0, 0, -1);
+            if (row == 0 || alternate) subset->GetData().AddAttribute(stripe);
+            for (int i = 0; i < 100; ++i)
+                subset->AddPointInMemory(Math::Algebra::GPointSimple(0.1f * float(row), 0.1f * float(i), 0.0f), false);
+        }
+        cloud.AppendNewSubset(subset);
+        VoxBaseMulti octree;
+        Fill(octree, cloud);
+        octree.NormalCompute(0);
+        for (const VoxOctree3D* leaf : LeavesOf(octree)) {
+            EXPECT_EQ(leaf->normalState, alternate ? VoxOctree3D::NormalComputed : VoxOctree3D::NormalUnreliable);
+            EXPECT_EQ(NormalOf(*leaf), GVector3(0, 0, -1));  // towards the scanner
+            EXPECT_EQ(leaf->orientationState, VoxOctree3D::Oriented);
+        }
+    }
+}
+
+TEST(VoxBaseMultiNormals, TurnTowardsTheScanner) {
+    const Shape sphere = Shapes()[2];
+    const int direction = General::GetFactoryTypeId<Data::ExtraData::CloudScanDirExtraData>();
+    for (const auto storage : {ScanFeatureStorage::None, ScanFeatureStorage::Patches, ScanFeatureStorage::ExtraData}) {
+        SCOPED_TRACE(int(storage));
+        GCloud cloud = Sample(sphere);
+        if (storage == ScanFeatureStorage::Patches) cloud.SetScanningPosition(GPointDouble());
+        if (storage == ScanFeatureStorage::ExtraData) {
+            cloud.AddExtraData(direction);
+            cloud.SetScanningDirection(GVector3(0, 0, 1));
+        }
+        VoxBaseMulti octree;
+        Fill(octree, cloud);
+        const auto check = [&] {
+            for (const VoxOctree3D* leaf : LeavesOf(octree)) {
+                const bool isKnown = storage != ScanFeatureStorage::None;
+                ASSERT_EQ(leaf->orientationState, isKnown ? VoxOctree3D::Oriented : VoxOctree3D::NotVisited);
+                const GPointDouble p = PositionOf(*leaf);
+                const GVector3 towards =
+                    storage == ScanFeatureStorage::Patches ? GVector3(-p.x, -p.y, -p.z) : GVector3(0, 0, 1);
+                EXPECT_TRUE(!isKnown || Dot(NormalOf(*leaf), towards) >= 0.0);
+            }
+        };
+        octree.NormalCompute(0);
+        check();
+        Random next;
+        for (VoxOctree3D* leaf : LeavesOf(octree)) {
+            if (next(0, 1) < 0.5)
+                for (float& x : leaf->leaf.normal) x = -x;
+            leaf->orientationState = VoxOctree3D::NotVisited;
+        }
+        VoxBaseMulti::NormalOrientRec(storage, *octree.GetRoot(), octree.rootCentre, octree.rootSide);
+        check();
+    }
+}
+
+TEST(VoxBaseMultiNormals, TurnToTheSameSideFromNeighbourToNeighbour) {
+    Random next;
+    GCloud cloud;
+    for (int i = 0; i < 60000; ++i)  // two spheres apart
+        cloud.AddPointInMemory(GPointDouble(i % 2 ? 10 : 0, 0, 0) + OnUnitSphere(next) * 3.0);
+    VoxBaseMulti octree;
+    Fill(octree, cloud, 0.25);
+    octree.NormalCompute(1);
+    for (VoxOctree3D* leaf : LeavesOf(octree))
+        if (next(0, 1) < 0.5)
+            for (float& x : leaf->leaf.normal) x = -x;
+    octree.NormalOrientRec(*octree.GetRoot(), octree.rootCentre, octree.rootSide);
+
+    int outwards[2] = {}, inwards[2] = {};
+    for (const VoxOctree3D* leaf : LeavesOf(octree)) {
+        EXPECT_EQ(leaf->orientationState, VoxOctree3D::Oriented);
+        const GPointDouble p = PositionOf(*leaf);
+        const bool isSecond = p.x > 5;
+        ++(Dot(NormalOf(*leaf), p - GPointDouble(isSecond ? 10 : 0, 0, 0)) > 0.0 ? outwards : inwards)[isSecond];
+    }
+    for (const int i : {0, 1}) EXPECT_EQ(std::min(outwards[i], inwards[i]), 0) << outwards[i] << ' ' << inwards[i];
+}
+
+}  // namespace
+}  // namespace kyl::Partition::Octree3D
