@@ -180,8 +180,8 @@ public:
         CheckCoordinates = 4,
         CheckOwners = 8,
     };
-    // 0: sound; 1: there are faults; 2: a coordinate isn't a number, which ends the check. Lists about the first
-    // hundred faults; without a list the first one ends the check.
+    // 0: sound; 1: there are faults; 2: a coordinate isn't a number. The list, which may be null, gets the faults up to
+    // such a coordinate, at most 101.
     int CheckIntegrity(Thermometer* progress, std::uint16_t checks,
                        Collection::TableClusterOf<BadIntegrityError>* faults) const;
     // What to check, and what isn't valid. 1: integrity; 2: manifold, with the older method if asked; 4: the mesh
@@ -272,14 +272,14 @@ public:
     // is an exception.
     unsigned UpdateTriUsing(short options = 0);
     unsigned BadLinkRepair(bool withFreeEdges);  // (GPolyhedronLinkRepair.cpp) the number of repairs
-    // Gives the vertices of triangles that are about to go another triangle; false when one has no other.
-    bool RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles);
-    void SetAttribFreeEdge();  // marks the vertices on free edges
+    void SetAttribFreeEdge();                    // marks the vertices on free edges
     Collection::QuickTableOfBit GetVtxOnBorder_Private() const;
     int GetNumberOfPieces(bool recount) const;  // a count stamps the triangles of each piece with its own SearchNumber
 
     // ---- Editing triangles (GPolyhedronEdges.cpp)
     void RemoveTriFromPoly(std::vector<Triangle*>& triangles);  // deletes them, and empties the list; vertices stay
+    // Gives the vertices of triangles that are about to go another triangle; false when one has no other.
+    bool RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles);
     // Replaces the edge between two triangles by the one between their opposite corners. False when they have no common
     // edge, or all corners in common. What the mesh looks like then isn't judged: see GPolyhedron2::SwitchEdge.
     bool FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
@@ -289,8 +289,8 @@ public:
     // Collapses short edges, and flips or removes triangles without height. 0 nothing to do, 1 repaired, 2 not all. A
     // tolerance of 0 is the absolute accuracy. borderOnly: looks at triangles with a free edge.
     int FlatTriangleRepair(double tolerance, bool borderOnly);  // (GPolyhedronFlatTriangles.cpp)
-    short DetectDoublePrecision(
-        bool repairFlat);  // 4: single precision would merge an edge; else as FlatTriangleRepair
+    // 4: in single precision an edge would have no length. With repairFlat, also what FlatTriangleRepair gives.
+    short DetectDoublePrecision(bool repairFlat);
     // Removes a vertex and fills the hole; 0 when done, 2 when the links around it are broken.
     static int RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
                                     GVector3* direction, double minimumCosine);

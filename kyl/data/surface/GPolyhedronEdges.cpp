@@ -75,8 +75,8 @@ bool GPolyhedron::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     // From (a, b, c) and (b, a, d), seen from the edge, to (a, d, c) and (b, c, d).
     MeshVertex *const a = t1.Vertex[edge1], *const b = t2.Vertex[edge2];
     MeshVertex *const c = t1.Vertex[PreviousCorner(edge1)], *const d = t2.Vertex[PreviousCorner(edge2)];
-    if (c == d) return false;
     const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
+    if (t1.Vertex[next1] != b || t2.Vertex[next2] != a || c == d) return false;
     Triangle *const outer1 = t1.Neighbor[next1], *const outer2 = t2.Neighbor[next2];
     Triangle **const back1 = LinkBack(t1, next1), **const back2 = LinkBack(t2, next2);
     const short mark1 = t1.GetAttribEdge(next1), mark2 = t2.GetAttribEdge(next2);

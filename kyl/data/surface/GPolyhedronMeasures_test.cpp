@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/data/surface/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/Shapes.h"
@@ -43,6 +44,34 @@ TEST(GPolyhedronMeasures, Cube) {
     EXPECT_EQ(cube.GetVolume(), 0.0);
     EXPECT_NEAR(cube.GetVolume(nullptr, false), -27.0, 3.0);
     EXPECT_EQ(cube.IsClosed(), 0);
+}
+
+TEST(GPolyhedronMeasures, FromTheContourOfATetrahedrization) {
+    using Primitive::GContTri;
+    using Primitive::TetraVertex;
+    auto* const a = new TetraVertex(0.0, 0.0, 0.0);  // the triangles hold them
+    auto* const b = new TetraVertex(1.0, 0.0, 0.0);
+    auto* const c = new TetraVertex(0.0, 1.0, 0.0);
+    auto* const d = new TetraVertex(0.0, 0.0, 1.0);
+    c->TableIndex = 70;
+    d->TableIndex = 3;
+    GPolyCont contour;
+    for (GContTri* const t : {new GContTri(a, c, b), new GContTri(a, b, d), new GContTri(b, c, d)}) {
+        for (GContTri* const u : contour.Triangles)
+            for (unsigned i = 0; i < 3; ++i)
+                for (unsigned k = 0; k < 3; ++k)
+                    if (t->GetVertex(i) == u->GetVertex((k + 1) % 3) && t->GetVertex((i + 1) % 3) == u->GetVertex(k))
+                        t->GetElm(i)->Link(u->GetElm(k));
+        contour.Triangles.RecordNewElm(t);
+    }
+    GPolyhedron mesh(contour);
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.Vertices.size(), 4u);
+    EXPECT_EQ(mesh.GetNumberOfPieces(true), 1);
+    EXPECT_NEAR(mesh.GetSurface(), 1.0 + std::sqrt(0.75), 1e-12);
+    mesh.InsertInTable(
+        new Triangle(mesh.Triangles[0]->Vertex[0], mesh.Triangles[1]->Vertex[2], mesh.Triangles[0]->Vertex[1]));
+    EXPECT_NEAR(mesh.GetVolume(nullptr, false), 1.0 / 6.0, 1e-12);
 }
 
 TEST(GPolyhedronMeasures, PrincipalFrameOfABar) {
