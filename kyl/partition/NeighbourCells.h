@@ -23,17 +23,17 @@ inline Math::Algebra::GVector3 StepBeyond(double side, const Math::Algebra::GVec
     return direction * (side / 1.9999);
 }
 
-// Finds nodes by places near the cell around a centre. Most lie below the same ancestors: a search starts at the lowest
-// of them.
+// Finds nodes by places near the cell around a centre. The way from the root to that cell is kept, and most searches
+// leave it only near its end.
 class NearbyNodes {
 public:
     NearbyNodes(const VoxBaseMulti& octree, const Math::Algebra::GPointDouble& centre) {
         m_Way.reserve(octree.depth + 1u);
         Cell<3> cell{octree.rootCentre, octree.rootSide / 4};
         for (VoxOctree3D* node = octree.GetRoot(); node;) {
-            m_Way.push_back({node, cell});
-            if (!node->IsInternal()) break;
-            const int child = cell.ChildAt(centre);
+            const int child = node->IsInternal() ? cell.ChildAt(centre) : -1;
+            m_Way.push_back({node, cell, child});
+            if (child < 0) break;
             node = node->children[child];
             cell = cell.Child(child);
         }
@@ -42,8 +42,8 @@ public:
     // infinity.
     VoxOctree3D* Find(const Math::Algebra::GPointDouble& p, Cell<3>& cell) const {
         if (m_Way.empty() || !m_Way.front().cell.Contains(p)) return nullptr;
-        std::size_t i = m_Way.size() - 1;
-        while (i > 0 && !Holds(m_Way[i].cell, p)) --i;
+        std::size_t i = 0;
+        while (i + 1 < m_Way.size() && m_Way[i].cell.ChildAt(p) == m_Way[i].child) ++i;
         cell = m_Way[i].cell;
         int child;
         return Descend(m_Way[i].node, cell, p, nullptr, child, [](const VoxOctree3D*) {});
@@ -53,15 +53,9 @@ private:
     struct Step {
         VoxOctree3D* node;
         Cell<3> cell;
+        int child;  // the next step
     };
-    static bool Holds(const Cell<3>& cell, const Math::Algebra::GPointDouble& p) {  // without its upper faces
-        for (int a = 0; a < 3; ++a) {
-            const double offset = p[a] - cell.Centre[a];
-            if (offset < -2 * cell.Quarter || offset >= 2 * cell.Quarter) return false;
-        }
-        return true;
-    }
-    std::vector<Step> m_Way;  // from the root to the cell
+    std::vector<Step> m_Way;
 };
 
 }  // namespace kyl::Partition::Octree3D
