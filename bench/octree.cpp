@@ -1,6 +1,7 @@
-// The octree of ten million points of a bumpy surface: filled at once on one thread and on all, point by point, and
-// destroyed. The counters tell the points of a second and, for a million points, the memory that each of them costs.
-// Run with --benchmark_enable_random_interleaving --benchmark_repetitions=5 and compare the smallest times.
+// The octree of ten million points of a bumpy surface: filled at once on one thread and on all, point by point,
+// walked from coarse to fine, given normals, and destroyed. The counters tell the points of a second and, for a million
+// points, the memory that each of them costs. Run with --benchmark_enable_random_interleaving --benchmark_repetitions=5
+// and compare the smallest times.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <tbb/global_control.h>
@@ -13,6 +14,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/partition/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxBaseMultiPointCursor.h"
 
 namespace {
 
@@ -89,6 +91,28 @@ void Destroy(benchmark::State& state) {
     }
 }
 
+std::unique_ptr<VoxBaseMulti> FullOctree() {
+    const GCloud& cloud = Surface(Shuffled, 10'000'000);
+    auto octree = EmptyOctree(cloud);
+    CreateOptimStruct::FillCloudOctree(*octree, cloud, nullptr, nullptr);
+    return octree;
+}
+
+void WalkFromCoarseToFine(benchmark::State& state) {
+    const auto octree = FullOctree();
+    for (auto _ : state) {
+        Partition::Octree3D::VoxBaseMultiPointCursor cursor(octree.get(), 1, nullptr, nullptr, false);
+        while (!cursor.IsAtEnd()) cursor.Next();
+    }
+}
+
+void Normals(benchmark::State& state) {
+    const auto octree = FullOctree();
+    const tbb::global_control control(tbb::global_control::max_allowed_parallelism, std::size_t(state.range(0)));
+    for (auto _ : state) octree->NormalCompute(0);
+    state.SetItemsProcessed(state.iterations() * octree->leafCount);
+}
+
 void MemoryOfAMillion(benchmark::State& state) {
     const GCloud& cloud = Surface(Order(state.range(0)), 1'000'000);
     const auto inUse = [] { return double(mallinfo2().uordblks + mallinfo2().hblkhd); };
@@ -107,6 +131,8 @@ BENCHMARK(Fill)
     ->UseRealTime();
 BENCHMARK(InsertOneByOne)->ArgName("shuffled")->Arg(Scanned)->Arg(Shuffled)->Unit(benchmark::kMillisecond);
 BENCHMARK(Destroy)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(WalkFromCoarseToFine)->Unit(benchmark::kMillisecond);
+BENCHMARK(Normals)->ArgName("threads")->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(MemoryOfAMillion)->ArgName("shuffled")->Arg(Scanned)->Arg(Shuffled)->Unit(benchmark::kMillisecond);
 
 }  // namespace
