@@ -4,6 +4,7 @@
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/GGroup.h"
 #include "kyl/data/GGroup_internal.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/GPointComp.h"
 
 namespace kyl::Data {
@@ -22,8 +23,8 @@ int GGroup::insertPointInCloud(Cloud::PointCloud& cloud, int centersOnly) const 
             cloud.AddCloud(Cloud::PointCloud(part, Conversion::DontTakeOwnership()));
         } else if (type == StoredType::Polyhedron) {
             Details::AddPointsOfMesh(*member, cloud);
-        } else if (type == StoredType::MultiLine) {
-            Details::AddPointsOfPolyline(*member, cloud);
+        } else if (const auto* const line = dynamic_cast<const Line::GMultiLine*>(member)) {
+            for (const Primitive::LineVertex* v : line->GetVertices()) cloud.AddPoint(v->Position);
         } else if (const auto* const feature = dynamic_cast<const GFeature*>(member)) {
             const bool isCircle = feature->Type == GFeatureType::Circle;
             if (!feature->IsInitialized()) {

@@ -15,8 +15,6 @@ namespace Details {
 
 // The surface of a GPolyhedron, sampled every hundredth of the diagonal of its box.
 void AddPointsOfMesh(const GComp& mesh, Cloud::PointCloud& cloud);
-// The vertices of a GMultiLine.
-void AddPointsOfPolyline(const GComp& line, Cloud::PointCloud& cloud);
 // An FCircle as a polyline that is a 360th of the radius away at most.
 void AddPointsOfCircle(const Feature::GFeature& circle, Cloud::PointCloud& cloud);
 // The points of FeatureToMultiline, then the mesh of FeatureToMesh as above; the deviation of both is the feature's

@@ -5,6 +5,8 @@
 #include <ostream>
 
 #include "kyl/data/feature/GFeature.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -48,6 +50,15 @@ void ArgumentContent(std::ostream& stream, const Data::Feature::GFeature& featur
     WriteTriple(stream, " / (Feature::Normal)", feature.Normal);
     WriteTriple(stream, " / (Feature::XDir)", feature.XDir);
     WriteTriple(stream, " / (Feature::YDir)", feature.YDir);
+}
+
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Line::GMultiLine& line) {
+    stream << "(PointNumber)" << line.GetPointCount();
+}
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Line::Multiline& line) {
+    ArgumentContent(stream, line.Convert());
 }
 
 template <>

@@ -1,6 +1,7 @@
 // The geometry of dumps (kyl/foundation/Dump.h): each kind goes into its native file. What the writers answer isn't
 // looked at, for a dump that fails must not disturb the algorithm.
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Dump.h"
@@ -16,6 +17,14 @@ namespace kyl::DebugTool {
 using Collection::Span;
 using Math::Algebra::GPointDouble;
 using Name = const std::string&;
+
+namespace {
+
+Data::Line::Multiline ViewOf(const Data::Line::GMultiLine& line) {
+    return Data::Line::Multiline(const_cast<Data::Line::GMultiLine*>(&line), Data::Conversion::DontTakeOwnership());
+}
+
+}  // namespace
 
 void DumpFull::Feature(Name name, const Data::Feature::GFeature& feature) {
     const Data::Feature::GFeature* const list[] = {&feature};
@@ -50,11 +59,26 @@ void DumpFull::Mesh(Name name, const Data::Surface::GPolyhedron& mesh) {
          Data::Surface::Mesh(const_cast<Data::Surface::GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership()));
 }
 
+void DumpFull::Multiline(Name name, const GPointDouble& p, const GPointDouble& q) {
+    if (IsActivated()) Multiline(name, Data::Line::Multiline{p, q});
+}
+void DumpFull::Multiline(Name name, const Data::Line::GMultiLine& line) { Multiline(name, ViewOf(line)); }
 void DumpFull::Multiline(Name name, const Data::Line::Multiline& line) {
     ListOfMultilines(name, Span<const Data::Line::Multiline>(&line, 1));
 }
 void DumpFull::ListOfMultilines(Name name, Span<const Data::Line::Multiline> lines) {  // also without any
     if (const auto path = PathOf(name, ".mli")) IO::Line::SetOfMLI::Save({lines, *path});
+}
+
+void DumpFull::ListOfMultilines(Name name, const Collection::TableSimpleOf<const Data::Line::GMultiLine>& lines) {
+    std::vector<Data::Line::Multiline> views;
+    for (const Data::Line::GMultiLine* line : lines) views.push_back(ViewOf(*line));
+    if (!views.empty()) ListOfMultilines(name, Span<const Data::Line::Multiline>(views));
+}
+void DumpFull::ListOfMultilines(Name name, Span<const Data::Line::GMultiLine> lines) {
+    std::vector<Data::Line::Multiline> views;
+    for (const Data::Line::GMultiLine& line : lines) views.push_back(ViewOf(line));
+    if (!views.empty()) ListOfMultilines(name, Span<const Data::Line::Multiline>(views));
 }
 
 }  // namespace kyl::DebugTool

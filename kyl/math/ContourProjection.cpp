@@ -5,6 +5,8 @@
 
 #include <optional>
 
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
 #include "kyl/math/Distance.h"
 #include "kyl/math/Intersection.h"
 
@@ -260,7 +262,10 @@ std::vector<EdgePiece> ProjLineOnEdges(Contour contour, const GPointDouble& a, c
 int ProjLineEdge(Contour contour, const GPointDouble& a, const GPointDouble& b, bool line, Data::Line::Multiline* out,
                  std::vector<int>* codes, std::vector<double>* parameters, double* distance) {
     const std::vector<EdgePiece> pieces = ProjLineOnEdges(contour, a, b, line);
-    if (out) Details::ReplaceBySegments(*out, pieces);
+    if (out) {
+        out->Clear();
+        for (const EdgePiece& piece : pieces) out->Convert().Insert(piece.Ends[0], piece.Ends[1], 0.0);
+    }
     if (codes) codes->clear();
     if (pieces.empty()) return 0;
 

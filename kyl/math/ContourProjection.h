@@ -44,7 +44,7 @@ std::vector<EdgePiece> ProjLineOnEdges(std::span<const Algebra::GPointDouble> co
                                        const Algebra::GPointDouble& b, bool line);
 
 // The same parts, gathered; the result is their number. Each of the following may be null.
-//   out         replaced by the parts, each with its two ends
+//   out         replaced by the parts that hang together with the first one
 //   codes       replaced by the codes along the chain that begins with the first part: a corner shared by two parts
 //               stands once
 //   parameters  appended: the first and the last place of that chain on the line
@@ -52,9 +52,5 @@ std::vector<EdgePiece> ProjLineOnEdges(std::span<const Algebra::GPointDouble> co
 int ProjLineEdge(std::span<const Algebra::GPointDouble> contour, const Algebra::GPointDouble& a,
                  const Algebra::GPointDouble& b, bool line, Data::Line::Multiline* out, std::vector<int>* codes,
                  std::vector<double>* parameters, double* distance);
-
-namespace Details {
-void ReplaceBySegments(Data::Line::Multiline& polyline, std::span<const EdgePiece> pieces);
-}
 
 }  // namespace kyl::Math::Projection

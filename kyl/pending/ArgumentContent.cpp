@@ -15,14 +15,6 @@ void ArgumentContent(std::ostream&, const Data::Cloud::PointCloud&) {
     NotBuiltYet("trace of a cloud: (PointNumber)12");
 }
 template <>
-void ArgumentContent(std::ostream&, const Data::Line::GMultiLine&) {
-    NotBuiltYet("trace of a polyline: (PointNumber)12");
-}
-template <>
-void ArgumentContent(std::ostream&, const Data::Line::Multiline&) {
-    NotBuiltYet("trace of a polyline: (PointNumber)12");
-}
-template <>
 void ArgumentContent(std::ostream&, const Scanner::Trajectory&) {
     NotBuiltYet("trace of a trajectory: (Trajectory::Pose)5 / (Trajectory::Duration)2.5");
 }

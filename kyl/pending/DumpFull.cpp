@@ -11,20 +11,6 @@ using Collection::Span;
 using Math::Algebra::GPointDouble;
 using Name = const std::string&;
 
-void DumpFull::Multiline(Name name, const GPointDouble&, const GPointDouble&) {
-    if (PathOf(name, ".mli")) NotBuiltYet("polyline between two points");
-}
-void DumpFull::Multiline(Name name, const Line::GMultiLine&) {
-    if (PathOf(name, ".mli")) NotBuiltYet("handle of a polyline");
-}
-// These two write nothing when there is no polyline.
-void DumpFull::ListOfMultilines(Name name, const Collection::TableSimpleOf<const Line::GMultiLine>& lines) {
-    if (!lines.empty() && PathOf(name, ".mli")) NotBuiltYet("handles of polylines");
-}
-void DumpFull::ListOfMultilines(Name name, Span<const Line::GMultiLine> lines) {
-    if (!lines.empty() && PathOf(name, ".mli")) NotBuiltYet("handles of polylines");
-}
-
 // The point, then the segment from it along its normal, under the name name_normal.
 void DumpFull::SurfacePoint(Name, const Feature::FSurfacePoint&) {
     if (IsActivated()) NotBuiltYet("surface point");

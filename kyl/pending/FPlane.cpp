@@ -8,7 +8,6 @@ namespace kyl::Data::Feature {
 using Points = Collection::TableSimpleOf<Math::Algebra::GPointDouble>;
 
 FPlane::FPlane(Points&) : FPlane() { NotBuiltYet("best plane of points"); }
-int FPlane::Init(const Line::Multiline&) { NotBuiltYet("plane of a polyline"); }
 int FPlane::Init(Points&, const GPointDouble*, const GVector3*, const GVector3*, const double*, const double*) {
     NotBuiltYet("best plane of points");
 }
@@ -23,6 +22,5 @@ short FPlane::DiscretGet(Line::Multiline*, Surface::Mesh*, Cloud::PointCloud*, d
     NotBuiltYet("points and triangles of a plane");
 }
 MFeature* FPlane::CreateNewMeasuredFeature(unsigned) const { NotBuiltYet("measured plane"); }
-std::vector<Line::Multiline> FPlane::GetBorders() const { NotBuiltYet("border of a plane"); }
 
 }  // namespace kyl::Data::Feature

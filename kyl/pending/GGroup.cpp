@@ -8,7 +8,6 @@
 namespace kyl::Data {
 
 void Details::AddPointsOfMesh(const GComp&, Cloud::PointCloud&) { NotBuiltYet("samples of a mesh"); }
-void Details::AddPointsOfPolyline(const GComp&, Cloud::PointCloud&) { NotBuiltYet("points of a polyline"); }
 void Details::AddPointsOfCircle(const Feature::GFeature&, Cloud::PointCloud&) { NotBuiltYet("points of a circle"); }
 void Details::AddPointsOfFeature(const Feature::GFeature&, Cloud::PointCloud&) { NotBuiltYet("points of a feature"); }
 int Details::AddPointsOfMeasuredCircle(const GComp&, Cloud::PointCloud&, bool) { NotBuiltYet("points of a circle"); }

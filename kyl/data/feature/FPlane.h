@@ -37,6 +37,8 @@ public:
               const double& width);
     // Around three points, with XDir from the first to the second. True when they lie on a line: the plane is null.
     bool Init(const GPointDouble& p1, const GPointDouble& p2, const GPointDouble& p3);
+    // The mean plane of a polyline. 0, or 1 for fewer than three points, or points in line. Two points are taken as the
+    // normal.
     int Init(const Line::Multiline& line);
     // Fits the plane to the points. What is given by pointer is kept; 0 when it did.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* normal,
@@ -77,7 +79,7 @@ public:
     // The height over the plane. The projection is Center, lifted to that height.
     double PointDistance(const GPointDouble& p, bool full, GPointDouble* projection, GVector3* normal) const override;
     double GetSurface() const override { return Length * Width; }
-    std::vector<Line::Multiline> GetBorders() const override;
+    std::vector<Line::Multiline> GetBorders() const override;  // one, of five points
 };
 
 }  // namespace kyl::Data::Feature

@@ -3,6 +3,7 @@
 #include <limits>
 #include <utility>
 
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/BlocInfoExtrSfr1.h"
 #include "kyl/data/surface/GPolyCont.h"
 
@@ -23,6 +24,13 @@ int GContHole::BadIntegrity() const {
         e = e->m_Next;
     } while (e != m_First);
     return count != m_Number;
+}
+
+void GContHole::Dump(DebugTool::DumpEmpty& tool, const std::string& name, const PathMaker&) const {
+    Line::Multiline ring;
+    const GContElmChn* e = m_First;
+    for (std::uint32_t i = 0; i < m_Number; ++i, e = e->m_Next) ring.InsertBack(e->Vertex->Position, 0.0);
+    tool.Multiline(name, ring);
 }
 
 GEdge* GContHole::FindEdgeConnectingVertices(const TetraVertex* a, const TetraVertex* b) {

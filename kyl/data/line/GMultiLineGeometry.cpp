@@ -1,0 +1,112 @@
+#include "kyl/algo/analysis/MultilineArea.h"
+#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/math/MeanPlane.h"
+
+namespace kyl {
+
+using Data::Feature::FPlane;
+using Data::Primitive::GBBox;
+using Data::Primitive::LineVertex;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x4;
+using Math::Utility::s_AbsoluteAccuracy;
+
+bool Math::Utility::MeanPlane(const Data::Line::GMultiLine& line, FPlane& plane) {
+    const std::span<const LineVertex* const> vertices = line.GetVertices();
+    return MeanPlane(vertices.first(vertices.size() - (line.IsClosed() ? 1 : 0)), plane);
+}
+
+namespace Data::Line {
+
+void GMultiLine::operator+=(const GVector3& translation) {
+    for (LineVertex* v : GetVertices()) v->Position += translation;
+    if (const GBBox* box = m_Box.Get()) m_Box.Set(*box + translation);
+}
+
+bool GMultiLine::operator*=(const Matrix3x4& matrix) {
+    if (!GComp::operator*=(matrix)) return false;
+    for (LineVertex* v : GetVertices()) v->Position *= matrix;
+    m_Box.Reset();
+    if (const GVector3* normal = m_Normal.Get()) {
+        // From the images of two directions in the plane: so it is also right when the matrix scales or mirrors.
+        const GVector3 u = GVector3::FindOrthogonal(*normal), v = Cross(*normal, u);
+        m_Normal.Set(Cross(matrix * u, matrix * v).Normalized() * normal->Length());
+    }
+    return true;
+}
+
+int GMultiLine::GetBoundingBox(GPointDouble& min, GPointDouble& max) const {
+    GBBox box;
+    if (const GBBox* known = m_Box.Get()) {
+        box = *known;
+    } else {
+        for (const LineVertex* v : GetVertices()) box.Update(v->Position);
+        if (!box.IsValid()) return 1;
+        m_Box.Keep(box);
+    }
+    min = box.GetLowerPt();
+    max = box.GetUpperPt();
+    return 0;
+}
+
+double GMultiLine::GetLength() const {
+    double length = 0.0;
+    for (std::size_t i = 1; i < GetPointCount(); ++i) length += (GetPoint(i) - GetPoint(i - 1)).Length();
+    return length;
+}
+
+int GMultiLine::GetNormal(GVector3& normal, GPointDouble& point) const {
+    enum { Found = 0, NotPlanar = 1, NoPlane = 2 };
+    if (const GVector3* known = m_Normal.Get()) {
+        normal = *known;
+        point = IsEmpty() ? GPointDouble() : GetPoint(0);
+        return Found;
+    }
+    FPlane plane;
+    if (GetPointCount() < 3) return NoPlane;
+    Math::Utility::MeanPlane(*this, plane);
+    normal = plane.Normal;
+    point = plane.Center;
+    if (normal.equals({})) return NoPlane;
+
+    if (m_IsClosed) {
+        const Multiline self(const_cast<GMultiLine*>(this), Conversion::DontTakeOwnership());
+        const auto area = Algo::Analysis::MultilineArea::Compute({self, normal}).Output;
+        if (area.PositiveArea < area.NegativeArea) normal = -normal;
+    }
+    normal.Normalize();
+    for (const LineVertex* v : GetVertices()) {
+        const double height = Dot(normal, point - v->Position);
+        if (height * height > s_AbsoluteAccuracy) return NotPlanar;
+    }
+    m_Normal.Keep(normal);
+    return Found;
+}
+
+void GMultiLine::SetNormal(const GVector3& normal) { m_Normal.Set(normal); }
+
+short GMultiLine::IsPlanar() const {
+    enum { Planar = 0, NotPlanar = 1, Collinear = 2 };
+    if (GetPointCount() < 3) return Collinear;
+    const GPointDouble origin = GetPoint(0);
+    GVector3 along, normal;
+    for (std::size_t i = 1; i < GetPointCount() && normal.equals({}); ++i) {
+        const GVector3 v = GetPoint(i) - origin;
+        if (along.equals({}))
+            along = v;
+        else if (!GVector3::IsCollinear(along, v))
+            normal = Cross(along, v).Normalized();
+    }
+    if (normal.equals({})) return Collinear;
+    for (const LineVertex* v : GetVertices()) {
+        if (std::abs(Dot(origin - v->Position, normal)) > s_AbsoluteAccuracy) return NotPlanar;
+    }
+    return Planar;
+}
+
+}  // namespace Data::Line
+}  // namespace kyl
