@@ -8,7 +8,4 @@ namespace kyl::Data::Cloud {
 int GCloud::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("selecting a cloud by a rectangle"); }
 int GCloud::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a cloud"); }
 
-// Normals
-int GCloud::ComputePointNormals(double, int, Thermometer*) { NotBuiltYet("normals of a cloud"); }
-
 }  // namespace kyl::Data::Cloud

@@ -136,6 +136,11 @@ void AsyncTaskHolder::CancelAsyncTask() {
     WaitForAsyncTaskCompletion();
 }
 
+void AsyncTaskHolder::ForgetCancelledTask() {
+    std::lock_guard lock(m_Worker->mutex);
+    if (m_Worker->state == BackgroundTaskState::Cancelled) m_Worker->state = BackgroundTaskState::None;
+}
+
 void AsyncTaskHolder::Swap(AsyncTaskHolder& other) {
     for (AsyncTaskHolder* holder : {this, &other}) {
         std::unique_lock lock(holder->m_Worker->mutex);

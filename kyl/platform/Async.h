@@ -49,6 +49,8 @@ public:
     void WaitForAsyncTaskCompletion() const;
     void CancelAsyncTask();  // asks the task to stop, and waits until it has ended
 
+    void ForgetCancelledTask();  // the state becomes None: for an owner that has the work done in another way
+
     void Swap(AsyncTaskHolder& other);  // waits for what runs in both; the mutexes stay where they are
 
 private:

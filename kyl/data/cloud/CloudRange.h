@@ -153,5 +153,8 @@ private:
 
 template <class Cloud, class... Components>
 CloudRange(const Cloud&, const Components&...) -> CloudRange<!(Components::Writes || ...), Components...>;
+template <class Cloud, class... Components>
+CloudRange(const Cloud&, std::uint64_t, std::uint64_t, const Components&...)
+    -> CloudRange<!(Components::Writes || ...), Components...>;
 
 }  // namespace kyl::Data::Cloud

@@ -1,0 +1,92 @@
+#include "kyl/algo/toolbox/CloudToolbox.h"
+
+#include <utility>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxOcExplo3D.h"
+#include "kyl/partition/VoxOctree3D.h"
+
+namespace kyl::Algo::CloudToolbox {
+
+using Data::Cloud::CloudRange;
+using Data::Cloud::GCloud;
+using Data::Cloud::PointCloud;
+using Data::Primitive::ColorValue;
+using Data::Primitive::GBBox;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Partition::Octree3D::VoxOcExplo3D;
+namespace Component = Data::Cloud::Component;
+
+double ComputeMeanDistance(const PointCloud& cloud) {
+    return cloud.GetPointCount() < 2 ? 1.0 : cloud.Convert().GetOctree(true)->GetAvgDistPoint();
+}
+
+namespace {
+
+std::uint32_t CountInside(const VoxOcExplo3D& place, const GBBox& box) {
+    const auto isInside = [&](const GPointDouble& p, double margin) {
+        for (int axis = 0; axis < 3; ++axis) {
+            const double low = box.GetLowerPt()[axis], high = box.GetUpperPt()[axis];
+            if (!(low < p[axis] + margin && p[axis] - margin < high)) return false;
+        }
+        return true;
+    };
+    if (!place.voxel || !isInside(place.centre, place.size)) return 0;  // twice as far as the cell reaches
+
+    std::uint32_t count = 0;
+    if (place.voxel->IsInternal()) {
+        for (int i = 0; i < 8; ++i) count += CountInside(place.Child(i), box);
+    } else {
+        for (std::uint32_t i = 0; i < place.voxel->GetSubsetNumber(); ++i) {
+            const auto point = Partition::Octree3D::VoxOctree3D::GetLeafPoint(place.voxel, i);
+            count += isInside(point.Subset->GetMatrix() * GPointDouble(*point.Point), 0.0);
+        }
+    }
+    return count;
+}
+
+}  // namespace
+
+std::uint32_t ComputeNumberOfPointsInBBox(const PointCloud& cloud, const GBBox& box) {
+    return cloud.IsEmpty() ? 0 : CountInside(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), box);
+}
+
+GVector3 GetAverageScanningDirection(const PointCloud& cloud) {
+    const auto add = [&](const auto& chunk, GVector3 sum) {
+        const CloudRange points(cloud, *chunk.begin(), *chunk.end(), Component::CloudScanningInfo());
+        for (auto&& info : points) sum += info.GetScanningDirection();
+        return sum;
+    };
+    const auto indices = Multithread::Indices<std::uint64_t>(0, cloud.GetPointCount(), 2048);
+    return Multithread::TBBHelper::ParallelDeterministicReduce(
+               indices, GVector3(), add, [](const GVector3& a, const GVector3& b) { return a + b; })
+        .Normalized();
+}
+
+bool AreClonedCloud(const PointCloud& a, const PointCloud& b) {
+    return !a.IsShallowCopy(b) && GCloud::IsClone(a.Convert(), b.Convert(), false);
+}
+
+void ReverseCloudInspection(PointCloud& cloud) {
+    if (cloud.IsEmpty()) return;
+    float low = 0.0f, high = 0.0f;
+    std::as_const(cloud).Convert().GetGradientRange(low, high);
+    for (ColorValue& value :
+         CloudRange(cloud, Component::WriteExtraData<Data::ExtraData::CloudInspectionExtraData>())) {
+        if (value.IsColour()) {
+            value.SetCompressedValue(-value.GetCompressedValue(low, high), -high, -low);
+        } else {
+            value.SetValueFloat(-value.GetValueFloat());
+        }
+    }
+}
+
+}  // namespace kyl::Algo::CloudToolbox

@@ -1,0 +1,36 @@
+// Measures of clouds that many algorithms need.
+#pragma once
+
+#include <cstdint>
+
+namespace kyl::Data::Cloud {
+class PointCloud;
+}
+namespace kyl::Data::Primitive {
+class GBBox;
+}
+namespace kyl::Math::Algebra {
+struct GVector3;
+}
+
+namespace kyl::Algo::CloudToolbox {
+
+// About the distance between neighbouring points on the surface, for default radii. It is read off the octree of the
+// cloud, which is built if it is missing, without looking for neighbours. 1 for fewer than two points.
+double ComputeMeanDistance(const Data::Cloud::PointCloud& cloud);
+
+// Of the points inside the box; those on its sides don't count.
+std::uint32_t ComputeNumberOfPointsInBBox(const Data::Cloud::PointCloud& cloud, const Data::Primitive::GBBox& box);
+
+// The mean of the directions from the points to the scanner, a unit vector. Null when there are none, or when they
+// cancel out.
+Math::Algebra::GVector3 GetAverageScanningDirection(const Data::Cloud::PointCloud& cloud);
+
+// Whether two different clouds view the same blocks of points, with the same extra data. A cloud is no clone of itself.
+bool AreClonedCloud(const Data::Cloud::PointCloud& a, const Data::Cloud::PointCloud& b);
+
+// Turns the sign of all inspection values. Points without one get 0. Values that stand beside colours are then steps
+// of the mirrored range: the range of the cloud itself stays, and is the caller's to set.
+void ReverseCloudInspection(Data::Cloud::PointCloud& cloud);
+
+}  // namespace kyl::Algo::CloudToolbox

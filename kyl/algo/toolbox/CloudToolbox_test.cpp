@@ -1,0 +1,97 @@
+#include "kyl/algo/toolbox/CloudToolbox.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
+
+namespace kyl::Algo::CloudToolbox {
+namespace {
+
+using Data::Cloud::CloudRange;
+using Data::Cloud::GCloud;
+using Data::Cloud::PointCloud;
+using Data::Primitive::ColorValue;
+using Data::Primitive::GBBox;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+namespace Component = Data::Cloud::Component;
+
+PointCloud Grid(double spacing) {
+    PointCloud cloud;
+    for (int x = 0; x < 64; ++x)
+        for (int y = 0; y < 64; ++y) cloud.AddPoint({x * spacing, y * spacing, 0.0});
+    return cloud;
+}
+
+TEST(CloudToolbox, MeanDistanceFollowsTheSpacing) {
+    for (const double spacing : {0.001, 1.0, 30.0}) {
+        const double distance = ComputeMeanDistance(Grid(spacing));
+        EXPECT_GT(distance, 0.7 * spacing);
+        EXPECT_LT(distance, 1.5 * spacing);
+    }
+    PointCloud cloud;
+    EXPECT_EQ(ComputeMeanDistance(cloud), 1.0);
+    cloud.AddPoint({5.0, 5.0, 5.0});
+    EXPECT_EQ(ComputeMeanDistance(cloud), 1.0);
+}
+
+TEST(CloudToolbox, CountsPointsInABox) {
+    const PointCloud grid = Grid(1.0);
+    std::mt19937 random(1);
+    const auto next = [&] { return double(random() % 140) / 2.0 - 3.0; };  // half of them on lines of the grid
+    for (int i = 0; i < 200; ++i) {
+        GBBox box;
+        const double x = next(), y = next(), toX = next(), toY = next();
+        box.Init({x, y, -1.0}, {toX, toY, 1.0});
+        const auto [low, high] = box.GetLowerAndUpperPoints();
+        std::uint32_t expected = 0;
+        for (const GPointDouble& p : grid) expected += low.x < p.x && p.x < high.x && low.y < p.y && p.y < high.y;
+        EXPECT_EQ(ComputeNumberOfPointsInBBox(grid, box), expected);
+    }
+    EXPECT_EQ(ComputeNumberOfPointsInBBox(PointCloud(), GBBox({0.0, 0.0, 0.0}, {1.0, 1.0, 1.0})), 0u);
+}
+
+TEST(CloudToolbox, AverageScanningDirection) {
+    PointCloud cloud = Grid(1.0);
+    EXPECT_EQ(GetAverageScanningDirection(cloud), GVector3());
+    cloud.Convert().SetScanningPosition({31.5, 31.5, 50.0});  // above the centre
+    EXPECT_LT((GetAverageScanningDirection(cloud) - GVector3(0.0, 0.0, 1.0)).Length(), 1e-9);
+}
+
+TEST(CloudToolbox, ClonesViewTheSamePoints) {
+    const PointCloud cloud = Grid(1.0);
+    EXPECT_FALSE(AreClonedCloud(cloud, cloud));
+    EXPECT_TRUE(AreClonedCloud(cloud, cloud.Clone()));
+    EXPECT_FALSE(AreClonedCloud(cloud, Grid(1.0)));
+}
+
+TEST(CloudToolbox, ReversesInspectionValues) {
+    PointCloud cloud = Grid(1.0);
+    cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+    float next = -1.0f;
+    for (ColorValue& value : CloudRange(cloud, Component::WriteUntypedColor())) value.SetValueFloat(next += 0.5f);
+    auto& first = *CloudRange(cloud, Component::WriteUntypedColor()).begin();
+    cloud.Convert().SetValMin(-10.0f);
+    cloud.Convert().SetValMax(30.0f);
+    first.SetRGB(std::uint8_t(1), std::uint8_t(2), std::uint8_t(3));
+    first.SetCompressedValue(-10.0f, -10.0f, 30.0f);
+
+    ReverseCloudInspection(cloud);
+    EXPECT_FLOAT_EQ(first.GetValue(-30.0f, 10.0f), 10.0f);
+    std::uint8_t red = 0, green = 0, blue = 0;
+    first.GetRGB(red, green, blue);
+    EXPECT_EQ(blue, 3);
+    next = -0.5f;
+    const CloudRange others(std::as_const(cloud), 1, cloud.GetPointCount(), Component::ReadUntypedColor());
+    for (const ColorValue& value : others) {
+        EXPECT_EQ(value.GetValueFloat(), -(next += 0.5f));
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::CloudToolbox
