@@ -19,8 +19,9 @@ namespace kyl::General {
 class Thermometer;
 }
 namespace kyl::Partition::Octree3D {
+class TriangleTree;
 class VoxOctree3D;
-}
+}  // namespace kyl::Partition::Octree3D
 
 namespace kyl::Data::Primitive {
 
@@ -54,7 +55,8 @@ public:
     const GPointDouble& GetCenter() const { return m_Center; }
     double GetSize() const { return m_Size; }  // the side of the root's cube
 
-    // ---- Building. 0, or 1 when another thread set the stop flag, which may be null.
+    // ---- Building. 0, or 1 when another thread set the stop flag, which may be null; then the octree is empty. The
+    // same triangles give the same octree on any number of threads, and also when they are inserted one by one.
     int Init(Collection::Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress, const short* stop);
     int Init(const GPolyhedron& mesh, Thermometer* progress, const short* stop);
     void Init(const GPolyhedron& mesh, const TriangleSearchOctree& other);  // a copy, by table indices
@@ -83,10 +85,15 @@ public:
     bool IsValid(const GPolyhedron& mesh, Thermometer* progress) const;
 
 private:
+    Partition::Octree3D::TriangleTree Tree() const;
+    void SetCube(const GBBox& box);  // around it, and a little shifted
+    void GrowTo(const Triangle& t);  // until the root holds it
+    void Fill(Collection::Span<Triangle* const> triangles, Thermometer* progress, const short* stop);
+
     VoxOctree3D* m_Root = nullptr;
     GPointDouble m_Center;
     double m_Size = 0.0;
-    double m_LeafSize;  // cubes of this side are never split
+    double m_LeafSize;  // cubes that are half as large are never split
 };
 
 }  // namespace kyl::Data::Primitive

@@ -43,7 +43,7 @@ int VoxOctree3D::PointerTableCreate() {
 
 int VoxOctree3D::TablesCreate() {
     if (IsInternal()) {
-        for (TableSimple& table : tables) std::construct_at(&table);
+        std::construct_at(&tables);
         kind = VoxelType::TwoTables;
     }
     return kind != VoxelType::TwoTables;
@@ -69,7 +69,7 @@ int VoxOctree3D::ResetLeafVoxel() {
 void VoxOctree3D::Clear() {
     switch (kind) {
         case VoxelType::TwoTables:
-            for (TableSimple& table : tables) table.Clear();
+            for (TableSimple& table : tables.table) table.Clear();
             break;
         case VoxelType::OneElement:
             Release();
@@ -96,7 +96,7 @@ void VoxOctree3D::Reset() {
 void VoxOctree3D::Release() {
     switch (kind) {
         case VoxelType::TwoTables:
-            std::destroy(tables, tables + 2);
+            std::destroy_at(&tables);
             break;
         case VoxelType::PointTable:
             std::destroy_at(&leaf);
@@ -124,7 +124,7 @@ void VoxOctree3D::Swap(VoxOctree3D& other) noexcept {
 void VoxOctree3D::TakeContent(VoxOctree3D& other) noexcept {
     switch (other.kind) {
         case VoxelType::TwoTables:
-            for (int i = 0; i < 2; ++i) std::construct_at(&tables[i], std::move(other.tables[i]));
+            std::construct_at(&tables, std::move(other.tables));
             break;
         case VoxelType::PointTable:
             std::construct_at(&leaf, std::move(other.leaf));
@@ -260,7 +260,7 @@ void VoxOctree3D::CloneOctree(const VoxOctree3D* source, VoxOctree3D*& copy) {
             break;
         case VoxelType::TwoTables:
             clone->TablesCreate();
-            for (int i = 0; i < 2; ++i) clone->tables[i] = source->tables[i];
+            clone->tables = source->tables;
             break;
         case VoxelType::OneElement:
             clone->element = source->element;

@@ -6,6 +6,7 @@
 // own part of the tree.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <utility>
@@ -46,6 +47,15 @@ public:
         float score = 0.0f;    // of the last filter that judged the leaf
     };
 
+    // The leaf of a mesh's octree, or of any other.
+    struct TableLeaf {
+        Collection::TableSimple table[2];  // in a mesh's octree the vertices, then the triangles
+        std::array<float, 4> values = {};  // and their SurfaceSlab
+
+        Collection::TableSimple& operator[](int i) { return table[i]; }
+        const Collection::TableSimple& operator[](int i) const { return table[i]; }
+    };
+
     // How far the normal of a leaf is known. Computed, and the next value, tell by which mode it was computed.
     enum NormalState : std::uint8_t { NormalUnknown = 0, NoNormal = 1, NormalComputed = 2, NormalUnreliable = 4 };
     // What turning the normals to one side has done with a leaf.
@@ -55,8 +65,8 @@ public:
 
     // By kind.
     union {
-        VoxOctree3D* children[8];           // null where there is none
-        Collection::TableSimple tables[2];  // in a mesh's octree the vertices, then the triangles
+        VoxOctree3D* children[8];  // null where there is none
+        TableLeaf tables;
         void* element;
         PointLeaf leaf;
     };
@@ -66,7 +76,9 @@ public:
     std::uint8_t normalState : 4 = NormalUnknown;
     OrientationState orientationState = NotVisited;
     RepresentativeState representativeState = NoRepresentative;
-    std::uint32_t count = 0;  // inner node: points below, once counted; point leaf: which point is the representative
+    // Inner node: points below, once counted, or in a mesh's octree the SurfaceSlab. Point leaf: which point is the
+    // representative.
+    std::uint32_t count = 0;
 
     VoxOctree3D() : children{} {}
     VoxOctree3D(void* element, VoxelType kind);  // OneElement, or PointTable with the element as its only one

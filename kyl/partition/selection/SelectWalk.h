@@ -1,0 +1,275 @@
+// The walk behind Select.h, for the sources of selection procedures. Each of them instantiates it once:
+//
+//     template int Select(Span<VoxOcExplo3D>, SelPrcX&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <memory_resource>
+#include <vector>
+
+#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/partition/selection/Select.h"
+#include "kyl/partition/VoxOctree3D.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/TableCluster.h"
+
+namespace kyl::Partition::Selection {
+
+using Collection::Span;
+using Data::Cloud::GCloudSubset;
+using General::Thermometer;
+
+namespace Details {
+
+using Data::Cloud::PointInfo;
+using Octree3D::VoxOctree3D;
+
+// The cells to be examined. The one with the smallest score comes first; among equals the smallest, then the latest.
+// As long as no cell has a score, that is a plain stack.
+class SortedCandidateList {
+public:
+    SortedCandidateList() { m_Cells.reserve(InPlace); }
+
+    bool empty() const { return m_Cells.empty(); }
+    void Insert(const VoxOcExplo3D& cell) {
+        __builtin_prefetch(cell.voxel);  // its turn may come soon
+        __builtin_prefetch(&cell.voxel->kind);
+        if (m_AllScoresZero && !(cell.score == 0.0)) {
+            m_AllScoresZero = false;
+            std::make_heap(m_Cells.begin(), m_Cells.end(), Later());
+        }
+        m_Cells.push_back({cell, m_Inserted++});
+        if (!m_AllScoresZero) std::push_heap(m_Cells.begin(), m_Cells.end(), Later());
+    }
+    bool IsFirst(const VoxOcExplo3D& cell) const {  // before all that are in the list
+        return m_Cells.empty() || cell.score < (m_AllScoresZero ? m_Cells.back() : m_Cells.front()).cell.score;
+    }
+    VoxOcExplo3D RemoveFirst() {
+        if (!m_AllScoresZero) std::pop_heap(m_Cells.begin(), m_Cells.end(), Later());
+        const VoxOcExplo3D first = m_Cells.back().cell;
+        m_Cells.pop_back();
+        return first;
+    }
+
+private:
+    struct Candidate {
+        VoxOcExplo3D cell;
+        std::uint64_t number;
+    };
+    struct Later {
+        bool operator()(const Candidate& a, const Candidate& b) const {
+            if (a.cell.score != b.cell.score) return a.cell.score > b.cell.score;
+            if (a.cell.size != b.cell.size) return a.cell.size > b.cell.size;
+            return a.number < b.number;
+        }
+    };
+
+    static constexpr std::size_t InPlace = 150;  // most walks need no memory beyond these
+    alignas(Candidate) std::byte m_Buffer[InPlace * sizeof(Candidate)];
+    std::pmr::monotonic_buffer_resource m_Memory{m_Buffer, sizeof m_Buffer};
+    std::pmr::vector<Candidate> m_Cells{&m_Memory};
+    std::uint64_t m_Inserted = 0;
+    bool m_AllScoresZero = true;
+};
+
+struct WalkState {
+    SelectedList* m_SelectedList;
+    SelectedList* m_RejectedList;
+    SelectedComp* m_Best;
+    SelectedComp m_Current;
+    bool m_AnySelected = false;
+    bool m_AnyRejected = false;
+};
+
+// The position on the thermometer: nobody knows how many cells will come. Each thousand of them takes a tenth of what
+// is left.
+class WalkProgress {
+public:
+    explicit WalkProgress(Thermometer* thermometer)
+        : m_Thermometer(thermometer),
+          m_Progress(thermometer, 1.0),
+          m_End(thermometer ? thermometer->GetMaximum() : 1) {}
+    void Advance() {
+        if (!m_Thermometer) return;
+        if (m_Position >= m_Target) {
+            m_Target += (m_End - m_Position) * 0.1;
+            m_Step = (m_Target - m_Position) / 1000;
+        }
+        m_Position += m_Step;
+        m_Progress.Progress(m_Position, 5);
+    }
+
+private:
+    Thermometer* m_Thermometer;
+    General::ThermProgress m_Progress;
+    double m_End, m_Position = 0.0, m_Target = 0.0, m_Step = 0.0;
+};
+
+template <class Procedure>
+constexpr int ElementTable() {
+    if constexpr (requires { Procedure::ElementTable; }) return Procedure::ElementTable;
+    return 1;
+}
+
+// Calls visit(comp, subset, point) for the elements of a leaf; the point is null for elements that aren't points of a
+// cloud. Backwards from the last one, or forwards. Ends when visit returns something else than 0, and returns that.
+template <class Procedure, class Visit>
+int ForEachComp(const VoxOctree3D& leaf, bool backwards, const Visit& visit) {
+    const auto forEach = [&](const auto& table, const auto& visitEntry) {
+        const std::uint32_t count = table.size();
+        for (std::uint32_t n = 0; n < count; ++n) {
+            const std::uint32_t i = backwards ? count - 1 - n : n;
+            if (i >= table.size()) continue;  // a test may take elements out
+            if (const int result = visitEntry(table[i])) return result;
+        }
+        return 0;
+    };
+    switch (leaf.kind) {
+        case Octree3D::VoxelType::TwoTables:
+            return forEach(leaf.tables[ElementTable<Procedure>()],
+                           [&](void* comp) { return comp ? visit(comp, nullptr, nullptr) : 0; });
+        case Octree3D::VoxelType::PointTable:
+            return forEach(leaf.leaf.points, [&](const PointInfo& point) {
+                return point.Point ? visit(static_cast<void*>(point.Point), point.Subset, &point) : 0;
+            });
+        case Octree3D::VoxelType::OneElement:
+            return leaf.element ? visit(leaf.element, nullptr, nullptr) : 0;
+        case Octree3D::VoxelType::Internal:
+            break;
+    }
+    return 0;
+}
+
+template <class Procedure>
+void AddAllCompsInList(const VoxOctree3D& node, SelectedList& list) {
+    if (node.IsInternal()) {
+        for (const VoxOctree3D* const child : node.children)
+            if (child) AddAllCompsInList<Procedure>(*child, list);
+        return;
+    }
+    ForEachComp<Procedure>(node, false, [&](void* comp, const GCloudSubset* subset, const PointInfo*) {
+        list.New(SelectedComp{.m_Comp = comp, .m_Subset = subset});
+        return 0;
+    });
+}
+
+// 0, or 1 or 2 to end the walk.
+template <class Procedure>
+int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& state) {
+    return ForEachComp<Procedure>(leaf, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) {
+        int answer;
+        if constexpr (requires { procedure.CompSelected(*point, &state.m_Current); }) {
+            answer = point ? procedure.CompSelected(*point, &state.m_Current) : SelProc_CompIgnore;
+        } else {
+            answer = procedure.CompSelected(comp, subset, &state.m_Current);
+        }
+        const auto addTo = [&](SelectedList* list) {
+            if (!list) return;
+            const bool isCurrent = state.m_Current.m_Comp == comp;
+            list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
+        };
+        switch (answer) {
+            case SelProc_CompStopIn:
+                addTo(state.m_SelectedList);
+                return 1;
+            case SelProc_CompStopOut:
+                state.m_Current = {};
+                return 2;
+            case SelProc_CompIn:
+                state.m_AnySelected = true;
+                addTo(state.m_SelectedList);
+                return 0;
+            case SelProc_CompOut:
+                state.m_AnyRejected = true;
+                addTo(state.m_RejectedList);
+                return 0;
+            default:
+                return 0;
+        }
+    });
+}
+
+template <class Procedure>
+int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state, WalkProgress progress) {
+    while (!cells.empty()) {
+        VoxOcExplo3D cell = cells.RemoveFirst();
+        if (state.m_Best && cell.score > state.m_Current.m_Score) break;
+        if (!cell.voxel) return 7;
+        if constexpr (requires { procedure.RefineScore(cell); }) {
+            const double score = procedure.RefineScore(cell);
+            if (state.m_Best && score > cell.score) {
+                cell.score = score;
+                if (score > state.m_Current.m_Score) continue;
+                if (!cells.IsFirst(cell)) {
+                    cells.Insert(cell);
+                    continue;
+                }
+            }
+        }
+        if (!cell.voxel->IsInternal()) {
+            if (const int end = SelectCompsInLeaf(*cell.voxel, procedure, state)) return end;
+            progress.Advance();
+            continue;
+        }
+        const double quarter = cell.size * 0.25;
+        for (int i = 0; i < 8; ++i) {
+            VoxOctree3D* const node = cell.voxel->children[i];
+            if (!node) continue;
+            VoxOcExplo3D child;
+            child.Initialize(
+                node, false,
+                {cell.centre.x + (i & 4 ? quarter : -quarter), cell.centre.y + (i & 2 ? quarter : -quarter),
+                 cell.centre.z + (i & 1 ? quarter : -quarter)},
+                cell.size * 0.5);
+            switch (const int answer = procedure.VoxSelected(&child)) {
+                case SelProc_VoxExplore:
+                    // What is found only gets better, so cells that can't beat it now never will.
+                    if (!state.m_Best || !(child.score > state.m_Current.m_Score)) cells.Insert(child);
+                    break;
+                case SelProc_VoxStopIn:
+                case SelProc_VoxStopOut:
+                    return answer;
+                case SelProc_VoxAllIn:
+                    state.m_AnySelected = true;
+                    if (state.m_SelectedList) AddAllCompsInList<Procedure>(*node, *state.m_SelectedList);
+                    break;
+                case SelProc_VoxAllOut:
+                    state.m_AnyRejected = true;
+                    if (state.m_RejectedList) AddAllCompsInList<Procedure>(*node, *state.m_RejectedList);
+                    break;
+            }
+        }
+        progress.Advance();
+    }
+    if (state.m_AnySelected && state.m_AnyRejected) return state.m_Best ? 1 : 0;
+    if (state.m_AnySelected) return state.m_SelectedList ? 5 : 1;
+    if (state.m_AnyRejected) return state.m_SelectedList ? 6 : 2;
+    return 0;
+}
+
+}  // namespace Details
+
+template <class Procedure>
+int Select(Span<VoxOcExplo3D> starts, Procedure& procedure, SelectedList* selected, SelectedList* rejected,
+           SelectedComp* best, Thermometer* thermometer) {
+    Details::SortedCandidateList cells;
+    bool isAnyAllIn = false;
+    for (VoxOcExplo3D& start : starts) {
+        const int answer = procedure.VoxSelected(&start);
+        if (answer == SelProc_VoxStopIn || answer == SelProc_VoxStopOut) return answer;
+        if (answer == SelProc_VoxExplore) cells.Insert(start);
+        isAnyAllIn |= answer == SelProc_VoxAllIn;
+    }
+    if (cells.empty()) return isAnyAllIn ? 3 : 4;
+
+    Details::WalkState state{.m_SelectedList = selected, .m_RejectedList = rejected, .m_Best = best, .m_Current = {}};
+    const int result = Details::WalkCells(cells, procedure, state, Details::WalkProgress(thermometer));
+    if (best) *best = state.m_Current;
+    return result;
+}
+
+}  // namespace kyl::Partition::Selection

@@ -1,0 +1,31 @@
+// What the tests of triangles share.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "kyl/data/primitive/Triangle.h"
+
+namespace kyl::Partition::Selection {
+
+// Whether a triangle comes for the first time in the search with this number: it lies in every leaf that it touches.
+// Searches on several threads may disturb each other's marks; then a triangle is tested twice, which does no harm.
+inline bool IsFirstVisit(Data::Primitive::Triangle& t, std::uint32_t searchNumber) {
+    const std::atomic_ref<std::uint32_t> mark(t.SearchNumber);
+    if (mark.load(std::memory_order_relaxed) == searchNumber) return false;
+    mark.store(searchNumber, std::memory_order_relaxed);
+    return true;
+}
+
+// Whether a triangle with this normal, of any length, faces a unit direction: the cosine between them is at least
+// minimumCosine, or, when that is 0, above 0. Triangles without area face nothing, but pass a negative cosine.
+inline bool IsFacing(const Math::Algebra::GVector3& normal, const Math::Algebra::GVector3& direction,
+                     double minimumCosine) {
+    const double dot = Dot(normal, direction);
+    if (minimumCosine >= 0.0 && dot <= 0.0) return false;
+    if (minimumCosine == 0.0) return true;
+    const double length = normal.Length();
+    return length == 0.0 ? minimumCosine < 0.0 : !(dot / length < minimumCosine);
+}
+
+}  // namespace kyl::Partition::Selection
