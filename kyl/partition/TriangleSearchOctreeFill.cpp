@@ -132,6 +132,7 @@ private:
     }
 
     void BuildChildren(VoxOctree3D& node, const Place& place, Work& work, std::size_t first, double share) {
+        ThrowIfStopped();
         const std::size_t end = work.triangles.size(), count = end - first;
         work.touched.resize(end);
         const auto findTouched = [&](std::size_t i) {
@@ -150,10 +151,8 @@ private:
             }
             return;
         }
-        ThrowIfStopped();
         TBBHelper::ParallelForEach(Indices<std::size_t>(first, end, Grain), findTouched);
         TBBHelper::ParallelForEach(Indices<int>(0, 8, 1), [&](int child) {
-            ThrowIfStopped();
             Work own;
             appendTouching(child, own.triangles);
             if (own.triangles.empty()) return;

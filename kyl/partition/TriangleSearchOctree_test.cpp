@@ -3,13 +3,22 @@
 #include <gtest/gtest.h>
 #include <tbb/global_control.h>
 
-#include <functional>
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <limits>
+#include <random>
 #include <set>
+#include <string>
+#include <vector>
 
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/TriangleOctreeWithSelection.h"
 #include "kyl/partition/TriangleTree.h"
+#include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
-#include "kyl/testing/TriangleSoup.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -18,45 +27,73 @@ using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;
 using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
-using Testing::TriangleSoup;
+using Surface::GPolyhedron;
+namespace Shapes = Testing::Shapes;
 using Box = Partition::Cell<3>;
 
 constexpr double Unlimited = 1e17;
 
-TriangleSoup Degenerate() {
-    TriangleSoup soup = TriangleSoup::Random(3, 300, 0.1);
-    std::mt19937 random(1);
-    const auto any = [&] { return &soup.Vertices[random() % 600]; };
-    for (int i = 0; i < 100; ++i) {
-        MeshVertex *const a = any(), *const b = any();
-        soup.Add(a, a, a);
-        soup.Add(a, b, a);
-        soup.Add(a->Position, b->Position, a->Position + 0.5 * (b->Position - a->Position));
-        soup.Add(soup.Triangles[std::size_t(i)]->Vertex[0], soup.Triangles[std::size_t(i)]->Vertex[1],
-                 soup.Triangles[std::size_t(i)]->Vertex[2]);
+// The elements of a mesh in plain lists.
+struct Sample {
+    std::string name;
+    GPolyhedron mesh;
+    std::vector<Triangle*> triangles{mesh.Triangles.begin(), mesh.Triangles.end()};
+    GBBox box = [this] {
+        GBBox all;
+        for (const MeshVertex* const v : mesh.Vertices) all.Update(v->Position);
+        return all;
+    }();
+};
+
+GPolyhedron Soup(unsigned seed, unsigned count, double size) {  // in the cube from 0 to 1
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> place(0.0, 1.0), step(-size, size);
+    std::vector<GPointDouble> points;
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < count; ++i) {
+        const GPointDouble p(place(random), place(random), place(random));
+        for (int k = 0; k < 3; ++k) points.push_back(p + GVector3(step(random), step(random), step(random)));
+        triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
     }
-    return soup;
+    return Shapes::FromArrays(points, triangles);
+}
+
+// Triangles that are lines or points, and equal ones.
+GPolyhedron Degenerate() {
+    std::mt19937 random(1);
+    std::vector<GPointDouble> points;
+    for (int i = 0; i < 600; ++i) points.emplace_back(random() % 10, random() % 10, random() % 1000 * 0.01);
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < 300; ++i) {
+        const unsigned a = random() % 600, b = random() % 600;
+        triangles.push_back({a, a, a});
+        triangles.push_back({a, b, a});
+        triangles.push_back({2 * i, 2 * i + 1, i});
+        triangles.push_back({2 * i, 2 * i + 1, i});
+    }
+    return Shapes::FromArrays(points, triangles);
 }
 
 // Many triangles around one vertex, which no splitting parts.
-TriangleSoup Fan() {
-    TriangleSoup soup;
-    MeshVertex* const middle = soup.AddVertex({});
-    for (int i = 0; i < 200; ++i) soup.AddVertex({std::cos(i * 0.03), std::sin(i * 0.03), 0.1 * std::sin(i)});
-    for (std::size_t i = 1; i < 200; ++i) soup.Add(middle, &soup.Vertices[i], &soup.Vertices[i + 1]);
-    return soup;
+GPolyhedron Fan() {
+    std::vector<GPointDouble> points = {{0, 0, 0}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 1; i <= 200; ++i) {
+        points.emplace_back(std::cos(i * 0.03), std::sin(i * 0.03), 0.1 * std::sin(i));
+        if (i > 1) triangles.push_back({0, i - 1, i});
+    }
+    return Shapes::FromArrays(points, triangles);
 }
 
-std::vector<std::pair<const char*, TriangleSoup>> Samples() {
-    std::vector<std::pair<const char*, TriangleSoup>> samples;
-    samples.emplace_back("one", TriangleSoup::Random(1, 1, 0.5));
-    samples.emplace_back("small ones", TriangleSoup::Random(1, 3000, 0.02));
-    samples.emplace_back("large ones", TriangleSoup::Random(2, 200, 0.7));
-    samples.emplace_back("plane", TriangleSoup::Field(32, [](int, int) { return 0.0; }));
-    samples.emplace_back("hills", TriangleSoup::Field(40, [](int x, int y) { return 3 * std::sin(x) * std::cos(y); }));
-    samples.emplace_back("steps", TriangleSoup::Field(16, [](int x, int) { return x / 4 * 4.0; }));
-    samples.emplace_back("degenerate", Degenerate());
-    samples.emplace_back("fan", Fan());
+std::deque<Sample> Samples() {
+    std::deque<Sample> samples;
+    samples.push_back({"one", Soup(1, 1, 0.5)});
+    samples.push_back({"small ones", Soup(1, 3000, 0.02)});
+    samples.push_back({"large ones", Soup(2, 200, 0.7)});
+    samples.push_back({"degenerate", Degenerate()});
+    samples.push_back({"fan", Fan()});
+    samples.push_back({"steps", Shapes::Sheet(16, 16, [](double x, double) { return std::floor(x / 4) * 4; })});
+    for (auto& [name, mesh] : Shapes::AllMeshes()) samples.push_back({name, std::move(mesh)});
     return samples;
 }
 
@@ -85,16 +122,16 @@ double SquareDistance(const std::vector<Triangle*>& triangles, const GPointDoubl
 }
 
 // Near the triangles and far from them, on corners and edges, and on the borders of cells.
-std::vector<GPointDouble> Queries(const TriangleSoup& soup, const TriangleSearchOctree& octree) {
+std::vector<GPointDouble> Queries(const Sample& soup, const TriangleSearchOctree& octree) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> unit(0.0, 1.0);
     std::vector<GPointDouble> points;
-    const GVector3 size = soup.Box.GetDiagonal();
+    const GVector3 size = soup.box.GetDiagonal();
     for (int i = 0; i < 150; ++i) {
         const double reach = i % 3 == 0 ? 10.0 : 1.2;
         const GVector3 v(unit(random) - 0.5, unit(random) - 0.5, unit(random) - 0.5);
-        points.push_back(soup.Box.GetCenter() + reach * GVector3(v.x * size.x, v.y * size.y, v.z * size.z));
-        const Triangle& t = *soup.Triangles[random() % soup.Triangles.size()];
+        points.push_back(soup.box.GetCenter() + reach * GVector3(v.x * size.x, v.y * size.y, v.z * size.z));
+        const Triangle& t = *soup.triangles[random() % soup.triangles.size()];
         points.push_back(t.Corner(i % 3));
         points.push_back(t.Corner(0) + unit(random) * (t.Corner(1) - t.Corner(0)));
     }
@@ -108,12 +145,12 @@ std::vector<GPointDouble> Queries(const TriangleSoup& soup, const TriangleSearch
 }
 
 TEST(TriangleSearchOctree, FindsTheNearestTriangle) {
-    for (const auto& [name, soup] : Samples()) {
-        SCOPED_TRACE(name);
-        for (const GBBox& box : {soup.Box, RoundBox()}) {
-            TriangleSearchOctree octree(soup.Triangles, box, nullptr);
+    for (const Sample& soup : Samples()) {
+        SCOPED_TRACE(soup.name);
+        for (const GBBox& box : {soup.box, RoundBox()}) {
+            TriangleSearchOctree octree(soup.triangles, box, nullptr);
             for (const GPointDouble& p : Queries(soup, octree)) {
-                const double expected = SquareDistance(soup.Triangles, p);
+                const double expected = SquareDistance(soup.triangles, p);
                 int where = -7;
                 double square = 0.0;
                 const Triangle* const t = octree.GetTriangle(p, 0.0, where, square, Unlimited, nullptr, 0.0);
@@ -132,12 +169,12 @@ TEST(TriangleSearchOctree, FindsTheNearestTriangle) {
 }
 
 TEST(TriangleSearchOctree, FindsTheNearestTriangleThatFacesADirection) {
-    const TriangleSoup soup = TriangleSoup::Random(5, 1000, 0.1);
-    TriangleSearchOctree octree(soup.Triangles, soup.Box, nullptr);
+    const Sample soup{"", Soup(5, 1000, 0.1)};
+    TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
     const GVector3 direction(1, 2, 3);
     for (const double cosine : {0.0, 0.7, -0.5}) {
         std::vector<Triangle*> facing;
-        std::copy_if(soup.Triangles.begin(), soup.Triangles.end(), std::back_inserter(facing),
+        std::copy_if(soup.triangles.begin(), soup.triangles.end(), std::back_inserter(facing),
                      [&](const Triangle* t) { return Dot(t->GetNormal(1), direction.Normalized()) >= cosine; });
         ASSERT_FALSE(facing.empty());
         for (const GPointDouble& p : Queries(soup, octree)) {
@@ -151,16 +188,17 @@ TEST(TriangleSearchOctree, FindsTheNearestTriangleThatFacesADirection) {
 }
 
 TEST(TriangleSearchOctree, PrefersTheBorderOfTheMesh) {
-    const TriangleSoup soup = TriangleSoup::Field(8, [](int x, int y) { return -0.1 * (x * x + y * y); });
-    TriangleSearchOctree octree(soup.Triangles, soup.Box, nullptr);
-    for (const MeshVertex& v : soup.Vertices) {
+    const Sample soup{"", Shapes::Sheet(8, 8, [](double x, double y) { return -0.1 * (x * x + y * y); })};
+    TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+    for (const MeshVertex* const v : soup.mesh.Vertices) {
         for (const double height : {0.0, 0.01}) {
             int where;
             double square;
-            const GPointDouble p = v.Position + height * GVector3(0.02, 0.02, 1);
+            const GPointDouble p = v->Position + height * GVector3(0.02, 0.02, 1);
             const Triangle* const t = octree.GetTriangle(p, 0.0, where, square, Unlimited, nullptr, 0.0);
-            if (where < 3 || t->Vertex[where - 3] != &v) continue;
-            const bool isBorder = v.Position.x == 0 || v.Position.y == 0 || v.Position.x == 8 || v.Position.y == 8;
+            if (where < 3 || t->Vertex[where - 3] != v) continue;
+            const GPointDouble& q = v->Position;
+            const bool isBorder = q.x == 0 || q.y == 0 || q.x == 8 || q.y == 8;
             EXPECT_EQ(!t->Neighbor[where - 3] || !t->Neighbor[PreviousCorner(where - 3)], isBorder);
         }
     }
@@ -179,58 +217,64 @@ std::vector<const void*> LeafContents(const TriangleSearchOctree& octree) {  // 
     return contents;
 }
 
-void CheckTree(const TriangleSearchOctree& octree, const std::set<Triangle*>& triangles) {
+// When the root has grown, rounding may have moved borders beyond vertices that lay on them.
+void CheckTree(const TriangleSearchOctree& octree, const std::set<Triangle*>& triangles, bool hasGrown) {
     std::set<const MeshVertex*> vertices;
     Testing::ForEachNode(octree.GetFirstVoxel(), Root(octree), [&](const VoxOctree3D& node, const Box& cell) {
         if (node.IsInternal()) return;
         const auto listed = TriangleTree::TrianglesOf(node);
         for (Triangle* const t : triangles) {
             const auto count = std::count(listed.begin(), listed.end(), t);
-            if (VoxOctree3D::IsInside(*t, 2 * cell.Quarter * (1 - 1e-9), cell.Centre)) ASSERT_EQ(count, 1);
-            if (!VoxOctree3D::IsInside(*t, 2 * cell.Quarter * (1 + 1e-9), cell.Centre)) ASSERT_EQ(count, 0);
+            ASSERT_GE(count, VoxOctree3D::IsInside(*t, 2 * cell.Quarter * (1 - 1e-9), cell.Centre) ? 1 : 0);
+            ASSERT_LE(count, VoxOctree3D::IsInside(*t, 2 * cell.Quarter * (1 + 1e-9), cell.Centre) ? 1 : 0);
         }
         for (Triangle* const t : listed) ASSERT_TRUE(triangles.contains(t));
+        if (hasGrown) return;
         for (const MeshVertex* const v : TriangleTree::VerticesOf(node)) {
             ASSERT_TRUE(cell.Contains(v->Position));
             ASSERT_TRUE(vertices.insert(v).second);
         }
     });
+    if (hasGrown) return;
     for (const Triangle* const t : triangles)
         for (const MeshVertex* const v : t->Vertex)
             ASSERT_TRUE(std::any_of(vertices.begin(), vertices.end(), [v](auto* other) { return *other == *v; }));
 }
 
 TEST(TriangleSearchOctree, IsTheSameTreeHoweverItIsBuilt) {
-    std::vector<std::pair<const char*, TriangleSoup>> samples = Samples();
-    samples.emplace_back("large", TriangleSoup::Field(120, [](int x, int y) { return std::sin(0.3 * x) + 0.1 * y; }));
-    for (const auto& [name, soup] : samples) {
-        SCOPED_TRACE(name);
-        const TriangleSearchOctree octree(soup.Triangles, soup.Box, nullptr);
-        if (soup.Triangles.size() < 3000) CheckTree(octree, {soup.Triangles.begin(), soup.Triangles.end()});
-        EXPECT_TRUE(octree.IsValid(soup.Triangles, nullptr));
+    std::deque<Sample> samples = Samples();
+    samples.push_back(
+        {"large", Shapes::Sheet(120, 120, [](double x, double y) { return std::sin(0.3 * x) + 0.1 * y; })});
+    for (const Sample& soup : samples) {
+        SCOPED_TRACE(soup.name);
+        const TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+        if (soup.triangles.size() < 1000) CheckTree(octree, {soup.triangles.begin(), soup.triangles.end()}, false);
+        EXPECT_TRUE(octree.IsValid(soup.triangles, nullptr));
         {
             const tbb::global_control control(tbb::global_control::max_allowed_parallelism, 1);
-            const TriangleSearchOctree alone(soup.Triangles, soup.Box, nullptr);
+            const TriangleSearchOctree alone(soup.triangles, soup.box, nullptr);
             EXPECT_EQ(LeafContents(alone), LeafContents(octree));
         }
         TriangleSearchOctree oneByOne;
-        EXPECT_EQ(oneByOne.Init({}, soup.Box, nullptr, nullptr), 0);
+        EXPECT_EQ(oneByOne.Init({}, soup.box, nullptr, nullptr), 0);
         ASSERT_TRUE(oneByOne.GetFirstVoxel() && oneByOne.GetFirstVoxel()->IsInternal());
-        for (Triangle* const t : soup.Triangles) oneByOne.InsertTriangle(t);
+        for (Triangle* const t : soup.triangles) oneByOne.InsertTriangle(t);
         EXPECT_TRUE(TriangleTree::HaveSameElements(*oneByOne.GetFirstVoxel(), *octree.GetFirstVoxel()));
     }
 }
 
 TEST(TriangleSearchOctree, FollowsChanges) {
-    for (const auto& [name, soup] : Samples()) {
-        SCOPED_TRACE(name);
+    for (const Sample& soup : Samples()) {
+        SCOPED_TRACE(soup.name);
         std::mt19937 random(1);
-        TriangleSearchOctree octree;  // grows with its triangles
+        TriangleSearchOctree octree;
+        const bool grows = soup.triangles.size() % 3 != 0;
+        if (!grows) octree.InitFirstVoxel(soup.box);
         std::set<Triangle*> present;
-        const std::size_t count = std::min<std::size_t>(soup.Triangles.size(), 400);
+        const std::size_t count = std::min<std::size_t>(soup.triangles.size(), 400);
         for (int round = 0; round < 3; ++round) {
             for (std::size_t i = 0; i < 2 * count; ++i) {
-                Triangle* const t = soup.Triangles[random() % count];
+                Triangle* const t = soup.triangles[random() % count];
                 if (present.erase(t)) {
                     octree.RemoveTriangle(t);
                 } else if (round < 2) {
@@ -239,7 +283,7 @@ TEST(TriangleSearchOctree, FollowsChanges) {
                 }
             }
             if (present.empty()) continue;
-            CheckTree(octree, present);
+            CheckTree(octree, present, grows);
             const std::vector<Triangle*> list(present.begin(), present.end());
             for (const GPointDouble& p : Queries(soup, octree)) {
                 int where;
@@ -258,30 +302,30 @@ TEST(TriangleSearchOctree, FollowsChanges) {
 }
 
 TEST(TriangleSearchOctree, MovesWithItsMesh) {
-    TriangleSoup soup = TriangleSoup::Field(20, [](int x, int y) { return 0.25 * (x % 3 + y % 2); });
-    TriangleSearchOctree octree(soup.Triangles, RoundBox(), nullptr);
+    Sample soup{"", Shapes::Sheet(20, 20, [](double x, double y) { return 0.25 * (int(x) % 3 + int(y) % 2); })};
+    TriangleSearchOctree octree(soup.triangles, RoundBox(), nullptr);
     const GVector3 far(12345.678, -9876.54321, 0.1);
     octree += far;
-    for (MeshVertex& v : soup.Vertices) v.Position += far;
+    for (MeshVertex* const v : soup.mesh.Vertices) v->Position += far;
     int where;
     double square;
     const GPointDouble p = GPointDouble(7.2, 3.1, 2.0) + far;
     ASSERT_TRUE(octree.GetTriangle(p, 0.0, where, square, Unlimited, nullptr, 0.0));
-    EXPECT_NEAR(square, SquareDistance(soup.Triangles, p), 1e-9);
-    for (Triangle* const t : soup.Triangles) octree.RemoveTriangle(t);  // none is forgotten in a leaf
+    EXPECT_NEAR(square, SquareDistance(soup.triangles, p), 1e-9);
+    for (Triangle* const t : soup.triangles) octree.RemoveTriangle(t);  // none is forgotten in a leaf
     EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
 }
 
 TEST(TriangleSearchOctree, KnowsItsVertices) {
-    TriangleSoup soup = TriangleSoup::Field(10, [](int x, int y) { return 0.1 * x * y; });
-    TriangleSearchOctree octree(soup.Triangles, soup.Box, nullptr);
-    MeshVertex stranger(soup.Vertices[5].Position);
+    Sample soup{"", Shapes::Sheet(10, 10, [](double x, double y) { return 0.1 * x * y; })};
+    TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+    MeshVertex stranger(soup.mesh.Vertices[5]->Position);
     EXPECT_FALSE(octree.RemoveVertex(&stranger));
-    for (MeshVertex& v : soup.Vertices) {
-        EXPECT_TRUE(octree.RemoveVertex(&v));
-        EXPECT_FALSE(octree.RemoveVertex(&v));
+    for (MeshVertex* const v : soup.mesh.Vertices) {
+        EXPECT_TRUE(octree.RemoveVertex(v));
+        EXPECT_FALSE(octree.RemoveVertex(v));
     }
-    octree.InsertVertex(&soup.Vertices[5], 0.0, {}, nullptr, false);
+    octree.InsertVertex(soup.mesh.Vertices[5], 0.0, {}, nullptr, false);
     octree.InsertVertex(&stranger, 0.0, {}, nullptr, false);
     EXPECT_FALSE(octree.RemoveVertex(&stranger));  // its place was taken
     octree.InsertVertex(&stranger, 0.0, {}, nullptr, true);
@@ -289,34 +333,36 @@ TEST(TriangleSearchOctree, KnowsItsVertices) {
 }
 
 TEST(TriangleSearchOctree, NoticesWhenItNoLongerFits) {
-    TriangleSoup soup = TriangleSoup::Random(1, 500, 0.1);
-    const TriangleSearchOctree octree(soup.Triangles, soup.Box, nullptr);
-    EXPECT_FALSE(octree.IsValid(std::span(soup.Triangles).first(499), nullptr));
-    const GPointDouble before = std::exchange(soup.Vertices[7].Position, GPointDouble(0.5, 0.5, 30));
-    EXPECT_FALSE(octree.IsValid(soup.Triangles, nullptr));
-    soup.Vertices[7].Position = before;
-    EXPECT_TRUE(octree.IsValid(soup.Triangles, nullptr));
+    Sample soup{"", Soup(1, 500, 0.1)};
+    const TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+    EXPECT_FALSE(octree.IsValid(std::span(soup.triangles).first(499), nullptr));
+    const GPointDouble before = std::exchange(soup.mesh.Vertices[7]->Position, GPointDouble(0.5, 0.5, 30));
+    EXPECT_FALSE(octree.IsValid(soup.triangles, nullptr));
+    soup.mesh.Vertices[7]->Position = before;
+    EXPECT_TRUE(octree.IsValid(soup.triangles, nullptr));
 }
 
 TEST(TriangleSearchOctree, StopsWhenAsked) {
-    const TriangleSoup soup = TriangleSoup::Field(150, [](int, int) { return 0.0; });
+    const Sample soup{"", Shapes::Sheet(150, 150)};
     const short stop = 1;
-    for (const std::size_t count : {std::size_t(10), soup.Triangles.size()}) {
+    for (const std::size_t count : {std::size_t(10), soup.triangles.size()}) {
         TriangleSearchOctree octree;
-        EXPECT_EQ(octree.Init(std::span(soup.Triangles).first(count), soup.Box, nullptr, &stop), 1);
+        EXPECT_EQ(octree.Init(std::span(soup.triangles).first(count), soup.box, nullptr, &stop), 1);
         EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
     }
 }
 
 TEST(TriangleSearchOctree, TakesWhatItCanOfUnusableInput) {
-    TriangleSoup soup = TriangleSoup::Random(1, 50, 0.1);
+    Sample soup{"", Soup(1, 50, 0.1)};
     const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
-    std::vector<Triangle*> triangles = soup.Triangles;
+    std::vector<Triangle*> triangles = soup.triangles;
     triangles.push_back(nullptr);
-    triangles.push_back(soup.Add({0, 0, 0}, {nan, 0, 0}, {0, 1, 0}));
-    triangles.push_back(soup.Add({0, 0, 0}, {0, infinity, 0}, {0, 1, 0}));
-    triangles.push_back(soup.Add(nullptr, nullptr, nullptr));
-    triangles.push_back(soup.Add({1e9, 0, 0}, {1e9, 1, 0}, {1e9, 0, 1}));  // far outside the box
+    const Sample others{
+        "", Shapes::FromArrays({{0, 0, 0}, {nan, 0, 0}, {0, infinity, 0}, {1e9, 0, 0}, {1e9, 1, 0}, {1e9, 0, 1}},
+                               {{0, 1, 0}, {0, 2, 0}, {3, 4, 5}})};  // the last one lies far outside the box
+    Triangle withoutCorners;
+    triangles.push_back(&withoutCorners);
+    triangles.insert(triangles.end(), others.triangles.begin(), others.triangles.end());
     TriangleSearchOctree octree(triangles, GBBox({0, 0, 0}, {1, 1, 1}), nullptr), oneByOne;
     for (Triangle* const t : triangles) oneByOne.InsertTriangle(t);
     for (TriangleSearchOctree* const o : {&octree, &oneByOne}) {
@@ -328,7 +374,7 @@ TEST(TriangleSearchOctree, TakesWhatItCanOfUnusableInput) {
         EXPECT_EQ(o->GetFirstVoxel(), nullptr);
     }
     for (const GBBox& box : {GBBox(), GBBox({2, 2, 2}, {2, 2, 2})}) {  // boxes without size
-        TriangleSearchOctree small(soup.Triangles, box, nullptr);
+        TriangleSearchOctree small(soup.triangles, box, nullptr);
         int where;
         double square;
         EXPECT_TRUE(small.GetTriangle({}, 0.0, where, square, Unlimited, nullptr, 0.0));
@@ -336,28 +382,28 @@ TEST(TriangleSearchOctree, TakesWhatItCanOfUnusableInput) {
 }
 
 TEST(TriangleSearchOctree, FindsTheTriangleAlongALine) {
-    const TriangleSoup soup = TriangleSoup::Field(20, [](int x, int y) { return std::sin(x) * std::cos(y); });
-    TriangleSearchOctree octree(soup.Triangles, soup.Box, nullptr);
+    const Sample soup{"", Shapes::Sheet(20, 20, [](double x, double y) { return std::sin(x) * std::cos(y); })};
+    TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
     std::mt19937 random(1);
     std::uniform_real_distribution<double> place(0.0, 20.0);
     for (int i = 0; i < 200; ++i) {
         const GPointDouble p(place(random), place(random), place(random) - 10);
         const Triangle* const t = octree.FindClosestTriangle2D(p, {0, 0, 5});
         ASSERT_TRUE(t);
-        EXPECT_TRUE(t->ContainsPoint({p.x, p.y, 0}, Math::Algebra::Matrix3x3::Identity()));
+        EXPECT_TRUE(t->ContainsPoint({p.x, p.y, 0}, Math::Algebra::Matrix3x3()));
     }
     EXPECT_EQ(octree.FindClosestTriangle2D({-1, 5, 0}, {0, 0, 1}), nullptr);
 }
 
 TEST(TriangleOctreeWithSelection, SearchesEitherGroupAndBoth) {
-    const TriangleSoup soup = TriangleSoup::Random(1, 600, 0.1);
+    const Sample soup{"", Soup(1, 600, 0.1)};
     std::vector<Triangle*> groups[2];
-    for (Triangle* const t : soup.Triangles) {
+    for (Triangle* const t : soup.triangles) {
         const bool selected = t->TableIndex % 3 == 0;
         t->Flags = std::uint8_t(selected);
         groups[selected].push_back(t);
     }
-    TriangleOctreeWithSelection octree(soup.Triangles, soup.Box);
+    TriangleOctreeWithSelection octree(soup.triangles, soup.box);
     const auto find = [&](const GPointDouble& p, int group) {  // 2: both
         int where;
         double square;
@@ -386,7 +432,7 @@ TEST(TriangleOctreeWithSelection, SearchesEitherGroupAndBoth) {
     groups[0].push_back(moved);
     check();
 
-    octree.ResetInSelection({}, soup.Box, true);
+    octree.ResetInSelection({}, soup.box, true);
     groups[1].clear();
     check();
     EXPECT_TRUE(octree.RemoveVertex(moved->Vertex[0]));

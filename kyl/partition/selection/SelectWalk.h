@@ -36,8 +36,9 @@ public:
 
     bool empty() const { return m_Cells.empty(); }
     void Insert(const VoxOcExplo3D& cell) {
-        __builtin_prefetch(cell.voxel);  // its turn may come soon
-        __builtin_prefetch(&cell.voxel->kind);
+        // Its turn may come soon. A node touches two lines of the cache.
+        __builtin_prefetch(cell.voxel);
+        __builtin_prefetch(reinterpret_cast<const char*>(cell.voxel) + 64);
         if (m_AllScoresZero && !(cell.score == 0.0)) {
             m_AllScoresZero = false;
             std::make_heap(m_Cells.begin(), m_Cells.end(), Later());
