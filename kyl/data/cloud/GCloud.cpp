@@ -66,12 +66,15 @@ GCloud* GCloud::GetClone() const {
     return clone.release();
 }
 
-GCloud& GCloud::Copy(const GCloud& source, bool deep, bool unselected, bool keepStructures) {
-    // The new subsets stand before the old ones go. So nothing changes when there isn't enough memory.
+GCloud& GCloud::Copy(const GCloud& source, bool deep, bool unselected, bool keepStructures, SubsetsMap* map) {
+    // The new subsets stand before the old ones go. So nothing changes when there isn't enough memory, and a cloud may
+    // be its own source.
     std::vector<std::unique_ptr<GCloudSubset>> subsets;
     subsets.reserve(source.m_Subsets.size());
+    SubsetsMap copies;
     for (const GCloudSubset* const subset : source.m_Subsets) {
         subsets.push_back(std::make_unique<GCloudSubset>(*subset, deep, unselected));
+        copies[subset] = subsets.back().get();
     }
     auto splitEData = source.m_SplitEData ? std::make_unique<SplitEDataTable>(*source.m_SplitEData) : nullptr;
 
@@ -79,16 +82,13 @@ GCloud& GCloud::Copy(const GCloud& source, bool deep, bool unselected, bool keep
     RemoveAllSubsets();
     m_Header.ScanningDirection = source.m_Header.ScanningDirection;
     m_Header.Frame.t = source.m_Header.Frame.t;
-    SubsetsMap map;
-    for (std::size_t i = 0; i < subsets.size(); ++i) {
-        map[source.m_Subsets[i]] = subsets[i].get();
-        TakeSubset(subsets[i].release());
-    }
+    for (auto& subset : subsets) TakeSubset(subset.release());
     GiveAllSubsetsTheSameDefaults();
     m_Type = source.m_Type;
     AutoCompacts = source.AutoCompacts;
     m_SplitEData = std::move(splitEData);
-    if (keepStructures && !deep && !unselected) CopyStructures(source, map);
+    if (keepStructures && !deep && !unselected) CopyStructures(source, copies);
+    if (map) map->swap(copies);
     return *this;
 }
 

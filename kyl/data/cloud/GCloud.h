@@ -81,6 +81,7 @@ class RangeAttribute;
 }
 class GCloudPointData;
 struct GCloudPointRef;
+struct PointInfo;
 struct SplitEDataTable;
 
 // Whether an extra data type holds the colours or values of a cloud: CloudColorExtraData, CloudInspectionExtraData and
@@ -354,6 +355,8 @@ public:
     // ---- Moving and measuring (GCloudGeometry.cpp)
     void operator+=(const GVector3& translation) override;
     bool operator*=(const Matrix3x4& matrix) override;  // false when the matrix is refused
+    // In the world, or as the frame maps its points. The second box, which may be null, spans the lowest and the
+    // highest point. Both are empty without a point.
     void GetBoundingBoxCS(GBBox& box, GBBox* zBox, const Matrix3x4* frame) const;
     GPointDouble GetLowerPoint() const;
     GPointDouble GetUpperPoint() const;
@@ -362,17 +365,28 @@ public:
     double GetMaxDimension() const;
     void UpdateBoundingBox();
     short GetCentroid(GPointDouble& centroid) const;  // 1 without a point, else 0
+    // About the origin: the sums of x², y² and z², and those of -xy, -xz and -yz beside the diagonal. The centroid,
+    // which may be null, is NaN without a point.
     Matrix3x3 GetInertia(GPointDouble* centroid) const;
+    // The directions in which the points spread most and least, as the rows of a rotation, and the mean squares along
+    // them. About the centroid, unless a centre is given. 1 without a point, else 0.
     short GetInertiaOrientation(Matrix3x3& axes, GPointDouble* centre, Thermometer* progress, double* values) const;
-    // 0 found, 1 not found.
+    // The point closest to a place, by way of the octree, which is built if it is missing. Nearer than the greatest
+    // distance, unless that is 0; with a second place, that near to the second one. 0 found, 1 not found: then the
+    // index is -1. The index may be null.
     short GetClosestPoint(const GPointDouble& point, GPointDouble& closest, const GPointDouble* second,
                           double maxDistance, std::uint64_t* index) const;
+    PointInfo GetClosestSelectedComp(const GPointDouble& point, const GPointDouble* second, double maxDistance) const;
+    // The feet of all points, with the plane's normal if the points have normals. 1 for a null normal, else 0.
     int ProjectOnPlane(const GPointDouble& planePoint, const GVector3& planeNormal, GCloud& out,
                        Thermometer* progress) const;
-    // The limit is a squared distance.
+    // The foot of a point on the surface through its cell of the octree, or of the normal table when that is null. The
+    // limit is for the square of its distance from the point, and from the point that stands for the cell. With a
+    // direction, the surface must face it by the least cosine, or unless "oriented" its opposite; without one, the foot
+    // must lie in the same cell. 0; 1 there is none, 2 without an octree, 3 after an exception.
     int ProjectPoint(const GPointDouble& point, GPointDouble& projected, double limit, const GVector3* direction,
                      bool oriented, double minCosine, VoxBaseMulti* octree) const;
-    void Sort();  // by x, then y, then z
+    void Sort();  // by x, then y, then z; only the places of the points remain
 
     // ---- Octree and normal table (GCloudOctree.cpp)
     // The octree holds all points, and follows them. The normal table is an octree with a leaf size of the caller's
@@ -473,7 +487,8 @@ private:
     GCloud(WithoutSubsets, bool autoCompacts);
 
     // GCloud.cpp
-    GCloud& Copy(const GCloud& source, bool deep, bool unselected, bool keepStructures);
+    // The map, which may be null, gets the subsets of the source with their copies.
+    GCloud& Copy(const GCloud& source, bool deep, bool unselected, bool keepStructures, SubsetsMap* map = nullptr);
     void TakeSubset(GCloudSubset* subset);
     void GiveAllSubsetsTheSameDefaults();
     static void SwapSubsets(GCloud& a, GCloud& b);

@@ -4,11 +4,16 @@
 #include <optional>
 #include <unordered_map>
 
+#include "kyl/algo/toolbox/BestChoice.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/PointInfo.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/partition/Cells.h"
+#include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Data::Cloud {
@@ -96,7 +101,6 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
     }
     for (const GCloudSubset* const subset : from.m_Subsets) {
         if (subset->GetNumber() == 0) continue;
-        const LightTableOfBit added = subset->GetBitTableConst();
         GCloudSubset* receiver = merge(*subset);
         const bool isMerged = receiver != nullptr;
         if (!isMerged) {
@@ -104,19 +108,30 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
             AppendNewSubset(receiver);
             views[&receiver->GetData()].push_back(receiver);
         }
-        if (!scope && FindOctree(this)) {
-            GCloudData::PointTable& points = receiver->GetData().GetPoints();
-            ForEachOnBit(isMerged ? added : LightTableOfBit(receiver->GetBitTableConst()), [&](std::size_t i) {
-                int replaced = -1;
-                AddPointToOctree(&points[i], int(receiver->GetIndexInCloud()), replaced, 0, insertionMode);
-            });
-        }
+        if (scope || !FindOctree(this)) continue;
+        GCloudData::PointTable& points = receiver->GetData().GetPoints();
+        // A copy, as a normal table refuses points.
+        const LightTableOfBit added = (isMerged ? subset : receiver)->GetBitTableConst();
+        ForEachOnBit(added, [&](std::size_t i) {
+            int replaced = -1;
+            AddPointToOctree(&points[i], int(receiver->GetIndexInCloud()), replaced, 0, insertionMode);
+        });
     }
     return true;
 }
 
 GCloud& GCloud::operator+=(const GCloud& source) {
     Append(source, true, nullptr, 2);
+    return *this;
+}
+
+GCloud& GCloud::operator+=(const Line::Multiline& line) {
+    const unsigned count = line.GetPointCount();
+    const unsigned repeated = count > 0 && line.IsClosed();  // the first point, at the end
+    for (unsigned i = 0; i < count - repeated; ++i) {
+        int replaced = -1;
+        AddPointInDensity(line.GetPoint(i), replaced, 0, true);
+    }
     return *this;
 }
 
@@ -160,10 +175,7 @@ GCloud& GCloud::operator|=(const GCloud& other) {
     if (&other == this || !IsClone(other, *this, true)) return *this;
     const ScopeOctreeRegen scope(*this);
     for (unsigned s = 0; s < m_Subsets.size(); ++s) {
-        const GCloudSubset& added = *other.m_Subsets[s];
-        if (added.GetNumber() == 0) continue;
-        m_Subsets[s]->ApplyBooleanOrAndUpdateBoundingBox(added.GetBitTableConst(), added.GetLowerPoint(),
-                                                         added.GetUpperPoint());
+        if (other.m_Subsets[s]->GetNumber() > 0) m_Subsets[s]->AddPointsOf(*other.m_Subsets[s]);
     }
     return *this;
 }
@@ -201,8 +213,8 @@ bool GCloud::GetSubsetsMap(const GCloud& source, GCloud& clone, SubsetsMap& map)
 }
 
 bool GCloud::CopyWithSubsetsMap(const GCloud& source, GCloud& clone, SubsetsMap& map) {
-    clone.Copy(source, false, true, false);
-    return GetSubsetsMap(source, clone, map);
+    clone.Copy(source, false, true, false, &map);
+    return true;
 }
 
 bool GCloud::SetPointBitInSubsetMap(const GPointSimple* point, const GCloudSubset* subset, SubsetsMap& map) {
@@ -219,6 +231,31 @@ void GCloud::PopulateFromVoxel(const Partition::Octree3D::VoxOctree3D& voxel, Su
         const PointInfo point = voxel.GetLeafPoint(&voxel, i);
         const auto found = map.find(point.Subset);
         if (found != map.end() && found->second) found->second->SetBit(point.Index, true);
+    }
+}
+
+void GCloud::PopulateFromChoiceTable(const Collection::TableClusterOf<Algo::Toolbox::BestChoice>& choices, GCloud& out,
+                                     std::size_t first, std::size_t last, bool autoCompact) const {
+    const ScopeOctreeRegen scope(out);
+    SubsetsMap map;
+    CopyWithSubsetsMap(*this, out, map);
+    for (std::size_t i = first; i < last; ++i) {
+        const auto found = map.find(static_cast<const GCloudSubset*>(choices[i].Owner));
+        if (found != map.end()) found->second->SetBit(choices[i].Index, true);
+    }
+    if (autoCompact) out.AutoCompact();
+}
+
+void GCloud::PopulateFromNormalTablePoly(const Surface::GPolyhedron& mesh, GCloud& out) const {
+    SubsetsMap map;
+    CopyWithSubsetsMap(*this, out, map);
+    if (!m_NormalTable || !m_NormalTable->GetRoot()) return;
+    for (const Primitive::MeshVertex* const vertex : mesh.Vertices) {
+        Partition::Cell<3> cell{m_NormalTable->rootCentre, m_NormalTable->rootSide / 4};
+        int child = 0;
+        const auto* const leaf =
+            Partition::Descend(m_NormalTable->GetRoot(), cell, vertex->Position, nullptr, child, [](const auto*) {});
+        if (leaf->IsPointLeaf()) PopulateFromVoxel(*leaf, map);
     }
 }
 

@@ -258,6 +258,14 @@ void GCloudSubset::ApplyBooleanOrAndUpdateBoundingBox(const LightTableOfBit& bit
     m_BoxIsValid = wasValid;
 }
 
+void GCloudSubset::AddPointsOf(const GCloudSubset& other) {
+    if (m_BoxIsValid) {
+        ApplyBooleanOrAndUpdateBoundingBox(other.m_Bits, other.GetLowerPoint(), other.GetUpperPoint());
+    } else {
+        ApplyBooleanOr(other.m_Bits);  // without a walk over its points
+    }
+}
+
 void GCloudSubset::ApplyBooleanSet(const LightTableOfBit& bits) {
     m_Bits = bits;
     InvalidateCache();

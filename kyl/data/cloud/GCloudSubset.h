@@ -116,6 +116,7 @@ public:
     // The corners are those of the points that come in.
     void ApplyBooleanOrAndUpdateBoundingBox(const LightTableOfBit& bits, const GPointDouble& lower,
                                             const GPointDouble& upper);
+    void AddPointsOf(const GCloudSubset& other);  // the bits of another view of the block, and its box if it matters
     void ApplyBooleanSet(const LightTableOfBit& bits);
     void ApplyCompact(const LightTableOfBit& keep);
     void ResetBits(bool value);

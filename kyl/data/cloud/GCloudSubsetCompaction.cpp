@@ -264,7 +264,7 @@ bool GCloudSubset::MergeSubsetWithSameData(const GCloudSubset& other) {
         copied.push_back(theirs);
     }
 
-    ApplyBooleanOrAndUpdateBoundingBox(other.m_Bits, other.GetLowerPoint(), other.GetUpperPoint());
+    AddPointsOf(other);
     for (const Container& theirs : added) AddExtraData(theirs->GetPID(), false);
     for (const Container& theirs : copied) {
         m_ExtraData.UnshareExtraData(theirs->GetPID(), this);

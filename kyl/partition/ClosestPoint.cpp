@@ -1,0 +1,91 @@
+// The walk descends first to where the place itself lies. What it finds there rules out nearly all other cells.
+//
+// Cells aren't measured by their sides: a walk carries the distance from the place to the cell along each axis, which
+// changes only when it crosses the middle of a cell. So a cell on the border of the root reaches as far as its points,
+// which an octree that doesn't grow may hold even outside.
+#include "kyl/partition/ClosestPoint.h"
+
+#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/math/GPointSimple.h"
+#include "kyl/partition/Cells.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxOctree3D.h"
+
+namespace kyl::Partition::Octree3D {
+namespace {
+
+using Data::Cloud::PointInfo;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+
+constexpr double Square(double x) { return x * x; }
+
+// The squares of the distances between a point and a cell, by axis.
+class Gap {
+public:
+    double SquareLength() const { return m_Squares.x + m_Squares.y + m_Squares.z; }
+    Gap ToChild(const Cell<3>& cell, int child, const GPointDouble& p) const {
+        Gap gap = *this;
+        for (int a = 0; a < 3; ++a) {
+            if (Cell<3>::IsUpper(child, a) != (p[a] >= cell.Centre[a]))
+                gap.m_Squares[a] = Square(p[a] - cell.Centre[a]);
+        }
+        return gap;
+    }
+
+private:
+    GVector3 m_Squares;
+};
+
+class Search {
+public:
+    Search(const Ball& around, const Ball* within) : m_Around(around), m_Within(within) {}
+
+    void Visit(const VoxOctree3D& node, const Cell<3>& cell, const Gap& gap, const Gap& gapOfOther) {
+        if (node.IsPointLeaf()) {
+            VisitPoints(node.leaf.points);
+            return;
+        }
+        if (!node.IsInternal()) return;
+        const int nearest = cell.ChildAt(m_Around.Centre);
+        for (const int across : {0, 1, 2, 4, 3, 5, 6, 7}) {  // the axes on which the middle is crossed
+            const int i = nearest ^ across;
+            if (!node.children[i]) continue;
+            const Gap next = gap.ToChild(cell, i, m_Around.Centre);
+            if (next.SquareLength() >= m_Around.SquareRadius) continue;
+            Gap nextOfOther;
+            if (m_Within) {
+                nextOfOther = gapOfOther.ToChild(cell, i, m_Within->Centre);
+                if (nextOfOther.SquareLength() >= m_Within->SquareRadius) continue;
+            }
+            Visit(*node.children[i], cell.Child(i), next, nextOfOther);
+        }
+    }
+    const PointInfo& GetClosest() const { return m_Closest; }
+
+private:
+    void VisitPoints(const LeafPoints& points) {
+        for (std::uint32_t i = 0; i < points.size(); ++i) {
+            const GPointDouble p = points.GetSubset(i)->GetMatrix() * GPointDouble(*points.GetPoints()[i]);
+            const double square = (p - m_Around.Centre).SquareLength();
+            if (!(square < m_Around.SquareRadius)) continue;
+            if (m_Within && !((p - m_Within->Centre).SquareLength() < m_Within->SquareRadius)) continue;
+            m_Around.SquareRadius = square;
+            m_Closest = points[i];
+        }
+    }
+
+    Ball m_Around;  // shrinks with every closer point
+    const Ball* m_Within;
+    PointInfo m_Closest;
+};
+
+}  // namespace
+
+PointInfo FindClosestPoint(const VoxBaseMulti& octree, const Ball& around, const Ball* within) {
+    Search search(around, within);
+    if (octree.GetRoot()) search.Visit(*octree.GetRoot(), {octree.rootCentre, octree.rootSide / 4}, {}, {});
+    return search.GetClosest();
+}
+
+}  // namespace kyl::Partition::Octree3D

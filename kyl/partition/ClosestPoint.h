@@ -1,0 +1,23 @@
+// The point of a cloud's octree that is closest to a place.
+#pragma once
+
+#include <limits>
+
+#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/math/GPointDouble.h"
+
+namespace kyl::Partition::Octree3D {
+
+class VoxBaseMulti;
+
+// What lies within a distance of a place; all of space, unless told otherwise.
+struct Ball {
+    Math::Algebra::GPointDouble Centre;
+    double SquareRadius = std::numeric_limits<double>::infinity();  // points exactly on the sphere are outside
+};
+
+// The point closest to the centre of a ball, among those inside it. With a second ball, which may be null, it must lie
+// in both. No point when there is none. Any number of threads may search an octree together.
+Data::Cloud::PointInfo FindClosestPoint(const VoxBaseMulti& octree, const Ball& around, const Ball* within = nullptr);
+
+}  // namespace kyl::Partition::Octree3D
