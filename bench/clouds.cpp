@@ -1,5 +1,5 @@
 // A cloud of a million points: walking over it, beside a loop over an array of floats with the same matrix; filling,
-// copying, measuring; and its values.
+// copying, measuring; normals; and its values.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -106,6 +106,17 @@ void Centroid(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(Cloud().GetCentroid(centroid));
 }
 
+void Normals(benchmark::State& state) {  // of a sphere
+    std::vector<GPointSimple> points = Floats();
+    for (GPointSimple& p : points) p = GPointSimple(GPointDouble() + (GPointDouble(p) - GPointDouble()).Normalized());
+    GCloud cloud;
+    cloud.AddPointsInMemory(points);
+    for (auto _ : state) {
+        cloud.OptimStructDisable();
+        benchmark::DoNotOptimize(cloud.ComputePointNormals(0.0, 0, nullptr));
+    }
+}
+
 GCloud MakeMeasured() {
     GCloud cloud(Cloud());
     cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
@@ -146,6 +157,7 @@ BENCHMARK(Copy)->Unit(benchmark::kMillisecond);
 BENCHMARK(DeepCopy)->Unit(benchmark::kMillisecond);
 BENCHMARK(BoundingBox)->Unit(benchmark::kMillisecond);
 BENCHMARK(Centroid)->Unit(benchmark::kMillisecond);
+BENCHMARK(Normals)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(CopyValuesOnWrite)->Unit(benchmark::kMillisecond);
 BENCHMARK(RangeOfValues)->Unit(benchmark::kMillisecond);
 BENCHMARK(ValuesToIntensities)->Unit(benchmark::kMillisecond);

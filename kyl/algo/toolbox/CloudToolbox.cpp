@@ -1,5 +1,7 @@
 #include "kyl/algo/toolbox/CloudToolbox.h"
 
+#include <algorithm>
+#include <Eigen/Eigenvalues>
 #include <utility>
 
 #include "kyl/data/cloud/CloudRange.h"
@@ -9,6 +11,8 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/MeanPlane.h"
+#include "kyl/partition/selection/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -17,12 +21,17 @@ namespace kyl::Algo::CloudToolbox {
 
 using Data::Cloud::CloudRange;
 using Data::Cloud::GCloud;
+using Data::Cloud::GCloudSubset;
 using Data::Cloud::PointCloud;
+using Data::Cloud::PointInfo;
+using Data::Cloud::ScanFeatureStorage;
 using Data::Primitive::ColorValue;
 using Data::Primitive::GBBox;
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;
+using Partition::Octree3D::VoxBaseMulti;
 using Partition::Octree3D::VoxOcExplo3D;
+using Partition::Selection::SelPrcNormalComputation;
 namespace Component = Data::Cloud::Component;
 
 double ComputeMeanDistance(const PointCloud& cloud) {
@@ -30,6 +39,19 @@ double ComputeMeanDistance(const PointCloud& cloud) {
 }
 
 namespace {
+
+// Whether points with this covariance lie in an area, and not nearly on a line: 100 is the greatest ratio of its first
+// two eigenvalues.
+bool SpreadsOverArea(const std::array<double, 6>& covariance) {
+    const auto& [xx, xy, xz, yy, yz, zz] = covariance;
+    Eigen::Matrix3d matrix;
+    matrix << xx, xy, xz, xy, yy, yz, xz, yz, zz;
+    Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> solver;
+    const Eigen::Vector3d& values = solver.computeDirect(matrix, Eigen::EigenvaluesOnly).eigenvalues();
+    const double greatestMinor =
+        std::max({std::abs(yy * zz - yz * yz), std::abs(xx * zz - xz * xz), std::abs(xx * yy - xy * xy)});
+    return values[2] <= 100.0 * values[1] && greatestMinor >= Math::Utility::s_AbsoluteAccuracy;
+}
 
 std::uint32_t CountInside(const VoxOcExplo3D& place, const GBBox& box) {
     const auto isInside = [&](const GPointDouble& p, double margin) {
@@ -73,6 +95,46 @@ GVector3 GetAverageScanningDirection(const PointCloud& cloud) {
 
 bool AreClonedCloud(const PointCloud& a, const PointCloud& b) {
     return !a.IsShallowCopy(b) && GCloud::IsClone(a.Convert(), b.Convert(), false);
+}
+
+short ComputePointNormalWithCachedOctree(SelPrcNormalComputation& neighbours, const PointInfo& point, GVector3& normal,
+                                         const VoxBaseMulti& octree, std::array<double, 6>& matrix) {
+    if (!point.Point || !point.Subset || !octree.GetRoot()) return 1;
+    const double radius = neighbours.GetRadius();
+    const GPointDouble centre = neighbours.GetCenter();
+    const std::uint32_t maximum = neighbours.GetMaxSize();
+
+    GVector3 found;
+    std::array<double, 6> covariance;
+    for (const double factor : {1.0, 3.0, 6.0, 9.0}) {
+        const bool isLast = factor == 9.0;
+        neighbours.Init(radius * factor, centre, maximum);
+        Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours, nullptr, nullptr, nullptr,
+               nullptr);
+        if (!isLast && (neighbours.GetNumber() < 8 || !neighbours.IsSelectionValid())) continue;
+        covariance = neighbours.GetMatrix(nullptr);
+        if (!isLast && !SpreadsOverArea(covariance)) continue;
+        const auto& [xx, xy, xz, yy, yz, zz] = covariance;
+        if (Math::Utility::MeanPlane(1, 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, found)) break;
+        if (isLast) return 1;
+    }
+
+    found = -found;  // upwards in a level plane
+    const ScanFeatureStorage storage = point.Subset->FindScanDirStorage();
+    if (storage != ScanFeatureStorage::None) {
+        const bool fromPoint = storage == ScanFeatureStorage::Patches;
+        const GVector3 direction = GCloudSubset::GetScanningDirectionOfPoint(point, fromPoint, storage);
+        if (Dot(found, direction) < 0.0) found = -found;
+    }
+    normal = found;
+    matrix = covariance;
+    return 0;
+}
+
+short ComputePointNormalWithCachedOctree(SelPrcNormalComputation& neighbours, const PointInfo& point, GVector3& normal,
+                                         const VoxBaseMulti& octree) {
+    std::array<double, 6> matrix;
+    return ComputePointNormalWithCachedOctree(neighbours, point, normal, octree, matrix);
 }
 
 void ReverseCloudInspection(PointCloud& cloud) {

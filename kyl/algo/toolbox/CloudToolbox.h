@@ -1,17 +1,27 @@
 // Measures of clouds that many algorithms need.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 namespace kyl::Data::Cloud {
 class PointCloud;
-}
+struct PointInfo;
+}  // namespace kyl::Data::Cloud
 namespace kyl::Data::Primitive {
 class GBBox;
 }
 namespace kyl::Math::Algebra {
 struct GVector3;
 }
+namespace kyl::Partition {
+namespace Octree3D {
+class VoxBaseMulti;
+}
+namespace Selection {
+struct SelPrcNormalComputation;
+}
+}  // namespace kyl::Partition
 
 namespace kyl::Algo::CloudToolbox {
 
@@ -28,6 +38,18 @@ Math::Algebra::GVector3 GetAverageScanningDirection(const Data::Cloud::PointClou
 
 // Whether two different clouds view the same blocks of points, with the same extra data. A cloud is no clone of itself.
 bool AreClonedCloud(const Data::Cloud::PointCloud& a, const Data::Cloud::PointCloud& b);
+
+// The normal of one point, for callers that want some only; GCloud::ComputePointNormals is for all. The neighbours come
+// with the place of the point, a radius and a greatest number. The radius grows up to 9 times where there is no plane.
+// The normal points to the scanner, if its direction is known; the matrix gets the covariance of the neighbours. 0, or
+// 1 when there is no normal: then both stay.
+short ComputePointNormalWithCachedOctree(Partition::Selection::SelPrcNormalComputation& neighbours,
+                                         const Data::Cloud::PointInfo& point, Math::Algebra::GVector3& normal,
+                                         const Partition::Octree3D::VoxBaseMulti& octree,
+                                         std::array<double, 6>& matrix);
+short ComputePointNormalWithCachedOctree(Partition::Selection::SelPrcNormalComputation& neighbours,
+                                         const Data::Cloud::PointInfo& point, Math::Algebra::GVector3& normal,
+                                         const Partition::Octree3D::VoxBaseMulti& octree);
 
 // Turns the sign of all inspection values. Points without one get 0. Values that stand beside colours are then steps
 // of the mirrored range: the range of the cloud itself stays, and is the caller's to set.

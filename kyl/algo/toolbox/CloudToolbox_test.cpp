@@ -8,6 +8,8 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/partition/selection/SelPrcNormalComputation.h"
+#include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Algo::CloudToolbox {
 namespace {
@@ -68,6 +70,32 @@ TEST(CloudToolbox, ClonesViewTheSamePoints) {
     EXPECT_FALSE(AreClonedCloud(cloud, cloud));
     EXPECT_TRUE(AreClonedCloud(cloud, cloud.Clone()));
     EXPECT_FALSE(AreClonedCloud(cloud, Grid(1.0)));
+}
+
+TEST(CloudToolbox, NormalOfAPoint) {
+    const struct {
+        const char* name;
+        double scannerHeight;  // 0: no scanner
+        double radius;
+        int result;
+        double z;
+    } cases[] = {
+        {"no scanner", 0.0, 3.0, 0, 1.0},      {"scanner above", 5.0, 3.0, 0, 1.0},
+        {"scanner below", -5.0, 3.0, 0, -1.0}, {"too few neighbours at first", 0.0, 0.5, 0, 1.0},
+        {"no neighbour", 0.0, 0.1, 1, 0.0},
+    };
+    for (const auto& [name, scannerHeight, radius, result, z] : cases) {
+        SCOPED_TRACE(name);
+        PointCloud cloud = Grid(1.0);
+        if (scannerHeight != 0.0) cloud.Convert().SetScanningPosition({31.5, 31.5, scannerHeight});
+        const auto& octree = *cloud.Convert().GetOctree(true);
+        const Data::Cloud::PointInfo point =
+            *CloudRange(std::as_const(cloud), 2080, 2081, Component::CloudPointInfo()).begin();
+        Partition::Selection::SelPrcNormalComputation neighbours(radius, cloud.GetPoint(2080), 128, nullptr);
+        GVector3 normal;
+        EXPECT_EQ(ComputePointNormalWithCachedOctree(neighbours, point, normal, octree), result);
+        EXPECT_NEAR(normal.z, z, 1e-6);
+    }
 }
 
 TEST(CloudToolbox, ReversesInspectionValues) {

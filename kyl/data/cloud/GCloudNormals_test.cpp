@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/CloudNormals.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -84,16 +85,16 @@ TEST(GCloudNormals, AreThoseOfTheSurface) {
         Surface surface;
         double noise, greatestError;
     } cases[] = {
-        {"plane", plane, 0.0, 0.01},
-        {"noisy plane", plane, 0.001, 2.0},
-        {"sphere", OnSphere, 0.0, 0.6},
-        {"noisy sphere", OnSphere, 0.002, 2.0},
-        {"tiny sphere", scaled(OnSphere, 1e-5, {}), 0.0, 0.6},
-        {"sphere far away", scaled(OnSphere, 100.0, {5e6, 4e5, 300.0}), 0.2, 2.0},
+        {"plane", plane, 0.0, 0.005},
+        {"noisy plane", plane, 0.001, 1.5},
+        {"sphere", OnSphere, 0.0, 0.4},
+        {"noisy sphere", OnSphere, 0.002, 1.0},
+        {"tiny sphere", scaled(OnSphere, 1e-5, {}), 0.0, 0.4},
+        {"sphere far away", scaled(OnSphere, 100.0, {5e6, 4e5, 300.0}), 0.2, 1.0},
         {"a hundred times as dense on one side", [](double u, double v) { return OnSphere(std::pow(u, 5.0), v); }, 0.0,
-         2.0},
+         0.4},
         {"lines of a scanner, far from each other",
-         [&](double u, double v) { return plane(std::floor(u * 45.0) / 45.0, v); }, 0.0003, 2.0},
+         [&](double u, double v) { return plane(std::floor(u * 45.0) / 45.0, v); }, 0.0003, 0.5},
     };
     for (const auto& [name, surface, noise, greatestError] : cases) {
         SCOPED_TRACE(name);
@@ -218,7 +219,7 @@ TEST(GCloudNormals, TellWhatIsMissing) {
     EXPECT_EQ(inOnePlace.ComputePointNormals(0.0, 0, nullptr), 1);
 }
 
-TEST(GCloudNormals, OfVoxels) {
+TEST(GCloudNormals, FromOctrees) {
     Samples samples(OnSphere, 20'000, 0.0);
     GCloud& cloud = samples.Cloud;
     cloud.NormalTableCreate(0.1, nullptr, 0);
@@ -236,6 +237,13 @@ TEST(GCloudNormals, OfVoxels) {
         EXPECT_GT(representatives, 500);
         EXPECT_LT(representatives, 5000);
     }
+
+    // Of single points.
+    for (auto&& [p, normal] : CloudRange(cloud, 0, 500, Component::Coordinate(), Component::EstimatedNormal())) {
+        EXPECT_FALSE(normal.Value(false).IsValid());
+        EXPECT_GT(std::abs(Dot(normal.Value(true), p - GPointDouble())), 0.995);
+    }
+
     const Math::Algebra::GPointSimple outside(0.0f, 0.0f, 0.0f);
     GVector3 normal;
     EXPECT_EQ(GetEstimatedNormalType0or1(Matrix3x4(), &outside, octree, 0, normal, nullptr), 1);

@@ -212,7 +212,13 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
             }
         }
         if (!cell.voxel->IsInternal()) {
-            if (const int end = SelectCompsInLeaf(*cell.voxel, procedure, state)) return end;
+            int end;
+            if constexpr (requires { procedure.SelectPointsInVoxel(&cell); }) {
+                end = procedure.SelectPointsInVoxel(&cell);
+            } else {
+                end = SelectCompsInLeaf(*cell.voxel, procedure, state);
+            }
+            if (end) return end;
             progress.Advance();
             continue;
         }

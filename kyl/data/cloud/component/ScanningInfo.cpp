@@ -1,8 +1,10 @@
 #include "kyl/data/cloud/component/ScanningInfo.h"
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
+#include "kyl/data/cloud/CloudNormals.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/math/CompressedVector32Bits.h"
 
 namespace kyl::Data::Cloud::Component {
 
@@ -63,6 +65,31 @@ const GVector3& CloudScanningInfo::Reader::GetScanningDirection() {
                                          : GetAttributeScanningDirection();
     }
     return *m_Direction;
+}
+
+EstimatedNormal::Reader::Reader(const EstimatedNormal&, const GCloud& cloud)
+    : m_Normal(General::GetFactoryTypeId<ExtraData::CloudNormalExtraData>(), cloud), m_Octree(FindOctree(&cloud)) {}
+
+void EstimatedNormal::Reader::Start(CloudCursor& cursor) {
+    m_Point.Start(cursor);
+    m_Normal.Start(cursor);
+}
+
+void EstimatedNormal::Reader::Advance(std::uint64_t step) {
+    m_Point.Advance(step);
+    m_Normal.Advance(step);
+}
+
+GVector3 EstimatedNormal::Reader::Value(bool estimateIfMissing) const {
+    GVector3 normal;
+    if (const void* const stored = m_Normal.GetAddress()) {
+        static_cast<const Math::Algebra::CompressedVector32Bits*>(stored)->VectorGet(normal);
+        normal = m_Cursor->GetMatrix() * normal;
+    }
+    if (normal.IsValid() || !estimateIfMissing || !m_Octree) return normal;
+    const PointInfo point{const_cast<Math::Algebra::GPointSimple*>(&*m_Point), m_Cursor->GetSubset(),
+                          std::uint32_t(m_Cursor->GetPosition())};
+    return CalculateNormal(*m_Octree, point, nullptr, normal) == 0 ? normal : GVector3();
 }
 
 }  // namespace kyl::Data::Cloud::Component
