@@ -125,6 +125,28 @@ private:
     State m_State;
 };
 
+// Writes beside a file and takes its place in one step, so that a failure leaves an older file whole, and no part of a
+// new one. A device is written directly.
+//
+//     IO::Replacement replacement(path);
+//     IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWrite);
+//     ...
+//     return file.Close() && replacement.Finish();
+class Replacement {
+public:
+    explicit Replacement(const FilePath& target);
+    ~Replacement();  // removes what was written, unless it is finished
+    Replacement(const Replacement&) = delete;
+    Replacement& operator=(const Replacement&) = delete;
+
+    FilePath Written() const { return FilePath(m_Written); }  // where to write
+    bool Finish();                                            // after the file was closed; true when it is in its place
+
+private:
+    std::filesystem::path m_Target, m_Written;
+    bool m_Direct = false, m_Done = false;
+};
+
 FilePath GetTempDir();  // without a separator at its end
 bool FileExists(const FilePath& path);
 bool RemoveFile(const FilePath& path);  // true when a file was removed; folders stay

@@ -12,39 +12,31 @@ namespace fs = std::filesystem;
 namespace kyl::IO {
 namespace {
 
-// Writes beside a file and takes its place in one step, so that a failure leaves the old file whole.
-class Replacement {
-public:
-    explicit Replacement(const fs::path& target) : m_Target(target), m_Written(target) {
-        std::error_code error;
-        if (fs::is_symlink(target, error)) m_Target = m_Written = fs::canonical(target, error);
-        const fs::file_status status = fs::status(m_Target, error);
-        m_Direct = fs::exists(status) && !fs::is_regular_file(status);  // a device is written, never replaced
-        static std::atomic<unsigned> count = 0;
-        if (!m_Direct) m_Written += ".part" + std::to_string(getpid()) + "_" + std::to_string(++count);
-    }
-    ~Replacement() {
-        std::error_code error;
-        if (!m_Direct && !m_Done) fs::remove(m_Written, error);
-    }
-
-    const fs::path& Written() const { return m_Written; }
-    bool Finish() {
-        std::error_code error;
-        if (!m_Direct) fs::rename(m_Written, m_Target, error);
-        return m_Done = !error;
-    }
-
-private:
-    fs::path m_Target, m_Written;
-    bool m_Direct = false, m_Done = false;
-};
-
 bool StartsWithDrive(const std::string& path) {
     return path.size() > 1 && path[1] == ':' && ((path[0] | 32) >= 'a' && (path[0] | 32) <= 'z');
 }
 
 }  // namespace
+
+Replacement::Replacement(const FilePath& target) : m_Target(target.ToFileSystem()), m_Written(m_Target) {
+    std::error_code error;
+    if (fs::is_symlink(m_Target, error)) m_Target = m_Written = fs::canonical(m_Target, error);
+    const fs::file_status status = fs::status(m_Target, error);
+    m_Direct = fs::exists(status) && !fs::is_regular_file(status);
+    static std::atomic<unsigned> count = 0;
+    if (!m_Direct) m_Written += ".part" + std::to_string(getpid()) + "_" + std::to_string(++count);
+}
+
+Replacement::~Replacement() {
+    std::error_code error;
+    if (!m_Direct && !m_Done) fs::remove(m_Written, error);
+}
+
+bool Replacement::Finish() {
+    std::error_code error;
+    if (!m_Direct) fs::rename(m_Written, m_Target, error);
+    return m_Done = !error;
+}
 
 FilePath& FilePath::operator/=(const FilePath& other) {
     if (m_Path.empty())
@@ -77,8 +69,8 @@ bool FileCopy(const FilePath& from, const FilePath& to, bool failIfThere) {
     std::error_code error;
     if (!FileExists(from) || (failIfThere && fs::exists(fs::symlink_status(to.ToFileSystem(), error)))) return false;
     if (fs::equivalent(from.ToFileSystem(), to.ToFileSystem(), error)) return true;
-    Replacement copy(to.ToFileSystem());
-    return fs::copy_file(from.ToFileSystem(), copy.Written(), error) && copy.Finish();
+    Replacement copy(to);
+    return fs::copy_file(from.ToFileSystem(), copy.Written().ToFileSystem(), error) && copy.Finish();
 }
 
 bool CreateDirectoryIfNotPresent(const FilePath& path) {
@@ -150,8 +142,8 @@ namespace kyl::General::Buffer {
 
 unsigned SaveToFile(std::span<const std::uint8_t> bytes, const IO::FilePath& path) {
     if (path.IsEmpty()) return 1;
-    IO::Replacement replacement(path.ToFileSystem());
-    IO::FileContainer file(IO::FilePath(replacement.Written()), IO::EFileOpenMode::BinaryWrite);
+    IO::Replacement replacement(path);
+    IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWrite);
     const bool written = file.IsOpen() && file.Write(bytes.data(), bytes.size(), 1) == bytes.size();
     return file.Close() && written && replacement.Finish() ? 0 : 1;
 }

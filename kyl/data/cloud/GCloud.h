@@ -264,6 +264,13 @@ public:
     int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, int*) const;
     short LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, bool,
                                bool headerAlreadyRead);
+    // Native files (GCloudFile.cpp). Loading throws an exception of EFileError and leaves an empty cloud when that
+    // fails. Saving returns 0, 1 when the file can't be created, or 3 after another failure; an older file stays then.
+    void LoadCloudNSD(const General::KylString& path, Thermometer* progress);
+    int SaveNSD(const General::KylString& path, Thermometer* progress) const;
+    int SaveNSD(const General::KylString& path, Thermometer* progress);  // without the points that no subset has
+    // From the file named below. The count only thins out files of old versions; -1 wants all points.
+    void LoadCloudFile(int wantedCount, bool withNormalTable, Thermometer* progress);
     // The native file that the points come from. It is open only while it is read or written.
     void OpenCloudFile() const;
     void CloseCloudFile() const;
@@ -526,7 +533,7 @@ private:
 
     // GCloudPersistence.cpp
     int ReadSubsets(IO::ReadWrite& stream, Thermometer* progress);
-    void ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress);
+    float ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress, std::uint32_t wanted, bool isFile);
 
     // GCloudOctree.cpp
     void NormalTableCreate_Private(double size, int maxPerVoxel, short* cancel, bool worstPoint);

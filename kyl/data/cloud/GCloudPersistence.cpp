@@ -145,7 +145,7 @@ short GCloud::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress,
         if (!headerAlreadyRead && OpenAndReadCloudFileHeader(&stream) != 0) throw E_SyntaxError();
         if (m_Header.Version < 2) throw E_UnknownFormat();
         if (m_Header.Version <= 5) {
-            ReadOldPoints(stream, progress);
+            ReadOldPoints(stream, progress, UINT32_MAX, false);
             result = 0;
         } else {
             result = m_Header.Version <= GCloudHeader::FileVersion ? ReadSubsets(stream, progress) : 3;
@@ -198,27 +198,35 @@ Math::Algebra::GPointSimpleCol ReadOldPoint(IO::ReadWrite& stream, std::int16_t 
 
 }  // namespace
 
-// Before version 6 a cloud was a plain list of points, with a value or colour each or none.
-void GCloud::ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress) {
+// Before version 6 a cloud was a plain list of points, with a value or colour each or none. In files, version 4 leaves
+// out the range when there are no values.
+float GCloud::ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress, std::uint32_t wanted, bool isFile) {
     constexpr std::uint32_t WorthShowing = 200'000;
-    std::uint16_t type = NoValue;
+    const std::int16_t version = m_Header.Version;
+    const float normalTableSize = version >= 3 ? Read<float>(stream) : 0.0f;
+    const std::uint16_t type = version >= 4 ? Read<std::uint16_t>(stream) : std::uint16_t(NoValue);
     float min = 0.0f, max = 0.0f;
-    if (m_Header.Version >= 3) Record::Skip(stream, 4);
-    if (m_Header.Version >= 4) Read(stream, type, min, max);
+    if (version >= 5 || (version == 4 && !(isFile && type == NoValue))) Read(stream, min, max);
     SetType(type, 0.0f, 0.0f, nullptr, true);
     SetRange(min, max);
+
     const std::uint32_t count = m_Header.PointCount;
     General::ThermProgress steps(count < WorthShowing ? nullptr : progress, count);
     const bool hasValues = m_Type != NoValue;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    std::uint64_t taken = 0;  // of those wanted, spread evenly over the list
+    for (std::uint32_t i = 0; i < count; ++i, steps.Progress(1.0, 3)) {
+        const bool isWanted = wanted >= count || i == 0 || std::uint64_t(i) * wanted / count != taken;
+        if (isWanted && wanted < count) taken = std::uint64_t(i) * wanted / count;
         if (hasValues) {
-            AddPointSimpleInMemory(ReadOldPoint(stream, m_Header.Version), 0);
+            const auto point = ReadOldPoint(stream, version);
+            if (isWanted) AddPointSimpleInMemory(point, 0);
         } else {
-            m_Subsets[0]->AddPointInMemory(Read<GPointSimple>(stream), false);
+            const auto point = Read<GPointSimple>(stream);
+            if (isWanted) m_Subsets[0]->AddPointInMemory(point, false);
         }
-        steps.Progress(1.0, 3);
     }
     SetType(type, 0.0f, 0.0f, nullptr, true);
+    return normalTableSize;
 }
 
 // ---- Description
