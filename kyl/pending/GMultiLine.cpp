@@ -4,26 +4,6 @@
 
 namespace kyl::Data::Line {
 
-int GMultiLine::BinSave(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("file of a polyline"); }
-int GMultiLine::BinRead(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("file of a polyline"); }
-int GMultiLine::SaveInExternalFile(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("file of a polyline"); }
-int GMultiLine::LoadFromExternalFile2(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("file of a polyline"); }
-int GMultiLine::SaveInExternalFile(const ConstMultiLineList&, IO::ReadWrite&, Thermometer*, char*, int) {
-    NotBuiltYet("file of polylines");
-}
-std::unique_ptr<GMultiLine::MultiLineTable> GMultiLine::LoadFromExternalFile(IO::ReadWrite&, Thermometer*, char*) {
-    NotBuiltYet("file of polylines");
-}
-int GMultiLine::SaveMliTable(const ConstMultiLineList&, const KylString&, Thermometer*) {
-    NotBuiltYet("file of polylines");
-}
-std::unique_ptr<GMultiLine::MultiLineTable> GMultiLine::LoadMliTable(const KylString&, Thermometer*) {
-    NotBuiltYet("file of polylines");
-}
-int GMultiLine::SaveAscTable(const ConstMultiLineList&, const KylString&, Thermometer*) {
-    NotBuiltYet("file of polylines");
-}
-
 int GMultiLine::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("selection of a polyline"); }
 int GMultiLine::IsSelected(Selection::GCompSel&) { NotBuiltYet("pick of a polyline"); }
 std::unique_ptr<GMultiLine::SegmentTable> GMultiLine::GetSelectedSegments_Private(const MultiLineList&,

@@ -17,6 +17,10 @@ MeshExtraDataBase* PrimitiveExtraData::Find(int id) const {
     return data == End() ? nullptr : data;
 }
 
+const MeshExtraDataBase* PrimitiveExtraData::GetNext(const MeshExtraDataBase& data) {
+    return data.m_Next == End() ? nullptr : data.m_Next;
+}
+
 std::unique_ptr<MeshExtraDataBase> PrimitiveExtraData::DetachExtraData(int id) {
     for (MeshExtraDataBase** link = &m_Head; *link != End(); link = &(*link)->m_Next) {
         if ((*link)->GetPID() != id) continue;

@@ -30,6 +30,9 @@ public:
     // The datum added last with this id, or null.
     MeshExtraDataBase* GetExtraData(int id) { return IsEmpty() ? nullptr : Find(id); }
     const MeshExtraDataBase* GetExtraData(int id) const { return IsEmpty() ? nullptr : Find(id); }
+    // One datum after the other, from the one added last; null at the end.
+    const MeshExtraDataBase* GetFirst() const { return IsEmpty() ? nullptr : m_Head; }
+    static const MeshExtraDataBase* GetNext(const MeshExtraDataBase& data);
     // These take that datum out, to destroy it or to hand it over.
     void DeleteExtraData(int id);
     std::unique_ptr<MeshExtraDataBase> DetachExtraData(int id);

@@ -174,7 +174,7 @@ public:
                                   char* message, int format = 0);
     static std::unique_ptr<MultiLineTable> LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress,
                                                                 char* message);  // null on failure
-    // These throw E_ImpossibleToOpenFile. SaveMliTable and SaveAscTable, which writes a text, always give 0 otherwise.
+    // The same with a path, and polylines as text. These throw E_ImpossibleToOpenFile.
     static int SaveMliTable(const ConstMultiLineList& lines, const KylString& path, Thermometer* progress);
     static std::unique_ptr<MultiLineTable> LoadMliTable(const KylString& path, Thermometer* progress);
     static int SaveAscTable(const ConstMultiLineList& lines, const KylString& path, Thermometer* progress);
@@ -274,6 +274,7 @@ private:
     int InsertNew(End end, std::unique_ptr<LineVertex> vertex, double tolerance);
     int InsertSegment(std::unique_ptr<LineVertex> a, std::unique_ptr<LineVertex> b, double tolerance);
     void UpdateClosure(double tolerance);
+    static void ReadCompact(IO::ReadWrite& stream, MultiLineTable& table, Thermometer* progress);
 
     Collection::TableSimpleDOf<LineVertex> m_Vertices;
     float m_GradientMin = 0.0f;
