@@ -47,8 +47,9 @@ class FPlane;
 class GFeature;
 }  // namespace kyl::Data::Feature
 namespace kyl::Data::Line {
+class GMultiLine;
 class Multiline;
-}
+}  // namespace kyl::Data::Line
 namespace kyl::Data::Primitive {
 class GBBox;
 struct ColorValue;
@@ -70,6 +71,9 @@ namespace kyl::Partition::Octree3D {
 class VoxBaseMulti;
 class VoxOctree3D;
 }  // namespace kyl::Partition::Octree3D
+namespace kyl::Partition::Selection {
+struct SelectedComp;
+}
 namespace kyl::Scanner {
 class StripeData;
 }
@@ -359,6 +363,61 @@ public:
     int IsSelected(Selection::GCompSelRect& rectangle) override;
     int IsSelected(Selection::GCompSel& pick) override;
 
+    // ---- Parts in colours (GCloudSplitEData.cpp), for cleaning and splitting
+    // Each point belongs to a numbered part. Those of a part with the colour SplitEData::HiddenColor are out of view.
+    class SplitEDataContainer;  // a snapshot of the parts
+    // The cloud's parts, or null when some points have none. Changing points or subsets doesn't keep the counts right:
+    // UpdateSplitEData does.
+    const SplitEDataTable* GetSplitEData() const;
+    // These three return 0, or 1 on failure.
+    int InitSplitEData(unsigned color);                         // a single part; but a point keeps the number it has
+    int UpdateSplitEData(const std::vector<unsigned>& colors);  // as many parts, counted by the numbers of the points
+    int RemoveSplitEData();
+    unsigned GetSplitEDataPartNumber() const;  // how many parts there are
+    // 0 for parts that don't exist.
+    unsigned GetSplitEDataColor(unsigned short part) const;
+    std::uint64_t GetSplitEDataEltsNumber(unsigned short part) const;
+    std::uint64_t GetSplitEDataVisibleEltsNumber() const;  // of points in parts that aren't hidden
+    // Bits: 0x01 ordinary colours, 0x04 0FFFFFFE, 0x02 0FFFFEFE, 0x10 0FFFFEEE, 0x20 0FFFFEEF, each without its highest
+    // four bits; 0x08 when these are 1.
+    unsigned GetSplitEDataColorTypes() const;
+    int SetSplitEDataColor(unsigned short part, unsigned color);                                 // always 1
+    static bool IsPointSplitPartExcluded(const SplitEDataTable& table, const PointInfo& point);  // by a hidden part
+    // 0; 1 when the cloud has no parts, or others than the snapshot can be for. Then nothing changes.
+    int DuplicateSplitEDataToContainer(SplitEDataContainer& container) const;
+    int ApplySplitEDataContainer(const SplitEDataContainer& container);
+    // A cloud of the points of these parts, without parts of its own; null when they have no point.
+    std::unique_ptr<GCloud> CreateFromSplitEData(std::span<const unsigned short> parts, Thermometer* progress) const;
+    std::unique_ptr<GCloud> CreateFromSplitEData(unsigned short part, Thermometer* progress) const;
+
+    // ---- Moving points between parts (GCloudSplitEDataMoves.cpp)
+    // The points of the listed parts, or without a list of all that aren't hidden, move into a new hidden part, whose
+    // number goes to "part". With a target, that snapshot is changed instead of the cloud. The reference, a snapshot
+    // too, tells to which parts points return. 0 some part has more or fewer points, 1 none has, 2 wrong arguments.
+    enum SplitEDataFlags : unsigned {
+        SplitInside = 1,        // FastBoxClean: the points inside the box move, instead of those outside
+        SplitIntoExisting = 2,  // into the existing part "part"
+        SplitGoOn = 4,          // with the target as it is, which else becomes a snapshot of the cloud first
+    };
+    // And the points that "part" has had return to their parts.
+    int InvertSplitEDataParts(unsigned short& part, const SplitEDataContainer* reference, unsigned flags,
+                              std::span<const unsigned short> parts, SplitEDataContainer* target,
+                              Thermometer* progress);
+    // Only points of the selection, unless it is null; it names each point once. With a reference, the points return to
+    // their parts instead, and "part" means nothing.
+    int PopulateToSplitEDataFromSelectedComp(
+        const Collection::TableClusterOf<Partition::Selection::SelectedComp>* selection, unsigned short& part,
+        unsigned flags, std::span<const unsigned short> parts, SplitEDataContainer* target,
+        const SplitEDataContainer* reference, Thermometer* progress);
+    // The same with the points inside or outside of the solid that a closed outline sweeps along a direction, see
+    // SelPrcPntBox. 0 some points lie inside and some outside, 1 none lies inside, 2 none outside (or no point had to
+    // move), 3 the cloud has no octree, 4 wrong arguments or failure.
+    int FastBoxClean(const Line::GMultiLine& contour, const GVector3& direction, const GPointDouble* firstPlane,
+                     const GPointDouble* secondPlane, unsigned short& part, unsigned flags,
+                     std::span<const unsigned short> parts, const GPointDouble* camera, SplitEDataContainer* target,
+                     const SplitEDataContainer* reference, Thermometer* progress,
+                     const Graphics::GCompSelClippingPlane* clippingPlanes);
+
     // ---- Moving and measuring (GCloudGeometry.cpp)
     void operator+=(const GVector3& translation) override;
     bool operator*=(const Matrix3x4& matrix) override;  // false when the matrix is refused
@@ -519,6 +578,9 @@ private:
 
     // GCloudExtraData.cpp
     bool IsScanningFeatureDefinedOnAllPoints(ScanFeature feature) const;
+
+    // GCloudSplitEDataMoves.cpp
+    SplitEDataTable* PrepareSplitEData(SplitEDataContainer* target, unsigned flags, std::vector<Container>& numbers);
 
     // GCloudValues.cpp
     void SwitchColorExtraData(int newType);

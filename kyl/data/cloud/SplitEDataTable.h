@@ -12,4 +12,8 @@ struct SplitEDataTable {
     std::vector<std::uint64_t> EltsNumbers;
 };
 
+// Returns the number of the new part. There are 65536 parts at most: then none is added, and the last one's number is
+// returned.
+std::uint16_t AddSplitPart(SplitEDataTable& table, std::uint32_t color, std::uint64_t count);
+
 }  // namespace kyl::Data::Cloud
