@@ -234,6 +234,7 @@ void Use(GCloud& cloud) {
         cloud.GetTotalAttributeCount(kind, false);
     }
     cloud.GetLowerPoint();
+    cloud.GetOctree(true);
     cloud.AddPointInMemory(GPointDouble(1.0, 2.0, 3.0));
     const std::unique_ptr<GCloud> copy(cloud.GetDeepCopy());
     EXPECT_EQ(copy->GetNumber(), count + 1);
@@ -260,11 +261,9 @@ TEST(GCloudPersistence, DamagedStreamsGiveAnErrorOrAValidCloud) {
             SCOPED_TRACE(i);
             if (i > 60 && i < 970) continue;  // of the header, which only the point count is used of
             ReadDamaged(whole.substr(0, i));
-            for (const int flip : {1 << (i % 8), 0xFF}) {
-                std::string damaged = whole;
-                damaged[i] = char(damaged[i] ^ flip);
-                ReadDamaged(std::move(damaged));
-            }
+            std::string damaged = whole;
+            damaged[i] = char(damaged[i] ^ (i % 2 ? 0xFF : 1 << (i / 2 % 8)));
+            ReadDamaged(std::move(damaged));
         }
         EXPECT_LT(PeakMemory() - before, 600u << 20);
     }

@@ -24,8 +24,9 @@ public:
     GCloudReadWritePolicy();
     ~GCloudReadWritePolicy() override;
 
-    // Writing. An object that has another length by now counts as a new one. The setters return false when the object
-    // was there already.
+    // Writing. An object that has another length by now counts as a new one; other changes aren't noticed, so whoever
+    // writes a cloud again after changing its points or values takes a new stream. The setters return false when the
+    // object was there already.
     bool IsCloudDataAlreadySaved(const std::shared_ptr<GCloudData>& data) const;
     bool SetCloudDataAsSaved(const std::shared_ptr<GCloudData>& data);
     bool IsCloudDataContainerAlreadySaved(const std::shared_ptr<GCloudExtraDataContainer>& container) const;
