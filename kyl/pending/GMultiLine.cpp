@@ -16,14 +16,6 @@ std::unique_ptr<GMultiLine::SegmentTable> GMultiLine::GetSelectedSegments_Privat
     NotBuiltYet("segments of polylines near a ray");
 }
 
-int GMultiLine::SplitAccordingToPlane_Private(const GCompSelClippingPlane&, unsigned, MultiLineTable&,
-                                              MultiLineTable*) const {
-    NotBuiltYet("polyline cut by planes");
-}
-void GMultiLine::DiscretiseMultiLineWithSelfIntersection(GMultiLine&) {
-    NotBuiltYet("self-intersections of a polyline");
-}
-short GMultiLine::FilterDirection_Private(const GVector3&) { NotBuiltYet("polyline seen along a direction"); }
 int GMultiLine::DeletePointFarAway_Private(MultiLineTable&, const GPointDouble&, double) {
     NotBuiltYet("parts of polylines near a point");
 }
