@@ -48,6 +48,9 @@ public:
 
     // A coarse test of what lies within a sphere; Partial: look closer.
     EIsSelected IsSelected(const GPointDouble& centre, double radius, const double* innerRadius) const;
+
+private:
+    void InitRectPlanes();
 };
 
 }  // namespace kyl::Selection

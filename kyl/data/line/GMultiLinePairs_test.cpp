@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "kyl/data/line/GMultiLine.h"
+
+namespace kyl::Data::Line {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Primitive::LineVertex;
+
+GMultiLine Ring(std::initializer_list<GPointDouble> points) {
+    GMultiLine line(points);
+    line.Close();
+    return line;
+}
+
+TEST(GMultiLinePairs, Projection) {
+    const GMultiLine target{{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {4, 2, 0}};
+    const auto same = target.GetProjectedMultiline_Private(target);
+    ASSERT_EQ(same->GetPointCount(), target.GetPointCount());
+    for (int i = 0; i < 4; ++i) EXPECT_LT((same->GetPoint(i) - target.GetPoint(i)).Length(), 3e-5);
+
+    // Three vertices beyond the end all go to the end, and stay apart.
+    const GMultiLine beyond{{3, 3, 0}, {9, 2, 0}, {10, 2, 0}, {11, 2, 0}};
+    const auto laid = beyond.GetProjectedMultiline_Private(target);
+    ASSERT_GE(laid->GetPointCount(), 3u);
+    EXPECT_EQ(laid->GetPoint(0), GPointDouble(3, 2, 0));
+    for (unsigned i = 1; i < laid->GetPointCount(); ++i)
+        EXPECT_LT((laid->GetPoint(i) - GPointDouble(4, 2, 0)).Length(), 1e-3);
+    EXPECT_TRUE(GMultiLine().GetProjectedMultiline_Private(target)->IsEmpty());
+}
+
+TEST(GMultiLinePairs, Alignment) {
+    const GMultiLine straight{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}},
+        ring = Ring({{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}});
+    const struct {
+        const char* Name;
+        GMultiLine Line, Reference;
+        GPointDouble First, Second;
+    } cases[] = {
+        {"along", {{0, 1, 0}, {2, 1, 0}}, straight, {0, 1, 0}, {2, 1, 0}},
+        {"against", {{2, 1, 0}, {1, 1, 0}, {0, 1, 0}, {0, 2, 0}}, straight, {0, 2, 0}, {0, 1, 0}},
+        {"a ring from elsewhere", Ring({{2, 2, 1}, {0, 2, 1}, {0, 0, 1}, {2, 0, 1}}), ring, {0, 0, 1}, {2, 0, 1}},
+        {"a ring turned", Ring({{2, 2, 1}, {2, 0, 1}, {0, 0, 1}, {0, 2, 1}}), ring, {0, 0, 1}, {2, 0, 1}},
+        {"one point", {{2, 1, 0}, {0, 1, 0}}, {{0, 0, 0}}, {2, 1, 0}, {0, 1, 0}},
+    };
+    for (const auto& c : cases) {
+        GMultiLine line(c.Line);
+        GMultiLine::AlignWithReference(line, c.Reference);
+        EXPECT_EQ(line.GetPoint(0), c.First) << c.Name;
+        EXPECT_EQ(line.GetPoint(1), c.Second) << c.Name;
+        EXPECT_EQ(line.IsClosed(), c.Line.IsClosed()) << c.Name;
+    }
+}
+
+TEST(GMultiLinePairs, Arcs) {
+    const GMultiLine square = Ring({{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}}), open{{0, 0, 0}, {2, 0, 0}};
+    const GPointDouble below(1, -0.3, 0), above(1, 0.3, 0), beside(3, -0.3, 0), left(-0.3, 1, 0);
+    EXPECT_EQ(square.IsPointInSegmentArc(below, 0), 1);  // the circle bulges out below the first side
+    EXPECT_EQ(square.IsPointInSegmentArc(above, 0), 0);
+    EXPECT_EQ(square.IsPointInSegmentArc(beside, 0), 0);
+    EXPECT_EQ(square.IsPointInSegmentArc(left, 3), 1);
+    EXPECT_EQ(square.IsPointInSegmentArc(left, 4), 0);
+    EXPECT_EQ(open.IsPointInSegmentArc(below, 0), 0);
+    EXPECT_EQ(GMultiLine().IsPointInSegmentArc(below, 0), 0);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Line
