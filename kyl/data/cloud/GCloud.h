@@ -486,7 +486,12 @@ public:
                       Callback callback, void* context);
 
     // ---- Normals (GCloudNormals.cpp)
-    // 0; 1 when some points got none, 2 after an exception, 3 when they can't be stored, 4 without patches.
+    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits the density. Flags,
+    // added up: 1 looks for neighbours in the same patch only, 2 does so for the first patch and leaves the others, 4
+    // keeps known normals, 8 writes to normals that are shared with other clouds. A scanning factor below 1 leaves out
+    // neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
+    // 0; 1 when some points got none, 2 after an exception (then all are gone), 3 when they can't be stored, 4 without
+    // patches.
     int ComputePointNormals(double radius, int flags, Thermometer* progress);
     int ComputePointNormalsAdvanced(double radius, int flags, double scanningFactor, Thermometer* progress);
     std::vector<GVector3> BuildNormalTable() const;  // empty when some points have none
