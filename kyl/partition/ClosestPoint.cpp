@@ -65,8 +65,9 @@ public:
 
 private:
     void VisitPoints(const LeafPoints& points) {
-        for (std::uint32_t i = 0; i < points.size(); ++i) {
-            const GPointDouble p = points.GetSubset(i)->GetMatrix() * GPointDouble(*points.GetPoints()[i]);
+        const auto stored = points.GetPoints();
+        for (std::size_t i = 0; i < stored.size(); ++i) {
+            const GPointDouble p = points.GetSubset(i)->GetMatrix() * GPointDouble(*stored[i]);
             const double square = (p - m_Around.Centre).SquareLength();
             if (!(square < m_Around.SquareRadius)) continue;
             if (m_Within && !((p - m_Within->Centre).SquareLength() < m_Within->SquareRadius)) continue;

@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/GCloudAttributeSet.h"
 #include "kyl/data/cloud/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/KeptRuns.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -126,11 +127,9 @@ int GCloudData::CopyDataFrom(const GCloudData& source, const LightTableOfBit& ke
         m_Points = source.m_Points;
     } else {
         m_Points.Resize(keep.GetNumberOnBits());
-        auto to = m_Points.begin();
-        for (std::size_t first = 0, last = 0; keep.FindBlockAt(first, first, last); first = last + 1) {
-            const auto from = source.m_Points.begin() + std::ptrdiff_t(first);
-            to = std::copy(from, from + std::ptrdiff_t(last + 1 - first), to);
-        }
+        ForEachKeptRun(keep, [&](std::size_t to, std::size_t first, std::size_t last) {
+            for (; first <= last; ++first, ++to) m_Points[to] = source.m_Points[first];  // most runs are short
+        });
     }
     m_Attributes = source.m_Attributes;
     m_Attributes.Purge(keep);

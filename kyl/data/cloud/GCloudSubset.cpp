@@ -35,7 +35,7 @@ GCloudSubset::GCloudSubset(const GCloudSubset& source, bool deep, bool unselecte
         return;
     }
     CopyFrameAndBox(source);
-    m_ExtraData.Equals(source.m_ExtraData, this, true);
+    m_ExtraData.Equals(source.m_ExtraData, this, unselected);  // or CompactTables below makes the copies
     m_Closed = source.m_Closed;
     if (unselected) {
         m_Bits = LightTableOfBit(source.m_Bits.size());
