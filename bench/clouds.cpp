@@ -117,6 +117,40 @@ void Normals(benchmark::State& state) {  // of a sphere
     }
 }
 
+void Scale(benchmark::State& state) {
+    GCloud cloud(Cloud(), true, false);
+    Matrix3x4 scale;
+    scale.InitScale({}, 2.0);
+    const Matrix3x4 back = scale.Inverse();
+    for (auto _ : state) {
+        cloud *= scale;
+        cloud *= back;
+    }
+}
+void InertiaAxes(benchmark::State& state) {
+    kyl::Math::Algebra::Matrix3x3 axes;
+    for (auto _ : state) benchmark::DoNotOptimize(Cloud().GetInertiaOrientation(axes, nullptr, nullptr, nullptr));
+}
+void DeepCopyOfHalf(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(GCloud(Half(), true, false).GetNumber());
+}
+void JoinHalves(benchmark::State& state) {  // with the copy
+    GCloud other(Cloud());
+    other -= Half();
+    for (auto _ : state) benchmark::DoNotOptimize((GCloud(Half()) += other).GetNumber());
+}
+void ClosestPoint(benchmark::State& state) {  // of a place near the points; with the octree at hand
+    const GCloud& cloud = Cloud();
+    cloud.GetOctree(true);
+    const std::vector<GPointSimple> places = Floats();
+    std::size_t i = 0;
+    GPointDouble closest;
+    for (auto _ : state) {
+        const GPointDouble p = Frame() * GPointDouble(places[i = (i + 7919) % Count]) + GVector3(0.01, 0.0, 0.0);
+        benchmark::DoNotOptimize(cloud.GetClosestPoint(p, closest, nullptr, 0.0, nullptr));
+    }
+}
+
 GCloud MakeMeasured() {
     GCloud cloud(Cloud());
     cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
@@ -158,6 +192,11 @@ BENCHMARK(DeepCopy)->Unit(benchmark::kMillisecond);
 BENCHMARK(BoundingBox)->Unit(benchmark::kMillisecond);
 BENCHMARK(Centroid)->Unit(benchmark::kMillisecond);
 BENCHMARK(Normals)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Scale)->Unit(benchmark::kMillisecond);
+BENCHMARK(InertiaAxes)->Unit(benchmark::kMillisecond);
+BENCHMARK(DeepCopyOfHalf)->Unit(benchmark::kMillisecond);
+BENCHMARK(JoinHalves)->Unit(benchmark::kMillisecond);
+BENCHMARK(ClosestPoint)->Unit(benchmark::kMicrosecond);
 BENCHMARK(CopyValuesOnWrite)->Unit(benchmark::kMillisecond);
 BENCHMARK(RangeOfValues)->Unit(benchmark::kMillisecond);
 BENCHMARK(ValuesToIntensities)->Unit(benchmark::kMillisecond);

@@ -177,6 +177,37 @@ TEST(GCloudGeometry, OnAPlane) {
     }
 }
 
+TEST(GCloudGeometry, FootOnTheSurfaceOfTheCloud) {
+    // A sheet of z = x / 2, far from the origin.
+    const GVector3 away(1e6, -2e6, 0.0), normal = GVector3(-0.5, 0.0, 1.0).Normalized();
+    GCloud cloud;
+    for (int x = 0; x < 100; ++x) {
+        for (int y = 0; y < 100; ++y) {
+            cloud.AddPointInMemory(GPointDouble(0.1 * x, 0.1 * y, 0.05 * x) + away);
+        }
+    }
+    const GPointDouble onSurface = GPointDouble(2.45, 2.45, 1.225) + away, above = onSurface + normal * 0.2;
+    GPointDouble foot;
+    EXPECT_EQ(cloud.ProjectPoint(above, foot, 4.0, nullptr, false, 0.0, nullptr), 2);
+    cloud.NormalTableCreate(1.0, nullptr, 0);
+    const GVector3 across(1.0, 0.0, 0.5);
+    const struct {
+        const char* Name;
+        double Limit;
+        const GVector3* Direction;
+        int Code;
+    } cases[] = {
+        {"towards the surface", 4.0, &normal, 0},
+        {"along the surface", 4.0, &across, 1},
+        {"too far", 0.03, &normal, 1},
+    };
+    for (const auto& [name, limit, direction, code] : cases) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(cloud.ProjectPoint(above, foot, limit, direction, false, 0.9, nullptr), code);
+        EXPECT_LT((foot - onSurface).Length(), 1e-3);
+    }
+}
+
 TEST(GCloudGeometry, Sort) {
     GCloud cloud = MakeCloud(1, 1000, {3.0, 2.0, 1.0}, Matrix3x4());
     cloud.SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, true);
