@@ -160,7 +160,10 @@ void GCloud::Swap(GComp& other) {
 }
 
 void GCloud::RemoveAllSubsets() {
-    const bool isBig = GetNumber() > 10'000;
+    // What others still view isn't freed, and a purge takes long beside the end of a copy.
+    const bool isBig = GetNumber() > 10'000 && std::any_of(m_Subsets.begin(), m_Subsets.end(), [](const auto* subset) {
+                           return !subset->IsSharingGCData();
+                       });
     const ScopeOctreeRegen scope(*this);
     while (GCloudSubset* const subset = m_Subsets.RemoveLast()) {
         subset->m_Owner = nullptr;

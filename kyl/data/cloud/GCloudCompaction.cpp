@@ -66,10 +66,13 @@ bool GCloud::Compact(bool force) {
     for (unsigned i = m_Subsets.size(); i-- > 0;) {
         if (m_Subsets[i]->GetNumber() == 0) RemoveSubset(i);
     }
-    for (GCloudSubset* const subset : m_Subsets) {
-        const bool isCompact = subset->GetNumber() == subset->GetTotalNumber() && !subset->IsSharingGCData();
-        if (force ? !isCompact : subset->ShoudBeCompacted(nullptr, nullptr)) subset->Compact();
-    }
+    // A subset that leaves a shared block may make it worthwhile for the last one there.
+    do {
+        for (GCloudSubset* const subset : m_Subsets) {
+            const bool isCompact = subset->GetNumber() == subset->GetTotalNumber() && !subset->IsSharingGCData();
+            if (force ? !isCompact : subset->ShoudBeCompacted(nullptr, nullptr)) subset->Compact();
+        }
+    } while (MemoryGainedIfCompacted() > 0);
     if (m_Subsets.empty()) Empty();
     return true;
 }

@@ -254,7 +254,11 @@ TEST(GCloudTwin, CloudsDoWhatPlainListsDo) {
                  AddPoints(a, 5, nextNumber);
                  a.Begin(++families);
              }},
-            {"compact", [&](Pair& a, const Pair&) { a.Cloud.Compact(pick(2) == 0); }},
+            {"compact",
+             [&](Pair& a, const Pair&) {
+                 a.Cloud.Compact(pick(2) == 0);
+                 EXPECT_EQ(a.Cloud.MemoryGainedIfCompacted(), 0u);
+             }},
             {"purge", [&](Pair& a, const Pair&) { a.Cloud.FullPurge(); }},
             {"compact a list",
              [&](Pair& a, const Pair& b) {
