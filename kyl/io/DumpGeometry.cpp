@@ -1,6 +1,10 @@
 // The geometry of dumps (kyl/foundation/Dump.h): each kind goes into its native file. What the writers answer isn't
 // looked at, for a dump that fails must not disturb the algorithm.
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/Mesh.h"
@@ -16,6 +20,7 @@ namespace kyl::DebugTool {
 
 using Collection::Span;
 using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
 using Name = const std::string&;
 
 namespace {
@@ -24,7 +29,50 @@ Data::Line::Multiline ViewOf(const Data::Line::GMultiLine& line) {
     return Data::Line::Multiline(const_cast<Data::Line::GMultiLine*>(&line), Data::Conversion::DontTakeOwnership());
 }
 
+// The vectors of an extra data type, in world coordinates; null where a subset has none.
+template <class T>
+struct Directions {
+    static constexpr bool Writes = false;
+    class Reader : public Data::Cloud::Component::StoredValue {
+    public:
+        Reader(const Directions&, const Data::Cloud::GCloud& cloud)
+            : StoredValue(General::GetFactoryTypeId<T>(), cloud) {}
+        GVector3 Get(const Data::Cloud::CloudCursor& cursor) const {
+            GVector3 v;
+            if (const auto* const stored = static_cast<const typename T::Value*>(GetAddress())) {
+                if constexpr (std::is_same_v<typename T::Value, GVector3>)
+                    v = *stored;
+                else
+                    stored->VectorGet(v);
+            }
+            return cursor.GetMatrix() * v;
+        }
+    };
+    template <int IsConst>
+    using Access = Reader;
+};
+
+template <class T>
+std::vector<Data::Line::Multiline> SegmentsAlong(const Data::Cloud::GCloud& cloud) {
+    std::vector<Data::Line::Multiline> segments;
+    for (const auto& [p, v] : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::Coordinate(), Directions<T>())) {
+        if (v.nequals({})) segments.push_back(Data::Line::Multiline{p, p + v});
+    }
+    return segments;
+}
+
 }  // namespace
+
+void DumpEmpty::_DumpCloudWithDirections(DumpEmpty& tool, Name name, const Data::Cloud::GCloud& cloud, bool normals,
+                                         bool scanDirections) {
+    if (!tool.IsActivated()) return;
+    const auto dump = [&](const char* suffix, const std::vector<Data::Line::Multiline>& segments) {
+        tool.ListOfMultilines(name + suffix, Span<const Data::Line::Multiline>(segments));
+    };
+    tool.Cloud(name, cloud);
+    if (normals) dump("__normals", SegmentsAlong<Data::ExtraData::CloudNormalExtraData>(cloud));
+    if (scanDirections) dump("__scandirs", SegmentsAlong<Data::ExtraData::CloudScanDirExtraData>(cloud));
+}
 
 void DumpFull::Feature(Name name, const Data::Feature::GFeature& feature) {
     const Data::Feature::GFeature* const list[] = {&feature};

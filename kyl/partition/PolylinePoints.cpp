@@ -1,5 +1,6 @@
 #include "kyl/partition/PolylinePoints.h"
 
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/data/line/Multiline.h"
 
@@ -10,17 +11,11 @@ using Math::Algebra::GPointDouble;
 
 namespace {
 
-std::vector<GPointDouble> PointsOf(const Multiline& line) {
-    std::vector<GPointDouble> points(line.GetPointCount());
-    for (unsigned i = 0; i < points.size(); ++i) points[i] = line.GetPoint(i);
-    return points;
-}
-
 template <class Clean>
 std::vector<PolylinePoints> CleanEach(std::span<const Multiline> lines, const Clean& clean) {
     std::vector<PolylinePoints> result;
     for (const Multiline& line : lines) {
-        result.push_back(clean(PointsOf(line)));
+        result.push_back(clean(line.Convert().GetPoints()));
         result.back().Line = &Multiline(line).Convert();  // segments may change the polyline, as every handle may
     }
     return result;

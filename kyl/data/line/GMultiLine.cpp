@@ -44,7 +44,7 @@ GMultiLine::GMultiLine(const GMultiLine& source)
     }
 }
 
-GMultiLine::GMultiLine(GMultiLine&& source) : GMultiLine() { Swap(source); }
+GMultiLine::GMultiLine(GMultiLine&& source) noexcept : GMultiLine() { Swap(source); }
 
 GMultiLine& GMultiLine::operator=(const GMultiLine& source) {
     if (this == &source) return *this;
@@ -73,14 +73,14 @@ GMultiLine& GMultiLine::operator=(const GMultiLine& source) {
     return *this;
 }
 
-GMultiLine& GMultiLine::operator=(GMultiLine&& source) {
+GMultiLine& GMultiLine::operator=(GMultiLine&& source) noexcept {
     Swap(source);
     return *this;
 }
 
 GComp* GMultiLine::GetCopy() const { return new (std::nothrow) GMultiLine(*this); }
 
-void GMultiLine::Swap(GMultiLine& other) {
+void GMultiLine::Swap(GMultiLine& other) noexcept {
     m_Vertices.Swap(other.m_Vertices);
     std::swap(m_GradientMin, other.m_GradientMin);
     std::swap(m_GradientMax, other.m_GradientMax);
@@ -103,6 +103,13 @@ void GMultiLine::Clear() {
     m_IsClosed = false;
     m_Type = 0;
     if (wasLarge) PurgeMemory();
+}
+
+std::vector<GPointDouble> GMultiLine::GetPoints() const {
+    std::vector<GPointDouble> points;
+    points.reserve(GetPointCount());
+    for (const LineVertex* v : GetVertices()) points.push_back(v->Position);
+    return points;
 }
 
 void GMultiLine::InvalidateCache() {

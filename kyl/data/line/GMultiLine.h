@@ -77,14 +77,14 @@ public:
     explicit GMultiLine(const std::vector<GPointDouble>& points);
     GMultiLine(std::initializer_list<GPointDouble> points);
     GMultiLine(std::initializer_list<LineVertex> vertices);
-    GMultiLine(const GMultiLine& source);  // the vertices' vectors only if its type isn't 0
-    GMultiLine(GMultiLine&& source);       // leaves the source empty
+    GMultiLine(const GMultiLine& source);      // the vertices' vectors only if its type isn't 0
+    GMultiLine(GMultiLine&& source) noexcept;  // leaves the source empty
     ~GMultiLine() override { Clear(); }
     GMultiLine& operator=(const GMultiLine& source);
-    GMultiLine& operator=(GMultiLine&& source);  // exchanges the contents
+    GMultiLine& operator=(GMultiLine&& source) noexcept;  // exchanges the contents
 
     GComp* GetCopy() const override;  // new, and the caller's; null without memory
-    void Swap(GMultiLine& other);
+    void Swap(GMultiLine& other) noexcept;
     void Swap(GComp& other) override;  // nothing for other components
     void Clear();                      // also type and gradient range
     void InvalidateCache();            // after vertices were moved
@@ -99,6 +99,7 @@ public:
     const LineVertex& GetVertex(std::size_t i) const { return *m_Vertices[i]; }
     GPointDouble& GetPoint(std::size_t i) { return m_Vertices[i]->Position; }
     const GPointDouble& GetPoint(std::size_t i) const { return m_Vertices[i]->Position; }
+    std::vector<GPointDouble> GetPoints() const;  // copies
 
     // ---- Adding and removing vertices (GMultiLineEditing.cpp)
     // At an end: 1, or 0 for a point that matches the vertex there. A vertex given by pointer is taken over unless it

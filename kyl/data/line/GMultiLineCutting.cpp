@@ -13,7 +13,6 @@ using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Primitive::GBBox;
-using Primitive::LineVertex;
 
 namespace {
 
@@ -111,10 +110,8 @@ void GMultiLine::DiscretiseMultiLineWithSelfIntersection(GMultiLine& line) {
 
 short GMultiLine::FilterDirection_Private(const GVector3& direction) {
     if (GetPointCount() < 2 || direction.equals({})) return 0;
-    std::vector<GPointDouble> points;
-    for (const LineVertex* v : GetVertices()) points.push_back(v->Position);
     bool isMerged = false;
-    GMultiLine filtered(GMultiLineToolbox::FilterDirection(points, direction, isMerged));
+    GMultiLine filtered(GMultiLineToolbox::FilterDirection(GetPoints(), direction, isMerged));
     if (m_IsClosed) filtered.Close();
     Swap(filtered);
     return isMerged ? 1 : 0;

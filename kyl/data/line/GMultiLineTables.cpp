@@ -48,6 +48,13 @@ T Read(ReadWrite& stream) {
     return value;
 }
 
+// Of polylines or vertices. The offset is that of the compact format.
+std::int64_t ReadCount(ReadWrite& stream, std::int32_t offset = 0) {
+    const std::int64_t count = std::int64_t(Read<std::int32_t>(stream)) - offset;
+    if (count < 0) throw E_PrematureEOF();
+    return count;
+}
+
 void WriteHeader(std::int16_t version, ReadWrite& stream) {
     std::string text =
         "This file contains a binary set of multilines in 3D VANTROPE format\n"
@@ -93,9 +100,9 @@ bool AreEqual(const GPointDouble& a, const GPointDouble& b) {
 }
 
 void ReadRecords(ReadWrite& stream, Table& table, General::Thermometer* progress) {
-    const auto count = Read<std::int32_t>(stream);
-    ThermProgress steps(progress, count);
-    for (std::int32_t i = 0; i < count; ++i) {
+    const std::int64_t count = ReadCount(stream);
+    ThermProgress steps(progress, double(count));
+    for (std::int64_t i = 0; i < count; ++i) {
         auto line = std::make_unique<GMultiLine>();
         line->LoadFromExternalFile2(stream, nullptr, nullptr);
         table.Add(line.get());
@@ -129,14 +136,13 @@ void GMultiLine::ReadCompact(ReadWrite& stream, Table& table, Thermometer* progr
     const auto offset = Read<std::int32_t>(stream);
     const auto factor = Read<double>(stream);
     if (!(factor > 0.0) || std::isinf(factor)) throw E_UnknownFormat();
-    const auto readCount = [&] { return std::int64_t(Read<std::int32_t>(stream)) - offset; };
 
-    const std::int64_t count = readCount();
+    const std::int64_t count = ReadCount(stream, offset);
     ThermProgress steps(progress, double(count));
     double number = 0.0;
     for (std::int64_t i = 0; i < count; ++i) {
         auto line = std::make_unique<GMultiLine>();
-        const std::int64_t pointCount = readCount();
+        const std::int64_t pointCount = ReadCount(stream, offset);
         for (std::int64_t k = 0; k < pointCount; ++k) {
             const double scale = 1.0 / (++number * factor);
             line->InsertLast(Read<GPointDouble>(stream) * scale, double(Math::Utility::ZERO_FLT));

@@ -89,22 +89,15 @@ void MarkSegments(const std::vector<std::uint32_t>& places, const std::map<Segme
     }
 }
 
-std::vector<GPointDouble> PointsOf(const GMultiLine& line) {
-    std::vector<GPointDouble> points;
-    points.reserve(line.GetPointCount());
-    for (const Primitive::LineVertex* v : line.GetVertices()) points.push_back(v->Position);
-    return points;
-}
-
 }  // namespace
 
 bool GMultiLineToolbox::FindIdenticalPoints(const GMultiLine& a, const GMultiLine& b, Bits& sharedA, Bits& sharedB,
                                             Map* mapA, Map* mapB) {
-    return FindIdenticalPoints(PointsOf(a), PointsOf(b), sharedA, sharedB, mapA, mapB);
+    return FindIdenticalPoints(a.GetPoints(), b.GetPoints(), sharedA, sharedB, mapA, mapB);
 }
 bool GMultiLineToolbox::FindIdenticalSegments(const GMultiLine& a, const GMultiLine& b, Bits& sharedA, Bits& sharedB,
                                               Map* mapA, Map* mapB) {
-    return FindIdenticalSegments(PointsOf(a), PointsOf(b), sharedA, sharedB, mapA, mapB);
+    return FindIdenticalSegments(a.GetPoints(), b.GetPoints(), sharedA, sharedB, mapA, mapB);
 }
 
 bool GMultiLineToolbox::FindIdenticalPoints(Points a, Points b, Bits& sharedA, Bits& sharedB, Map* mapA, Map* mapB) {
