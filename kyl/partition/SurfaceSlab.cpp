@@ -38,6 +38,42 @@ void SurfaceSlab::Store(VoxOctree3D& node) const {
     }
 }
 
+// The nearest point of the cube is the point itself, moved to the cube on each axis. If that lies beside the slab, the
+// nearest point of both is what the cube has nearest to another point, which lies beyond the first one along the
+// normal. How far, is found by steps: the height over the slab's border changes evenly until another axis meets the
+// cube. Wherever the steps end, the result is not above the distance.
+double SurfaceSlab::SquareDistance(const GPointDouble& p, const GPointDouble& centre, double halfSide) const {
+    const double h = halfSide;
+    const GVector3 toPoint = p - centre;
+    const auto inCube = [h](const GVector3& v) {
+        return GVector3(std::min(std::max(v.x, -h), h), std::min(std::max(v.y, -h), h), std::min(std::max(v.z, -h), h));
+    };
+    GVector3 nearest = inCube(toPoint);
+    const double fromCube = (toPoint - nearest).SquareLength();
+    if (m_Below + m_Above == 0.0f) return fromCube;
+
+    GVector3 normal = Normal();
+    const double start = Dot(normal, nearest);
+    double border = (m_Below - 1.0) * h;
+    if (start >= border) {
+        border = (m_Above - 1.0) * h;
+        if (-start >= border) return fromCube;
+        normal = -normal;
+    }
+    double best = fromCube, along = (border - Dot(normal, toPoint)) / normal.SquareLength();
+    for (int step = 0; step < 4 && along > 0.0; ++step) {
+        const GVector3 shifted = toPoint + along * normal;
+        nearest = inCube(shifted);
+        const double missing = border - Dot(normal, nearest);
+        best = std::max(best, (toPoint - nearest).SquareLength() + 2 * along * missing);
+        if (std::abs(missing) < 1e-3 * h) break;
+        const auto rise = [h](double n, double x) { return std::abs(x) <= h ? n * n : 0.0; };
+        const double slope = rise(normal.x, shifted.x) + rise(normal.y, shifted.y) + rise(normal.z, shifted.z);
+        along = slope > 0.0 ? along + missing / slope : along * 0.5;
+    }
+    return best * (1.0 - 1e-12);  // for rounding
+}
+
 void SurfaceSlab::Set(VoxOctree3D& node, std::span<Triangle* const> triangles, const Cell<3>& cell) {
     GVector3 sum;  // of the normals, by area, whichever way the triangles are oriented
     for (const Triangle* const t : triangles) {

@@ -28,17 +28,9 @@ public:
     static void Set(VoxOctree3D& node, std::span<Triangle* const> triangles, const Cell<3>& cell);
     static void Add(VoxOctree3D& node, const Triangle& t, const Cell<3>& cell);  // to those in the node's slab
 
-    // At most the square of the distance from a point to what the triangles have in the cell.
-    double SquareDistance(const GPointDouble& p, const GPointDouble& centre, double halfSide) const {
-        const GVector3 normal = Normal(), toPoint = p - centre;
-        const double along = Dot(normal, toPoint), square = normal.SquareLength();
-        const double gap =
-            std::max(std::max((m_Below - 1.0) * halfSide - along, along - (1.0 - m_Above) * halfSide), 0.0);
-        // Across the normal, the cell reaches no farther than its corners do.
-        const double across = std::sqrt(std::max(toPoint.SquareLength() - along * along / square, 0.0));
-        const double beyond = std::max(across - 1.7320508075688774 * halfSide, 0.0);
-        return gap * gap / square + beyond * beyond;
-    }
+    // From a point to the part of the slab in the cell, or a little less: never more than to what the triangles have
+    // there.
+    double SquareDistance(const GPointDouble& p, const GPointDouble& centre, double halfSide) const;
 
 private:
     void Add(const Triangle& t, const Cell<3>& cell);

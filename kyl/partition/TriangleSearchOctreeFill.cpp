@@ -36,7 +36,7 @@ using Math::Utility::s_AbsoluteAccuracy;
 
 constexpr std::size_t FewTriangles = 1 << 14;  // more are worth several threads
 constexpr std::size_t Grain = 1 << 12;
-constexpr std::size_t MostInSlab = 1 << 12;  // the surface of more triangles is hardly ever flat
+constexpr std::size_t MostInSlab = 1 << 17;  // the surface of more triangles is hardly ever flat
 
 // A cell, and the places of the points that belong to it alone, although cells are closed: from low up to, not
 // including, high. Computed as every walk down the tree decides.
@@ -117,46 +117,53 @@ private:
     }
 
     // The node's triangles are those from "first" on. "share" is its part of the whole work, for the progress.
-    void BuildNode(VoxOctree3D*& slot, const Place& place, Work& work, std::size_t first, double share) {
-        slot = new VoxOctree3D;  // part of the tree at once, so that nothing is lost when memory runs out
+    void BuildNode(VoxOctree3D& node, const Place& place, Work& work, std::size_t first, double share) {
         const std::size_t count = work.triangles.size() - first;
-        const auto setSlab = [&] { SurfaceSlab::Set(*slot, std::span(work.triangles).subspan(first), place.cell); };
-        if (m_Tree.IsTooMany(count, 0, place.cell) || !CollectVertices(place, work, first)) {
-            if (count <= MostInSlab) setSlab();
-            return BuildChildren(*slot, place, work, first, share);
-        }
-        slot->TablesCreate();
-        setSlab();
-        WriteTable(std::span(work.vertices), TriangleTree::VerticesOf(*slot));
-        WriteTable(std::span(work.triangles).subspan(first), TriangleTree::TrianglesOf(*slot));
+        const bool isLeaf = !m_Tree.IsTooMany(count, 0, place.cell) && CollectVertices(place, work, first);
+        if (isLeaf) node.TablesCreate();
+        if (count <= MostInSlab) SurfaceSlab::Set(node, std::span(work.triangles).subspan(first), place.cell);
+        if (!isLeaf) return BuildChildren(node, place, work, first, share);
+        WriteTable(std::span(work.vertices), TriangleTree::VerticesOf(node));
+        WriteTable(std::span(work.triangles).subspan(first), TriangleTree::TrianglesOf(node));
     }
 
     void BuildChildren(VoxOctree3D& node, const Place& place, Work& work, std::size_t first, double share) {
         ThrowIfStopped();
-        const std::size_t end = work.triangles.size(), count = end - first;
+        const std::size_t end = work.triangles.size();
+        const bool areFew = end - first <= FewTriangles;
         work.touched.resize(end);
         const auto findTouched = [&](std::size_t i) {
             work.touched[i] = std::uint8_t(m_Tree.TouchedChildren(*work.triangles[i], place.cell));
         };
+        if (areFew) {
+            for (std::size_t i = first; i < end; ++i) findTouched(i);
+        } else {
+            TBBHelper::ParallelForEach(Indices<std::size_t>(first, end, Grain), findTouched);
+        }
+        // Searches look at all children together, so they lie together.
+        unsigned touched = 0;
+        for (std::size_t i = first; i < end; ++i) touched |= work.touched[i];
+        for (int child = 0; child < 8; ++child)
+            if (touched >> child & 1) node.children[child] = new VoxOctree3D;
+
         const auto appendTouching = [&](int child, std::vector<Triangle*>& list) {
             for (std::size_t i = first; i < end; ++i)
                 if (work.touched[i] >> child & 1) list.push_back(work.triangles[i]);
         };
-        if (count <= FewTriangles) {
-            for (std::size_t i = first; i < end; ++i) findTouched(i);
+        if (areFew) {
             for (int child = 0; child < 8; ++child) {
+                if (!node.children[child]) continue;
                 appendTouching(child, work.triangles);
-                if (work.triangles.size() > end) BuildNode(node.children[child], place.Child(child), work, end, 0.0);
+                BuildNode(*node.children[child], place.Child(child), work, end, 0.0);
                 work.triangles.resize(end);
             }
             return;
         }
-        TBBHelper::ParallelForEach(Indices<std::size_t>(first, end, Grain), findTouched);
         TBBHelper::ParallelForEach(Indices<int>(0, 8, 1), [&](int child) {
+            if (!node.children[child]) return;
             Work own;
             appendTouching(child, own.triangles);
-            if (own.triangles.empty()) return;
-            BuildNode(node.children[child], place.Child(child), own, 0, share / 8);
+            BuildNode(*node.children[child], place.Child(child), own, 0, share / 8);
             if (own.triangles.size() <= FewTriangles) m_Progress.Progress(share / 8, 3);
         });
     }

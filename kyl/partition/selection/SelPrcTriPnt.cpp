@@ -87,11 +87,13 @@ void SelPrcTriPnt3::Init(const GPointDouble& center) {
 }
 
 SelProc_VoxSelectedOutput SelPrcTriPnt3::VoxSelected(VoxOcExplo3D* cell) const {
-    return ScoreByDistance(m_Center, *cell) < m_SqDist ? SelProc_VoxExplore : SelProc_VoxAllOut;
-}
-
-double SelPrcTriPnt3::RefineScore(const VoxOcExplo3D& cell) const {
-    return Octree3D::SurfaceSlab::Of(*cell.voxel).SquareDistance(m_Center, cell.centre, cell.size * 0.5);
+    // From some distance, what is known of the surface in the cell tells much more than the cube, and is worth its
+    // price.
+    if (ScoreByDistance(m_Center, *cell) > 4 * cell->size * cell->size && cell->voxel) {
+        const auto slab = Octree3D::SurfaceSlab::Of(*cell->voxel);
+        cell->score = slab.SquareDistance(m_Center, cell->centre, cell->size * 0.5);
+    }
+    return cell->score < m_SqDist ? SelProc_VoxExplore : SelProc_VoxAllOut;
 }
 
 SelProc_CompSelectedOutput SelPrcTriPnt3::CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current) {

@@ -41,7 +41,6 @@ struct SelPrcTriPnt3 : SelectProc3D {
                   const Math::Algebra::GVector3* direction, double minCos);
     void Init(const Math::Algebra::GPointDouble& center);  // for another search with the same distances and direction
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
-    double RefineScore(const VoxOcExplo3D& cell) const;
     SelProc_CompSelectedOutput CompSelected(void* triangle, const Data::Cloud::GCloudSubset*, SelectedComp* current);
 };
 

@@ -15,9 +15,7 @@
 //
 // The first may write the cell's score, and then the cell with the smallest score comes next; otherwise the walk goes
 // depth first. The second may write the element, its score and its subset into the current record, which is what "best"
-// gets in the end; a procedure that looks for one element writes only what beats the record's score. Such a procedure
-// may also have "double RefineScore(const VoxOcExplo3D& cell)", which is asked when the turn of a cell comes: a higher
-// score then puts the cell off, or ends with it when something better is found already. For points of
+// gets in the end; a procedure that looks for one element writes only what beats the record's score. For points of
 // clouds, CompSelected(const PointInfo& point, SelectedComp* current) may stand in its place; or a procedure takes
 // whole leaves by "int SelectPointsInVoxel(VoxOcExplo3D* leaf)", which ends the walk with 1 or 2. "static constexpr int
 // ElementTable = 0" makes the walk take the first table of leaves with two tables, as in trees of segments, instead of

@@ -29,51 +29,62 @@ using Data::Cloud::PointInfo;
 using Octree3D::VoxOctree3D;
 
 // The cells to be examined. The one with the smallest score comes first; among equals the smallest, then the latest.
-// As long as no cell has a score, that is a plain stack.
+// As long as no cell has a score, that is a plain stack; then it is a heap.
 class SortedCandidateList {
 public:
-    SortedCandidateList() { m_Cells.reserve(InPlace); }
+    SortedCandidateList() {
+        m_Cells.reserve(InPlace);
+        m_Order.reserve(InPlace);
+        m_Unused.reserve(InPlace);
+    }
 
-    bool empty() const { return m_Cells.empty(); }
+    bool empty() const { return m_Order.empty(); }
     void Insert(const VoxOcExplo3D& cell) {
-        // Its turn may come soon. A node touches two lines of the cache.
-        __builtin_prefetch(cell.voxel);
-        __builtin_prefetch(reinterpret_cast<const char*>(cell.voxel) + 64);
         if (m_AllScoresZero && !(cell.score == 0.0)) {
             m_AllScoresZero = false;
-            std::make_heap(m_Cells.begin(), m_Cells.end(), Later());
+            std::make_heap(m_Order.begin(), m_Order.end(), Later{m_Cells.data()});
         }
-        m_Cells.push_back({cell, m_Inserted++});
-        if (!m_AllScoresZero) std::push_heap(m_Cells.begin(), m_Cells.end(), Later());
-    }
-    bool IsFirst(const VoxOcExplo3D& cell) const {  // before all that are in the list
-        return m_Cells.empty() || cell.score < (m_AllScoresZero ? m_Cells.back() : m_Cells.front()).cell.score;
+        std::uint32_t place = std::uint32_t(m_Cells.size());
+        if (m_Unused.empty()) {
+            m_Cells.push_back(cell);
+        } else {
+            place = m_Unused.back();
+            m_Unused.pop_back();
+            m_Cells[place] = cell;
+        }
+        m_Order.push_back({cell.score, place, m_Inserted++});
+        if (!m_AllScoresZero) std::push_heap(m_Order.begin(), m_Order.end(), Later{m_Cells.data()});
     }
     VoxOcExplo3D RemoveFirst() {
-        if (!m_AllScoresZero) std::pop_heap(m_Cells.begin(), m_Cells.end(), Later());
-        const VoxOcExplo3D first = m_Cells.back().cell;
-        m_Cells.pop_back();
-        return first;
+        if (!m_AllScoresZero) std::pop_heap(m_Order.begin(), m_Order.end(), Later{m_Cells.data()});
+        const std::uint32_t place = m_Order.back().place;
+        m_Order.pop_back();
+        m_Unused.push_back(place);
+        return m_Cells[place];
     }
 
 private:
     struct Candidate {
-        VoxOcExplo3D cell;
-        std::uint64_t number;
+        double score;
+        std::uint32_t place;  // in m_Cells
+        std::uint32_t number;
     };
     struct Later {
+        const VoxOcExplo3D* cells;
         bool operator()(const Candidate& a, const Candidate& b) const {
-            if (a.cell.score != b.cell.score) return a.cell.score > b.cell.score;
-            if (a.cell.size != b.cell.size) return a.cell.size > b.cell.size;
-            return a.number < b.number;
+            if (a.score != b.score) return a.score > b.score;
+            const double sizeOfA = cells[a.place].size, sizeOfB = cells[b.place].size;
+            return sizeOfA != sizeOfB ? sizeOfA > sizeOfB : a.number < b.number;
         }
     };
 
     static constexpr std::size_t InPlace = 150;  // most walks need no memory beyond these
-    alignas(Candidate) std::byte m_Buffer[InPlace * sizeof(Candidate)];
+    alignas(16) std::byte m_Buffer[InPlace * (sizeof(VoxOcExplo3D) + sizeof(Candidate) + 8)];
     std::pmr::monotonic_buffer_resource m_Memory{m_Buffer, sizeof m_Buffer};
-    std::pmr::vector<Candidate> m_Cells{&m_Memory};
-    std::uint64_t m_Inserted = 0;
+    std::pmr::vector<VoxOcExplo3D> m_Cells{&m_Memory};
+    std::pmr::vector<Candidate> m_Order{&m_Memory};
+    std::pmr::vector<std::uint32_t> m_Unused{&m_Memory};  // places
+    std::uint32_t m_Inserted = 0;
     bool m_AllScoresZero = true;
 };
 
@@ -194,23 +205,18 @@ int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& 
     });
 }
 
+// A node touches two lines of the cache.
+inline void Prefetch(const VoxOctree3D* node) {
+    __builtin_prefetch(node);
+    __builtin_prefetch(reinterpret_cast<const char*>(node) + 64);
+}
+
 template <class Procedure>
 int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state, WalkProgress progress) {
     while (!cells.empty()) {
         VoxOcExplo3D cell = cells.RemoveFirst();
         if (state.m_Best && cell.score > state.m_Current.m_Score) break;
         if (!cell.voxel) return 7;
-        if constexpr (requires { procedure.RefineScore(cell); }) {
-            const double score = procedure.RefineScore(cell);
-            if (state.m_Best && score > cell.score) {
-                cell.score = score;
-                if (score > state.m_Current.m_Score) continue;
-                if (!cells.IsFirst(cell)) {
-                    cells.Insert(cell);
-                    continue;
-                }
-            }
-        }
         if (!cell.voxel->IsInternal()) {
             int end;
             if constexpr (requires { procedure.SelectPointsInVoxel(&cell); }) {
@@ -222,6 +228,7 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
             progress.Advance();
             continue;
         }
+        for (const VoxOctree3D* const child : cell.voxel->children) Prefetch(child);
         const double quarter = cell.size * 0.25;
         for (int i = 0; i < 8; ++i) {
             VoxOctree3D* const node = cell.voxel->children[i];
