@@ -608,7 +608,7 @@ private:
     void CopyStructures(const GCloud& source, const SubsetsMap& map);  // when the subsets were copied
     void EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback callback, void* context);
 
-    // GCloudDistances.cpp
+    // GCloudDeviations.cpp
     void ComputePlaneDeviations(const GPointDouble& point, const GVector3& normal);
 
     mutable GCloudHeader m_Header;

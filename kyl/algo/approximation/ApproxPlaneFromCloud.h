@@ -1,0 +1,35 @@
+// The plane that fits all points of a cloud best, see kyl/math/MeanPlane.h.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/data/feature/FPlane.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Data::Cloud {
+class PointCloud;
+}
+namespace kyl::General {
+class Thermometer;
+}
+
+namespace kyl::Algo::Approximation {
+
+struct ApproxPlaneFromCloud {
+    struct Input {
+        const Data::Cloud::PointCloud& Cloud;
+        General::Thermometer* Thermo = nullptr;
+    };
+    struct Output {
+        Data::Feature::FPlane Plane;  // through the centroid of the points, without a size
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        NotEnoughPoints = 1,   // fewer than 3
+        DegeneratePoints = 2,  // all in one place, or on a line
+        UnexpectedError = 3,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Approximation

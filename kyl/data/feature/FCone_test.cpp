@@ -1,0 +1,95 @@
+#include "kyl/data/feature/FCone.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "kyl/data/GCompFactory.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/MemoryStream.h"
+
+namespace kyl::Data::Feature {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x3;
+using Math::Algebra::Matrix3x4;
+
+TEST(FCone, Angles) {
+    EXPECT_DOUBLE_EQ(FCone({}, 45.0, {0, 0, 1}, 10.0, 20.0).TopRadius, 0.0);
+    FCone cone({}, -45.0, {0, 0, 1}, 10.0, 20.0);
+    EXPECT_DOUBLE_EQ(cone.TopRadius, 30.0);
+    const double quarter = std::numbers::pi / 4.0;
+    cone.Length = 5.0;
+    EXPECT_FALSE(cone.SetAngle(quarter, UpdateConeAccordingToAngle::KeepBaseRadius));
+    EXPECT_NEAR(cone.TopRadius, 5.0, 1e-12);
+    cone.TopRadius = 0.0;
+    EXPECT_FALSE(cone.SetAngle(quarter, UpdateConeAccordingToAngle::KeepTopRadius));
+    EXPECT_NEAR(cone.BaseRadius, 5.0, 1e-12);
+}
+
+// Against the nearest of many points on the surface.
+TEST(FCone, DistancesAreThoseToTheSurface) {
+    Matrix3x3 turn;
+    turn.InitRot(GVector3(1, 2, 3), 0.7, 0);
+    const Matrix3x4 matrix(turn * Matrix3x3(2, 0, 0, 0, 2, 0, 0, 0, 2), GVector3(5, 6, 7));
+    FCone cone({0, 0, 0}, {0, 0, 1}, 2.0, 0.5, 3.0);
+    EXPECT_TRUE(cone *= matrix);
+    std::vector<GPointDouble> surface;
+    for (int i = 0; i <= 100; ++i) {
+        const double along = i / 100.0;
+        for (double angle = 0.0; angle < 2.0 * std::numbers::pi; angle += 0.02) {
+            const double radius = 2.0 - 1.5 * along;
+            surface.push_back(matrix * GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 3.0 * along));
+        }
+    }
+    const struct {
+        GPointDouble point;
+        double side;
+    } cases[] = {{{3, 1, 1}, 1}, {{0.1, 0.2, 1}, -1}, {{0, 0, 1}, -1}, {{0.2, 0, 9}, 1}, {{1, 1, -4}, -1}};
+    for (const auto& [local, side] : cases) {
+        SCOPED_TRACE(local.z);
+        const GPointDouble p = matrix * local;
+        double least = 1e9;
+        for (const GPointDouble& s : surface) least = std::min(least, (s - p).Length());
+        GPointDouble closest;
+        GVector3 normal;
+        EXPECT_NEAR(cone.PointDistance(p, false, &closest, &normal), side * least, 0.01);
+        EXPECT_NEAR((closest - p).Length(), least, 0.01);
+        EXPECT_NEAR(cone.PointDistance(closest + 0.1 * normal, false, nullptr, nullptr), 0.1, 1e-9);
+    }
+
+    GPointDouble low, high, lowest, highest;
+    EXPECT_EQ(cone.GetBoundingBox(low, high), 0);
+    GPointDouble::BoundingBox_Init(lowest, highest);
+    for (const GPointDouble& s : surface) s.BoundingBox_Update(lowest, highest);
+    EXPECT_LT((low - lowest).Length() + (high - highest).Length(), 0.01);
+    cone.GetHighestPoint(GVector3(1, 0, 0), low);
+    EXPECT_NEAR(low.x, high.x, 1e-12);
+
+    const double surfaceArea = cone.GetSurface();
+    cone.Reverse();
+    EXPECT_NEAR(cone.GetSurface(), surfaceArea, 1e-9);
+    EXPECT_EQ(FCone().PointDistance({1, 2, 3}, false, nullptr, nullptr), 0.0);
+}
+
+TEST(FCone, ReadsBackWhatItWrote) {
+    const FCone cone({1, 2, 3}, {0, 1, 0}, 4.0, 2.0, 5.0);
+    Testing::MemoryStream stream;
+    EXPECT_EQ(cone.BinSave(stream, nullptr, nullptr), BinCode::Done);
+    Testing::MemoryStream written(stream.Bytes);
+    int type = 0;
+    GComp* component = nullptr;
+    EXPECT_EQ(IGCompFactory::GetInstance()->ReadComponent(written, type, component, nullptr), BinCode::Done);
+    const std::unique_ptr<GComp> owner(component);
+    const auto& read = dynamic_cast<const FCone&>(*owner);
+    EXPECT_TRUE(read.Center == cone.Center && read.Normal.equals(cone.Normal) && read.XDir.equals(cone.XDir));
+    EXPECT_EQ(read.BaseRadius, 4.0);
+    EXPECT_EQ(read.TopRadius, 2.0);
+    EXPECT_EQ(read.Length, 5.0);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Feature
