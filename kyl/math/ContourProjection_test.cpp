@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/data/line/Multiline.h"
+
 #include <numbers>
 #include <random>
 
@@ -151,11 +153,13 @@ TEST(ContourProjection, EdgesBesideALine) {
              Case{"no segment", {1, -1, 0}, {1, -1, 0}, false, 0, {}, {}, -7.0},
          }) {
         SCOPED_TRACE(name);
+        Data::Line::Multiline chain{a, b};
         std::vector<int> foundCodes = {77};
         std::vector<double> foundParameters;
         double foundDistance = -7.0;
-        EXPECT_EQ(ProjLineEdge(Triangle, a, b, line, nullptr, &foundCodes, &foundParameters, &foundDistance), count);
+        EXPECT_EQ(ProjLineEdge(Triangle, a, b, line, &chain, &foundCodes, &foundParameters, &foundDistance), count);
         EXPECT_EQ(foundCodes, codes);
+        EXPECT_EQ(chain.GetPointCount(), codes.size());
         ASSERT_EQ(foundParameters.size(), parameters.size());
         for (std::size_t i = 0; i < parameters.size(); ++i) EXPECT_NEAR(foundParameters[i], parameters[i], 1e-12);
         EXPECT_NEAR(foundDistance, distance, 1e-12);

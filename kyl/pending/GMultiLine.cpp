@@ -12,14 +12,6 @@ short GMultiLine::Orient(GMultiLine&, GMultiLine&, SegmentDirections*, SegmentDi
     NotBuiltYet("orientation of two polylines");
 }
 
-void GMultiLine::JoinAtEnds(std::unique_ptr<GMultiLine>, int, double, const GVector3*, const std::vector<Triangle*>*) {
-    NotBuiltYet("joined polylines");
-}
-double GMultiLine::ChainByClosestEnds(std::vector<std::unique_ptr<GMultiLine>>&, short, double, const GVector3*,
-                                      const std::vector<Triangle*>*) {
-    NotBuiltYet("chained polylines");
-}
-
 short GMultiLine::ContoursFromLines_Private(const MultiLineList&, MultiLineTable&, CycleTable*,
                                             Collection::TableSimpleOf<MultiLineList>*, GPolyhedron*, double,
                                             Thermometer*, int, std::vector<Node>*) {

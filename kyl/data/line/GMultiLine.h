@@ -217,7 +217,7 @@ public:
     // 1 when the point stands square over a segment, and farther out than the chord: towards the circle through the
     // segment and the vertex before or after it. Else 0.
     int IsPointInSegmentArc(const GPointDouble& point, unsigned segment) const;
-    // The same for two contours that are to be joined by triangles (GMultiLineOrientation.cpp): turns and restarts
+    // Makes two contours that are to be joined by triangles run alike (GMultiLineOrientation.cpp): turns and restarts
     // either of them. 1 when it did. Each of the others may be null: the tables receive the segments, and sameSide
     // whether both contours turn the same way.
     struct _LineDouble {

@@ -1,5 +1,6 @@
 #include "kyl/data/line/iS3_MultiLineHelper.h"
 
+#include <algorithm>
 #include <ostream>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -41,15 +42,16 @@ int iS3_MultiLineHelper::AddNeigTri(const Triangle& triangle, const GPointDouble
     }
 
     const Primitive::MeshVertex* const vertex = triangle.Vertex[corner];
+    const auto isOnBorder = [vertex](const Triangle& t) {
+        const int k = t.FindVertexIndex(vertex);
+        return k >= 0 && !(t.Neighbor[k] && t.Neighbor[Primitive::PreviousCorner(k)]);
+    };
     const std::uint32_t before = triangles.size();
     triangle.TriangleAroundVertex(vertex, triangles);
-    for (std::uint32_t i = before; i < triangles.size(); ++i) {
-        const int k = triangles[i]->FindVertexIndex(vertex);
-        if (k >= 0 && !(triangles[i]->Neighbor[k] && triangles[i]->Neighbor[Primitive::PreviousCorner(k)])) {
-            return SurfaceEnds;
-        }
-    }
-    return Added;
+    return isOnBorder(triangle) || std::any_of(triangles.begin() + before, triangles.end(),
+                                               [&](const Triangle* t) { return isOnBorder(*t); })
+               ? SurfaceEnds
+               : Added;
 }
 
 int iS3_MultiLineHelper::RetrieveBestLineExtremities(const Cloud::GCloud& cloud, const GPointDouble& a,

@@ -22,8 +22,8 @@ namespace kyl::Data::Line {
 class GMultiLine;
 
 struct iS3_MultiLineHelper {
-    // Appends the triangles that also hold a point of a triangle: the neighbour across the edge that it lies on, or all
-    // triangles around the corner. 0; 1: it lies inside; 2: the surface ends there.
+    // Appends the triangles that also hold a point of a triangle: the neighbour across the edge that it lies on, or the
+    // others around the corner. 0; 1: it lies inside; 2: the surface ends there.
     static int AddNeigTri(const Primitive::Triangle& triangle, const Math::Algebra::GPointDouble& p,
                           Collection::TableSimpleOf<Primitive::Triangle>& triangles);
 

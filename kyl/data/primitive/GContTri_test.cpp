@@ -8,6 +8,7 @@
 #include <random>
 #include <set>
 
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/BlocInfoExtrSfr1.h"
 #include "kyl/data/primitive/GContHole.h"
 #include "kyl/data/primitive/StlComparExtrSfr1.h"
@@ -167,6 +168,12 @@ TEST(GContTri, FirstTrianglesAndTheirHole) {
     const GContHole hole(block.GetChainElm());
     EXPECT_EQ(hole.GetNumber(), 4);
     EXPECT_EQ(hole.BadIntegrity(), 0);
+    struct : DebugTool::DumpEmpty {
+        void Multiline(const std::string&, const Line::Multiline& line) override { Count = line.GetPointCount(); }
+        unsigned Count = 0;
+    } tool;
+    hole.Dump(tool, "hole", {});
+    EXPECT_EQ(tool.Count, 4u);
     EXPECT_EQ(GContHole::RemoveTriangle(second, growth.Surface), 0);
     EXPECT_EQ(GContHole(block.GetChainElm()).GetNumber(), 3);
     EXPECT_EQ(GContHole::RemoveTriangle(first, growth.Surface), -3);

@@ -1,0 +1,167 @@
+// Polylines are chained by joining the two whose ends are closest, again and again. To get them back in order, the
+// joints are made as detours, which can be told from the polylines by their shape.
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <optional>
+
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/primitive/Triangle.h"
+
+namespace kyl::Data::Line {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Utility::s_AbsoluteAccuracy;
+using Primitive::LineVertex;
+using Primitive::Triangle;
+using Lines = std::vector<std::unique_ptr<GMultiLine>>;
+using Triangles = std::vector<Triangle*>;
+
+namespace {
+
+enum JoinMode { FirstToFirst = 1, FirstToLast = 2, LastToFirst = 3, LastToLast = 4 };
+enum ChainMode { KeepLongest = 1, CutAtDetours = 2 };
+
+constexpr bool AtFirstOfSelf(int mode) { return mode == FirstToFirst || mode == FirstToLast; }
+constexpr bool AtFirstOfOther(int mode) { return mode == FirstToFirst || mode == LastToFirst; }
+
+const GPointDouble& PointFrom(const GMultiLine& line, bool first, std::uint32_t i) {
+    return line.GetPoint(first ? i : line.GetPointCount() - 1 - i);
+}
+
+// The sum of the normals of the triangles at a and b, which tells the outer side of the surface. Away from triangles,
+// any fixed direction serves.
+GVector3 OuterSide(const GPointDouble& a, const GPointDouble& b, const Triangles* triangles) {
+    constexpr GVector3 Fixed(1, 1, 1);
+    const double reach = 100.0 * s_AbsoluteAccuracy;
+    const auto normalAt = [&](const GPointDouble& p, GVector3& normal) {
+        for (const Triangle* t : *triangles) {
+            signed char where;
+            GVector3 raw;
+            if (t->SquareDistPtTri(p, where, raw, reach * reach) > reach * reach) continue;
+            normal = t->GetNormal(1);
+            return true;
+        }
+        return false;
+    };
+    GVector3 atA, atB;
+    if (!triangles) return Fixed;
+    const bool isFoundA = normalAt(a, atA), isFoundB = normalAt(b, atB);
+    return isFoundA || isFoundB ? atA + atB : Fixed;
+}
+
+struct Joint {
+    std::size_t Self, Other;
+    int Mode;
+};
+std::optional<Joint> FindClosestEnds(const Lines& lines) {  // nothing for fewer than two polylines with points
+    std::optional<Joint> closest;
+    double best = std::numeric_limits<double>::max();
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        for (std::size_t j = i + 1; j < lines.size(); ++j) {
+            if (lines[i]->IsEmpty() || lines[j]->IsEmpty()) continue;
+            for (const int mode : {FirstToFirst, FirstToLast, LastToFirst, LastToLast}) {
+                const GPointDouble& a = PointFrom(*lines[i], AtFirstOfSelf(mode), 0);
+                const double distance = (a - PointFrom(*lines[j], AtFirstOfOther(mode), 0)).SquareLength();
+                if (distance < best) best = distance, closest = {i, j, mode};
+            }
+        }
+    }
+    return closest;
+}
+
+// The polyline, cut before and after each detour: a step out and one back, square to the way between them and as long
+// as the offset.
+void CutAtDetoursOf(Lines& lines, double offset) {
+    constexpr double PerpendicularTolerance = 1e-6, LengthTolerance = 1e-4;
+    if (lines[0]->IsClosed() || lines[0]->GetPointCount() < 5) return;
+    const std::unique_ptr<GMultiLine> chain = std::move(lines[0]);
+    lines.clear();
+
+    const double squareOffset = offset == 0.0 ? 1.0 : offset * offset;
+    const auto isStep = [&](const GVector3& step, const GVector3& way) {
+        double dot = 0.0;
+        return GVector3::ProdScalPerp(dot, step, way, PerpendicularTolerance) != 0 &&
+               std::abs(step.SquareLength() / squareOffset - 1.0) < LengthTolerance;
+    };
+    const auto newPiece = [&lines] { lines.push_back(std::make_unique<GMultiLine>()); };
+    const auto add = [&](std::uint32_t i) { lines.back()->InsertLast(chain->GetPoint(i), 0.0); };
+
+    newPiece();
+    const std::uint32_t count = chain->GetPointCount();
+    for (std::uint32_t k = 0; k < count; ++k) {
+        add(k);
+        if (k + 4 >= count) continue;
+        const auto side = [&](std::uint32_t i) { return chain->GetPoint(k + i + 1) - chain->GetPoint(k + i); };
+        if (!isStep(side(0), side(1)) || !isStep(side(2), side(1)) || Dot(side(0), side(2)) > 0.0) continue;
+        newPiece();
+        for (std::uint32_t i = 0; i < 4; ++i) {
+            if (offset != 0.0 || i == 0 || i == 3) add(k + i);
+        }
+        newPiece();
+        k += 2;  // the end of the detour is the next point
+    }
+}
+
+}  // namespace
+
+void GMultiLine::JoinAtEnds(std::unique_ptr<GMultiLine> other, int mode, double offset, const GVector3* normal,
+                            const Triangles* triangles) {
+    if (!other || mode < FirstToFirst || mode > LastToLast) return;
+    const bool atFirst = AtFirstOfSelf(mode), fromFirst = AtFirstOfOther(mode);
+    const auto add = [&](const auto& vertex) { return atFirst ? InsertFirst(vertex, 0.0) : InsertLast(vertex, 0.0); };
+
+    const std::uint32_t needed = normal ? 1 : 2;  // points of each
+    if (offset != 0.0 && std::min(GetPointCount(), other->GetPointCount()) >= needed) {
+        const GPointDouble a = PointFrom(*this, atFirst, 0), b = PointFrom(*other, fromFirst, 0);
+        GVector3 across;
+        if (normal) {
+            across = *normal;
+        } else {
+            GPointDouble point;
+            GMultiLine{PointFrom(*this, atFirst, 1), PointFrom(*other, fromFirst, 1), a, b}.GetNormal(across, point);
+        }
+        GVector3 aside = Cross(b - a, across).Normalized();
+        if (Dot(aside, OuterSide(a, b, triangles)) < 0.0) aside = -aside;
+        add(a + offset * aside);
+        add(b + offset * aside);
+    }
+    InvalidateCache();
+    for (std::uint32_t i = 0; i < other->GetPointCount(); ++i) {
+        add(other->GetVertex(fromFirst ? i : other->GetPointCount() - 1 - i));
+    }
+}
+
+double GMultiLine::ChainByClosestEnds(Lines& lines, short mode, double offset, const GVector3* normal,
+                                      const Triangles* triangles) {
+    const double detour = mode == CutAtDetours && offset == 0.0 ? 1.0 : offset;
+    Lines closed;  // these take no part; a chain may close, too
+    while (true) {
+        for (std::unique_ptr<GMultiLine>& line : lines) {
+            if (line->IsClosed()) closed.push_back(std::move(line));
+        }
+        std::erase(lines, nullptr);
+        const std::optional<Joint> joint = FindClosestEnds(lines);
+        if (!joint) break;
+        std::swap(lines[joint->Other], lines.back());
+        std::unique_ptr<GMultiLine> other = std::move(lines.back());
+        lines.pop_back();
+        lines[joint->Self]->JoinAtEnds(std::move(other), joint->Mode, detour, normal, triangles);
+    }
+    if (mode == CutAtDetours && lines.size() == 1) CutAtDetoursOf(lines, offset);
+    std::move(closed.begin(), closed.end(), std::back_inserter(lines));
+    if (mode != KeepLongest || lines.empty()) return 0.0;
+
+    std::size_t longest = 0;
+    double length = 0.0;
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        const double own = lines[i]->GetLength();
+        if (own >= length) length = own, longest = i;
+    }
+    std::swap(lines[0], lines[longest]);
+    lines.resize(1);
+    return length;
+}
+
+}  // namespace kyl::Data::Line

@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "kyl/data/line/GMultiLine.h"
+
+namespace kyl::Data::Line {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Lines = std::vector<std::unique_ptr<GMultiLine>>;
+
+GPointDouble At(double x, double y = 0.0) { return {x, y, 0.0}; }
+
+std::string Text(const GMultiLine& line) {
+    std::ostringstream text;
+    for (const GPointDouble& p : line.GetPoints()) {
+        text << (text.tellp() > 0 ? " " : "") << p.x;
+        if (p.y != 0.0) text << "," << p.y;
+    }
+    return text.str();
+}
+
+TEST(GMultiLineJoining, Ends) {
+    const GMultiLine self{At(0), At(1)}, apart{At(2), At(3)}, touching{At(1), At(3)};
+    const struct {
+        const char* Name;
+        GMultiLine Other;
+        int Mode;
+        double Offset;
+        std::string Expected;
+    } cases[] = {
+        {"first to first", apart, 1, 0.0, "3 2 0 1"},
+        {"first to last", apart, 2, 0.0, "2 3 0 1"},
+        {"last to first", apart, 3, 0.0, "0 1 2 3"},
+        {"last to last", apart, 4, 0.0, "0 1 3 2"},
+        {"no such ends", apart, 5, 0.0, "0 1"},
+        {"a common end", touching, 3, 0.0, "0 1 3"},
+        {"a detour", apart, 3, 0.5, "0 1 1,0.5 2,0.5 2 3"},
+        {"a detour in front", apart, 1, 0.5, "3 2 2,0.5 0,0.5 0 1"},
+    };
+    for (const auto& c : cases) {
+        GMultiLine line(self);
+        line.JoinAtEnds(std::make_unique<GMultiLine>(c.Other), c.Mode, c.Offset, &GVector3::ZDir, nullptr);
+        EXPECT_EQ(Text(line), c.Expected) << c.Name;
+    }
+    // Without a normal, the detour lies in the plane of the ends.
+    GMultiLine bent{At(0, 5), At(1)};
+    bent.JoinAtEnds(std::make_unique<GMultiLine>(apart), 3, 0.5, nullptr, nullptr);
+    EXPECT_EQ(Text(bent), "0,5 1 1,0.5 2,0.5 2 3");
+}
+
+TEST(GMultiLineJoining, Chains) {
+    GMultiLine ring{At(0, 9), At(2, 9), At(2, 11), At(0, 11)};
+    ring.Close();
+    const GMultiLine a{At(0), At(1)}, b{At(3), At(2)}, c{At(4), At(5)}, half{At(0), At(1), At(1, 1)},
+        rest{At(1, 1), At(0)};
+    const struct {
+        const char* Name;
+        std::vector<GMultiLine> Lines;
+        short Mode;
+        double Offset;
+        std::vector<std::string> Expected;
+        double Result;
+    } cases[] = {
+        {"nothing", {}, 1, 0.0, {}, 0.0},
+        {"scrambled", {b, c, a}, 0, 0.0, {"5 4 3 2 1 0"}, 0.0},
+        {"a ring stays apart", {ring, b, a}, 0, 0.0, {"3 2 1 0", "0,9 2,9 2,11 0,11 0,9"}, 0.0},
+        {"the longest is a ring", {ring, b, c, a}, 1, 0.0, {"0,9 2,9 2,11 0,11 0,9"}, 8.0},
+        {"the longest is open", {a, c, {At(5), At(15)}}, 1, 0.0, {"0 1 4 5 15"}, 15.0},
+        {"halves make a ring", {half, rest, c}, 0, 0.0, {"4 5", "1,1 0 1 1,1"}, 0.0},
+        {"in order", {a, c, b}, 2, 0.5, {"0 1", "1 1,0.5 2,0.5 2", "2 3", "3 3,0.5 4,0.5 4", "4 5"}, 0.0},
+        {"in order, straight", {a, c, b}, 2, 0.0, {"0 1", "1 2", "2 3", "3 4", "4 5"}, 0.0},
+    };
+    for (const auto& test : cases) {
+        Lines lines;
+        for (const GMultiLine& line : test.Lines) lines.push_back(std::make_unique<GMultiLine>(line));
+        EXPECT_EQ(GMultiLine::ChainByClosestEnds(lines, test.Mode, test.Offset, &GVector3::ZDir, nullptr), test.Result)
+            << test.Name;
+        std::vector<std::string> found;
+        for (const auto& line : lines) found.push_back(Text(*line));
+        EXPECT_EQ(found, test.Expected) << test.Name;
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Data::Line
