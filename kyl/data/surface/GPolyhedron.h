@@ -386,7 +386,8 @@ public:
     Triangle* TriangleContainingPoint(const GPointDouble& p, const GVector3* direction,
                                       VoxBaseVertex2D* quadtree) const;
     Triangle* FindStartTriangleBySampling(const GPointDouble& p, bool planar) const;  // near the point
-    int KylTestOctree(Triangle*, MeshVertex*);  // whether the search octree fits the mesh: 0
+    // Whether the search octree fits the mesh: 0 (GPolyhedronTestOctree.cpp)
+    int KylTestOctree(Triangle*, MeshVertex*);
 
     // ---- Regions (GPolyhedronRegions.cpp)
     // The triangles within a distance along the surface. Mode 1: all others; 2: stays away from free edges. The
