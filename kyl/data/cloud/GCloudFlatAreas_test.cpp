@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/ColorValue.h"
+
+namespace kyl::Data::Cloud {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Primitive::ColorValue;
+
+class Randoms {
+public:
+    double operator()() { return double(m_Random()) / 4294967296.0; }
+
+private:
+    std::mt19937 m_Random{1};
+};
+
+float ValueOf(const GCloud& cloud, std::size_t i) {
+    return cloud.GetAddressOfColorValue(i)->GetCompressedValue(cloud.GetValMin(), cloud.GetValMax());
+}
+
+// Two level halves that meet in a ridge along x = 0, scanned unevenly.
+GCloud Roof(int count, double scale) {
+    GCloud cloud;
+    Randoms next;
+    for (int i = 0; i < count; ++i) {
+        const double x = 2.0 * std::pow(next(), 1.5) - 1.0, y = next();
+        cloud.AddPointInMemory(GPointDouble(x * scale, y * scale, (-std::abs(x) + 1e-4 * next()) * scale));
+    }
+    return cloud;
+}
+
+TEST(GCloudFlatAreas, ARidgeStandsOut) {
+    for (const double scale : {1.0, 1e-3, 1e3}) {
+        for (const unsigned flags : {0u, 1u, 2u, 4u}) {
+            SCOPED_TRACE(testing::Message() << scale << ", " << flags);
+            GCloud cloud = Roof(20'000, scale);
+            const double radius = 0.1 * scale;
+            EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(radius, nullptr, flags), 0);
+            EXPECT_EQ(cloud.GetType(), GCloud::Intensity);
+            const float low = cloud.GetValMin(), high = cloud.GetValMax();
+            if (flags == 1) {
+                EXPECT_TRUE(low == 0.0f && high == 1.0f);
+            }
+            for (std::size_t i = 0; i < cloud.GetNumber(); ++i) {
+                const GPointDouble p = cloud.GetPoint(i);
+                if (p.y < radius || p.y > scale - radius) continue;
+                const float part = (ValueOf(cloud, i) - low) / (high - low);
+                if (std::abs(p.x) > 1.02 * radius) {
+                    ASSERT_LT(part, 0.05f) << p.x;
+                }
+                if (std::abs(p.x) < 0.1 * radius) {
+                    ASSERT_GT(part, 0.5f) << p.x;
+                }
+            }
+        }
+    }
+}
+
+TEST(GCloudFlatAreas, FindsARadiusAndKeepsColours) {
+    GCloud cloud = Roof(20'000, 1.0);
+    cloud.SetColor(1.0f, 0.0f, 0.0f, true);
+    const GCloud before(cloud);
+    EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.0, nullptr, 1), 0);
+    EXPECT_EQ(before.GetType(), GCloud::RgbColor);
+    EXPECT_EQ(cloud.GetAddressOfColorValue(0)->GetColorRef(), 0x0000FF);
+}
+
+TEST(GCloudFlatAreas, TellsWhatIsMissing) {
+    GCloud cloud;
+    EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.0, nullptr, 0), 1);
+    for (int i = 0; i < 5; ++i) cloud.AddPointInMemory(GPointDouble(i, 0.0, i * i));
+    EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(100.0, nullptr, 0), 3);
+    EXPECT_EQ(cloud.GetType(), GCloud::Intensity);
+
+    cloud = Roof(2000, 1.0);
+    cloud.AddPointInMemory(GPointDouble(50.0, 0.0, 0.0));
+    EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.2, nullptr, 0), 0);
+    EXPECT_EQ(ValueOf(cloud, 2000), ColorValue::NoValue);
+    EXPECT_LT(ValueOf(cloud, 0), 1.0f);
+}
+
+// Two stripes a little above each other: each by itself shows only its own noise.
+TEST(GCloudFlatAreas, LooksAcrossStripesAndSides) {
+    for (const int stripes : {2, 3, 6}) {
+        SCOPED_TRACE(stripes);
+        GCloud cloud;
+        Randoms next;
+        for (int stripe = 0; stripe < stripes; ++stripe) {
+            cloud.NewStripe("stripe " + std::to_string(stripe), GVector3(0.0, 0.0, 1.0), nullptr);
+            for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble(next(), next(), 0.0));
+        }
+        // A value needs two stripes beside the point's own one.
+        EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.2, nullptr, 0), stripes > 2 ? 0 : 3);
+    }
+
+    // A thin sheet, flat when its sides don't mix.
+    GCloud sheet;
+    Randoms next;
+    for (const double side : {1.0, -1.0}) {
+        const GPointDouble scanner(0.5, 0.5, 1000.0 * side);
+        sheet.NewPatch(std::size_t(2.0 + side), &scanner, nullptr, nullptr);
+        for (int i = 0; i < 3000; ++i) {
+            sheet.AddPointInMemory(GPointDouble(next(), next(), side * (0.02 + 0.0001 * next())));
+        }
+    }
+    float mixed = 0.0f;
+    for (const unsigned flags : {0u, 2u, 4u}) {
+        SCOPED_TRACE(flags);
+        GCloud cloud(sheet);
+        EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.2, nullptr, flags), 0);
+        if (flags == 0) mixed = cloud.GetValMin();
+        if (flags != 0) {
+            EXPECT_LT(cloud.GetValMax(), 0.01f * mixed);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Data::Cloud
