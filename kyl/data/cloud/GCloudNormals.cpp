@@ -368,27 +368,43 @@ short CalculateNormal(const VoxBaseMulti& octree, const PointInfo& point, const 
     return Algo::CloudToolbox::ComputePointNormalWithCachedOctree(neighbours, point, normal, octree);
 }
 
+namespace {
+
+struct Voxel {
+    GPointDouble Centre;
+    double Side = 0.0;
+    std::uint16_t Level = 0;
+    const VoxOctree3D* Node = nullptr;  // null without points
+};
+
+Voxel FindVoxel(const VoxBaseMulti& octree, const GPointSimple& point, const Matrix3x4& frame) {
+    Voxel voxel;
+    std::uint8_t octant = 0;
+    const auto* const node =
+        octree.WhichVoxel(nullptr, &point, voxel.Centre, voxel.Side, voxel.Level, octant, nullptr, frame);
+    if (node && node->IsPointLeaf()) voxel.Node = node;
+    return voxel;
+}
+
+// In a deep octree, a large voxel stands for points far from the others.
+bool IsReliable(const VoxBaseMulti& octree, const Voxel& voxel) {
+    return voxel.Node->normalState != VoxOctree3D::NormalUnreliable && !(octree.depth > 8 && voxel.Level <= 4);
+}
+
+}  // namespace
+
+std::optional<VoxelNormal> GetKnownVoxelNormal(const VoxBaseMulti& octree, const PointInfo& point) {
+    const Voxel voxel = FindVoxel(octree, *point.Point, point.Subset->GetMatrix());
+    if (!voxel.Node || voxel.Node->normalState < VoxOctree3D::NormalComputed) return {};
+    const auto& [x, y, z] = voxel.Node->leaf.normal;
+    return VoxelNormal{GVector3(x, y, z), voxel.Node->leaf.score, IsReliable(octree, voxel)};
+}
+
 short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* point, const VoxBaseMulti* octree,
                                  unsigned short type, GVector3& normal, float* value) {
-    struct Voxel {
-        GPointDouble Centre;
-        double Side = 0.0;
-        std::uint16_t Level = 0;
-        const VoxOctree3D* Node = nullptr;  // null without points
-    };
-    const auto find = [&](const GPointSimple& p, const Matrix3x4& frame) {
-        Voxel voxel;
-        std::uint8_t octant = 0;
-        const auto* const node =
-            octree->WhichVoxel(nullptr, &p, voxel.Centre, voxel.Side, voxel.Level, octant, nullptr, frame);
-        if (node && node->IsPointLeaf()) voxel.Node = node;
-        return voxel;
-    };
-
-    Voxel own = find(*point, matrix);
+    Voxel own = FindVoxel(*octree, *point, matrix);
     if (!own.Node) return 1;
-    const short state = octree->NormalGet(*own.Node, own.Centre, own.Side, 0, normal);
-    if (state == 1) return 1;
+    if (octree->NormalGet(*own.Node, own.Centre, own.Side, 0, normal) == 1) return 1;
     if (value) *value = own.Node->leaf.score;
 
     const auto& points = own.Node->leaf.points;
@@ -400,7 +416,8 @@ short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* po
         for (int i = 0; i < 27; ++i) {
             if (i == 13) continue;  // the voxel itself
             const GVector3 direction(i / 9 - 1, i / 3 % 3 - 1, i % 3 - 1);
-            const Voxel other = find(GPointSimple(own.Centre + direction * (own.Side / 1.9999)), Matrix3x4());
+            const Voxel other =
+                FindVoxel(*octree, GPointSimple(own.Centre + direction * (own.Side / 1.9999)), Matrix3x4());
             if (!other.Node) continue;
             GVector3 otherNormal;
             GPointDouble centre = other.Centre, otherRepresentative;
@@ -413,8 +430,7 @@ short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* po
         }
         normal = sum.Normalized();
     }
-    // In a deep octree, a large voxel stands for points far from the others.
-    if (state == 2 || (octree->depth > 8 && own.Level <= 4)) return 4;
+    if (!IsReliable(*octree, own)) return 4;
     return isRepresentative ? 3 : 2;
 }
 
