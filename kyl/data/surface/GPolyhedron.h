@@ -381,7 +381,8 @@ public:
     // Mode 1: triangles wholly between the planes, 2: cut by them, else both. 0 found, 1 none, 2 failure.
     int GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, const std::vector<GVector3>& normals,
                               std::vector<Triangle*>* triangles, int mode, char* message = nullptr) const;
-    // The triangle that holds the point when seen along z, or along a direction. The quadtree may be null.
+    // The triangle that holds the point when seen along z, or along a direction; the quadtree, of vertices seen that
+    // way, may be null (GPolyhedronPointLocation.cpp).
     Triangle* TriangleContainingPoint(const GPointDouble& p, VoxBaseVertex2D* quadtree) const;
     Triangle* TriangleContainingPoint(const GPointDouble& p, const GVector3* direction,
                                       VoxBaseVertex2D* quadtree) const;

@@ -4,6 +4,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 
 namespace kyl::Data::Surface {
 
@@ -127,5 +128,140 @@ void GPolyhedron::RefreshFreeEdge(Triangle& t, int edge) {
         v->SetAttribFreeEdge(WalkFan(&t, v, [](Triangle&, int) {}) == TriangleFanCursor::State::Border);
     }
 }
+
+// ---- Along borders ----
+
+namespace GPolyhedron2 {
+namespace {
+
+constexpr int LongestTurn = 10'000;                   // steps around a vertex; more is a loop that misses its start
+constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
+
+enum WalkMode : short { CutLinks = 0, CompleteLinks = 1, AcceptNoDamage = 2 };
+enum WalkResult : short { Found = 0, NoBorder = 1, NoBorderButMended = 2, Unfit = 3 };
+
+// The edge at a corner by which a turn around it goes on, when it came by the other one; -1 when that isn't at it.
+int OtherEdgeAt(int corner, int edge) {
+    return edge == corner ? PreviousCorner(corner) : NextCorner(edge) == corner ? corner : -1;
+}
+
+// Lets a vertex take the place of another one at the same spot, in all triangles around. The other one stays in the
+// mesh, mostly unused: triangles that have both vertices keep them.
+void UnifyVertices(Triangle& near, MeshVertex* kept, MeshVertex* replaced) {
+    std::vector<Triangle*> users;
+    replaced->TriUsing = nullptr;
+    const auto look = [&](Triangle* t) {
+        if (!t || t->FindVertexIndex(replaced) < 0) return;
+        if (t->FindVertexIndex(kept) < 0)
+            users.push_back(t);
+        else
+            replaced->TriUsing = t;
+    };
+    if (near.Owner)
+        for (Triangle* const t : near.Owner->Triangles) look(t);
+    else
+        look(&near);
+    // Both stand a little apart, which may take a triangle to other cells of the octree.
+    const bool hasOctree = near.Owner && near.Owner->OptimStructUpdate(nullptr, &users, false);
+    for (Triangle* const t : users) std::replace(t->Vertex, t->Vertex + 3, replaced, kept);
+    if (hasOctree) near.Owner->OptimStructUpdate(nullptr, &users, true);
+    if (!kept->TriUsing) kept->TriUsing = &near;
+}
+
+// The edge of the neighbour by which it hangs on an edge of t, both being linked to each other; else -1.
+int EdgeBack(const Triangle& t, int edge, const Triangle& neighbour) {
+    int back = -1;
+    for (int k = 0; k < 3; ++k) {
+        if (neighbour.Neighbor[k] != &t) continue;
+        // Two triangles may share two edges.
+        if (back < 0 || neighbour.Vertex[k] == t.Vertex[NextCorner(edge)]) back = k;
+    }
+    return back;
+}
+
+// Mends the link across an edge, where vertices are double or the neighbour doesn't link back. Gives the neighbour's
+// edge, or -1 when the link was cut.
+int MendLink(Triangle& t, int edge, short mode, bool& isCompleted) {
+    Triangle& n = *t.Neighbor[edge];
+    MeshVertex* const ends[] = {t.Vertex[edge], t.Vertex[NextCorner(edge)]};
+    int corners[2];
+    for (int i = 0; i < 2; ++i) {
+        corners[i] = n.FindVertexIndex(ends[i]);
+        if (corners[i] < 0) corners[i] = n.FindVertexIndexAt(ends[i]->Position);
+    }
+    const int back = corners[1];
+    if (corners[0] >= 0 && back >= 0 && NextCorner(back) == corners[0]) {
+        for (int i = 0; i < 2; ++i)
+            if (n.Vertex[corners[i]] != ends[i]) UnifyVertices(n, ends[i], n.Vertex[corners[i]]);
+        if (n.Neighbor[back] == &t) return back;
+        if (!n.Neighbor[back] && mode == CompleteLinks) {
+            n.Neighbor[back] = &t;
+            isCompleted = true;
+            return back;
+        }
+    }
+    std::replace(n.Neighbor, n.Neighbor + 3, &t, static_cast<Triangle*>(nullptr));
+    t.Neighbor[edge] = nullptr;
+    return -1;
+}
+
+}  // namespace
+
+short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triangle*& nextTriangle,
+                         signed char& nextEdge, signed char& nextVertex, Collection::TableSimpleOf<Triangle>* passed,
+                         short mode) {
+    if (!start || vertex < 0 || vertex > 2 || edge < 0 || edge > 2) return Unfit;
+    auto* t = const_cast<Triangle*>(start);
+    int corner = vertex, crossing = OtherEdgeAt(corner, edge);
+    if (crossing < 0) return Unfit;
+
+    bool isCompleted = false;
+    for (int steps = 0; t->Neighbor[crossing]; ++steps) {
+        if (steps == LongestTurn || (steps > 0 && t == start && corner == vertex))
+            return isCompleted ? NoBorderButMended : NoBorder;
+        if (steps > 0 && passed) passed->Add(t);
+
+        const MeshVertex* const pivot = t->Vertex[corner];
+        Triangle* const n = t->Neighbor[crossing];
+        int back = EdgeBack(*t, crossing, *n), there = n->FindVertexIndex(pivot);
+        const bool runsOn = there >= 0 && back >= 0 && OtherEdgeAt(there, back) >= 0;
+        if (mode == AcceptNoDamage) {
+            if (!runsOn || n->Vertex[back] != t->Vertex[NextCorner(crossing)] ||
+                n->Vertex[NextCorner(back)] != t->Vertex[crossing])
+                return Unfit;
+        } else if (!runsOn) {
+            back = MendLink(*t, crossing, mode, isCompleted);
+            if (back < 0) break;
+            there = n->FindVertexIndex(pivot);
+        }
+        t = n;
+        corner = there;
+        crossing = OtherEdgeAt(corner, back);
+    }
+    nextTriangle = t;
+    nextEdge = static_cast<signed char>(crossing);
+    nextVertex = static_cast<signed char>(crossing == corner ? NextCorner(crossing) : crossing);
+    return Found;
+}
+
+int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance) {
+    const MeshVertex* const start = t.Vertex[vertex];
+    Triangle* at = const_cast<Triangle*>(&t);
+    auto edge = static_cast<signed char>(vertex), corner = static_cast<signed char>(NextCorner(vertex));
+    // A border that was mended on the way may never come back to its start.
+    for (std::size_t steps = t.Owner ? 3 * std::size_t{t.Owner->Triangles.size()} : LongestTurn; steps > 0; --steps) {
+        if (NextFacetOnContour(at, edge, corner, at, edge, corner, nullptr, CutLinks) != Found) return 0;
+        const MeshVertex* const v = at->Vertex[corner];
+        if (v == start) return 0;
+        if (at == &t) continue;
+        signed char where = 6;
+        Math::Algebra::GVector3 normal;
+        const double square = t.SquareDistPtTri(v->Position, where, normal, AnyDistance);
+        if (where == -1 && square < distance * distance) return 1;
+    }
+    return 0;
+}
+
+}  // namespace GPolyhedron2
 
 }  // namespace kyl::Data::Surface

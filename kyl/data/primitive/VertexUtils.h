@@ -1,0 +1,15 @@
+// Questions about a vertex of a mesh that take a look at the triangles around it.
+#pragma once
+
+namespace kyl::Data::Primitive {
+
+class MeshVertex;
+class Triangle;
+
+namespace VertexUtils {
+
+// A triangle that has a free edge at the vertex, or null.
+Triangle* IsOnFreeEdge(MeshVertex* v);
+
+}  // namespace VertexUtils
+}  // namespace kyl::Data::Primitive

@@ -1,0 +1,97 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/iS3_VoroAnalyser.h"
+#include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Predicates.h"
+#include "kyl/partition/VoxBaseVertex2D.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x3;
+using Math::Algebra::Point2D;
+using Partition::Octree2D::VoxBaseVertex2D;
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::Triangle;
+namespace Shapes = Testing::Shapes;
+
+enum Code { Done = 0, NotFound = 1, TooFlat = 2, InZone = 3, Occupied = 4 };
+
+GPolyhedron Square(double side) {
+    return Shapes::FromArrays({{0, 0, 0}, {side, 0, 0}, {side, side, 0}, {0, side, 0}}, {{0, 1, 2}, {0, 2, 3}});
+}
+
+// The edges whose far corner lies in the circle of the triangle before them, seen in a frame.
+int CountEdgesToFlip(const GPolyhedron& mesh, const Matrix3x3& frame = {}) {
+    const auto flat = [&frame](const MeshVertex* v) {
+        const GPointDouble p = frame * v->Position;
+        return Point2D{p.x, p.y};
+    };
+    int count = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const Point2D a = flat(t->Vertex[0]), b = flat(t->Vertex[1]), c = flat(t->Vertex[2]);
+        EXPECT_GT(Math::Utility::Predicates::Orient(a, b, c), 0);
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (!n || n->TableIndex < t->TableIndex) continue;
+            const Point2D far = flat(n->Vertex[PreviousCorner(n->FindVertexIndex(t->Vertex[NextCorner(k)]))]);
+            if (Math::Utility::Predicates::PointInTriangleCircumCircle(a, b, c, far) > 0) ++count;
+        }
+    }
+    return count;
+}
+
+TEST(PlanarInsertion, KeepsTheTriangulationDelaunay) {
+    const GVector3 slanted(1.0, 2.0, 3.0);
+    for (const GVector3* const direction : {static_cast<const GVector3*>(nullptr), &slanted}) {
+        SCOPED_TRACE(direction ? "seen along a slanted direction" : "seen along z");
+        Matrix3x3 frame;
+        if (direction) frame.InitLandmarkZ(*direction);
+        GPolyhedron mesh = Square(100.0);
+        mesh.TransformAllVertices(frame.Transpose());
+        VoxBaseVertex2D quadtree(direction);
+        std::mt19937 random(5);
+        std::uniform_real_distribution<double> within(0.001, 99.999), height(-20.0, 20.0);
+        for (int i = 0; i < 3000; ++i) {
+            const GPointDouble p = frame.Transpose() * GPointDouble(within(random), within(random), height(random));
+            ASSERT_EQ(mesh.AddPointVoro2D(30, p, direction ? &frame : nullptr, 0, 1, 0.0, &quadtree, nullptr), Done);
+            if (i % 300 == 0) {
+                ASSERT_EQ(mesh.GetBrokenInvariant(), "");
+            }
+        }
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_EQ(mesh.Vertices.size(), 3004u);
+        EXPECT_EQ(mesh.Triangles.size(), 2 * 3000u + 2);
+        EXPECT_EQ(CountEdgesToFlip(mesh, frame), 0);
+    }
+}
+
+// On a grid most points fall on edges, and many lie on a circle.
+TEST(PlanarInsertion, TakesTheNodesOfAGridInAnyOrder) {
+    constexpr int Side = 30;
+    std::vector<GPointDouble> nodes;
+    for (int x = 0; x <= Side; ++x)
+        for (int y = 0; y <= Side; ++y)
+            if ((x % Side) || (y % Side)) nodes.push_back({4e6 + x, double(y), 0.0});
+    std::shuffle(nodes.begin(), nodes.end(), std::mt19937(3));
+    GPolyhedron mesh = Square(Side);
+    mesh += GVector3(4e6, 0.0, 0.0);
+    for (const GPointDouble& p : nodes) {
+        ASSERT_EQ(mesh.AddPointVoro2D(30, p, nullptr, 0, 1, 0.0, nullptr, nullptr), Done);
+        ASSERT_EQ(mesh.AddPointVoro2D(30, p, nullptr, 0, 1, 0.0, nullptr, nullptr), Occupied);
+    }
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.Triangles.size(), 2u * Side * Side);
+    for (const Triangle* const t : mesh.GetTriangles()) ASSERT_DOUBLE_EQ(t->GetArea(), 0.5);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface

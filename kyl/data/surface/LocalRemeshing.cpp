@@ -1,0 +1,54 @@
+#include "kyl/data/surface/LocalRemeshing.h"
+
+#include "kyl/partition/TriangleSearchOctree.h"
+
+namespace kyl::Data::Surface {
+
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::Triangle;
+
+TrackedMesh::TrackedMesh(GPolyhedron& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
+    // The tables see to that one.
+    if (search && search == m.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) m_Search = nullptr;
+}
+
+void TrackedMesh::Add(Triangle* t) {
+    mesh.InsertInTable(t);
+    if (m_Search) m_Search->InsertTriangle(t);
+}
+
+void TrackedMesh::Remove(Triangle* t) {
+    if (m_Search) m_Search->RemoveTriangle(t);
+    mesh.RemoveTriFromTable(t);
+}
+
+void Link(Triangle* t, int edge, Triangle* other, int otherEdge) {
+    if (t) t->Neighbor[edge] = other;
+    if (other) other->Neighbor[otherEdge] = t;
+}
+
+void Inherit(Triangle& heir, int edge, const Triangle& t, int oldEdge) {
+    heir.SetNeighbor(edge, t.Neighbor[oldEdge], true, 0);
+    heir.SetAttribEdge(edge, t.GetAttribEdge(oldEdge));
+}
+
+std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVertex& v, int skipped) {
+    std::vector<Triangle*> fan;
+    const int first = skipped < 0 ? 0 : NextCorner(skipped);
+    for (int i = 0; i < (skipped < 0 ? 3 : 2); ++i) {
+        const int edge = (first + i) % 3;
+        auto* const part = new Triangle(t->Vertex[edge], t->Vertex[NextCorner(edge)], &v);
+        part->Flags |= t->Flags & Triangle::InternalFlag;
+        Inherit(*part, 0, *t, edge);
+        if (!fan.empty()) Link(fan.back(), 1, part, 2);
+        fan.push_back(part);
+        for (MeshVertex* const corner : part->Vertex) corner->TriUsing = part;
+    }
+    if (skipped < 0) Link(fan.back(), 1, fan.front(), 2);
+    for (Triangle* const part : fan) tracked.Add(part);
+    tracked.Delete(t);
+    return fan;
+}
+
+}  // namespace kyl::Data::Surface

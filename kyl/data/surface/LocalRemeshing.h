@@ -1,0 +1,40 @@
+// The small edits that all insertions of points into a mesh are made of.
+#pragma once
+
+#include <vector>
+
+#include "kyl/data/surface/GPolyhedron.h"
+
+namespace kyl::Data::Surface {
+
+// A mesh and one more search structure that follows its edits. Null is allowed, and so is the mesh's own octree.
+class TrackedMesh {
+public:
+    TrackedMesh(GPolyhedron& mesh, Primitive::TriangleSearch* search);
+
+    GPolyhedron& mesh;
+
+    void Add(Primitive::Triangle* t);
+    void Remove(Primitive::Triangle* t);  // gives it back to the caller
+    void Delete(Primitive::Triangle* t) {
+        Remove(t);
+        delete t;
+    }
+
+private:
+    Primitive::TriangleSearch* m_Search;
+};
+
+// Replaces a triangle by those that join v to its edges: each is (edge's start, edge's end, v), takes over what lies
+// behind its edge, and is linked with the next one. Without the edge "skipped", the list starts behind that edge.
+// Internal triangles are replaced by internal ones.
+std::vector<Primitive::Triangle*> FanFromCorners(TrackedMesh& tracked, Primitive::Triangle* t, Primitive::MeshVertex& v,
+                                                 int skipped = -1);
+
+// Links edges of two triangles that run in opposite directions; null is allowed.
+void Link(Primitive::Triangle* t, int edge, Primitive::Triangle* other, int otherEdge);
+
+// Lets "heir" take the place of a triangle that is about to go: what lies behind an edge, and the edge's mark.
+void Inherit(Primitive::Triangle& heir, int edge, const Primitive::Triangle& t, int oldEdge);
+
+}  // namespace kyl::Data::Surface
