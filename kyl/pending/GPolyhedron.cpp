@@ -15,15 +15,8 @@ void GPolyhedron::AddCompound(std::unique_ptr<GPolyhedron>, int, Thermometer*) {
 void GPolyhedron::AddCompound(GPolyhedron&, int, Thermometer*) { NotBuiltYet("merging meshes"); }
 
 // Manifold
-short GPolyhedron::ManifoldCheck(bool, int*, Thermometer*, bool) { NotBuiltYet("whether a mesh is manifold"); }
-GPolyhedron::ExitCodeManifold GPolyhedron::IsManifold(std::vector<const Triangle*>&, Thermometer*) const {
-    NotBuiltYet("whether a mesh is manifold");
-}
-GPolyhedron::ExitCodeManifold GPolyhedron::IsManifold(Thermometer*) const { NotBuiltYet("whether a mesh is manifold"); }
-
-// SelfIntersection
-bool GPolyhedron::HasSelfIntersection(Collection::TableSimpleOf<Triangle>*, Thermometer*) const {
-    NotBuiltYet("whether a mesh cuts itself");
+short GPolyhedron::OldManifoldCheck(MeshVertex*, bool, int*, Thermometer*) {
+    NotBuiltYet("the older check of manifold meshes");
 }
 
 // Persistence

@@ -1,5 +1,4 @@
-// How a mesh keeps its search octree: built here or in the background, in step with edits, copied and dropped. Take the
-// DISABLED_ away when TriangleSearchOctree isn't pending any more.
+// How a mesh keeps its search octree: built here or in the background, in step with edits, copied and dropped.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -21,7 +20,7 @@ using Operation = GPolyhedron::Operation;
 using State = GPolyhedron::OptimStructState;
 using WaitMode = GPolyhedron::WaitMode;
 
-TEST(DISABLED_GPolyhedronOptimStruct, BuiltHereOrInTheBackground) {
+TEST(GPolyhedronOptimStruct, BuiltHereOrInTheBackground) {
     GPolyhedron mesh = Shapes::Sphere(5);
     EXPECT_EQ(mesh.GetOptimStructState(), State::None);
     EXPECT_TRUE(mesh.OptimStructIsValid(nullptr));
@@ -40,7 +39,7 @@ TEST(DISABLED_GPolyhedronOptimStruct, BuiltHereOrInTheBackground) {
 }
 
 // Whatever happens to the mesh while its octree is being built.
-TEST(DISABLED_GPolyhedronOptimStruct, BackgroundBuildsEndBeforeEdits) {
+TEST(GPolyhedronOptimStruct, BackgroundBuildsEndBeforeEdits) {
     for (int round = 0; round < 20; ++round) {
         GPolyhedron mesh = Shapes::Sphere(4), other = Shapes::Cube();
         mesh.OptimStruct(Operation::Create, WaitMode::NoWait);
@@ -68,7 +67,7 @@ TEST(DISABLED_GPolyhedronOptimStruct, BackgroundBuildsEndBeforeEdits) {
     }
 }
 
-TEST(DISABLED_GPolyhedronOptimStruct, FollowsEdits) {
+TEST(GPolyhedronOptimStruct, FollowsEdits) {
     GPolyhedron mesh = Shapes::Torus();
     mesh.OptimStruct(Operation::Create, WaitMode::Wait);
     mesh.RemoveTriAndDel(mesh.Triangles[7]);
@@ -98,7 +97,7 @@ TEST(DISABLED_GPolyhedronOptimStruct, FollowsEdits) {
     EXPECT_EQ(mesh.GetOptimStructState(), State::None);
 }
 
-TEST(DISABLED_GPolyhedronOptimStruct, ReadersMayAskTogether) {
+TEST(GPolyhedronOptimStruct, ReadersMayAskTogether) {
     const GPolyhedron mesh = Shapes::Sphere(4);
     std::vector<std::thread> threads;
     std::vector<const void*> found(8);
