@@ -19,14 +19,6 @@ short GPolyhedron::OldManifoldCheck(MeshVertex*, bool, int*, Thermometer*) {
     NotBuiltYet("the older check of manifold meshes");
 }
 
-// Persistence
-int GPolyhedron::BinSave(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("stored form of a mesh"); }
-int GPolyhedron::BinRead(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("stored form of a mesh"); }
-int GPolyhedron::SaveInExternalFile(IO::ReadWrite&, Thermometer*, char*) const { NotBuiltYet("stored form of a mesh"); }
-std::unique_ptr<GPolyhedron> GPolyhedron::LoadFromExternalFile(IO::ReadWrite&, Thermometer*, char*) {
-    NotBuiltYet("stored form of a mesh");
-}
-
 // Search
 int GPolyhedron::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("rectangle selection of a mesh"); }
 int GPolyhedron::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a mesh"); }

@@ -43,6 +43,12 @@ public:
     void SetFilePath(const IO::FilePath& path);
 
 protected:
+    // Paths and size, as both kinds store them. An image that an old file carries within it becomes a file in the
+    // folder for temporary ones. Failures throw PrematureEOF.
+    void WriteTextureRecord(IO::ReadWrite& stream) const;
+    void ReadTextureRecord(IO::ReadWrite& stream, bool readVersion);
+    static std::uint8_t RecordVersion(const IO::ReadWrite& stream);  // the one that the stream wants: 1 or 2
+
     KylTexture() = default;
     explicit KylTexture(const IO::FilePath& path) { SetFilePath(path); }
     KylTexture(const KylTexture&) = default;

@@ -1,6 +1,7 @@
 // A texture that is projected on a mesh through the model of a camera.
 #pragma once
 
+#include "kyl/platform/Memory.h"
 #include "kyl/texture/KylTexture.h"
 
 namespace kyl::Math::Algebra {
@@ -10,8 +11,19 @@ struct Matrix3x4;
 
 namespace kyl::Texture {
 
-class KylTextureMap : public KylTexture {
+class KylTextureMap : public KylTexture, public AllocatedObject {
 public:
+    KylTextureMap();
+    KylTextureMap(const KylTextureMap& other);
+
+    KylTextureMap* GetCopy() const override { return new (std::nothrow) KylTextureMap(*this); }
+    TextureType GetTextureType() const override { return TextureType::Map; }
+    int BinSave(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const override;
+    int BinRead(IO::ReadWrite& stream, General::Thermometer* progress, char* message) override;
+    int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message,
+                           short withVersion) const override;
+    int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) override;
+
     // Move the camera and its reference points with the mesh.
     KylTextureMap& operator+=(const Math::Algebra::GVector3& translation);
     KylTextureMap& operator*=(const Math::Algebra::Matrix3x4& matrix);

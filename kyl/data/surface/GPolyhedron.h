@@ -16,6 +16,7 @@
 // that are members of GPolyhedron get a theme of their own at the end. See also GPolyhedron2.h.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -368,7 +369,8 @@ public:
     int BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
     int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const;  // 0 when all went well
     static std::unique_ptr<GPolyhedron> LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress,
-                                                             char* message);
+                                                             char* message);                 // null on failure
+    static std::unique_ptr<GPolyhedron> Load(IO::ReadWrite& stream, Thermometer* progress);  // throws instead
 
     // ---- Picking and searches (GPolyhedronSearch.cpp)
     int IsSelected(Selection::GCompSelRect& rectangle) override;
@@ -526,6 +528,12 @@ private:
 
     // GPolyhedronManifold.cpp
     short OldManifoldCheck(MeshVertex* v, bool checkOnly, int* repairs, Thermometer* progress);
+
+    // GPolyhedronPersistence.cpp, and GPolyhedronOldStreams.cpp for the layouts of old versions
+    void LinkTriangles(const std::vector<std::array<std::uint32_t, 3>>& links, Thermometer* progress);
+    static std::unique_ptr<GPolyhedron> LoadOldStream(std::int32_t layout, IO::ReadWrite& stream,
+                                                      Thermometer* progress);
+    int SaveOldStream(std::int32_t layout, IO::ReadWrite& stream, Thermometer* progress) const;
 
     // GPolyhedronTextures.cpp
     void MoveTextures(const GVector3& translation);

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-namespace kyl::Data::Surface {
-class Mesh;
-}
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
 namespace kyl::IO {
 class FilePath;
 }
@@ -14,13 +14,21 @@ namespace kyl::IO::Surface {
 
 class MSD {
 public:
+    struct LoadInput {
+        const IO::FilePath& FilePath;
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    enum class ExitCodeLoad : std::uint32_t { Success = 0, ImpossibleToOpenFile = 1, NoMesh = 2, Failure = 3 };
+
+    static Container::Result<Data::Surface::Mesh, ExitCodeLoad> Load(const LoadInput& iParam);
+
     struct SaveInput {
         const Data::Surface::Mesh& Mesh;
         const IO::FilePath& FilePath;
     };
     enum class ExitCodeSave : std::uint32_t { Success = 0, Ended = 1, ImpossibleToOpenFile = 2, Failure = 3 };
 
-    static ExitCodeSave Save(const SaveInput& iParam);
+    static ExitCodeSave Save(const SaveInput& iParam);  // a failure leaves an older file as it was
 };
 
 }  // namespace kyl::IO::Surface
