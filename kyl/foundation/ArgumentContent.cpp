@@ -4,6 +4,8 @@
 
 #include <ostream>
 
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
@@ -82,6 +84,14 @@ void ArgumentContent(std::ostream& stream, const Triangle& triangle) {
     for (int i = 0; i < 3; ++i) stream << (i ? ", " : "") << triangle.Vertex[i]->TableIndex;
 }
 
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Cloud::GCloud& cloud) {
+    stream << "(PointNumber)" << cloud.GetNumber();
+}
+template <>
+void ArgumentContent(std::ostream& stream, const Data::Cloud::PointCloud& cloud) {
+    ArgumentContent(stream, cloud.Convert());
+}
 template <>
 void ArgumentContent(std::ostream& stream, const Data::Surface::GPolyhedron& mesh) {
     stream << "(VertexNumber;TriangleNumber)" << mesh.Vertices.size() << ";" << mesh.Triangles.size();

@@ -7,14 +7,6 @@
 namespace kyl::DebugTool {
 
 template <>
-void ArgumentContent(std::ostream&, const Data::Cloud::GCloud&) {
-    NotBuiltYet("trace of a cloud: (PointNumber)12");
-}
-template <>
-void ArgumentContent(std::ostream&, const Data::Cloud::PointCloud&) {
-    NotBuiltYet("trace of a cloud: (PointNumber)12");
-}
-template <>
 void ArgumentContent(std::ostream&, const Scanner::Trajectory&) {
     NotBuiltYet("trace of a trajectory: (Trajectory::Pose)5 / (Trajectory::Duration)2.5");
 }

@@ -49,6 +49,12 @@ int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, doubl
 int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* across, TriangleSearch* search, int depth,
                              MeshVertex* a, MeshVertex* b, MeshVertex& v, Triangle** first, Triangle** last);
 
+// ---- Meshes from loose triangles (kyl/io/meshimport/)
+
+// Turns triangles over until neighbours are oriented alike, piece by piece, and then the whole mesh if that turned more
+// than half of its area. Links that can't agree, as on a Moebius strip, are cut.
+void CheckInvertPolyTri(GPolyhedron& mesh);
+
 // ---- Stretching (GPolyhedronStretch.cpp)
 
 // Opens folds: neighbours whose normals have a cosine below the limit. 0, or 1 when smoothing failed.

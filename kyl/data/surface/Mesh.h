@@ -58,8 +58,10 @@ public:
     explicit Mesh(GPolyhedron* mesh);  // takes the mesh over
     explicit Mesh(std::unique_ptr<GPolyhedron> mesh);
     Mesh(GPolyhedron* mesh, Conversion::DontTakeOwnership);
-    // With three indices for each triangle. The option is that of CreateMesh; mergeVertices: those at the same place.
-    Mesh(const std::vector<GPointDouble>& points, const std::vector<unsigned>& indices, bool option = false,
+    // With three indices for each triangle. Orients the triangles alike and takes out what isn't manifold, as
+    // CreateMesh does with these options, which also tells why a mesh comes out empty. mergeVertices: those at the same
+    // place.
+    Mesh(const std::vector<GPointDouble>& points, const std::vector<unsigned>& indices, bool addIndexExtraData = false,
          bool mergeVertices = false);
     virtual ~Mesh() = default;
     Mesh& operator=(const Mesh& other) = default;

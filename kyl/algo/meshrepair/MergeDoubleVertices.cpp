@@ -1,0 +1,166 @@
+// Vertices come in order. Each one joins the first cluster whose founder is close, or founds a new one; the mean of a
+// cluster is the new vertex.
+//
+// New vertices are numbered along a grid of 10 x 10 x 10 cells over the mesh, and by the age of their clusters in each
+// cell. "First" means this order too, and a founder more than one cell away isn't close. The search itself goes through
+// a much finer grid, so that its time doesn't grow with the number of vertices in a cell.
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <vector>
+
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Algo::MeshRepair::Details {
+
+using Data::Surface::Mesh;
+using ExitCode = MergeDoubleVertices::ExitCode;
+using Math::Algebra::GPointDouble;
+
+namespace {
+
+constexpr int CellsPerAxis = 10;
+constexpr std::uint32_t None = ~0u;
+
+using Cell = std::array<int, 3>;
+
+class Grid {
+public:
+    Grid(const Data::Primitive::GBBox& box, double tolerance) {
+        const double margin = (box.GetUpperPt() - box.GetLowerPt()).Length() * tolerance;
+        const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
+        m_Low = {low.x - margin, low.y - margin, low.z - margin};
+        m_Side = {(high.x - low.x + 2 * margin) / CellsPerAxis, (high.y - low.y + 2 * margin) / CellsPerAxis,
+                  (high.z - low.z + 2 * margin) / CellsPerAxis};
+    }
+    Cell CellOf(const GPointDouble& p) const {
+        const double place[3] = {p.x, p.y, p.z};
+        Cell cell;
+        for (std::size_t i = 0; i < 3; ++i) {
+            const double along = (place[i] - m_Low[i]) / m_Side[i];  // not a number in a flat mesh
+            cell[i] = along > 0.0 ? int(std::min(along, CellsPerAxis - 1.0)) : 0;
+        }
+        return cell;
+    }
+    static int Index(const Cell& cell) { return cell[0] + CellsPerAxis * (cell[1] + CellsPerAxis * cell[2]); }
+
+private:
+    std::array<double, 3> m_Low, m_Side;
+};
+
+struct Cluster {
+    GPointDouble founder;
+    Cell cell;
+    std::uint32_t nextInBucket;
+};
+
+// The clusters by the places of their founders, in cells as wide as "close" reaches.
+class Founders {
+public:
+    Founders(std::size_t count, double tolerance)
+        : m_Tolerance(tolerance), m_Side(std::sqrt(tolerance)), m_First(std::bit_ceil(count + 1), None) {}
+
+    // The first one in order that is close to the vertex, or None.
+    std::uint32_t Find(const GPointDouble& p, const Cell& cell) const {
+        std::uint32_t best = None;
+        if (!(m_Tolerance > 0.0)) return best;
+        for (int x = -1; x <= 1; ++x)
+            for (int y = -1; y <= 1; ++y)
+                for (int z = -1; z <= 1; ++z)
+                    for (std::uint32_t c = m_First[Bucket(p, x, y, z)]; c != None; c = m_Clusters[c].nextInBucket)
+                        if (IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
+        return best;
+    }
+    std::uint32_t Add(const GPointDouble& p, const Cell& cell) {
+        std::uint32_t& first = m_First[Bucket(p, 0, 0, 0)];
+        m_Clusters.push_back({p, cell, first});
+        return first = std::uint32_t(m_Clusters.size() - 1);
+    }
+    const std::vector<Cluster>& GetAll() const { return m_Clusters; }
+
+private:
+    std::size_t Bucket(const GPointDouble& p, int x, int y, int z) const {
+        std::uint64_t hash = 0;
+        for (const double c :
+             {std::floor(p.x / m_Side) + x, std::floor(p.y / m_Side) + y, std::floor(p.z / m_Side) + z}) {
+            hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;
+            hash ^= hash >> 32;
+        }
+        return hash & (m_First.size() - 1);
+    }
+    bool IsClose(const Cluster& cluster, const GPointDouble& p, const Cell& cell) const {
+        if (!((p - cluster.founder).SquareLength() < m_Tolerance)) return false;
+        for (std::size_t i = 0; i < 3; ++i)
+            if (std::abs(cluster.cell[i] - cell[i]) > 1) return false;
+        return true;
+    }
+    bool IsBefore(std::uint32_t a, std::uint32_t b) const {
+        const int cellOfA = Grid::Index(m_Clusters[a].cell), cellOfB = Grid::Index(m_Clusters[b].cell);
+        return cellOfA != cellOfB ? cellOfA < cellOfB : a < b;
+    }
+
+    double m_Tolerance, m_Side;
+    std::vector<std::uint32_t> m_First;
+    std::vector<Cluster> m_Clusters;
+};
+
+// The number that each cluster's vertex gets.
+std::vector<unsigned> NumbersOf(const std::vector<Cluster>& clusters) {
+    std::vector<unsigned> next(CellsPerAxis * CellsPerAxis * CellsPerAxis + 1);
+    for (const Cluster& cluster : clusters) ++next[std::size_t(Grid::Index(cluster.cell)) + 1];
+    for (std::size_t i = 1; i < next.size(); ++i) next[i] += next[i - 1];
+    std::vector<unsigned> numbers;
+    numbers.reserve(clusters.size());
+    for (const Cluster& cluster : clusters) numbers.push_back(next[std::size_t(Grid::Index(cluster.cell))]++);
+    return numbers;
+}
+
+Result<MergeDoubleVertices::Output, ExitCode> Run(const MergeDoubleVertices::Input& iParam) {
+    const Mesh& mesh = *iParam.Mesh;
+    if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+
+    const Grid grid(mesh.ComputeBoundingBox(), iParam.Tolerance);
+    Founders founders(mesh.GetVertexCount(), iParam.Tolerance);
+    std::vector<std::uint32_t> clusterOf(mesh.GetVertexCount());
+    for (std::uint32_t i = 0; i < mesh.GetVertexCount(); ++i) {
+        const GPointDouble& p = mesh.GetVertex(i).Position;
+        const Cell cell = grid.CellOf(p);
+        clusterOf[i] = founders.Find(p, cell);
+        if (clusterOf[i] == None) clusterOf[i] = founders.Add(p, cell);
+    }
+    const std::vector<Cluster>& clusters = founders.GetAll();
+    if (clusters.size() == clusterOf.size()) return {{mesh}, ExitCode::Success};
+
+    const std::vector<unsigned> numbers = NumbersOf(clusters);
+    std::vector<GPointDouble> points(clusters.size());
+    std::vector<unsigned> counts(clusters.size()), triangles;
+    for (std::uint32_t i = 0; i < clusterOf.size(); ++i) {
+        points[numbers[clusterOf[i]]] += mesh.GetVertex(i).Position;
+        ++counts[numbers[clusterOf[i]]];
+    }
+    for (std::size_t i = 0; i < points.size(); ++i) points[i] *= 1.0 / counts[i];
+    triangles.reserve(3 * std::size_t{mesh.GetTriangleCount()});
+    for (const Data::Primitive::Triangle* const t : mesh.GetTriangles()) {
+        const auto corner = [&](int k) { return numbers[clusterOf[t->Vertex[k]->TableIndex]]; };
+        const unsigned a = corner(0), b = corner(1), c = corner(2);
+        if (a != b && b != c && c != a) triangles.insert(triangles.end(), {a, b, c});
+    }
+    return {{Reconstruction::CreateMesh::Compute({points, triangles, true}).Output}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<MergeDoubleVertices::Output, ExitCode> MergeDoubleVertices::Compute(const Input& iParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::MeshRepair::Details

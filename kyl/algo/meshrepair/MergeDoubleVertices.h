@@ -1,0 +1,21 @@
+// Makes one vertex of those that lie close together, and leaves out the triangles that lose a corner by it.
+#pragma once
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::MeshRepair::Details {
+
+struct MergeDoubleVertices {
+    struct Input {
+        const Data::Surface::Mesh* Mesh = nullptr;
+        double Tolerance = 0.0;  // SQUARED distances below it are close
+    };
+    struct Output {
+        Data::Surface::Mesh Mesh;  // the input itself when nothing was close; else a new one, without extra data
+    };
+    enum class ExitCode { EmptyMesh = 0, Success = 1, UnexpectedError = 2 };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::MeshRepair::Details

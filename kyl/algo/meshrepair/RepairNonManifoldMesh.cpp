@@ -1,0 +1,56 @@
+#include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
+
+#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
+#include "kyl/algo/reconstruction/FillContours.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::MeshRepair {
+
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using ExitCode = RepairNonManifoldMesh::ExitCode;
+using Reconstruction::FillContours;
+
+namespace {
+
+bool FindFaults(const GPolyhedron& mesh, bool onlyTopological, std::vector<const Triangle*>& faulty) {
+    return onlyTopological ? mesh.HasTopologicalError(faulty, nullptr) != GPolyhedron::ExitCodeTopologicalError::NoError
+                           : mesh.IsManifold(faulty, nullptr) != GPolyhedron::ExitCodeManifold::Manifold;
+}
+
+Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh::Input& iParam,
+                                                    RepairNonManifoldMesh::InOut& ioParam) {
+    DebugTool::Dump().Mesh("RepairNonManifoldMesh_Mesh", *ioParam.Mesh);
+    GPolyhedron& mesh = ioParam.Mesh->Convert();
+    std::vector<const Triangle*> faulty;
+    if (!FindFaults(mesh, iParam.RepairOnlyTopologicalError, faulty)) return {{}, ExitCode::NothingToRepair};
+
+    const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty);
+    const std::uint32_t before = mesh.Vertices.size();
+    for (const Triangle* const t : faulty) mesh.RemoveTriAndDel(mesh.Triangles[t->TableIndex]);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
+    const std::uint32_t removed = before - mesh.Vertices.size();
+    if (boundaries.empty()) return {{{}, removed}, ExitCode::NotAllFilled};
+
+    FillContours::InOut inOut{ioParam.Mesh};
+    FillContours::Input input{boundaries};
+    input.ReturnUnfilledContours = true;
+    input.StopIfIntersection = true;
+    input.Tension = 0.5;
+    input.ForceFilling = true;
+    const auto filled = FillContours::Compute(input, inOut);
+    const std::uint32_t added = mesh.Vertices.size() - (before - removed);
+    return {{filled.Output.UnfilledContours, removed + added},
+            filled.Output.UnfilledContours.empty() ? ExitCode::Success : ExitCode::NotAllFilled};
+}
+
+}  // namespace
+
+Result<RepairNonManifoldMesh::Output, ExitCode> RepairNonManifoldMesh::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(ioParam.Mesh, iParam.RepairOnlyTopologicalError, iParam.TheThermometer);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam);
+}
+
+}  // namespace kyl::Algo::MeshRepair

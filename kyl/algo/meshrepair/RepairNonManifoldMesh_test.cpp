@@ -1,0 +1,60 @@
+#include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshRepair {
+namespace {
+
+using Data::Line::Multiline;
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Mesh;
+using Details::ExtractNonManifoldBoundaries;
+using Math::Algebra::GPointDouble;
+
+TEST(RepairNonManifoldMesh, SoundMeshesStay) {
+    Mesh mesh(Testing::Shapes::Torus());
+    const Mesh before = mesh.Clone();
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    for (const bool onlyTopological : {true, false})
+        EXPECT_EQ(RepairNonManifoldMesh::Compute({onlyTopological}, inOut).ExitCode,
+                  RepairNonManifoldMesh::ExitCode::NothingToRepair);
+    EXPECT_TRUE(mesh.Convert() == before.Convert());
+}
+
+// A third sheet on an inner edge, all the way to the border: what is at fault goes, and no hole can be closed.
+TEST(RepairNonManifoldMesh, FaultsAtTheBorderLeaveAGap) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {0.5, 0.5, 1}, {9, 9, 9}};
+    Mesh mesh = Reconstruction::CreateMesh::Compute({points, {0, 1, 2, 2, 1, 3, 1, 2, 4}}).Output;
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    const auto result = RepairNonManifoldMesh::Compute({true}, inOut);
+    EXPECT_EQ(result.ExitCode, RepairNonManifoldMesh::ExitCode::NotAllFilled);
+    EXPECT_EQ(mesh.GetVertexCount() + result.Output.ChangedVertexCount, points.size());
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+}
+
+TEST(NonManifoldBoundaries, LinesAroundPartsOfASphere) {
+    const GPolyhedron sphere = Testing::Shapes::Sphere(3);
+    const Triangle* const t = sphere.Triangles[100];
+    const std::vector<Multiline> one = ExtractNonManifoldBoundaries({t});
+    ASSERT_EQ(one.size(), 1u);
+    std::vector<GPointDouble> corners;
+    for (const GPointDouble& p : one[0]) corners.push_back(p);
+    ASSERT_EQ(corners.size(), 4u);  // against the triangle's orientation, and closed
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(corners[std::size_t(i)] == t->Corner((3 - i) % 3));
+
+    const Triangle* apart = sphere.Triangles[900];
+    EXPECT_EQ(ExtractNonManifoldBoundaries({t, apart}).size(), 2u);
+    EXPECT_EQ(ExtractNonManifoldBoundaries({t, t->Neighbor[0]}).size(), 1u);
+    const GPolyhedron sheet = Testing::Shapes::Sheet(4, 4);
+    EXPECT_TRUE(ExtractNonManifoldBoundaries({sheet.Triangles[0]}).empty());
+    EXPECT_FALSE(Details::IsTriangleDegenerated(*t));
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshRepair

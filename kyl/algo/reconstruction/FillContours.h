@@ -1,0 +1,50 @@
+// Closes holes of a mesh that are given by their contours.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/line/Multiline.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Data::Surface {
+class Mesh;
+}
+namespace kyl::General {
+class Thermometer;
+}
+
+namespace kyl::Algo::Reconstruction {
+
+class FillContours {
+public:
+    struct Input {
+        const std::vector<Data::Line::Multiline>& Contours;
+        bool ReturnUnfilledContours = false;
+        bool IsFilling2D = false;  // tries to fill each hole in a plane first
+        bool CreateMissingVertices =
+            false;  // for points that are no vertex of the mesh; else their contour is left out
+        bool StopIfIntersection = false;
+        double Tension = 0.0;
+        General::Thermometer* ProgressBar = nullptr;
+        std::optional<Math::Algebra::GVector3> ViewDirection = {};  // for filling in a plane
+        bool DoConvexContour = false;                               // needs a view direction
+        bool SetInternalAttribute = false;
+        std::optional<double> WallThickness = {};
+        std::optional<double> MaxTriLength = {};
+        bool ForceFilling = false;
+    };
+    struct InOut {
+        Data::Surface::Mesh* Mesh = nullptr;
+    };
+    struct Output {
+        std::vector<Data::Line::Multiline> UnfilledContours;  // if they are asked for
+    };
+    enum class ExitCode : std::uint32_t { Success = 0, HoleFailed = 3, UnexpectedError = 4 };
+
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,78 @@
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Data::Surface {
+
+using Multithread::TBBHelper::BreakableParallelForRange;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Primitive::NextCorner;
+using Primitive::Triangle;
+
+namespace {
+
+// The edge of n that leads back across edge k of t; -1 when the link isn't mutual.
+int EdgeBack(const Triangle& t, int k, const Triangle& n) {
+    const int j = n.GetEdge(t.Vertex[k], t.Vertex[NextCorner(k)]);
+    return j >= 0 && n.Neighbor[j] == &t ? j : -1;
+}
+
+bool DisagreesWithNeighbor(const Triangle& t) {
+    for (int k = 0; k < 3; ++k) {
+        if (!t.Neighbor[k]) continue;
+        const int j = EdgeBack(t, k, *t.Neighbor[k]);
+        if (j >= 0 && t.Neighbor[k]->Vertex[j] == t.Vertex[k]) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
+    const auto findDisagreement = [](const auto& chunk) {
+        const bool isFound =
+            std::any_of(chunk.begin(), chunk.end(), [](const Triangle* t) { return t && DisagreesWithNeighbor(*t); });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    if (!BreakableParallelForRange(MakeBlockedRange(mesh.Triangles), findDisagreement)) return;  // as it is mostly
+
+    constexpr short TextureCoordinates = 16;  // for Triangle::Invert
+    const double area = mesh.GetSurface();
+    double invertedArea = 0.0;
+    std::vector<bool> isReached(mesh.Triangles.size());
+    std::vector<Triangle*> piece;  // of one walk, in the order of reaching
+    const auto reach = [&](Triangle* t) {
+        if (isReached[t->TableIndex]) return false;
+        isReached[t->TableIndex] = true;
+        piece.push_back(t);
+        return true;
+    };
+    for (Triangle* const start : mesh.Triangles) {
+        if (!start || !reach(start)) continue;
+        for (std::size_t i = 0; i < piece.size(); ++i) {
+            Triangle* const t = piece[i];
+            for (int k = 0; k < 3; ++k) {
+                Triangle* const n = t->Neighbor[k];
+                if (!mesh.Triangles.IsPresent(n)) continue;
+                const bool isNew = reach(n);
+                const int j = EdgeBack(*t, k, *n);
+                if (j < 0 || n->Vertex[j] != t->Vertex[k]) continue;
+                if (isNew) {
+                    n->Invert(TextureCoordinates);
+                    invertedArea += n->GetArea();
+                } else {
+                    t->Neighbor[k] = n->Neighbor[j] = nullptr;
+                }
+            }
+        }
+        piece.clear();
+    }
+    if (invertedArea > 0.5 * area)
+        mesh.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals |
+                    GPolyhedron::InvertScanningDirections);
+}
+
+}  // namespace kyl::Data::Surface
