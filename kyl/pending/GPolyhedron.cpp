@@ -7,12 +7,10 @@
 
 namespace kyl::Data::Surface {
 
-// Merge
-void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>&, int, Thermometer*) {
-    NotBuiltYet("merging meshes");
+// Orientation
+int GPolyhedron::Orient_Private(std::vector<GPolyhedron*>&, short*, Thermometer*, double) {
+    NotBuiltYet("orienting meshes alike");
 }
-void GPolyhedron::AddCompound(std::unique_ptr<GPolyhedron>, int, Thermometer*) { NotBuiltYet("merging meshes"); }
-void GPolyhedron::AddCompound(GPolyhedron&, int, Thermometer*) { NotBuiltYet("merging meshes"); }
 
 // Manifold
 short GPolyhedron::OldManifoldCheck(MeshVertex*, bool, int*, Thermometer*) {

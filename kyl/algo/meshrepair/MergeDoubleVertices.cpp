@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
@@ -19,6 +18,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/partition/PointCells.h"
 
 namespace kyl::Algo::MeshRepair::Details {
 
@@ -60,43 +60,31 @@ private:
 struct Cluster {
     GPointDouble founder;
     Cell cell;
-    std::uint32_t nextInBucket;
 };
 
-// The clusters by the places of their founders, in cells as wide as "close" reaches.
 class Founders {
 public:
     Founders(std::size_t count, double tolerance)
-        : m_Tolerance(tolerance), m_Side(std::sqrt(tolerance)), m_First(std::bit_ceil(count + 1), None) {}
+        : m_Tolerance(std::max(tolerance, 0.0)),
+          m_ByPlace(count, m_Tolerance > 0.0 ? std::sqrt(m_Tolerance) : 1.0, 2.0) {}
 
     // The first one in order that is close to the vertex, or None.
     std::uint32_t Find(const GPointDouble& p, const Cell& cell) const {
         std::uint32_t best = None;
-        if (!(m_Tolerance > 0.0)) return best;
-        for (int x = -1; x <= 1; ++x)
-            for (int y = -1; y <= 1; ++y)
-                for (int z = -1; z <= 1; ++z)
-                    for (std::uint32_t c = m_First[Bucket(p, x, y, z)]; c != None; c = m_Clusters[c].nextInBucket)
-                        if (IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
+        m_ByPlace.ForEachNear(p, [&](std::uint32_t c) {
+            if (IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
+        });
         return best;
     }
     std::uint32_t Add(const GPointDouble& p, const Cell& cell) {
-        std::uint32_t& first = m_First[Bucket(p, 0, 0, 0)];
-        m_Clusters.push_back({p, cell, first});
-        return first = std::uint32_t(m_Clusters.size() - 1);
+        const auto number = std::uint32_t(m_Clusters.size());
+        m_ByPlace.Add(number, p);
+        m_Clusters.push_back({p, cell});
+        return number;
     }
     const std::vector<Cluster>& GetAll() const { return m_Clusters; }
 
 private:
-    std::size_t Bucket(const GPointDouble& p, int x, int y, int z) const {
-        std::uint64_t hash = 0;
-        for (const double c :
-             {std::floor(p.x / m_Side) + x, std::floor(p.y / m_Side) + y, std::floor(p.z / m_Side) + z}) {
-            hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;
-            hash ^= hash >> 32;
-        }
-        return hash & (m_First.size() - 1);
-    }
     bool IsClose(const Cluster& cluster, const GPointDouble& p, const Cell& cell) const {
         if (!((p - cluster.founder).SquareLength() < m_Tolerance)) return false;
         for (std::size_t i = 0; i < 3; ++i)
@@ -108,8 +96,8 @@ private:
         return cellOfA != cellOfB ? cellOfA < cellOfB : a < b;
     }
 
-    double m_Tolerance, m_Side;
-    std::vector<std::uint32_t> m_First;
+    double m_Tolerance;  // a squared distance
+    Partition::PointCells m_ByPlace;
     std::vector<Cluster> m_Clusters;
 };
 

@@ -4,6 +4,7 @@
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/TriangleLinks.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshRepair {
@@ -20,6 +21,12 @@ bool FindFaults(const GPolyhedron& mesh, bool onlyTopological, std::vector<const
                            : mesh.IsManifold(faulty, nullptr) != GPolyhedron::ExitCodeManifold::Manifold;
 }
 
+// A link that doesn't lead back would outlive the triangle that it leads to.
+void CutOneSidedLinks(Triangle& t) {
+    for (int k = 0; k < 3; ++k)
+        if (Data::Surface::EdgeBack(t, k) < 0) t.Neighbor[k] = nullptr;
+}
+
 Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh::Input& iParam,
                                                     RepairNonManifoldMesh::InOut& ioParam) {
     DebugTool::Dump().Mesh("RepairNonManifoldMesh_Mesh", *ioParam.Mesh);
@@ -29,6 +36,7 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
 
     const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty);
     const std::uint32_t before = mesh.Vertices.size();
+    for (const Triangle* const t : faulty) CutOneSidedLinks(*mesh.Triangles[t->TableIndex]);
     for (const Triangle* const t : faulty) mesh.RemoveTriAndDel(mesh.Triangles[t->TableIndex]);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
     const std::uint32_t removed = before - mesh.Vertices.size();

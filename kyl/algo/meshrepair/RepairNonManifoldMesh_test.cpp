@@ -38,6 +38,16 @@ TEST(RepairNonManifoldMesh, FaultsAtTheBorderLeaveAGap) {
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
 }
 
+TEST(RepairNonManifoldMesh, LinksThatDontLeadBack) {
+    Mesh mesh(Testing::Shapes::Sheet(2, 2));
+    for (int k = 0; k < 3; ++k) mesh.GetTriangle(3).Neighbor[k] = &mesh.GetTriangle(std::uint32_t(k));
+    mesh.GetTriangle(7).Vertex[1] = nullptr;
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    RepairNonManifoldMesh::Compute({true}, inOut);
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_EQ(RepairNonManifoldMesh::Compute({true}, inOut).ExitCode, RepairNonManifoldMesh::ExitCode::NothingToRepair);
+}
+
 TEST(NonManifoldBoundaries, LinesAroundPartsOfASphere) {
     const GPolyhedron sphere = Testing::Shapes::Sphere(3);
     const Triangle* const t = sphere.Triangles[100];

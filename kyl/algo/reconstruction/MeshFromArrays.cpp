@@ -1,7 +1,7 @@
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
-#include "kyl/data/surface/TriUsing.h"
+#include "kyl/data/surface/TriangleLinks.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"

@@ -529,6 +529,9 @@ private:
     // GPolyhedronManifold.cpp
     short OldManifoldCheck(MeshVertex* v, bool checkOnly, int* repairs, Thermometer* progress);
 
+    // GPolyhedronMerge.cpp
+    void TakeTypeOf(const Collection::TableSimpleOf<GPolyhedron>& meshes);
+
     // GPolyhedronPersistence.cpp, and GPolyhedronOldStreams.cpp for the layouts of old versions
     void LinkTriangles(const std::vector<std::array<std::uint32_t, 3>>& links, Thermometer* progress);
     static std::unique_ptr<GPolyhedron> LoadOldStream(std::int32_t layout, IO::ReadWrite& stream,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "kyl/algo/meshtoolbox/GetSubMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -57,6 +58,19 @@ GBBox SubMesh::ComputeBoundingBox() const {
     GBBox box;
     for (const MeshVertex* const v : m_Vertices) box.Update(v->Position);
     return box;
+}
+
+Mesh SubMesh::ToMesh() const {
+    GPolyhedron* const owner = m_Triangles.empty() ? nullptr : m_Triangles.front()->Owner;
+    std::vector<unsigned> indices;
+    indices.reserve(m_Triangles.size());
+    for (const Triangle* const t : m_Triangles) {
+        if (!owner || t->Owner != owner) return {};
+        indices.push_back(t->TableIndex);
+    }
+    if (!owner) return {};
+    return Algo::MeshToolbox::GetSubMesh::Compute({Mesh(owner, Conversion::DontTakeOwnership()), indices})
+        .Output.ExtractedMesh;
 }
 
 bool CheckTriangleInsertion(const std::vector<Triangle*>& triangles, const Triangle& candidate) {

@@ -22,7 +22,7 @@ public:
     Primitive::GBBox ComputeBoundingBox() const;
     Collection::Span<Triangle* const> GetTriangles() const { return m_Triangles; }
     Collection::Span<MeshVertex* const> GetVertices() const { return m_Vertices; }  // each once
-    Mesh ToMesh() const;                                                            // a mesh of its own
+    Mesh ToMesh() const;  // of its own; empty when the triangles aren't all of one mesh
 
 private:
     std::vector<Triangle*> m_Triangles;

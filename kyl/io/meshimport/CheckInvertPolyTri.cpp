@@ -3,27 +3,20 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/TriangleLinks.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
 
 using Multithread::TBBHelper::BreakableParallelForRange;
 using Multithread::TBBHelper::MakeBlockedRange;
-using Primitive::NextCorner;
 using Primitive::Triangle;
 
 namespace {
 
-// The edge of n that leads back across edge k of t; -1 when the link isn't mutual.
-int EdgeBack(const Triangle& t, int k, const Triangle& n) {
-    const int j = n.GetEdge(t.Vertex[k], t.Vertex[NextCorner(k)]);
-    return j >= 0 && n.Neighbor[j] == &t ? j : -1;
-}
-
 bool DisagreesWithNeighbor(const Triangle& t) {
     for (int k = 0; k < 3; ++k) {
-        if (!t.Neighbor[k]) continue;
-        const int j = EdgeBack(t, k, *t.Neighbor[k]);
+        const int j = EdgeBack(t, k);
         if (j >= 0 && t.Neighbor[k]->Vertex[j] == t.Vertex[k]) return true;
     }
     return false;
@@ -58,7 +51,7 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
                 Triangle* const n = t->Neighbor[k];
                 if (!mesh.Triangles.IsPresent(n)) continue;
                 const bool isNew = reach(n);
-                const int j = EdgeBack(*t, k, *n);
+                const int j = EdgeBack(*t, k);
                 if (j < 0 || n->Vertex[j] != t->Vertex[k]) continue;
                 if (isNew) {
                     n->Invert(TextureCoordinates);

@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include <utility>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/texture/KylTextureStatic.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+namespace Shapes = Testing::Shapes;
+using Math::Algebra::GPointDouble;
+using Texture::KylTextureStatic;
+
+TEST(GPolyhedronMerge, MeshesMoveIntoAnother) {
+    Mesh all(Shapes::Cube());
+    const Mesh second(Shapes::Cube(1.0, {1.0, 0.0, 0.0}));  // a common face
+    all.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    all.AddMesh(second, false, nullptr);
+    EXPECT_EQ(second.GetTriangleCount(), 12u);
+    EXPECT_EQ(all.GetTriangleCount(), 24u);
+    EXPECT_EQ(all.GetVertexCount(), 12u);
+    EXPECT_EQ(all.CountPieces(false), 2u);
+    EXPECT_NEAR(all.ComputeVolume(), 2.0, 1e-12);
+    EXPECT_EQ(all.Convert().GetBrokenInvariant(), "");
+
+    Mesh third(Shapes::Cube(1.0, {5.0, 0.0, 0.0}));
+    const Mesh alsoThird = third;
+    all.AddMesh(std::move(third), false, nullptr);
+    EXPECT_TRUE(alsoThird.IsEmpty());
+    std::vector<Mesh> more{Mesh(Shapes::Tetrahedron()), Mesh(), Mesh(Shapes::Torus())};
+    all.AddMesh(std::as_const(more), false, nullptr);
+    EXPECT_EQ(more[0].GetTriangleCount(), 4u);
+    all.AddMesh(std::move(more), false, nullptr);
+    EXPECT_TRUE(more.empty());
+    EXPECT_EQ(all.CountPieces(true), 7u);
+    all.AddMesh(std::vector<Mesh>(), false, nullptr);
+    EXPECT_EQ(all.Convert().GetBrokenInvariant(), "");
+}
+
+TEST(GPolyhedronMerge, TexturesOfOneFileBecomeOne) {
+    const auto textured = [](std::vector<const char*> files) {
+        GPolyhedron mesh = Shapes::Tetrahedron();
+        for (const char* const file : files) mesh.AddTexture(new KylTextureStatic(IO::FilePath(file)));
+        for (auto* const t : mesh.Triangles) t->Texture = std::uint16_t(t->TableIndex);
+        return mesh;
+    };
+    GPolyhedron mesh = textured({"a", "b"}), other = textured({"b", "c"});
+    other += Math::Algebra::GVector3(9.0, 0.0, 0.0);
+    mesh.AddCompound(other, 0, nullptr);
+    EXPECT_TRUE(other.Triangles.empty());
+    ASSERT_EQ(mesh.Textures.size(), 3u);
+    for (std::uint32_t i = 0; i < 4; ++i) {  // the last one came first
+        const std::uint16_t expected[] = {0xFFFF, 0xFFFF, 2, 1};
+        EXPECT_EQ(mesh.Triangles[4 + i]->Texture, expected[i]);
+    }
+}
+
+TEST(GPolyhedronMerge, TypesAndRanges) {
+    const auto valued = [](int type, float min, float max, float value) {
+        auto mesh = std::make_unique<GPolyhedron>(Shapes::Tetrahedron());
+        mesh->SetType(type);
+        mesh->SetGradientRange(min, max);
+        for (auto* const v : mesh->Vertices) {
+            if (type == GPolyhedron::FloatValue) {
+                v->Colour.SetValueFloat(value);
+            } else {
+                v->Colour.SetRGB(std::uint8_t(1), std::uint8_t(2), std::uint8_t(3));
+                v->Colour.SetCompressedValue(value, min, max);
+            }
+        }
+        return mesh;
+    };
+    for (const int type : {GPolyhedron::FloatValue, GPolyhedron::CompressedValue}) {
+        SCOPED_TRACE(type);
+        GPolyhedron mesh;
+        for (const float value : {1.0f, 5.0f, 3.0f}) {
+            auto other = valued(type, value - 1.0f, value + 1.0f, value);
+            *other += Math::Algebra::GVector3(10.0 * value, 0.0, 0.0);
+            mesh.AddCompound(std::move(other), 0, nullptr);
+        }
+        float min = 0.0f, max = 0.0f;
+        EXPECT_EQ(mesh.GetType(), type);
+        EXPECT_EQ(mesh.GetGradientRange(min, max), 0);
+        EXPECT_EQ(min, 0.0f);
+        EXPECT_EQ(max, 6.0f);
+        for (const auto* const v : mesh.Vertices)  // in 127 steps, some of them twice
+            EXPECT_NEAR(v->Colour.GetValue(min, max), std::floor(v->Position.x / 10.0), 0.1);
+    }
+
+    Collection::TableSimpleDOf<GPolyhedron> mixed;
+    mixed.Add(valued(GPolyhedron::FloatValue, 0.0f, 1.0f, 0.5f).release());
+    mixed.Add(valued(GPolyhedron::CompressedValue, 0.0f, 1.0f, 0.5f).release());
+    GPolyhedron mesh;
+    mesh.AddCompound(mixed, 0, nullptr);
+    EXPECT_TRUE(mixed.empty());
+    EXPECT_EQ(mesh.GetType(), GPolyhedron::NoValue);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,27 @@
+// What sources that build or mend the links of a mesh share.
+#pragma once
+
+#include <atomic>
+
+#include "kyl/data/primitive/Triangle.h"
+
+namespace kyl::Data::Surface {
+
+// For loops that make triangles on several threads, which may share a vertex: it takes the one with the lowest table
+// index, whatever their order.
+inline void OfferTriUsing(Primitive::MeshVertex& v, Primitive::Triangle* t) {
+    const std::atomic_ref<Primitive::Triangle*> link(v.TriUsing);
+    Primitive::Triangle* present = link;
+    while ((!present || present->TableIndex > t->TableIndex) && !link.compare_exchange_weak(present, t)) {
+    }
+}
+
+// The edge of neighbour k that is the same as edge k and leads back, in whatever direction; -1 when there is none. Then
+// the link must be cut before one of the two triangles is deleted.
+inline int EdgeBack(const Primitive::Triangle& t, int k) {
+    const Primitive::Triangle* const n = t.Neighbor[k];
+    const int j = n ? n->GetEdge(t.Vertex[k], t.Vertex[Primitive::NextCorner(k)]) : -1;
+    return j >= 0 && n->Neighbor[j] == &t ? j : -1;
+}
+
+}  // namespace kyl::Data::Surface

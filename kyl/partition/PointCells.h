@@ -1,0 +1,73 @@
+// Points by the cubic cells that they lie in: finds those that are very close to a place. A hash table, for points of
+// which most stand alone.
+//
+//     PointCells cells(points.size(), 0.01);
+//     for (std::uint32_t i = 0; i < points.size(); ++i) cells.Add(i, points[i]);
+//     cells.ForEachNear(p, [&](std::uint32_t i) { found |= (points[i] - p).Length() <= 0.01; });
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <vector>
+
+#include "kyl/math/GPointDouble.h"
+
+namespace kyl::Partition {
+
+class PointCells {
+public:
+    using GPointDouble = Math::Algebra::GPointDouble;
+
+    // Numbers of points are below the count; the reach is above 0. Cells are some times as wide as it: a larger factor
+    // saves time where few points lie near each other.
+    PointCells(std::size_t count, double reach, double factor = 64.0)
+        : m_Reach(reach), m_Side(factor * reach), m_First(std::bit_ceil(count + 1), None), m_Next(count, None) {}
+
+    void Add(std::uint32_t i, const GPointDouble& p) {
+        std::uint32_t& first =
+            m_First[Bucket(std::floor(p.x / m_Side), std::floor(p.y / m_Side), std::floor(p.z / m_Side))];
+        m_Next[i] = first;
+        first = i;
+    }
+
+    // Visits each point within the reach of p once, and others with them.
+    template <class Visit>
+    void ForEachNear(const GPointDouble& p, const Visit& visit) const {
+        double cell[3][2];
+        int count[3];
+        for (std::size_t a = 0; a < 3; ++a) {
+            cell[a][0] = std::floor((p[a] - m_Reach) / m_Side);
+            cell[a][1] = std::floor((p[a] + m_Reach) / m_Side);
+            count[a] = cell[a][0] < cell[a][1] ? 2 : 1;
+        }
+        std::size_t seen[8];  // different cells may share a bucket
+        std::size_t* end = seen;
+        for (int x = 0; x < count[0]; ++x)
+            for (int y = 0; y < count[1]; ++y)
+                for (int z = 0; z < count[2]; ++z) {
+                    const std::size_t bucket = Bucket(cell[0][x], cell[1][y], cell[2][z]);
+                    if (std::find(seen, end, bucket) != end) continue;
+                    *end++ = bucket;
+                    for (std::uint32_t i = m_First[bucket]; i != None; i = m_Next[i]) visit(i);
+                }
+    }
+
+private:
+    static constexpr std::uint32_t None = ~0u;
+
+    std::size_t Bucket(double x, double y, double z) const {
+        std::uint64_t hash = 0;
+        for (const double c : {x, y, z}) {
+            hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;  // -0 is 0
+            hash ^= hash >> 32;
+        }
+        return hash & (m_First.size() - 1);
+    }
+
+    double m_Reach, m_Side;
+    std::vector<std::uint32_t> m_First, m_Next;  // of each bucket; after each point, in the same bucket
+};
+
+}  // namespace kyl::Partition
