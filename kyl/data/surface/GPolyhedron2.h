@@ -46,6 +46,8 @@ void RemeshContour(GPolyhedron& mesh, std::deque<Primitive::VSommet>& contour, M
 // Meshes anew what lies behind an edge, as seen in a frame. 1 when it did, and t is gone; else 0.
 int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, double tolerance, Triangle** first,
                  Triangle** last, TriangleSearch* search, int attrib);
+// The same for what lies behind the edge between a triangle to be removed, which has the corner v, and the one across:
+// it runs through the edge from b to a.
 int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* across, TriangleSearch* search, int depth,
                              MeshVertex* a, MeshVertex* b, MeshVertex& v, Triangle** first, Triangle** last);
 

@@ -317,6 +317,13 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
     Border border = WithEnds(std::move(region), a, b, across);
     Triangle *fanFirst = nullptr, *fanLast = nullptr;
     RemeshContour(mesh, border, v, fanFirst, fanLast, &normal, search);
+    // What else hung on the removed triangle.
+    const auto inherit = [&](Triangle& heir, int edge) {
+        const int k = removed->FindVertexIndex(heir.Vertex[edge]);
+        if (k >= 0 && removed->Vertex[NextCorner(k)] == heir.Vertex[NextCorner(edge)]) Inherit(heir, edge, *removed, k);
+    };
+    inherit(*fanFirst, 2);
+    inherit(*fanLast, 1);
     TrackedMesh(mesh, search).Delete(removed);
     if (first) *first = fanFirst;
     if (last) *last = fanLast;
@@ -324,6 +331,28 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
 }
 
 }  // namespace GPolyhedron2
+
+std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge, MeshVertex& v, const Matrix3x3* frame,
+                                    int depth, double tolerance, int attrib) {
+    Triangle* const across = t->Neighbor[edge];
+    MeshVertex *const a = t->Vertex[edge], *const b = t->Vertex[NextCorner(edge)];
+    const GVector3 normal = frame ? frame->Row(2) : Up;
+    // The triangle behind the edge makes way because v lies between its other corner and the edge, not by a circle.
+    VDoublet region;
+    for (int i = 1; i <= Attempts && region.Records.empty(); ++i)
+        region =
+            tracked.mesh.AnaVoro(depth + i, nullptr, v, frame, across, a, b, 1, tolerance != 0.0 ? &normal : nullptr,
+                                 tolerance, attrib, ContourAttribMode::MarkedEdges);
+    if (region.Records.empty()) return {};
+
+    Border border = WithEnds(std::move(region), a, b, across);
+    Triangle *first = nullptr, *last = nullptr;
+    GPolyhedron2::RemeshContour(tracked.mesh, border, v, first, last, &normal, tracked.GetSearch());
+    std::vector<Triangle*> parts = FanFromCorners(tracked, t, v, edge);
+    Link(parts.back(), 1, first, 2);
+    Link(parts.front(), 2, last, 1);
+    return parts;
+}
 
 // ---- Points in a triangulation that is seen along a direction ----
 
@@ -392,33 +421,23 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
     auto* const v = new MeshVertex(p);
     Vertices.RecordNewElm(v);
     TrackedMesh tracked(*this, nullptr);
-
-    // Behind an edge on which the point lies, the triangle there always makes way.
-    Triangle *const across = spot.edge < 0 ? nullptr : t->Neighbor[spot.edge], *farFirst = nullptr, *farLast = nullptr;
+    std::vector<Triangle*> parts;
     int result = Done;
-    if (across) {
-        MeshVertex *const a = t->Vertex[spot.edge], *const b = t->Vertex[NextCorner(spot.edge)];
-        VDoublet region;
-        for (int i = 1; i <= Attempts && region.Records.empty(); ++i)
-            region = AnaVoro(depth + i, nullptr, *v, frame, across, a, b, 1, nullptr, 0.0, attrib,
-                             ContourAttribMode::MarkedEdges);
-        if (region.Records.empty()) {
-            const std::vector<Triangle*> far = FanFromCorners(tracked, across, *v, across->GetEdge(a, b));
-            farFirst = far.front();
-            farLast = far.back();
+    if (Triangle* const across = spot.edge < 0 ? nullptr : t->Neighbor[spot.edge]) {
+        parts = InsertOnEdge(tracked, t, spot.edge, *v, frame, depth, 0.0, attrib);
+        if (parts.empty()) {
+            const int back = across->GetEdge(t->Vertex[spot.edge], t->Vertex[NextCorner(spot.edge)]);
+            const std::vector<Triangle*> far = FanFromCorners(tracked, across, *v, back);
+            parts = FanFromCorners(tracked, t, *v, spot.edge);
+            Link(parts.back(), 1, far.front(), 2);
+            Link(parts.front(), 2, far.back(), 1);
             result = NotOptimised;
-        } else {
-            Border border = WithEnds(std::move(region), a, b, across);
-            GPolyhedron2::RemeshContour(*this, border, *v, farFirst, farLast, &direction, nullptr);
         }
-    }
-    const std::vector<Triangle*> near = FanFromCorners(tracked, t, *v, spot.edge);
-    if (across) {
-        Link(near.back(), 1, farFirst, 2);
-        Link(near.front(), 2, farLast, 1);
+    } else {
+        parts = FanFromCorners(tracked, t, *v, spot.edge);
     }
     if (result == Done && !isInternal)
-        for (Triangle* const part : near)
+        for (Triangle* const part : parts)
             GPolyhedron2::RemeshOnEdge(part, 0, frame, depth, 0.0, nullptr, nullptr, nullptr, attrib);
     if (quadtree) quadtree->Insert(v);
     return result;

@@ -93,5 +93,51 @@ TEST(PlanarInsertion, TakesTheNodesOfAGridInAnyOrder) {
     for (const Triangle* const t : mesh.GetTriangles()) ASSERT_DOUBLE_EQ(t->GetArea(), 0.5);
 }
 
+TEST(PlanarInsertion, TellsWhyAPointIsRefused) {
+    struct Case {
+        const char* name;
+        GPointDouble point;
+        double tolerance;
+        int skipHeightTest, result;
+    };
+    // Of four squares by four, the triangle at the origin is a zone, and a pair in the middle is internal.
+    const Case cases[] = {
+        {"inside a triangle", {0.3, 1.2, 0.0}, 0.0, 0, Done},
+        {"on a free edge", {1.5, 0.0, 0.0}, 0.0, 0, Done},
+        {"on the border of the internal region", {2.5, 2.0, 0.0}, 0.0, 0, Done},
+        {"outside", {5.0, 1.0, 0.0}, 0.0, 0, NotFound},
+        {"near the plane", {0.3, 1.2, 0.1}, 0.2, 0, TooFlat},
+        {"near the plane, which doesn't matter", {0.3, 1.2, 0.1}, 0.2, 1, Done},
+        {"high enough", {0.3, 1.2, 0.3}, 0.2, 0, Done},
+        {"in the zone", {0.7, 0.1, 0.0}, 0.0, 0, InZone},
+        {"over a vertex", {1.0, 2.0, 0.5}, 0.0, 0, Occupied},
+        {"in the internal region", {2.7, 2.2, 0.0}, 0.0, 0, Occupied},
+        {"between internal triangles", {2.5, 2.5, 0.0}, 0.0, 0, Occupied},
+        {"on a marked edge", {1.5, 3.5, 0.0}, 0.0, 0, Occupied},
+        {"on a free edge of an internal triangle", {4.0, 3.5, 0.0}, 0.0, 0, Occupied},
+    };
+    const auto square = [](int x, int y) { return std::size_t(2 * (4 * y + x)); };
+    for (const Case& c : cases) {
+        for (const bool hasOctree : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (hasOctree ? ", with an octree" : ""));
+            GPolyhedron mesh = Shapes::Sheet(4, 4);
+            mesh.Triangles[0]->Flags |= Triangle::ZoneFlag;
+            for (const std::size_t i : {square(2, 2), square(2, 2) + 1, square(3, 3)})
+                mesh.Triangles[i]->Flags |= Triangle::InternalFlag;
+            Triangle* const marked = mesh.Triangles[square(1, 3)];
+            marked->SetAttribEdge(2, 1);
+            marked->Neighbor[2]->SetAttribEdge(0, 1);
+            if (hasOctree) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+            const std::uint32_t triangles = mesh.Triangles.size(), vertices = mesh.Vertices.size();
+
+            EXPECT_EQ(mesh.AddPointVoro2D(6, c.point, nullptr, 0, c.skipHeightTest, c.tolerance, nullptr, nullptr),
+                      c.result);
+            EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+            EXPECT_EQ(mesh.Vertices.size(), vertices + (c.result == Done));
+            EXPECT_EQ(mesh.Triangles.size() == triangles, c.result != Done);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface

@@ -1,5 +1,7 @@
 #include "kyl/data/surface/LocalRemeshing.h"
 
+#include <array>
+
 #include "kyl/partition/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
@@ -49,6 +51,23 @@ std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVer
     for (Triangle* const part : fan) tracked.Add(part);
     tracked.Delete(t);
     return fan;
+}
+
+std::vector<Triangle*> CollectTriangleNeighbourhood(Triangle* t, int steps) {
+    const std::uint32_t search = Triangle::SearchNumInit();
+    t->SearchNumber = search;
+    std::vector<Triangle*> found{t};
+    for (std::size_t begin = 0; steps > 0; --steps) {
+        const std::size_t end = found.size();
+        for (; begin < end; ++begin) {
+            for (Triangle* const n : std::to_array(found[begin]->Neighbor)) {
+                if (!n || n->SearchNumber == search) continue;
+                n->SearchNumber = search;
+                found.push_back(n);
+            }
+        }
+    }
+    return found;
 }
 
 }  // namespace kyl::Data::Surface

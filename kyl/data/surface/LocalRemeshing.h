@@ -14,6 +14,7 @@ public:
 
     GPolyhedron& mesh;
 
+    Primitive::TriangleSearch* GetSearch() const { return m_Search; }  // null when the tables see to it
     void Add(Primitive::Triangle* t);
     void Remove(Primitive::Triangle* t);  // gives it back to the caller
     void Delete(Primitive::Triangle* t) {
@@ -30,6 +31,16 @@ private:
 // Internal triangles are replaced by internal ones.
 std::vector<Primitive::Triangle*> FanFromCorners(TrackedMesh& tracked, Primitive::Triangle* t, Primitive::MeshVertex& v,
                                                  int skipped = -1);
+
+// Joins v, which lies on an edge of t and is in the mesh's table, to all around it: t is split as by FanFromCorners,
+// and the region behind the edge is meshed anew, as AnaVoro finds it with these arguments. Gives the parts of t; none,
+// and the mesh is as it was, when the region can't be found.
+std::vector<Primitive::Triangle*> InsertOnEdge(TrackedMesh& tracked, Primitive::Triangle* t, int edge,
+                                               Primitive::MeshVertex& v, const Math::Algebra::Matrix3x3* frame,
+                                               int depth, double tolerance, int attrib);
+
+// The triangles within so many steps across edges, each once, the nearest first. Stamps them with a search number.
+std::vector<Primitive::Triangle*> CollectTriangleNeighbourhood(Primitive::Triangle* t, int steps);
 
 // Links edges of two triangles that run in opposite directions; null is allowed.
 void Link(Primitive::Triangle* t, int edge, Primitive::Triangle* other, int otherEdge);

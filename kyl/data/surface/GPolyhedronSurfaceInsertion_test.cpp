@@ -1,0 +1,186 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/math/Matrix3x3.h"
+#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Primitive::MeshVertex;
+using Primitive::Triangle;
+using Primitive::TriangleSearchOctree;
+namespace Shapes = Testing::Shapes;
+
+int CountFreeEdges(const GPolyhedron& mesh) {
+    int count = 0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const Triangle* const n : t->Neighbor) count += !n;
+    return count;
+}
+
+// Vertices whose triangles aren't one fan, and pairs that are joined more than once.
+int CountFolds(const GPolyhedron& mesh) {
+    std::vector<int> users(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const MeshVertex* const v : t->Vertex) ++users[v->TableIndex];
+    int count = 0;
+    for (const MeshVertex* const v : mesh.GetVertices()) {
+        std::vector<const MeshVertex*> ring;
+        int around = 0;
+        Primitive::WalkFan(v->TriUsing, v, [&](const Triangle& t, int corner) {
+            ring.push_back(t.Vertex[Primitive::NextCorner(corner)]);
+            ++around;
+        });
+        std::sort(ring.begin(), ring.end());
+        count += around != users[v->TableIndex] || std::adjacent_find(ring.begin(), ring.end()) != ring.end();
+    }
+    return count;
+}
+
+// Thousands of points near closed surfaces: these stay closed, and of one piece around every vertex.
+TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
+    struct Case {
+        const char* name;
+        GPolyhedron mesh;
+        std::function<GPointDouble(std::mt19937&)> place;
+        double area;
+    };
+    std::uniform_real_distribution<double> turn(0.0, 2.0 * std::numbers::pi), level(-1.0, 1.0);
+    const auto onSphere = [&](std::mt19937& random) {
+        const double a = turn(random), z = level(random), r = std::sqrt(1.0 - z * z);
+        return GPointDouble(r * std::cos(a), r * std::sin(a), z);
+    };
+    const auto onTorus = [&](std::mt19937& random) {
+        const double a = turn(random), b = turn(random), r = 2.0 + 0.5 * std::cos(b);
+        return GPointDouble(r * std::cos(a), r * std::sin(a), 0.5 * std::sin(b));
+    };
+    const auto onCube = [&](std::mt19937& random) {
+        GPointDouble p(level(random), level(random), level(random));
+        p[random() % 3] = random() % 2 ? 1.0 : -1.0;
+        return p;
+    };
+    // Frames of the surroundings follow gentle bends; a triangle's own frame also keeps the edges of a cube.
+    for (const auto& [frameMode, limit] : {std::pair(2, 0.8), std::pair(3, 0.5)}) {
+        Case cases[] = {
+            {"sphere", Shapes::Sphere(1), onSphere, 4.0 * std::numbers::pi},
+            {"torus", Shapes::Torus(), onTorus, 4.0 * std::numbers::pi * std::numbers::pi},
+            {"cube", Shapes::Cube(2.0, {-1, -1, -1}), onCube, 24.0},
+        };
+        for (Case& c : cases) {
+            SCOPED_TRACE(std::string(c.name) + ", frame mode " + std::to_string(frameMode));
+            std::mt19937 random(7);
+            int inserted = 0;
+            for (int i = 0; i < 3000; ++i) {
+                MeshVertex v(c.place(random));
+                inserted +=
+                    !c.mesh.AddPointVoro3D(6, v, 0.0, 1e30, 0.0, nullptr, 0, 0, nullptr, frameMode, limit, nullptr);
+                if (i % 300 == 0) {
+                    ASSERT_EQ(c.mesh.GetBrokenInvariant(), "") << i;
+                    ASSERT_EQ(CountFolds(c.mesh), 0) << i;
+                }
+            }
+            EXPECT_GT(inserted, 2900);
+            EXPECT_EQ(c.mesh.GetBrokenInvariant(), "");
+            EXPECT_EQ(CountFreeEdges(c.mesh), 0);
+            EXPECT_EQ(CountFolds(c.mesh), 0);
+            EXPECT_NEAR(c.mesh.GetSurface(), c.area, 0.01 * c.area);
+        }
+    }
+}
+
+// How often random places of a flat mesh are covered: each must be at most once.
+int CountOverlaps(const GPolyhedron& mesh, double low, double high) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> within(low, high);
+    int overlaps = 0;
+    for (int i = 0; i < 1000; ++i) {
+        const GPointDouble p(within(random), within(random), 0.0);
+        int count = 0;
+        for (const Triangle* const t : mesh.GetTriangles()) count += t->ContainsPoint(p, Math::Algebra::Matrix3x3());
+        overlaps += count > 1;
+    }
+    return overlaps;
+}
+
+TEST(SurfaceInsertion, GrowsAFlatMeshBeyondItsBorder) {
+    for (const short borderMode : {short(1), short(2)}) {
+        for (const int frameMode : {1, 2, 3}) {
+            SCOPED_TRACE("border mode " + std::to_string(borderMode) + ", frame mode " + std::to_string(frameMode));
+            GPolyhedron mesh = Shapes::Sheet(4, 4);
+            std::mt19937 random(11);
+            std::uniform_real_distribution<double> within(-6.0, 10.0);
+            GVector3 up(0, 0, 1);
+            for (int i = 0; i < 2000; ++i) {
+                MeshVertex v(within(random), within(random), 0.0);
+                mesh.AddPointVoro3D(6, v, 0.0, 1.0, 2.0, nullptr, borderMode, 0, &up, frameMode, 0.5, nullptr);
+                if (i % 100 == 0) {
+                    ASSERT_EQ(mesh.GetBrokenInvariant(), "") << i;
+                    ASSERT_EQ(CountFolds(mesh), 0) << i;
+                }
+            }
+            EXPECT_GT(mesh.GetSurface(), 200.0);
+            EXPECT_EQ(CountOverlaps(mesh, -6.0, 10.0), 0);
+            for (const Triangle* const t : mesh.GetTriangles()) ASSERT_GT(t->GetNormal(0).z, 0.0);
+        }
+    }
+}
+
+TEST(SurfaceInsertion, TellsWhyAPointIsRefused) {
+    struct Case {
+        const char* name;
+        GPointDouble point;
+        short borderMode;
+        double minimumSquare;
+        int result;
+    };
+    const Case cases[] = {
+        {"inside a triangle", {1.6, 1.3, 0.0}, 0, 0.0, 0},
+        {"on an edge", {1.5, 1.5, 0.0}, 0, 0.0, 0},
+        {"on the border, which may only be split", {1.5, 0.0, 0.0}, 3, 0.0, 0},
+        {"beyond the border, which may grow", {1.5, -0.5, 0.0}, 1, 0.0, 0},
+        {"too far away", {1.5, 1.5, 3.0}, 0, 0.0, 1},
+        {"in the zone", {0.7, 0.1, 0.0}, 0, 0.0, 2},
+        {"too near", {1.6, 1.3, 0.1}, 0, 0.02, 3},
+        {"on a vertex", {1.0, 2.0, 0.0}, 0, 0.0, 4},
+        {"beyond the border", {1.5, -0.5, 0.0}, 0, 0.0, 5},
+        {"on a marked edge", {2.5, 2.5, 0.0}, 0, 0.0, 7},
+        {"off the border, which may only be split", {1.5, -0.5, 0.0}, 3, 0.0, 9},
+        {"inside, where only the border may grow", {1.6, 1.3, 0.0}, 2, 0.0, 10},
+    };
+    for (const int frameMode : {0, 1, 2, 3, 4}) {
+        for (const Case& c : cases) {
+            SCOPED_TRACE(std::string(c.name) + ", frame mode " + std::to_string(frameMode));
+            GPolyhedron mesh = Shapes::Sheet(4, 4);
+            mesh.Triangles[0]->Flags |= Triangle::ZoneFlag;
+            Triangle* const marked = mesh.Triangles[2 * (2 * 4 + 2)];
+            marked->SetAttribEdge(2, 1);
+            marked->Neighbor[2]->SetAttribEdge(0, 1);
+            TriangleSearchOctree octree(mesh, nullptr);
+            const std::uint32_t triangles = mesh.Triangles.size(), vertices = mesh.Vertices.size();
+
+            GVector3 up(0.0, 0.0, 1.0);
+            MeshVertex v(c.point);
+            Triangle* located = nullptr;
+            EXPECT_EQ(mesh.AddPointVoro3D(6, v, c.minimumSquare, 4.0, 1.0, &octree, c.borderMode, 0, &up, frameMode,
+                                          0.5, &located),
+                      c.result);
+            EXPECT_EQ(located != nullptr, c.result > 1);
+            EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+            EXPECT_TRUE(octree.IsValid(mesh, nullptr));
+            EXPECT_EQ(mesh.Vertices.size(), vertices + (c.result == 0));
+            EXPECT_EQ(mesh.Triangles.size() == triangles, c.result != 0);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface
