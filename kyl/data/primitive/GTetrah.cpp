@@ -88,10 +88,6 @@ int GTetrah::Init(const GTetFace& face, TetraVertex* apex) {
     return Init(*face.GetVertex(0), *face.GetVertex(2), *face.GetVertex(1), *apex, true);
 }
 
-void GTetrah::InitOnFace(const GTetrah& old, int face, TetraVertex* apex) {
-    SetVertices(old.GetVertex2(face, 0), old.GetVertex2(face, 1), old.GetVertex2(face, 2), apex);
-}
-
 int GTetrah::Init(const GTetNeighb& pair, TetraVertex* apex, bool link) {
     const GTetFace& f = pair.GetFace();
     const int second = pair.IsOutside() ? 2 : 1;
@@ -128,7 +124,11 @@ void GTetrah::Detach() {
 }
 
 void GTetrah::UpdateNormalSph() {
-    Sphere4P(Vertex[0]->Position, Vertex[1]->Position, Vertex[2]->Position, Vertex[3]->Position, Centre, SquareRadius);
+    const TetraSphere sphere(Vertex[1]->Position, Vertex[2]->Position, Vertex[3]->Position, Vertex[0]->Position);
+    Info[1].Set(GTetInfo::Flattish, sphere.IsCoarse());
+    if (std::abs(sphere.Determinant) < ZERO_DBLE) return;
+    Centre = sphere.Centre;
+    SquareRadius = sphere.SquareRadius;
 }
 
 // ---- Vertices and faces ----

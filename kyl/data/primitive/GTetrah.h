@@ -28,6 +28,7 @@ struct GTetInfo {
         Visited = 0x04,
         Walked = 0x08,    // in face 0 only: the mark of a walk, which clears it before it returns
         InCavity = 0x10,  // in face 0 only: the tetrahedron gives way to a new vertex
+        Flattish = 0x10,  // in face 1 only: so flat that the stored sphere is coarse
         Excluded = 0x20,  // surface extraction puts no triangle here
         Covered = 0x40,   // it has put one here
         Forced = 0x80,    // the face belongs to a given surface
@@ -40,6 +41,29 @@ struct GTetInfo {
     void Set(Flag flag, bool on = true) { Byte = static_cast<std::uint8_t>(on ? Byte | flag : Byte & ~flag); }
 };
 
+// The sphere through four points, computed as seen from the last, so that far from the origin it loses no digits.
+struct TetraSphere {
+    Math::Algebra::GPointDouble Centre;
+    double SquareRadius;
+    double Determinant;  // six times the volume; negative when d lies on the side from which a, b, c turn anticlockwise
+    double SquareBound;  // of the determinant: the square that edges of these lengths at a right angle would give
+
+    TetraSphere() = default;
+    TetraSphere(const Math::Algebra::GPointDouble& a, const Math::Algebra::GPointDouble& b,
+                const Math::Algebra::GPointDouble& c, const Math::Algebra::GPointDouble& d) {
+        const Math::Algebra::GVector3 u = a - d, v = b - d, w = c - d;
+        const double uu = u.SquareLength(), vv = v.SquareLength(), ww = w.SquareLength();
+        const Math::Algebra::GVector3 vw = Cross(v, w);
+        Determinant = Dot(u, vw);
+        SquareBound = uu * vv * ww;
+        const auto toCentre = (vw * uu + Cross(w, u) * vv + Cross(u, v) * ww) * (0.5 / Determinant);
+        Centre = d + toCentre;
+        SquareRadius = toCentre.SquareLength();
+    }
+    // Then rounding moves the sphere by a ten-billionth of its radius or more.
+    bool IsCoarse() const { return Determinant * Determinant < 1e-10 * SquareBound; }
+};
+
 class GTetrah : public AllocatedObject {
 public:
     // An insertion looks at many tetrahedra around the few that it replaces, mostly at their spheres, marks and links:
@@ -47,7 +71,7 @@ public:
     Math::Algebra::GPointDouble Centre;  // of the sphere through the vertices
     double SquareRadius = 0.0;
     GTetInfo Info[4];
-    std::uint32_t TableIndex = 0;  // position in the table of the tetrahedrization
+    std::uint32_t TableIndex = NoTableIndex;  // position in the table of the tetrahedrization
     GTetrah* Neighbor[4] = {};
     TetraVertex* Vertex[4] = {};  // held
 
@@ -73,11 +97,19 @@ public:
     // On side A of the pair, with the pair's triangle as face 0. Trusts that the apex lies there. "link" also links
     // face 0 with the tetrahedron on side B.
     int Init(const GTetNeighb& pair, TetraVertex* apex, bool link);
-    // In place of a tetrahedron, on one of its faces, which becomes face 0. Links nothing, and is quicker.
-    void InitOnFace(const GTetrah& old, int face, TetraVertex* apex);
     // With all the links of another one; its neighbours keep theirs, and the vertices point here.
     void Init(const GTetrah& other);
-    void Detach();           // lets go of vertices and neighbours, as the destructor does
+    void Detach();   // lets go of vertices and neighbours, as the destructor does
+    void Forget() {  // becomes as new, without a word to the neighbours
+        for (int i = 0; i < 4; ++i) {
+            if (Vertex[i]) Vertex[i]->LetGo();
+            Vertex[i] = nullptr;
+            Neighbor[i] = nullptr;
+            Info[i] = {};
+        }
+        TableIndex = NoTableIndex;
+        m_ContTri.reset();
+    }
     void UpdateNormalSph();  // the sphere, after vertices moved; stays as it is when they lie in a plane
 
     // ---- Vertices and faces ----

@@ -15,10 +15,11 @@ class GTetrah;
 class TetraVertex final : public VertexBase, public SlabAllocated<TetraVertex> {
 public:
     // What every insertion touches comes first and shares a cache line with the position.
-    GTetrah* Tetrah = nullptr;  // one that has this vertex
-    double VoxelSize = 0.0;     // of the cloud's octree, where the point came from
+    GTetrah* Tetrah = nullptr;      // one that has this vertex
+    std::uint32_t CavityIndex = 0;  // among the vertices around the insertion under way
+    std::uint16_t VoxelLevel = 0;   // of the cloud's octree, where the point came from
+    double VoxelSize = 0.0;         // the same
     Math::Algebra::GVector3 AccumulatedNormal;
-    std::uint16_t VoxelLevel = 0;
 
     // The normal of the vertex itself, GetCompressedNormal, is the direction from which its point was scanned.
     TetraVertex() = default;
@@ -37,9 +38,9 @@ public:
     TetraVertex(const TetraVertex& v)  // held by nothing, and of no tetrahedron
         : VertexBase(v),
           SlabAllocated(),
+          VoxelLevel(v.VoxelLevel),
           VoxelSize(v.VoxelSize),
-          AccumulatedNormal(v.AccumulatedNormal),
-          VoxelLevel(v.VoxelLevel) {}
+          AccumulatedNormal(v.AccumulatedNormal) {}
 
     void Hold() { ++HolderCount; }
     void LetGo() {

@@ -1,0 +1,142 @@
+// What is still open in a mesh that grows by loose triangles: the vertices that later triangles may share, and the
+// edges that have no neighbour yet.
+//
+// A vertex whose edges are all closed is forgotten. So solids that only touch each other keep vertices of their own,
+// and all that is searched is the border of what was read so far: mostly little, and in the processor's cache.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "kyl/data/primitive/Triangle.h"
+
+namespace kyl::Data::Surface {
+
+class OpenBorder {
+public:
+    using GPointDouble = Math::Algebra::GPointDouble;
+    using MeshVertex = Primitive::MeshVertex;
+    using Triangle = Primitive::Triangle;
+    using Number = std::uint32_t;  // of a vertex while it is open
+    static constexpr Number None = ~0u;
+
+    // Places are equal when their coordinates are.
+    Number Find(const GPointDouble& p) const {
+        if (m_Table.empty()) return None;
+        for (std::size_t i = Hash(p) & Mask();; i = (i + 1) & Mask()) {
+            const Number v = m_Table[i];
+            if (v == None) return None;
+            const GPointDouble& q = m_Vertices[v].vertex->Position;
+            if (p.x == q.x && p.y == q.y && p.z == q.z) return v;
+        }
+    }
+    Number Add(MeshVertex* vertex) {
+        if (2 * (m_Count + 1) > m_Table.size()) Grow();
+        const Number v = Take(m_Vertices, m_FreeVertex);
+        m_Vertices[v] = {vertex, 0, None};
+        Enter(v);
+        ++m_Count;
+        return v;
+    }
+    MeshVertex* GetVertex(Number v) const { return m_Vertices[v].vertex; }
+
+    // The triangle that waits at the edge, and waits no more, or null. Not the triangle t itself.
+    Triangle* TakeWaiting(Number a, Number b, const Triangle* t) {
+        Number* link = &m_Vertices[std::max(a, b)].firstEdge;
+        for (; *link != None; link = &m_Edges[*link].next) {
+            const Edge edge = m_Edges[*link];
+            if (edge.other != std::min(a, b) || edge.triangle == t) continue;
+            const Number e = std::exchange(*link, edge.next);
+            m_Edges[e].next = std::exchange(m_FreeEdge, e);
+            --m_Vertices[a].openEdges;
+            --m_Vertices[b].openEdges;
+            return edge.triangle;
+        }
+        return nullptr;
+    }
+    // Whether a triangle that waits there has this third corner.
+    bool IsWaiting(Number a, Number b, const MeshVertex* third) const {
+        for (Number e = m_Vertices[std::max(a, b)].firstEdge; e != None; e = m_Edges[e].next)
+            if (m_Edges[e].other == std::min(a, b) && m_Edges[e].triangle->FindVertexIndex(third) >= 0) return true;
+        return false;
+    }
+    void Wait(Number a, Number b, Triangle* t) {
+        const Number e = Take(m_Edges, m_FreeEdge);
+        Vertex& end = m_Vertices[std::max(a, b)];  // the younger one: old vertices may have many edges
+        m_Edges[e] = {t, std::min(a, b), end.firstEdge};
+        end.firstEdge = e;
+        ++m_Vertices[a].openEdges;
+        ++m_Vertices[b].openEdges;
+    }
+
+    void ForgetIfClosed(Number v) {
+        if (!m_Vertices[v].vertex || m_Vertices[v].openEdges != 0) return;
+        Remove(v);
+        m_Vertices[v] = {nullptr, 0, std::exchange(m_FreeVertex, v)};
+        --m_Count;
+    }
+
+private:
+    struct Vertex {
+        MeshVertex* vertex;
+        std::uint32_t openEdges;
+        Number firstEdge;  // of those to vertices with lower numbers; of a free record, the next free one
+    };
+    struct Edge {
+        Triangle* triangle;
+        Number other, next;
+    };
+
+    std::size_t Mask() const { return m_Table.size() - 1; }
+    static std::size_t Hash(const GPointDouble& p) {
+        std::uint64_t hash = 0;
+        for (const double c : {p.x, p.y, p.z}) {
+            hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;  // -0 is 0
+            hash ^= hash >> 32;
+        }
+        return hash;
+    }
+    static Number NextFree(const Vertex& v) { return v.firstEdge; }
+    static Number NextFree(const Edge& e) { return e.next; }
+    template <class Record>
+    static Number Take(std::vector<Record>& records, Number& free) {
+        if (free != None) return std::exchange(free, NextFree(records[free]));
+        records.emplace_back();
+        return Number(records.size() - 1);
+    }
+
+    // The table holds each vertex at its hash or, where that is taken, behind it without a gap.
+    void Enter(Number v) {
+        std::size_t i = Hash(m_Vertices[v].vertex->Position) & Mask();
+        while (m_Table[i] != None) i = (i + 1) & Mask();
+        m_Table[i] = v;
+    }
+    void Remove(Number v) {
+        std::size_t gap = Hash(m_Vertices[v].vertex->Position) & Mask();
+        while (m_Table[gap] != v) gap = (gap + 1) & Mask();
+        for (std::size_t i = gap;;) {
+            i = (i + 1) & Mask();
+            if (m_Table[i] == None) break;
+            const std::size_t home = Hash(m_Vertices[m_Table[i]].vertex->Position) & Mask();
+            if (((i - home) & Mask()) >= ((i - gap) & Mask())) m_Table[std::exchange(gap, i)] = m_Table[i];
+        }
+        m_Table[gap] = None;
+    }
+    void Grow() {
+        std::vector<Number> old(std::max<std::size_t>(1024, 4 * m_Table.size()), None);
+        old.swap(m_Table);
+        for (const Number v : old)
+            if (v != None) Enter(v);
+    }
+
+    std::vector<Vertex> m_Vertices;
+    std::vector<Edge> m_Edges;
+    Number m_FreeVertex = None, m_FreeEdge = None;
+    std::vector<Number> m_Table;
+    std::size_t m_Count = 0;
+};
+
+}  // namespace kyl::Data::Surface
