@@ -337,7 +337,10 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
     Triangle* const across = t->Neighbor[edge];
     MeshVertex *const a = t->Vertex[edge], *const b = t->Vertex[NextCorner(edge)];
     const GVector3 normal = frame ? frame->Row(2) : Up;
-    // The triangle behind the edge makes way because v lies between its other corner and the edge, not by a circle.
+    // The triangle behind the edge makes way because v lies between its other corner and the edge, not by a circle. On
+    // this side v will be joined to the third corner, which the region must not reach.
+    Collection::TableSimpleOf<MeshVertex> ring;
+    ring.Add(t->Vertex[PreviousCorner(edge)]);
     VDoublet region;
     for (int i = 1; i <= Attempts && region.Records.empty(); ++i)
         region =

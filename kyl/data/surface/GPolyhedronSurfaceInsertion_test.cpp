@@ -68,27 +68,39 @@ TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
         p[random() % 3] = random() % 2 ? 1.0 : -1.0;
         return p;
     };
+    // Many of these lie on edges, and some come again.
+    const auto onTetrahedron = [](std::mt19937& random) {
+        double weights[4] = {};
+        for (int i = 0; i < 32; ++i) weights[random() % 3] += 1.0 / 32;
+        if (random() % 4 == 0) weights[random() % 3] = 0.0;
+        std::rotate(weights, weights + random() % 4, weights + 4);
+        const double sum = weights[0] + weights[1] + weights[2] + weights[3];
+        return GPointDouble(weights[1], weights[2], weights[3]) / sum;
+    };
     // Frames of the surroundings follow gentle bends; a triangle's own frame also keeps the edges of a cube.
     for (const auto& [frameMode, limit] : {std::pair(2, 0.8), std::pair(3, 0.5)}) {
         Case cases[] = {
             {"sphere", Shapes::Sphere(1), onSphere, 4.0 * std::numbers::pi},
             {"torus", Shapes::Torus(), onTorus, 4.0 * std::numbers::pi * std::numbers::pi},
             {"cube", Shapes::Cube(2.0, {-1, -1, -1}), onCube, 24.0},
+            {"tetrahedron", Shapes::Tetrahedron(), onTetrahedron, 1.5 + std::sqrt(0.75)},
         };
         for (Case& c : cases) {
             SCOPED_TRACE(std::string(c.name) + ", frame mode " + std::to_string(frameMode));
             std::mt19937 random(7);
-            int inserted = 0;
+            int refused = 0;
             for (int i = 0; i < 3000; ++i) {
                 MeshVertex v(c.place(random));
-                inserted +=
-                    !c.mesh.AddPointVoro3D(6, v, 0.0, 1e30, 0.0, nullptr, 0, 0, nullptr, frameMode, limit, nullptr);
+                const int result =
+                    c.mesh.AddPointVoro3D(6, v, 0.0, 1e30, 0.0, nullptr, 0, 0, nullptr, frameMode, limit, nullptr);
+                // On a vertex, or on an edge whose sides can't be seen together.
+                if (result != 0 && result != 4 && result != 13) ++refused;
                 if (i % 300 == 0) {
                     ASSERT_EQ(c.mesh.GetBrokenInvariant(), "") << i;
                     ASSERT_EQ(CountFolds(c.mesh), 0) << i;
                 }
             }
-            EXPECT_GT(inserted, 2900);
+            EXPECT_LT(refused, 20);
             EXPECT_EQ(c.mesh.GetBrokenInvariant(), "");
             EXPECT_EQ(CountFreeEdges(c.mesh), 0);
             EXPECT_EQ(CountFolds(c.mesh), 0);
