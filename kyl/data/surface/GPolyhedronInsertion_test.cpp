@@ -93,6 +93,38 @@ TEST(PlanarInsertion, TakesTheNodesOfAGridInAnyOrder) {
     for (const Triangle* const t : mesh.GetTriangles()) ASSERT_DOUBLE_EQ(t->GetArea(), 0.5);
 }
 
+// Flips spoil the triangulation between the insertions, so that regions reach around triangles that stay.
+TEST(PlanarInsertion, CopesWithTriangulationsThatArentDelaunay) {
+    const auto side = [](const MeshVertex* a, const MeshVertex* b, const MeshVertex* c) {
+        const auto flat = [](const MeshVertex* v) { return Point2D{v->Position.x, v->Position.y}; };
+        return Math::Utility::Predicates::Orient(flat(a), flat(b), flat(c));
+    };
+    GPolyhedron mesh = Square(100.0);
+    std::mt19937 random(9);
+    std::uniform_real_distribution<double> within(0.001, 99.999);
+    for (int i = 0; i < 2000; ++i) {
+        for (int flips = 0; flips < 6; ++flips) {
+            Triangle& t = *mesh.Triangles[random() % mesh.Triangles.size()];
+            const int k = int(random() % 3);
+            const Triangle* const n = t.Neighbor[k];
+            if (!n) continue;
+            const MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)],
+                                    *const c = t.Vertex[PreviousCorner(k)],
+                                    *const d = n->Vertex[PreviousCorner(n->FindVertexIndex(b))];
+            if (side(a, d, c) > 0 && side(d, b, c) > 0) mesh.FlipEdge(t, k);
+        }
+        const GPointDouble p(within(random), within(random), 0.0);
+        const int result = mesh.AddPointVoro2D(8, p, nullptr, 0, 1, 0.0, nullptr, nullptr);
+        ASSERT_TRUE(result == Done || result == TooFlat) << result;
+        if (i % 100 == 0) {
+            ASSERT_EQ(mesh.GetBrokenInvariant(), "") << i;
+        }
+    }
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    for (const Triangle* const t : mesh.GetTriangles()) ASSERT_GT(side(t->Vertex[0], t->Vertex[1], t->Vertex[2]), 0);
+    EXPECT_NEAR(mesh.GetSurface(), 1e4, 1e-6);
+}
+
 TEST(PlanarInsertion, TellsWhyAPointIsRefused) {
     struct Case {
         const char* name;
