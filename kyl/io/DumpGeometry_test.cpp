@@ -12,8 +12,10 @@
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/io/line/SetOfMLI.h"
+#include "kyl/io/surface/MSD.h"
 #include "kyl/platform/File.h"
 #include "kyl/testing/DebugTools.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::DebugTool {
 namespace {
@@ -61,6 +63,18 @@ TEST(DumpGeometry, Polylines) {
     EXPECT_EQ(PolylineFiles(tools.Folder().Path()),
               (std::vector<std::string>{"0000_a 1", "0001_b 1", "0002_c 2", "0003_d 1", "0004_e 0", "0006_f__normals 3",
                                         "0007_f__scandirs 0"}));
+}
+
+TEST(DumpGeometry, Meshes) {
+    const Testing::DebugToolsOn tools;
+    DebugToolsManager::GetInstance().Config().Set(ConfigOptionsBase::Dump_Activate, true);
+    const Data::Surface::GPolyhedron cube = Testing::Shapes::Cube();
+    Dump().Mesh("cube", cube);
+    std::uint32_t triangleCount = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(tools.Folder().Path()))
+        if (entry.path().filename().string().ends_with("_cube.msd"))
+            triangleCount = IO::Surface::MSD::Load({IO::FilePath(entry.path())}).Output.GetTriangleCount();
+    EXPECT_EQ(triangleCount, 12u);
 }
 
 }  // namespace
