@@ -20,19 +20,20 @@ using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
-struct Edge {
-    std::uint32_t other;     // the vertex with the higher index
-    std::uint32_t triangle;  // its index, and...
-    std::uint32_t edge;      // ... which of its edges
-    auto operator<=>(const Edge&) const = default;
-};
+// The vertex with the higher index above the number of the edge: three times the triangle's index, and which edge of
+// it. Sorted as one number.
+using Edge = std::uint64_t;
+
+std::uint32_t OtherVertex(Edge edge) { return std::uint32_t(edge >> 32); }
+std::uint32_t TriangleOf(Edge edge) { return std::uint32_t(edge) / 3; }
+std::uint32_t SideOf(Edge edge) { return std::uint32_t(edge) % 3; }
 
 // file(vertex, edge) gets the edges of a triangle, but for those between a vertex and itself.
 template <class File>
 void ForEachEdge(const Triangle* t, const File& file) {
     for (int k = 0; t && k < 3; ++k) {
         const std::uint32_t a = t->Vertex[k]->TableIndex, b = t->Vertex[NextCorner(k)]->TableIndex;
-        if (a != b) file(std::min(a, b), Edge{std::max(a, b), t->TableIndex, std::uint32_t(k)});
+        if (a != b) file(std::min(a, b), Edge{std::max(a, b)} << 32 | (3 * t->TableIndex + std::uint32_t(k)));
     }
 }
 
@@ -41,12 +42,12 @@ void LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
     std::sort(edges.begin(), edges.end());
     const Edge* waiting = nullptr;
     for (const Edge& edge : edges) {
-        if (!waiting || waiting->other != edge.other) {
+        if (!waiting || OtherVertex(*waiting) != OtherVertex(edge)) {
             waiting = &edge;
-        } else if (waiting->triangle != edge.triangle) {  // a flat triangle runs through an edge twice
-            Triangle *const t = mesh.Triangles[waiting->triangle], *const u = mesh.Triangles[edge.triangle];
-            t->Neighbor[waiting->edge] = u;
-            u->Neighbor[edge.edge] = t;
+        } else if (TriangleOf(*waiting) != TriangleOf(edge)) {  // a flat triangle runs through an edge twice
+            Triangle *const t = mesh.Triangles[TriangleOf(*waiting)], *const u = mesh.Triangles[TriangleOf(edge)];
+            t->Neighbor[SideOf(*waiting)] = u;
+            u->Neighbor[SideOf(edge)] = t;
             waiting = nullptr;
         }
     }
@@ -59,15 +60,14 @@ void BuildNeighborhood(Data::Surface::Mesh& handle) {
     // The edges of vertex v are edges[ends[v - 1]] up to, not including, edges[ends[v]].
     std::vector<std::uint32_t> ends(mesh.Vertices.size());
     ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
-        ForEachEdge(mesh.Triangles[i], [&](std::uint32_t v, const Edge&) {
-            std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed);
-        });
+        ForEachEdge(mesh.Triangles[i],
+                    [&](std::uint32_t v, Edge) { std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed); });
     });
     std::uint32_t count = 0;
     for (std::uint32_t& end : ends) end = std::exchange(count, count + end);
     std::vector<Edge> edges(count);
     ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
-        ForEachEdge(mesh.Triangles[i], [&](std::uint32_t v, const Edge& edge) {
+        ForEachEdge(mesh.Triangles[i], [&](std::uint32_t v, Edge edge) {
             edges[std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed)] = edge;
         });
     });
