@@ -103,8 +103,8 @@ unsigned MeshExt::AddTexture(KylTexture&& texture) {
     }
 }
 unsigned MeshExt::AddTexture(const KylTexture& texture) { return m_Polyhedron->AddTexture(texture.GetCopy()); }
-Texture::KylTexture& MeshExt::GetTexture(unsigned i) { return *m_Polyhedron->Textures[i]; }
-const Texture::KylTexture& MeshExt::GetTexture(unsigned i) const { return *m_Polyhedron->Textures[i]; }
+Texture::KylTexture& MeshExt::GetTexture(unsigned i) { return *m_Polyhedron->Textures[std::uint16_t(i)]; }
+const Texture::KylTexture& MeshExt::GetTexture(unsigned i) const { return *m_Polyhedron->Textures[std::uint16_t(i)]; }
 unsigned MeshExt::GetTextureCount() const { return m_Polyhedron->Textures.size(); }
 std::vector<Texture::KylTexture*> MeshExt::GetTextures() {
     return {m_Polyhedron->Textures.begin(), m_Polyhedron->Textures.end()};
