@@ -142,6 +142,17 @@ GPolyVolum::GTetrah* GPolyVolum::TetraNew() {
 void GPolyVolum::TetraDel(GTetrah* t) {
     if (!t) return;
     m_IsDelaunay = false;
+    for (int i = 0; i < 4; ++i) {
+        TetraVertex* const v = t->Vertex[i];
+        if (v && v->HolderCount == 1) {  // the vertex goes with its last tetrahedron
+            Vertices.RemoveElm(v, 0);
+            m_Octree.Remove(v);
+        } else if (v && v->Tetrah == t) {
+            v->Tetrah = nullptr;
+            for (int f = 0; f < 4; ++f)
+                if (f != (i + 1) % 4 && t->Neighbor[f]) v->Tetrah = t->Neighbor[f];
+        }
+    }
     Tetras.RemoveElm(t, 0);
     t->Detach();
     t->Forget();

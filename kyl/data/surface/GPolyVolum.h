@@ -11,6 +11,7 @@
 //
 //   GPolyVolum.cpp           construction, tables
 //   GPolyVolumInsertion.cpp  where a point lies, and how it becomes a vertex
+//   GPolyVolumTriangles.cpp  triangles of meshes that are faces
 //   GPolyVolumIntegrity.cpp  what must hold between operations
 #pragma once
 

@@ -84,7 +84,7 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
 
     if (Tetras.empty() || !IsFinite(p)) return nullptr;
     GTetrah* start = Tetras[0];
-    if (const TetraVertex* const near = m_Octree.FindNear(p)) {
+    if (const TetraVertex* const near = m_Octree.FindNear(p); near && near->Tetrah) {
         start = near->Tetrah;
         const double squareDistance = (near->Position - p).SquareLength();
         if (squareDistance < squareTolerance) {

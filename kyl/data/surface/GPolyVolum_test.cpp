@@ -276,8 +276,10 @@ TEST(GPolyVolum, ReusesTetrahedra) {
     EXPECT_FALSE(GPolyVolum::ContainsVertex({volume.Tetras[0]}));
     EXPECT_FALSE(GPolyVolum::ContainsVertex({}));
     volume.TetraDel(nullptr);
-    volume.TetraDel(t);
+    volume.TetraDel(t);  // the only one at its corner of the box
     EXPECT_EQ(volume.Tetras.size(), 4u);
+    EXPECT_EQ(volume.Vertices.size(), 7u);
+    EXPECT_EQ(Fault(volume), "");
     EXPECT_EQ(volume.TetraNew(), t);
 }
 

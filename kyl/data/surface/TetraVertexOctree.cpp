@@ -62,6 +62,17 @@ void TetraVertexOctree::Insert(TetraVertex* v) {
     if (!*place) *place = v;
 }
 
+void TetraVertexOctree::Remove(const TetraVertex* v) {
+    Cube cube = m_Root;
+    Child* place = &m_RootNode;
+    while (Node* const node = place->GetNode()) {
+        const int k = cube.OctantOf(v->Position);
+        place = &node->Children[k];
+        cube = cube.Octant(k);
+    }
+    if (place->GetVertex() == v) *place = {};
+}
+
 Primitive::TetraVertex* TetraVertexOctree::FindNear(const GPointDouble& p) const {
     if (!m_RootNode || !m_Root.Contains(p)) return nullptr;
     Cube cube = m_Root;

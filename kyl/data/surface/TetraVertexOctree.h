@@ -19,6 +19,7 @@ public:
     // Leaves out a vertex that has the place of another one; such a place is a leaf whose vertex differs by less than
     // the absolute accuracy on every axis.
     void Insert(TetraVertex* v);
+    void Remove(const TetraVertex* v);  // if it is there
     // Near, but not always the nearest one. Null when the octree is empty or the point lies outside of its cube.
     TetraVertex* FindNear(const GPointDouble& p) const;
 
