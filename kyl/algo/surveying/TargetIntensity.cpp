@@ -1,0 +1,78 @@
+#include "kyl/algo/surveying/TargetIntensity.h"
+
+#include <array>
+#include <cstdint>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudUtility.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+
+namespace kyl::Algo::Surveying {
+
+using Data::Cloud::CloudRange;
+using Data::Cloud::GCloud;
+using Data::Primitive::ColorValue;
+using Math::Algebra::GPointDouble;
+namespace Component = Data::Cloud::Component;
+
+namespace {
+
+// Calls action(point, value) for all points, in order.
+template <class Action>
+void ForEachValue(const GCloud& cloud, int typeId, const Action& action) {
+    if (typeId != -1) {
+        for (auto&& [point, value] :
+             CloudRange(cloud, Component::Coordinate(), Component::ReadExtraDataPID<float>{typeId})) {
+            action(point, value);
+        }
+    } else if (cloud.GetType() != GCloud::NoValue) {
+        const float min = cloud.GetValMin(), max = cloud.GetValMax();
+        for (auto&& [point, value] : CloudRange(cloud, Component::Coordinate(), Component::ReadUntypedColor())) {
+            action(point, value.GetValue(min, max));
+        }
+    }
+}
+
+constexpr int Bins = 128;
+using Histogram = std::array<std::uint32_t, Bins>;
+
+// The bin halfway between the mean of those below it and the mean of the others.
+int FindMiddleBin(const Histogram& histogram) {
+    int low = 0, high = Bins - 1;
+    for (int step = 0; step < 8; ++step) {
+        const int middle = (low + high) / 2;
+        double counts[2] = {}, sums[2] = {};  // below the middle, and from there on
+        for (int i = 0; i < Bins; ++i) {
+            counts[i >= middle] += histogram[std::size_t(i)];
+            sums[i >= middle] += double(i) * histogram[std::size_t(i)];
+        }
+        const bool isTooHigh =
+            counts[0] != 0.0 && (counts[1] == 0.0 || middle - sums[0] / counts[0] > sums[1] / counts[1] - middle);
+        (isTooHigh ? high : low) = middle;
+    }
+    return (low + high) / 2;
+}
+
+}  // namespace
+
+float FindThreshold(const GCloud& cloud, int typeId) {
+    const auto [min, max] = typeId == -1 ? std::pair(cloud.GetValMin(), cloud.GetValMax())
+                                         : Data::Cloud::CloudUtility::ComputeExtradataRange<float>(cloud, typeId);
+    const float width = max - min;
+    if (!(width >= float(Math::Utility::s_AbsoluteAccuracy))) return max;
+
+    Histogram histogram{};
+    ForEachValue(cloud, typeId, [&, low = min, high = max](const GPointDouble&, float value) {
+        if (value >= low && value <= high) ++histogram[std::size_t((value - low) / width * (Bins - 1))];
+    });
+    return min + float(FindMiddleBin(histogram)) * width / (Bins - 1);
+}
+
+void SeparateTargetByIntensity(const GCloud& cloud, GCloud& high, GCloud& low, float threshold, int typeId) {
+    ForEachValue(cloud, typeId, [&](const GPointDouble& point, float value) {
+        if (value < ColorValue::NoValue) (value >= threshold ? high : low).AddPointInMemory(point);
+    });
+}
+
+}  // namespace kyl::Algo::Surveying
