@@ -65,6 +65,29 @@ void FlatAndCurvedAreas(benchmark::State& state) {
     }
 }
 
+void PointsByLocalNormals(benchmark::State& state) {
+    for (auto _ : state) {
+        GCloud selected, rejected;
+        Scan().CleanWithLocalNormal(60.0, &selected, &rejected, nullptr);
+    }
+}
+
+void PointsByScanningDirections(benchmark::State& state) {
+    GCloud cloud(Scan());
+    for (auto _ : state) {
+        GCloud removed;
+        cloud.FilterWithScanDir(60.0, 16, 0, 0, &removed, nullptr);
+    }
+}
+
+void PointsByDensity(benchmark::State& state) {
+    GCloud cloud(Scan());
+    for (auto _ : state) {
+        GCloud isolated, dense;
+        cloud.DensityCheck(0.5, 20, &isolated, &dense, nullptr);
+    }
+}
+
 }  // namespace
 
 BENCHMARK(MeanDistanceToPlane)->Unit(benchmark::kMillisecond)->UseRealTime();
@@ -72,3 +95,6 @@ BENCHMARK(BestPlane)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(BestPlaneWithoutFarPoints)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(DeviationsToCone)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(FlatAndCurvedAreas)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(PointsByLocalNormals)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(PointsByScanningDirections)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(PointsByDensity)->Unit(benchmark::kMillisecond)->UseRealTime();

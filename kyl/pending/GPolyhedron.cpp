@@ -1,6 +1,7 @@
 // Each group stands in the source that will hold it, see GPolyhedron.h. What nothing calls yet isn't listed.
 #include "kyl/data/surface/GPolyhedron.h"
 
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/NotBuiltYet.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
@@ -27,6 +28,11 @@ int GPolyhedron::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a mesh"
 // Decimation
 int GPolyhedron::RemoveVertex_Private(MeshVertex&, MeshVertex*, Triangle&, unsigned, int, GVector3*, double) {
     NotBuiltYet("removing a vertex from a mesh");
+}
+
+// MeshIn2D
+Mesh GPolyhedron::MeshIn2DWithDirection(const Cloud::PointCloud&, const GVector3&, double, Thermometer*, int) {
+    NotBuiltYet("mesh of a cloud seen along a direction");
 }
 
 }  // namespace kyl::Data::Surface

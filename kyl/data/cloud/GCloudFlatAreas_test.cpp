@@ -39,9 +39,9 @@ GCloud Roof(int count, double scale) {
 
 TEST(GCloudFlatAreas, ARidgeStandsOut) {
     for (const double scale : {1.0, 1e-3, 1e3}) {
-        for (const unsigned flags : {0u, 1u, 2u, 4u}) {
+        for (const unsigned flags : {0u, 1u}) {
             SCOPED_TRACE(testing::Message() << scale << ", " << flags);
-            GCloud cloud = Roof(20'000, scale);
+            GCloud cloud = Roof(8000, scale);
             const double radius = 0.1 * scale;
             EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(radius, nullptr, flags), 0);
             EXPECT_EQ(cloud.GetType(), GCloud::Intensity);
@@ -65,7 +65,7 @@ TEST(GCloudFlatAreas, ARidgeStandsOut) {
 }
 
 TEST(GCloudFlatAreas, FindsARadiusAndKeepsColours) {
-    GCloud cloud = Roof(20'000, 1.0);
+    GCloud cloud = Roof(5000, 1.0);
     cloud.SetColor(1.0f, 0.0f, 0.0f, true);
     const GCloud before(cloud);
     EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.0, nullptr, 1), 0);

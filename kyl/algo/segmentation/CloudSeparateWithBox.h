@@ -1,0 +1,46 @@
+// The points of a cloud inside and outside of the solid that a closed profile sweeps along a direction.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/graphics/GCompSelClippingPlane.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Data::Line {
+class Multiline;
+}
+
+namespace kyl::Algo::Segmentation {
+
+struct CloudSeparateWithBox {
+    enum class SeparationRequest : std::uint32_t { InsideOnly = 0, OutsideOnly = 1, BothInsideAndOutside = 2 };
+    struct Input {
+        SeparationRequest Request;
+        const Data::Cloud::PointCloud& InputCloud;
+        const Data::Line::Multiline& InputProfile;
+        const Math::Algebra::GVector3& ExtrusionDirection;
+        std::optional<Math::Algebra::GPointDouble> PointOnFirstPlane = {};  // where the solid ends
+        std::optional<Math::Algebra::GPointDouble> PointOnSecondPlane = {};
+        std::optional<Math::Algebra::GPointDouble> CameraPoint = {};  // from which the profile widens
+        General::Thermometer* ProgressBar = nullptr;
+        std::optional<Graphics::GCompSelClippingPlane> ClippingPlanes = {};  // what they hide is outside
+    };
+    struct Output {
+        Data::Cloud::PointCloud InsideCloud;
+        Data::Cloud::PointCloud OutsideCloud;
+    };
+    enum class ExitCode : std::uint32_t {
+        EmptyCloud = 0,
+        EmptyProfile = 1,
+        OpenProfile = 2,
+        InvalidDirection = 3,
+        Success = 4,
+        SelectionFailed = 5,
+        UnexpectedError = 6,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Segmentation
