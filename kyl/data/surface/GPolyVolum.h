@@ -83,7 +83,7 @@ public:
     int InsertNewPoint(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
                        double minSquareVertexDistance, const GVector3* direction, const VoxBaseMulti* cloudOctree,
                        const GPointDouble* lookupPoint);
-    // Many at once, without distances, in an order that makes it several times faster. Returns the positions of those
+    // Many at once, without distances, in an order that makes it about twice as fast. Returns the positions of those
     // that did not become vertices, in ascending order.
     std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
     // Splits the tetrahedron around the point in four and leaves the others: not Delaunay any more. 1: done; 0: refused

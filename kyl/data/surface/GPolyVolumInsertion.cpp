@@ -10,9 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cassert>
 #include <cmath>
-#include <numeric>
 
 #include "kyl/data/surface/GPolyVolum.h"
 #include "kyl/math/GPointSimple.h"
@@ -432,9 +430,18 @@ std::uint64_t Spread(std::uint64_t bits) {
     return (bits | bits << 2) & 0x249249249249;
 }
 
+// For memory that nobody has written to yet. Getting it in pages of 4 KB would take a tenth of the whole time.
+void UseLargePages(const void* from, const void* to) {
+    constexpr std::uintptr_t page = std::uintptr_t(2) << 20;
+    const std::uintptr_t first = (reinterpret_cast<std::uintptr_t>(from) + page - 1) / page * page;
+    const std::uintptr_t end = reinterpret_cast<std::uintptr_t>(to) / page * page;
+    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+}
+
 std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points) {
     GPointDouble low(1e300, 1e300, 1e300), high(-1e300, -1e300, -1e300);
     for (const GPointDouble& p : points) {
+        if (!IsFinite(p)) continue;
         low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
         high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
     }
@@ -445,12 +452,14 @@ std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points
         std::uint64_t place;
         std::uint32_t point, round;
     };
-    std::vector<Entry> entries(points.size());
+    std::vector<Entry> entries;
+    entries.reserve(points.size());
+    UseLargePages(entries.data(), entries.data() + points.size());
     for (std::size_t i = 0; i < points.size(); ++i) {
         const GVector3 d = IsFinite(points[i]) ? points[i] - low : GVector3();
         const std::uint64_t random = (i + 1) * 0x9e3779b97f4a7c15u;
-        entries[i] = {Spread(cell(d.x)) << 2 | Spread(cell(d.y)) << 1 | Spread(cell(d.z)), std::uint32_t(i),
-                      std::uint32_t(std::countl_zero((random ^ random >> 29) * 0xbf58476d1ce4e5b9u) / 3)};
+        entries.push_back({Spread(cell(d.x)) << 2 | Spread(cell(d.y)) << 1 | Spread(cell(d.z)), std::uint32_t(i),
+                           std::uint32_t(std::countl_zero((random ^ random >> 29) * 0xbf58476d1ce4e5b9u) / 3)});
     }
     std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
         return a.round != b.round ? a.round > b.round : a.place != b.place ? a.place < b.place : a.point < b.point;
@@ -460,21 +469,15 @@ std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points
     return order;
 }
 
-// Getting fresh memory in pages of 4 KB would take a tenth of the whole time.
-void UseLargePages(const void* from, const void* to) {
-    constexpr std::uintptr_t page = std::uintptr_t(2) << 20;
-    const std::uintptr_t first = (reinterpret_cast<std::uintptr_t>(from) + page - 1) / page * page;
-    const std::uintptr_t end = reinterpret_cast<std::uintptr_t>(to) / page * page;
-    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-}
-
 }  // namespace
 
 std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
-    Vertices.Reallocate(Vertices.size() + points.size(), false);
-    const std::size_t most = Tetras.size() + 7 * points.size();  // of tetrahedra, for points all over the place
-    Tetras.Reallocate(most, false);
-    UseLargePages(Tetras.end(), Tetras.begin() + most);
+    const auto makeRoom = [](auto& table, std::size_t count) {
+        table.Reallocate(table.size() + count, false);
+        UseLargePages(table.end(), table.end() + count);
+    };
+    makeRoom(Vertices, points.size());
+    makeRoom(Tetras, 7 * points.size());  // as many as scattered points need
     std::vector<std::uint32_t> refused;
     for (const std::uint32_t i : OrderOfInsertion(points))
         if (InsertNewPoint(points[i], 0.0, 0.0, 0.0, nullptr, nullptr, nullptr) != Inserted) refused.push_back(i);

@@ -23,7 +23,8 @@ using Primitive::TetraVertex;
 
 std::unique_ptr<GPolyVolum> Around(const std::vector<GPointDouble>& points) {
     GBBox box;
-    for (const GPointDouble& p : points) box.Update(p);
+    for (const GPointDouble& p : points)
+        if (std::isfinite(p.z)) box.Update(p);
     return std::unique_ptr<GPolyVolum>(GPolyVolum::Create(box));
 }
 std::vector<GPointDouble> RandomPoints(unsigned seed, int count) {
@@ -140,6 +141,7 @@ TEST(GPolyVolum, TakesAnyPoints) {
         {"grid, map coordinates", 0, [&](int i) { return inGrid(i, 0.1) + far; }},
         {"every point three times", 2000, [&](int i) { return inGrid(i % 1000, 1.0); }},
         {"not a number", 1, [&](int i) { return i ? onSphere(10) : GPointDouble(0.0, 0.0, std::nan("")); }},
+        {"infinite", 1, [&](int i) { return i ? onSphere(10) : GPointDouble(0.0, 0.0, -HUGE_VAL); }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
