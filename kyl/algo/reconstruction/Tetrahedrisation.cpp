@@ -7,11 +7,31 @@
 #include "kyl/data/primitive/GContTri.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/FindSurface_internal.h"
+#include "kyl/data/surface/TSurfaceExtractor.h"
 
 namespace kyl::Algo::Reconstruction::Tetrahedrisation {
 
 using namespace Data::Primitive;
+using Data::Surface::FindSurface_internal::FaceIsOnMesh;
 using Data::Surface::FindSurface_internal::GetTetrasAroundVertex;
+
+namespace {
+
+// Whether a triangle of the surface could run from a to b.
+bool HasFreeFace(const TetraVertex* a, const TetraVertex* b) {
+    for (GTetrah* const t : *GetTetrasAroundVertex(a)) {
+        if (t->FindVertexIndex(b) == 4) continue;
+        for (int f = 0; f < 4; ++f) {
+            const GTetFace face(t, f, a);
+            if (face.GetVertex(0) == a && face.GetVertex(1) == b && !FaceIsOnMesh(face) &&
+                FindSurface::NoNonManifold::CheckAllFree(&face))
+                return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace
 
 std::vector<GTetrah*> TetrasAroundEdge(TetraVertex* a, const TetraVertex* b) {
     std::vector<GTetrah*> around = *GetTetrasAroundVertex(a);
@@ -59,6 +79,14 @@ std::vector<TetraEdge> FindIntersectingEdges(GPolyVolum&, const std::array<const
     return FindContainedEdges(crossed);
 }
 
+bool HasContinuation(const TetraVertex* v, const FindSurface::CurrentExtraction& extraction) {
+    const GEdge* const e = v->ExtractionBlock()->Edge;
+    if (!extraction.incomingFace || !extraction.outgoingFace || !e) return true;
+    const TetraVertex *const next = e->Next()->Vertex, *const previous = e->Prev()->Vertex;
+    if (extraction.GetFaces(next, v).empty() && !HasFreeFace(v, next)) return false;
+    return !extraction.GetFaces(v, previous).empty() || HasFreeFace(previous, v);
+}
+
 void TranferInfo(const GTetNeighb& n) {
     if (!n.B.Tetrah) return;
     const GTetFace now = n.B.OppositeFace();
@@ -102,6 +130,10 @@ PolyVolumeTriangleInserter::Configuration RemoveEdge(TetraVertex* a, TetraVertex
                 std::erase(record->TetrasAround, t);
                 if (record->Tetrah == t) record->Tetrah = nullptr;
             }
+    for (GTetrah* t : cfg.createdTetras)  // no surface goes to the corners of the enclosing box
+        for (unsigned i = 0; i < 4; ++i)
+            for (unsigned f = 0; t->Vertex[i]->GetAttribInternal() && f < 4; ++f)
+                if (f != GTetrah::GetTriOppositeToVertex(i)) t->Info[f].Set(GTetInfo::Excluded);
     for (GTetrah* t : cfg.createdTetras)
         for (TetraVertex* v : t->Vertex) {
             v->Tetrah = t;

@@ -7,7 +7,7 @@
 #include "kyl/algo/reconstruction/PolyVolumeTriangleInserter.h"
 
 namespace kyl::Algo::Reconstruction::FindSurface {
-struct CurrentExtraction;
+class CurrentExtraction;
 }
 
 namespace kyl::Algo::Reconstruction::Tetrahedrisation {
@@ -28,8 +28,8 @@ std::vector<GTetrah*> TetrasAroundEdge(TetraVertex* a, const TetraVertex* b);
 std::vector<TetraEdge> FindContainedEdges(const std::vector<GTetrah*>& tetras);
 // Those that pierce the triangle between two faces: vertices 1 and 0 of the first one, vertex 2 of the second.
 std::vector<TetraEdge> FindIntersectingEdges(GPolyVolum& volume, const std::array<const GTetFace*, 2>& faces);
-// Whether the surface can still grow at a vertex.
-bool HasContinuation(TetraVertex* v, const FindSurface::CurrentExtraction& extraction);
+// Whether the surface can grow on both sides of its gap at a vertex: with a candidate, or at least with some face.
+bool HasContinuation(const TetraVertex* v, const FindSurface::CurrentExtraction& extraction);
 
 // Fills the room of the tetrahedra around an edge without that edge. The result's "failed": it can't be done, and
 // nothing changed. Else the old tetrahedra stay in the table until the inserter's CleanUpCrossedFaces.

@@ -29,9 +29,10 @@ BlocInfoExtrSfr1& BlocInfoExtrSfr1::operator=(const BlocInfoExtrSfr1& other) {
 }
 
 void BlocInfoExtrSfr1::Clear() {
-    ClearListAround();
-    SolidAngle.Clear();
-    TetrasAround.clear();
+    // With their memory: most vertices never need it again, and the next ones do.
+    FacesAround = decltype(FacesAround)();
+    SolidAngle = Math::Algebra::GSolidAngle();
+    TetrasAround = decltype(TetrasAround)();
 }
 void BlocInfoExtrSfr1::ClearListAround() { FacesAround.clear(); }
 

@@ -1,56 +1,74 @@
 #include "kyl/data/surface/FindSurface_internal.h"
 
-#include "kyl/data/primitive/BlocInfoExtrSfr1.h"
-#include "kyl/data/primitive/Triangle.h"
+#include <bit>
+
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/io/surface/MSD.h"
-#include "kyl/platform/File.h"
 
 namespace kyl::Data::Surface::FindSurface_internal {
 
-std::vector<Primitive::GTetrah*>* GetTetrasAroundVertex(Primitive::TetraVertex* v) {
-    auto& tetras = v->ExtractionBlock()->TetrasAround;
-    if (tetras.empty()) Primitive::GTetrah::TetraAroundVrtx(v, tetras);
+bool FaceIsOnMesh(const GTetFace& face) {
+    return VertexIsOnMeshAndNotOnBorder(face.GetVertex(0)) || VertexIsOnMeshAndNotOnBorder(face.GetVertex(1)) ||
+           VertexIsOnMeshAndNotOnBorder(face.GetVertex(2));
+}
+
+std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
+    std::vector<GTetrah*>& tetras = Block(v).TetrasAround;
+    if (!tetras.empty()) return &tetras;
+    // Each vertex takes memory once, in few different sizes, so that others soon find it free again.
+    thread_local std::vector<GTetrah*> found;
+    found.clear();
+    GTetrah::TetraAroundVrtx(v, found);
+    tetras.reserve(std::bit_ceil(found.size()));
+    tetras = found;
     return &tetras;
 }
 
-bool FaceIsOnMesh(const Primitive::GTetFace& f) {
-    for (int i = 0; i < 3; ++i)
-        if (f.GetVertex(i)->ExtractionBlock()->IsInsideMesh()) return true;
-    return false;
+void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal) {
+    thread_local Math::Algebra::GSolidAngle cone;  // kept for its memory
+    cone = block->SolidAngle;
+    const bool isScanned = !scanDirection.equals(GVector3::NullVector);
+    if (!isScanned && Dot(cone.GetNormal(), normal) < 0.0) normal = -normal;
+    cone.Insert(normal);
+    normal = cone.GetNormal();
+    if (isScanned && Dot(scanDirection, normal) < 0.0) normal = -normal;
 }
+
+// ---- Files ----
 
 namespace {
 
-void AddLooseTriangle(GPolyhedron& mesh, const Primitive::GTetFace& f) {
-    Primitive::MeshVertex* corners[3];
-    for (int i = 0; i < 3; ++i) {
-        corners[i] = new Primitive::MeshVertex(f.GetVertex(i)->Position);
-        mesh.Vertices.RecordNewElm(corners[i]);
+GPolyhedron Soup(const std::vector<const GTetFace*>& faces) {
+    GPolyhedron mesh;
+    for (const GTetFace* const face : faces) {
+        Primitive::MeshVertex* corners[3];
+        for (int k = 0; k < 3; ++k) {
+            corners[k] = new Primitive::MeshVertex(face->GetVertex(k)->Position);
+            mesh.Vertices.RecordNewElm(corners[k]);
+        }
+        mesh.InsertInTable(new Primitive::Triangle(corners[0], corners[1], corners[2]));
     }
-    mesh.InsertInTable(new Primitive::Triangle(corners[0], corners[1], corners[2], &mesh));
+    return mesh;
 }
 
 }  // namespace
 
-void SaveToFile(const std::vector<Primitive::GTetFace*>& faces, const std::string& name) {
+void SaveToFile(const std::vector<GTetFace*>& faces, const std::string& name) {
     if (!DebugTool::Dump().IsActivated()) return;
-    GPolyhedron mesh;
-    for (const Primitive::GTetFace* f : faces) AddLooseTriangle(mesh, *f);
-    DebugTool::Dump().Mesh(name, mesh);
+    DebugTool::Dump().Mesh(name, Soup({faces.begin(), faces.end()}));
 }
-void SaveToFile(const std::vector<Primitive::GTetNeighb>& faces, const std::string& name) {
-    if (!DebugTool::Dump().IsActivated()) return;
-    GPolyhedron mesh;
-    for (const Primitive::GTetNeighb& pair : faces) AddLooseTriangle(mesh, pair.GetFace());
-    DebugTool::Dump().Mesh(name, mesh);
-}
-void SaveToFile(const std::vector<Primitive::GTetFace*>& faces, const IO::FilePath& path) {
-    Mesh mesh;
-    for (const Primitive::GTetFace* f : faces) AddLooseTriangle(mesh.Convert(), *f);
+void SaveToFile(const std::vector<GTetFace*>& faces, const IO::FilePath& path) {
+    GPolyhedron soup = Soup({faces.begin(), faces.end()});
+    const Mesh mesh(&soup, Conversion::DontTakeOwnership{});
     IO::Surface::MSD::Save({mesh, path});
+}
+void SaveToFile(const std::vector<GTetNeighb>& faces, const std::string& name) {
+    if (!DebugTool::Dump().IsActivated()) return;
+    std::vector<const GTetFace*> borrowed;
+    for (const GTetNeighb& pair : faces) borrowed.push_back(&pair.GetFace());
+    DebugTool::Dump().Mesh(name, Soup(borrowed));
 }
 
 }  // namespace kyl::Data::Surface::FindSurface_internal

@@ -1,0 +1,48 @@
+// A closed surface out of the tetrahedrization of points on a torus, which has many long tetrahedra inside.
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <memory>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "kyl/algo/reconstruction/Mesh3D.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyCont.h"
+#include "kyl/data/surface/GPolyVolum.h"
+
+namespace {
+
+using kyl::Algo::Reconstruction::EHoleOption;
+using kyl::Data::Surface::GPolyCont;
+using kyl::Data::Surface::GPolyVolum;
+using kyl::Math::Algebra::GPointDouble;
+
+void FindSurface(benchmark::State& state) {
+    const auto count = static_cast<std::size_t>(state.range(0));
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> angle(0.0, 2.0 * std::numbers::pi);
+    std::vector<GPointDouble> points;
+    while (points.size() < count) {
+        const double a = angle(random), b = angle(random), r = 10.0 + 3.0 * std::cos(b);
+        points.push_back({r * std::cos(a), r * std::sin(a), 3.0 * std::sin(b)});
+    }
+    for (auto _ : state) {
+        state.PauseTiming();
+        const std::unique_ptr<GPolyVolum> volume(
+            GPolyVolum::Create(kyl::Data::Primitive::GBBox({-13, -13, -3}, {13, 13, 3})));
+        volume->InsertNewPoints(points);
+        auto contour = std::make_unique<GPolyCont>();
+        contour->volume = volume.get();
+        state.ResumeTiming();
+        volume->FindSurface_New(*contour, EHoleOption::CreateWaterTightMesh, -1.0, nullptr);
+        state.PauseTiming();
+        contour.reset();
+        state.ResumeTiming();
+    }
+    state.counters["points"] = benchmark::Counter(double(count), benchmark::Counter::kIsIterationInvariantRate);
+}
+BENCHMARK(FindSurface)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
