@@ -310,7 +310,8 @@ public:
     enum class ExitCodeManifold : std::uint32_t { Manifold = 0, NotManifold = 1, NullCorner = 2, Failure = 3 };
     enum class ExitCodeTopologicalError : std::uint32_t { NoError = 0, Errors = 1, Failure = 2 };
     Container::Result<ManifoldErrors, ExitCodeManifold> FindManifoldErrors(Thermometer* progress) const;
-    // The lists get the faulty triangles. Topological errors are all but self-intersections.
+    // The lists get the faulty triangles, whose links may lead one way only: RemoveTriFromPoly takes them out safely.
+    // Topological errors are all but self-intersections.
     ExitCodeManifold IsManifold(std::vector<const Triangle*>& faulty, Thermometer* progress) const;
     ExitCodeManifold IsManifold(Thermometer* progress) const;
     ExitCodeTopologicalError HasTopologicalError(std::vector<const Triangle*>& faulty, Thermometer* progress) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -140,6 +141,15 @@ bool Unfold(Triangle& a, int e, Triangle& b) {
     return true;
 }
 
+// Gives vertices that name a triangle outside the mesh another one.
+void RelinkVertices(const GPolyhedron& mesh) {
+    for (MeshVertex* const v : mesh.Vertices)
+        if (v && !mesh.Triangles.IsPresent(v->TriUsing)) v->TriUsing = nullptr;
+    for (Triangle* const t : mesh.Triangles)
+        for (int i = 0; t && i < 3; ++i)
+            if (t->Vertex[i] && !t->Vertex[i]->TriUsing) t->Vertex[i]->TriUsing = t;
+}
+
 }  // namespace
 
 unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
@@ -160,8 +170,8 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
             const int k = n->GetEdge(a, b);
             if (k < 0 || n->Vertex[k] != b) {
                 doubt(t);
-            } else if (n == t.Neighbor[NextCorner(e)]) {
-                if (Unfold(t, e, *n)) return false;
+            } else if (n == t.Neighbor[NextCorner(e)] && Unfold(t, e, *n)) {
+                return false;
             } else if (n->Neighbor[k] != &t) {
                 doubt(t);
             } else if (t.GetAttribEdge(e) != n->GetAttribEdge(k)) {
@@ -172,7 +182,8 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
         return true;
     };
 
-    unsigned deleted = 0;
+    // Triangles that go are deleted in the end: until then others may have links to them that lead one way only.
+    std::vector<std::unique_ptr<Triangle>> gone;
     for (std::uint32_t i = Triangles.size(); i-- > 0;) {  // the one that moves into a gap has been seen already
         Triangle* const t = Triangles[i];
         if (!t || check(*t)) continue;
@@ -180,13 +191,18 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
         // Neighbours that have been seen didn't have a free edge here.
         for (Triangle* const n : t->Neighbor)
             if (withFreeEdges && Triangles.IsPresent(n) && n->TableIndex > i) doubt(*n);
-        RemoveTriAndDel(t);
-        ++deleted;
+        RemoveTriFromTable(t);
+        gone.emplace_back(t);
+        for (Triangle*& n : t->Neighbor) {
+            if (n) std::replace(n->Neighbor, n->Neighbor + 3, t, static_cast<Triangle*>(nullptr));
+            n = nullptr;
+        }
     }
 
     const unsigned relinked = RelinkOpenEdges(doubtful, withFreeEdges ? MatchFreeEdges : 0);
     if (withFreeEdges) ResetNumberOfPieces();
-    return deleted + relinked;
+    if (!gone.empty()) RelinkVertices(*this);
+    return unsigned(gone.size()) + relinked;
 }
 
 }  // namespace kyl::Data::Surface

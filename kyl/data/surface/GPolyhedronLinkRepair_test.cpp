@@ -64,8 +64,29 @@ TEST(GPolyhedronLinkRepair, TrianglesThatCannotBeLinkedGo) {
         EXPECT_EQ(mesh.BadLinkRepair(true), 1u);
         EXPECT_EQ(mesh.Triangles.size(), 11u);
         EXPECT_EQ(std::count(left->Neighbor, left->Neighbor + 3, nullptr), 1);
-        mesh.UpdateTriUsing();
         EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    }
+}
+
+// Whatever is wrong with corners and links, the mesh that is left is sound, and a second repair finds no wrong link.
+TEST(GPolyhedronLinkRepair, AnyDamage) {
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        GPolyhedron mesh = Shapes::Sphere(2);
+        if (seed % 2) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        const std::size_t count = mesh.Triangles.size();
+        for (unsigned i = 0; i < seed; ++i) {
+            Triangle& t = *mesh.Triangles[random() % count];
+            const std::size_t k = random() % 3;
+            if (random() % 3 == 0 && seed % 2 == 0)
+                t.Vertex[k] = random() % 2 ? t.Vertex[random() % 3] : nullptr;
+            else
+                t.Neighbor[k] = random() % 2 ? mesh.Triangles[random() % count] : t.Neighbor[random() % 3];
+        }
+        mesh.BadLinkRepair(seed % 3 != 0);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_GT(mesh.Triangles.size(), count - 2 * seed - 1);
     }
 }
 

@@ -141,7 +141,9 @@ TEST(GPolyhedronManifold, SoundWithoutFaultyTriangles) {
         std::vector<const Triangle*> faulty;
         mesh.IsManifold(faulty, nullptr);
         EXPECT_LT(faulty.size(), mesh.Triangles.size() / 2);
-        for (const Triangle* const t : faulty) mesh.RemoveTriAndDel(const_cast<Triangle*>(t));
+        std::vector<Triangle*> removed;
+        for (const Triangle* const t : faulty) removed.push_back(mesh.Triangles[t->TableIndex]);
+        mesh.RemoveTriFromPoly(removed);
         mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
         EXPECT_EQ(mesh.IsManifold(nullptr), ExitCode::Manifold);
         EXPECT_EQ(mesh.GetBrokenInvariant(), "");
