@@ -15,6 +15,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/iS3_VoroAnalyser.h"
 #include "kyl/data/surface/LocalRemeshing.h"
 #include "kyl/math/Distance.h"
 #include "kyl/math/GSolidAngle.h"
@@ -46,7 +47,8 @@ constexpr double EdgeCosine = double(0.001f);                        // between 
 constexpr double SharpestCorner = 170.0 / 180.0 * std::numbers::pi;  // of a new triangle at the border, folds included
 constexpr double ComesBack = 3.5;                                    // times the border distance
 constexpr double AnyDistance = 9.999999933815813e36;
-constexpr int FoldSteps = 6;  // triangles around a fold that are reorganised
+constexpr int LongestWalk = 1000;  // from the nearest triangle to the one under a point
+constexpr int FoldSteps = 6;       // triangles around a fold that are reorganised
 
 enum Code {
     Done = 0,
@@ -101,8 +103,10 @@ private:
     int FindFrame();
     int FindFrameAround();
     int ToOwnFrame();
+    int WalkUnderneath();
+    bool FindUnderneathAround(const MeshVertex* v);
     void SetFrame(const GVector3& normal);
-    Point2D Image(const GPointDouble& q) const;
+    Point2D Image(const MeshVertex* v) const;
     unsigned EdgesAtPoint(bool onlyNearest, bool snap = false) const;
     bool IsUnderneath(const Triangle& t) const;
 
@@ -224,7 +228,7 @@ int Voro3DInserter::AtFreeEdge() {
 
     const bool isAlong = m_Request.direction && m_Request.frameMode == AlongDirection;
     SetFrame(isAlong ? *m_Request.direction : m_T->MeanNormal(WidestFold));
-    const Point2D corners[] = {Image(m_T->Corner(0)), Image(m_T->Corner(1)), Image(m_T->Corner(2))};
+    const Point2D corners[] = {Image(m_T->Vertex[0]), Image(m_T->Vertex[1]), Image(m_T->Vertex[2])};
     const auto side = [&](int k) { return Orient(corners[k], corners[NextCorner(k)], {}); };
     const bool isBeyond = side(edge) < 0 && (side(NextCorner(edge)) >= 0 || side(PreviousCorner(edge)) >= 0);
     return isBeyond ? GrowBorder({m_T, edge}) : NotBeyondBorder;
@@ -234,14 +238,14 @@ void Voro3DInserter::SetFrame(const GVector3& normal) {
     if (m_Frame.InitLandmarkZ(normal) != 0) m_Frame.InitIdentity();
 }
 
-// The point itself is the origin.
-Point2D Voro3DInserter::Image(const GPointDouble& q) const {
-    const GVector3 at = q - m_Point;
+// As the analysis of regions sees it; the point itself is the origin.
+Point2D Voro3DInserter::Image(const MeshVertex* v) const {
+    const GVector3 at = iS3_VoroAnalyser::Slide(*v, m_Point, m_Frame.Row(2)) - m_Point;
     return {Dot(m_Frame.Row(0), at), Dot(m_Frame.Row(1), at)};
 }
 
 bool Voro3DInserter::IsUnderneath(const Triangle& t) const {
-    const Point2D a = Image(t.Corner(0)), b = Image(t.Corner(1)), c = Image(t.Corner(2));
+    const Point2D a = Image(t.Vertex[0]), b = Image(t.Vertex[1]), c = Image(t.Vertex[2]);
     return Orient(a, b, c) > 0 && Orient(a, b, {}) >= 0 && Orient(b, c, {}) >= 0 && Orient(c, a, {}) >= 0;
 }
 
@@ -250,7 +254,7 @@ unsigned Voro3DInserter::EdgesAtPoint(bool onlyNearest, bool snap) const {
     unsigned edges = 0;
     double best = std::numeric_limits<double>::infinity();
     for (int k = 0; k < 3; ++k) {
-        const Point2D pa = Image(m_T->Corner(k)), pb = Image(m_T->Corner(NextCorner(k)));
+        const Point2D pa = Image(m_T->Vertex[k]), pb = Image(m_T->Vertex[NextCorner(k)]);
         const GPointDouble a(pa.x, pa.y, 0.0), b(pb.x, pb.y, 0.0);
         double along = 0.0;
         const double square = Math::Distance::SquareDistPtLine2D({}, a, b, &along);
@@ -279,15 +283,60 @@ int Voro3DInserter::FindFrame() {
         default:
             return ToOwnFrame();
     }
-    m_Edges = EdgesAtPoint(false, m_Request.frameMode == AlongDirectionSnapping);
+    if (const int refusal = WalkUnderneath()) return refusal;
+    if (m_Where < 0) m_Edges = EdgesAtPoint(false, m_Request.frameMode == AlongDirectionSnapping);
     return Done;
+}
+
+// Along a direction, the nearest triangle needn't be the one under the point. Stops at a free edge, too.
+int Voro3DInserter::WalkUnderneath() {
+    m_Where = -1;
+    for (int steps = 0; steps < LongestWalk; ++steps) {
+        const Point2D corners[] = {Image(m_T->Vertex[0]), Image(m_T->Vertex[1]), Image(m_T->Vertex[2])};
+        if (Orient(corners[0], corners[1], corners[2]) <= 0) return NotUnderneath;  // an overhang
+        int beyond = -1;
+        double farthest = 0.0;
+        for (int k = 0; k < 3; ++k) {
+            const Point2D &a = corners[k], &b = corners[NextCorner(k)];
+            if (Orient(a, b, {}) >= 0) continue;
+            const double square = Math::Distance::SquareDistPtInfLine2D(GPointDouble(), GPointDouble(a.x, a.y, 0.0),
+                                                                        GPointDouble(b.x, b.y, 0.0));
+            if (beyond >= 0 && square <= farthest) continue;
+            farthest = square;
+            beyond = k;
+        }
+        if (beyond < 0) return m_T->Flags & Triangle::ZoneFlag ? InZone : Done;
+        if (!m_T->Neighbor[beyond]) {
+            m_Where = beyond;
+            return Done;
+        }
+        m_T = m_T->Neighbor[beyond];
+    }
+    return NotUnderneath;
+}
+
+// Looks for the triangle under the point among those around a vertex, as all of them see it together.
+bool Voro3DInserter::FindUnderneathAround(const MeshVertex* v) {
+    GSolidAngle cone(WidestFold);
+    WalkFan(m_T, v, [&cone](const Triangle& t, int) { cone.Insert(NormalOf(t)); });
+    SetFrame(cone.GetNormal());
+    Triangle* found = nullptr;
+    WalkFan(m_T, v, [&](Triangle& t, int) { return (found = IsUnderneath(t) ? &t : nullptr) != nullptr; });
+    if (found) m_T = found;
+    return found != nullptr;
 }
 
 int Voro3DInserter::ToOwnFrame() {
     m_IsOwnFrame = true;
+    if (m_Where >= 3 && !FindUnderneathAround(m_T->Vertex[m_Where - 3])) return NotUnderneath;
     const GVector3 normal = NormalOf(*m_T);
     SetFrame(normal);
     m_Edges = EdgesAtPoint(false);
+    if (m_Where >= 3) m_Where = -1;
+    // Over a ridge, the point belongs to its edge.
+    if (m_Where >= 0 && m_Edges == 0 &&
+        Orient(Image(m_T->Vertex[m_Where]), Image(m_T->Vertex[NextCorner(m_Where)]), {}) < 0)
+        m_Edges = 1u << m_Where;
     if (m_Edges != 0 || m_Request.angleLimit <= 0.0) return Done;
 
     // High above a sharp edge, the point belongs to both of its sides.
@@ -298,8 +347,10 @@ int Voro3DInserter::ToOwnFrame() {
         if (Cosine(normal, Cross(b - a, m_Point - b)) >= m_Request.angleLimit) continue;
         const int back = n->GetEdge(m_T->Vertex[k], m_T->Vertex[NextCorner(k)]);
         if (back < 0) continue;
-        const Point2D far = Image(n->Corner(PreviousCorner(back)));
-        if (Math::Utility::Predicates::PointInTriangleCircumCircle(Image(a), Image(b), {}, far) > 0) m_Edges |= 1u << k;
+        const Point2D far = Image(n->Vertex[PreviousCorner(back)]);
+        if (Math::Utility::Predicates::PointInTriangleCircumCircle(Image(m_T->Vertex[k]),
+                                                                   Image(m_T->Vertex[NextCorner(k)]), {}, far) > 0)
+            m_Edges |= 1u << k;
     }
     return Done;
 }
@@ -359,9 +410,7 @@ int Voro3DInserter::FindFrameAround() {
             if (m_Where < 3) m_Where = -1;
         }
         for (const MeshVertex* const v : m_T->Vertex)
-            if (Image(v->Position).x * Image(v->Position).x + Image(v->Position).y * Image(v->Position).y <=
-                s_AbsoluteAccuracySquare)
-                return NotUnderneath;
+            if ((Image(v) - Point2D()).SquareLength() <= s_AbsoluteAccuracySquare) return NotUnderneath;
         m_Edges = EdgesAtPoint(isOnTriangle || m_Where >= 3);
         m_Where = -1;
         return Done;
@@ -374,7 +423,7 @@ int Voro3DInserter::FindFrameAround() {
             for (int k = 0; k < 3; ++k) {
                 if (t->Neighbor[k]) continue;
                 const GPointDouble &a = t->Corner(k), &b = t->Corner(NextCorner(k));
-                const Point2D pa = Image(a), pb = Image(b);
+                const Point2D pa = Image(t->Vertex[k]), pb = Image(t->Vertex[NextCorner(k)]);
                 const double inSpace = Math::Distance::SquareDistPtLine3D(m_Point, a, b);
                 if (Orient(pa, pb, {}) >= 0 || inSpace <= m_Request.minimumSquare || inSpace > m_Request.maximumSquare)
                     continue;
@@ -642,6 +691,30 @@ private:
     std::unique_ptr<Primitive::TriangleSearchOctree> m_Octree;
 };
 
+// Passes on to a search only what is left at the end: an insertion makes many triangles that it soon replaces.
+class LateSearch : public Primitive::TriangleSearch {
+public:
+    explicit LateSearch(TriangleSearch& search) : m_Search(search) {}
+    ~LateSearch() override {
+        for (Triangle* const t : m_New) m_Search.InsertTriangle(t);
+    }
+
+    Triangle* GetTriangle(const GPointDouble& p, double goodEnough, int& where, double& squareDistance,
+                          double maximumDistance, const GVector3* direction, double minimumCosine) override {
+        return m_Search.GetTriangle(p, goodEnough, where, squareDistance, maximumDistance, direction, minimumCosine);
+    }
+    void InsertTriangle(Triangle* t) override { m_New.push_back(t); }
+    void RemoveTriangle(Triangle* t) override {
+        const auto isNew = std::find(m_New.begin(), m_New.end(), t);
+        if (isNew == m_New.end()) return m_Search.RemoveTriangle(t);
+        m_New.erase(isNew);
+    }
+
+private:
+    TriangleSearch& m_Search;
+    std::vector<Triangle*> m_New;
+};
+
 }  // namespace
 
 int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDistance, double maximumSquareDistance,
@@ -650,8 +723,9 @@ int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDi
     if (located) *located = nullptr;
     try {
         std::optional<LentOctree> own;
-        if (!search) search = own.emplace(*this).Get();
+        if (!search || search == OptimStruct(Operation::Get, WaitMode::Wait)) search = own.emplace(*this).Get();
         if (!search) return NotFound;
+        LateSearch late(*search);
         const Request request{depth,
                               v,
                               minimumSquareDistance,
@@ -662,8 +736,8 @@ int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDi
                               direction,
                               frameMode,
                               double(float(angleLimit))};
-        TrackedMesh tracked(*this, search);
-        Voro3DInserter inserter(tracked, *search, request);
+        TrackedMesh tracked(*this, &late);
+        Voro3DInserter inserter(tracked, late, request);
         const int result = inserter.Run();
         if (result != Done && located) *located = inserter.GetLocated();
         return result;

@@ -69,21 +69,20 @@ iS3_VoroAnalyser::iS3_VoroAnalyser(const Collection::TableSimpleOf<MeshVertex>* 
 
 // ---- Images ----
 
-GPointDouble iS3_VoroAnalyser::Slide(const MeshVertex& v) const {
+GPointDouble iS3_VoroAnalyser::Slide(const MeshVertex& v, const GPointDouble& onPlane, const GVector3& axis) {
     GVector3 scanning;
     GPointDouble slid;
     if (v.ScanningDirectionGet(scanning) != 0) return v.Position;
-    const int failed = Math::Projection::ProjPtPlane(slid, m_NewVertex.Position, m_Frame.Row(2), v.Position, scanning);
-    return failed ? v.Position : slid;
+    return Math::Projection::ProjPtPlane(slid, onPlane, axis, v.Position, scanning) ? v.Position : slid;
 }
 
 GPointDouble* iS3_VoroAnalyser::Get2DFromVertex(GPointDouble* out, const MeshVertex* v) const {
-    if (out && v) *out = GPointDouble(Slide(*v), &m_Frame, false);
+    if (out && v) *out = GPointDouble(Slide(*v, m_NewVertex.Position, m_Frame.Row(2)), &m_Frame, false);
     return out;
 }
 
 Point2D iS3_VoroAnalyser::Image(const MeshVertex& v) const {
-    const GVector3 fromNew = Slide(v) - m_NewVertex.Position;
+    const GVector3 fromNew = Slide(v, m_NewVertex.Position, m_Frame.Row(2)) - m_NewVertex.Position;
     return {Dot(m_Frame.Row(0), fromNew), Dot(m_Frame.Row(1), fromNew)};
 }
 

@@ -42,6 +42,10 @@ public:
                      const GVector3* direction, double minimumCosine, int withSphere, const GPolyhedron& mesh,
                      Triangle* start, ContourAttribMode mode);
 
+    // Where a vertex comes to lie on the plane through a point across an axis, when it slides along its scanning
+    // direction. One that has none, or can't get there so, stays.
+    static GPointDouble Slide(const MeshVertex& v, const GPointDouble& onPlane, const GVector3& axis);
+
     // A vertex in the frame, slid along its scanning direction to the height of the new one. Null is allowed.
     GPointDouble* Get2DFromVertex(GPointDouble* out, const MeshVertex* v) const;
 
@@ -84,7 +88,6 @@ private:
     bool IsKept(const MeshVertex* v) const;
     Point2D Image(const MeshVertex& v) const;
     Point2D Image(const MeshVertex& v, const GPointDouble* known) const;
-    GPointDouble Slide(const MeshVertex& v) const;
 
     const Collection::TableSimpleOf<MeshVertex>* m_Keep;
     MeshVertex& m_NewVertex;
