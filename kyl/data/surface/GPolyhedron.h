@@ -408,13 +408,34 @@ public:
     int FilterTriangles_Private(double maximumEdgeLength, const GVector3& direction, const GPointDouble& viewpoint,
                                 double maximumAngle, std::vector<Triangle*>* found, int flags);
 
-    // ---- Inserting points (GPolyhedronInsertion.cpp)
-    // These insert a point where the mesh lies under it, and mesh anew around it. 0 when done.
+    // ---- Inserting points (GPolyhedronInsertion.cpp, GPolyhedronSurfaceInsertion.cpp)
+    // The depth tells how many triangles away from the point the mesh is made anew; 6 is usual.
+
+    // Puts a point into a triangulation that is seen along the frame's third axis (null: z), and keeps it Delaunay. The
+    // quadtree may be null, else it gets the new vertex; start is the triangle that holds the point, if that is known.
+    // 0 done; 5 done, but by splitting triangles only. Else nothing was changed: 1 no triangle is there; 2 the point is
+    // closer to the triangle's plane than the tolerance, or on two edges; 3 in the zone; 4 on a vertex, on a marked
+    // edge, or in an internal region.
     int AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x3* frame, int attrib, int skipHeightTest,
                        double tolerance, VoxBaseVertex2D* quadtree, Triangle* start);
+    // Puts a copy of a vertex into a curved mesh near it. The search, which follows, is the mesh's own octree when
+    // null.
+    //   borderMode 0: not at free edges; 1: also grows the mesh beyond them, by triangles of about the border distance;
+    //     2: does only that; 3: splits free edges, but doesn't grow
+    //   frameMode: how the surroundings are seen: 0 along z; 1 along the direction; 2 along their mean normal; 3 each
+    //     triangle along its own one; 4 as 1, but points near an edge go onto it, and steep triangles are spared
+    //   angleLimit: the cosine between normals down to which triangles are made anew together; 0: any
+    // 0 done. Else nothing was changed, and "located", which may be null, gets the nearest triangle: 1 there is none
+    // within the maximum distance; 2 it is in the zone; 3 the point is too near or too far; 4 on a vertex; 5 at the
+    // border; 6, 8 the mesh can't grow there; 7 on a marked edge; 9 off a border that isn't to grow; 10 not at a
+    // border; 11 no triangle lies under it; 12 on two edges; 13 on an edge whose sides can't be seen together; 14 an
+    // exception.
     int AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDistance, double maximumSquareDistance,
                        double borderDistance, TriangleSearch* search, short borderMode, int reorganise,
                        GVector3* direction, int frameMode, double angleLimit, Triangle** located);
+    // The region that v replaces behind the edge from b to a of a triangle; no records when that is Delaunay already.
+    // The ring, of vertices that v is joined to, may be null. With "retry", v lies on the edge itself. For the rest,
+    // see iS3_VoroAnalyser.h: a tolerance is the cosine that goes with the normal.
     Primitive::VDoublet AnaVoro(int depth, Collection::TableSimpleOf<MeshVertex>* ring, MeshVertex& v,
                                 const Matrix3x3* frame, Triangle* t, MeshVertex* a, MeshVertex* b, int retry,
                                 const GVector3* normal, double tolerance, int attrib, ContourAttribMode mode) const;

@@ -146,6 +146,32 @@ TEST(SurfaceInsertion, GrowsAFlatMeshBeyondItsBorder) {
     }
 }
 
+// Seen along a direction, points go where they are seen, however rough the ground is.
+TEST(SurfaceInsertion, KeepsAHeightFieldFacingItsDirection) {
+    const auto height = [](double x, double y) { return std::sin(x) + 0.5 * std::cos(y); };
+    for (const int frameMode : {1, 4}) {
+        for (const bool isScanned : {false, true}) {
+            SCOPED_TRACE("frame mode " + std::to_string(frameMode) + (isScanned ? ", scanned" : ""));
+            GPolyhedron mesh = Shapes::Sheet(12, 9, height);
+            GVector3 up = GVector3(0.1, 0.2, 1.0).Normalized();
+            if (isScanned)
+                for (MeshVertex* const v : mesh.Vertices) v->ScanningDirectionSet(up);
+            std::mt19937 random(3);
+            std::uniform_real_distribution<double> x(-1.0, 13.0), y(-1.0, 10.0), noise(-0.15, 0.15);
+            for (int i = 0; i < 3000; ++i) {
+                const double atX = x(random), atY = y(random);
+                MeshVertex v(atX, atY, height(atX, atY) + noise(random));
+                if (isScanned) v.ScanningDirectionSet(up);
+                mesh.AddPointVoro3D(6, v, 0.0, 4.0, 1.0, nullptr, 0, 0, &up, frameMode, 0.3, nullptr);
+            }
+            EXPECT_GT(mesh.Vertices.size(), 2000u);
+            EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+            EXPECT_EQ(CountFolds(mesh), 0);
+            for (const Triangle* const t : mesh.GetTriangles()) ASSERT_GT(Dot(t->GetNormal(0), up), 0.0);
+        }
+    }
+}
+
 TEST(SurfaceInsertion, TellsWhyAPointIsRefused) {
     struct Case {
         const char* name;
