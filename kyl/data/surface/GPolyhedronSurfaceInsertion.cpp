@@ -17,6 +17,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/iS3_VoroAnalyser.h"
 #include "kyl/data/surface/LocalRemeshing.h"
+#include "kyl/data/surface/VertexFreeEdges.h"
 #include "kyl/math/Distance.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/math/KylGeom.h"
@@ -120,7 +121,7 @@ private:
     // Growing the mesh beyond its border
     int GrowBorder(EdgeOf border);
     void CloseBetween(MeshVertex& v, EdgeOf leaving, EdgeOf arriving);
-    bool CloseGap(MeshVertex& v, Triangle& first, EdgeOf border);
+    bool CloseGap(MeshVertex& v, Triangle& first);
 
     TrackedMesh& m_Tracked;
     Primitive::TriangleSearch& m_Search;
@@ -194,16 +195,14 @@ int Voro3DInserter::Run() {
 // At a vertex of the border, the point belongs to one of the two free edges there: that with the better triangle.
 int Voro3DInserter::LeaveVertex() {
     const MeshVertex* const v = m_T->Vertex[m_Where - 3];
-    std::vector<EdgeOf> borders;
-    WalkFan(m_T, v, [&](Triangle& t, int corner) {
-        for (const int edge : {corner, PreviousCorner(corner)})
-            if (!t.Neighbor[edge]) borders.push_back({&t, edge});
-    });
-    if (borders.size() > 2 || (m_Request.borderMode == NeverAtBorder && !borders.empty())) return AtBorder;
-    if (borders.size() < 2) return 0;
+    VertexFreeEdges free{.Vertex = v, .AreAllowed = m_Request.borderMode != NeverAtBorder};
+    CollectVertexFreeEdges({m_T, v}, free);
+    if (free.IsRefused) return AtBorder;
+    if (free.Count < 2) return 0;
 
     double best = std::numeric_limits<double>::infinity();
-    for (const EdgeOf& border : borders) {
+    for (int i = 0; i < 2; ++i) {
+        const EdgeOf border{free.Triangles[i], free.Edges[i]};
         const GPointDouble &from = border.From()->Position, &to = border.To()->Position;
         const GVector3 normal = Cross(from - to, m_Point - from);
         const double score = Dot(normal, NormalOf(*border.t)) > 0.0 ? KylGeom::AspectRatioSq(to, from, m_Point) : 0.0;
@@ -555,7 +554,7 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
     Link(grown, 0, &t, border.edge);
     m_Tracked.Add(grown);
     if (GPolyhedron2::ContourComesBackOverTriangle(*grown, 2, ComesBack * distance)) {
-        if (CloseGap(v, *grown, border)) return Done;
+        if (CloseGap(v, *grown)) return Done;
         m_Tracked.Delete(grown);
         m_Tracked.mesh.DeleteVertex(&v);
         return BorderNotGrown;
@@ -622,7 +621,7 @@ void Voro3DInserter::CloseBetween(MeshVertex& v, EdgeOf leaving, EdgeOf arriving
 
 // The border comes back near v: joins v to its nearest edge there as well, and bridges the gap on one side. "first"
 // hangs on the border edge from which v was reached.
-bool Voro3DInserter::CloseGap(MeshVertex& v, Triangle& first, EdgeOf) {
+bool Voro3DInserter::CloseGap(MeshVertex& v, Triangle& first) {
     const double distance = m_Request.borderDistance;
     MeshVertex *const b = first.Vertex[0], *const a = first.Vertex[1];
 
