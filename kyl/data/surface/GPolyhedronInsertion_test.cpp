@@ -113,11 +113,19 @@ TEST(PlanarInsertion, CopesWithTriangulationsThatArentDelaunay) {
                                     *const d = n->Vertex[PreviousCorner(n->FindVertexIndex(b))];
             if (side(a, d, c) > 0 && side(d, b, c) > 0) mesh.FlipEdge(t, k);
         }
+        if (i % 5 == 0) {  // marks keep the regions from growing
+            Triangle* const t = mesh.Triangles[random() % mesh.Triangles.size()];
+            if (Triangle* const n = t->Neighbor[1]) {
+                t->SetAttribEdge(1, 1);
+                n->SetAttribEdge(n->FindVertexIndex(t->Vertex[2]), 1);
+            }
+        }
         const GPointDouble p(within(random), within(random), 0.0);
         const int result = mesh.AddPointVoro2D(8, p, nullptr, 0, 1, 0.0, nullptr, nullptr);
         ASSERT_TRUE(result == Done || result == TooFlat) << result;
         if (i % 100 == 0) {
             ASSERT_EQ(mesh.GetBrokenInvariant(), "") << i;
+            ASSERT_EQ(mesh.CheckIntegrity(nullptr, 0xF, nullptr), 0) << i;
         }
     }
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");

@@ -261,7 +261,6 @@ bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
         ReplaceVertex(fan, v, kept);
     }
     Link(&t, edge, &outer, outerEdge);
-    t.SetAttribEdge(edge, outer.GetAttribEdge(outerEdge));
     return true;
 }
 

@@ -186,6 +186,7 @@ int Voro3DInserter::Run() {
     if (m_Request.borderMode == OnlyAtBorder) return NotAtBorder;
     if (m_Square > m_Request.maximumSquare) return WrongDistance;
     if (const int result = FindFrame(); result != Done) return result;
+    if (m_T->Flags & Triangle::ZoneFlag) return InZone;  // perhaps another triangle now
     if (m_Where >= 0 && m_Where < 3 && !m_T->Neighbor[m_Where] && m_Edges == 0) return AtFreeEdge();
     if (m_Edges == 0) return InsertInside();
     if (m_Edges & (m_Edges - 1)) return OnTwoEdges;
@@ -287,24 +288,28 @@ int Voro3DInserter::FindFrame() {
     return Done;
 }
 
-// Along a direction, the nearest triangle needn't be the one under the point. Stops at a free edge, too.
+// Along a direction, the nearest triangle needn't be the one under the point. Stops at a free edge, too. The mesh may
+// be seen from behind.
 int Voro3DInserter::WalkUnderneath() {
     m_Where = -1;
+    int facing = 0;
     for (int steps = 0; steps < LongestWalk; ++steps) {
         const Point2D corners[] = {Image(m_T->Vertex[0]), Image(m_T->Vertex[1]), Image(m_T->Vertex[2])};
-        if (Orient(corners[0], corners[1], corners[2]) <= 0) return NotUnderneath;  // an overhang
+        const int turn = Orient(corners[0], corners[1], corners[2]);
+        if (steps == 0) facing = turn;
+        if (turn == 0 || turn != facing) return NotUnderneath;  // an overhang
         int beyond = -1;
         double farthest = 0.0;
         for (int k = 0; k < 3; ++k) {
             const Point2D &a = corners[k], &b = corners[NextCorner(k)];
-            if (Orient(a, b, {}) >= 0) continue;
+            if (facing * Orient(a, b, {}) >= 0) continue;
             const double square = Math::Distance::SquareDistPtInfLine2D(GPointDouble(), GPointDouble(a.x, a.y, 0.0),
                                                                         GPointDouble(b.x, b.y, 0.0));
             if (beyond >= 0 && square <= farthest) continue;
             farthest = square;
             beyond = k;
         }
-        if (beyond < 0) return m_T->Flags & Triangle::ZoneFlag ? InZone : Done;
+        if (beyond < 0) return Done;
         if (!m_T->Neighbor[beyond]) {
             m_Where = beyond;
             return Done;

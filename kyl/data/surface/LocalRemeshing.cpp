@@ -28,6 +28,10 @@ void TrackedMesh::Remove(Triangle* t) {
 void Link(Triangle* t, int edge, Triangle* other, int otherEdge) {
     if (t) t->Neighbor[edge] = other;
     if (other) other->Neighbor[otherEdge] = t;
+    if (!t || !other) return;
+    const int mark = t->GetAttribEdge(edge) | other->GetAttribEdge(otherEdge);
+    t->SetAttribEdge(edge, mark);
+    other->SetAttribEdge(otherEdge, mark);
 }
 
 void Inherit(Triangle& heir, int edge, const Triangle& t, int oldEdge) {

@@ -42,7 +42,7 @@ std::vector<Primitive::Triangle*> InsertOnEdge(TrackedMesh& tracked, Primitive::
 // The triangles within so many steps across edges, each once, the nearest first. Stamps them with a search number.
 std::vector<Primitive::Triangle*> CollectTriangleNeighbourhood(Primitive::Triangle* t, int steps);
 
-// Links edges of two triangles that run in opposite directions; null is allowed.
+// Links edges of two triangles that run in opposite directions. A mark of either counts for both. Null is allowed.
 void Link(Primitive::Triangle* t, int edge, Primitive::Triangle* other, int otherEdge);
 
 // Lets "heir" take the place of a triangle that is about to go: what lies behind an edge, and the edge's mark.
