@@ -48,6 +48,11 @@ public:
         return word != before;
     }
     void SetBit(std::size_t first, std::size_t last, bool on);  // both ends included
+    void SwitchOnShared(std::size_t i) {  // several threads may call it together; not beyond the end
+        const std::atomic_ref<std::uint64_t> word(m_Words[i / 64]);
+        const std::uint64_t bit = std::uint64_t(1) << (i % 64);
+        if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
+    }
 
     std::size_t GetNumberOnBits() const;
     bool AllBitsTrue() const { return GetNumberOnBits() == m_Size; }

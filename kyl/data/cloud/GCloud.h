@@ -45,6 +45,7 @@ namespace kyl::Data::Feature {
 class FCone;
 class FPlane;
 class GFeature;
+enum class GFeatureType : std::uint32_t;
 }  // namespace kyl::Data::Feature
 namespace kyl::Data::Line {
 class GMultiLine;
@@ -72,8 +73,9 @@ class VoxBaseMulti;
 class VoxOctree3D;
 }  // namespace kyl::Partition::Octree3D
 namespace kyl::Partition::Selection {
+struct LightSelectedComp;
 struct SelectedComp;
-}
+}  // namespace kyl::Partition::Selection
 namespace kyl::Scanner {
 class StripeData;
 }
@@ -86,6 +88,7 @@ class RangeAttribute;
 class GCloudPointData;
 struct GCloudPointRef;
 struct PointInfo;
+struct PointSelection;
 struct SplitEDataTable;
 
 // Whether an extra data type holds the colours or values of a cloud: CloudColorExtraData, CloudInspectionExtraData and
@@ -336,30 +339,58 @@ public:
                                  std::size_t first, std::size_t last, bool autoCompact) const;
     void PopulateFromNormalTablePoly(const Surface::GPolyhedron& mesh, GCloud& out) const;
 
-    // ---- Selecting (GCloudSelection.cpp). Either output may be null.
-    // The procedure is one of kyl/partition/selection. 0 some points are selected, 1 none, 2 all, 3 failure.
+    // ---- Selecting (GCloudSelection.cpp). Either output may be null; its former points are replaced.
+    // The procedure is one of kyl/partition/selection. 0 some points are selected, 1 none, 2 all, 3 failure. Where the
+    // procedure expects fewer points to be rejected than selected, none or all may also give 0.
     template <class SelPrc>
     int ApplySelectionProcedure(SelPrc& procedure, GCloud* selected, GCloud* rejected, Thermometer* progress,
                                 AutoCompactOption option) const;
+    // The listed points of this cloud.
+    void PopulateFromLightSelectedComp(
+        const Collection::TableClusterOf<Partition::Selection::LightSelectedComp>& points, GCloud& out) const;
     // 1 on failure, else 0.
     int SeparateCloudWithDistanceToPlane(const Feature::FPlane& plane, double distance, GCloud* selected,
                                          GCloud* rejected, Thermometer* progress) const;
     int SeparatePointWithClippingPlane(const Graphics::GCompSelClippingPlane& plane, GCloud* selected, GCloud* rejected,
-                                       Thermometer* progress) const;
-    GCloud* GetPointNearPoly(Surface::GPolyhedron& mesh, double distance);  // belongs to the caller; null for none
+                                       Thermometer* progress) const;  // selected: what the planes leave visible
+    // The points of all octree cells near the mesh. It belongs to the caller; null for none.
+    GCloud* GetPointNearPoly(Surface::GPolyhedron& mesh, double distance);
     enum class ScoreAsInspectionPolicy {
         Both = 0,
         Selected = 1,
         Rejected = 2,
         None = 3
-    };  // who gets the scores as values
-    // 1 when done, 0 when nothing was done.
+    };  // who gets the scores as values, from 0 to 1; rejected points get them with the opposite sign
+    // By a score for each point: above the absolute accuracy it is selected. 1 when done, 0 when nothing was done.
     int SeparateCloudAccordingToSelection(std::span<const float> scores, ScoreAsInspectionPolicy policy,
                                           GCloud* selected, GCloud* rejected, Thermometer* progress) const;
     int SeparatePointWithMesh(const Surface::Mesh& mesh, double distance, GCloud* inside, GCloud* outside,
                               Thermometer* progress);
+
+    // ---- Selecting by shapes (GCloudShapeSelection.cpp)
+    // 1 when done, 0 for an empty cloud, without outputs, and for features that enclose nothing.
+    // A distance above 0 is that from the feature's surface; else the points inside are selected, and for a plane those
+    // before it.
     int AddPointsInOutFeature(const Feature::GFeature& feature, double distance, GCloud* inside, GCloud* outside,
                               Thermometer* progress) const;
+    // The same with the measures themselves; -1 for other types. The vector may be null.
+    //   Circle, Cylinder, Line   the cylinder from a to b with radius size1, or, unless size3 is 0, the points so near
+    //                            to its wall; "flag": without ends
+    //   RoundSlot                around the middle line of a slot from a to b: v along it, size1 its length, size2 its
+    //                            width, size3 and "flag" as before
+    //   SquareSlot, Plane        the same with a box
+    //   Sphere                   radius size1 around a, size3 as before
+    int AddPointsInOutFeature(Feature::GFeatureType type, const GPointDouble* a, const GPointDouble* b,
+                              const GVector3* v, double size1, double size2, double size3, bool flag, GCloud* inside,
+                              GCloud* outside, Thermometer* progress) const;
+    int AddPointsInOutCone(const Feature::GFeature& cone, double distance, GCloud* inside, GCloud* outside,
+                           Thermometer* progress) const;
+    // The points strictly inside one of the boxes. 1 when done, 0 when the boxes are wrong or nothing was done.
+    int AddPointsInOutBBoxList(const Collection::TableClusterOf<GPointDouble>& lower,
+                               const Collection::TableClusterOf<GPointDouble>& upper, GCloud* inside, GCloud* outside,
+                               Thermometer* progress) const;
+
+    // ---- Picking (GCloudPicking.cpp)
     int IsSelected(Selection::GCompSelRect& rectangle) override;
     int IsSelected(Selection::GCompSel& pick) override;
 
@@ -453,6 +484,31 @@ public:
     int ProjectPoint(const GPointDouble& point, GPointDouble& projected, double limit, const GVector3* direction,
                      bool oriented, double minCosine, VoxBaseMulti* octree) const;
     void Sort();  // by x, then y, then z; only the places of the points remain
+
+    // ---- Searching points (GCloudQueries.cpp). All build the octree if it is missing. Angles are given as the tangent
+    // of half the opening of a cone.
+    enum class VectorMode { ScanningDirection = 0, Normal = 1 };
+    // The closest point, within a radius unless that is 0, whose vector agrees with a direction by the least cosine.
+    // Points without a vector agree with any. Normals that aren't stored are computed, that of the point found too. The
+    // normal and the index may be null. 0 found, 1 not found: then the index is -1.
+    short GetClosestPoint(const GPointDouble& point, GPointDouble& closest, const GVector3& direction, double minCosine,
+                          GVector3* normal, double radius, std::uint64_t* index, VectorMode mode) const;
+    // The global storage index of the closest point. 0; 1 when it lies as far as the tolerance, 2 without an octree.
+    int GetGlobalIndexFromPoint(const GPointDouble& point, std::uint64_t& index, double tolerance) const;
+    short GetHighestPoint(const GVector3& direction, GPointDouble& highest) const;  // 1 without a point, else 0
+    // The centroid of the points in a ball, and their number. They are added to the cloud, which may be null.
+    std::uint64_t GetPointAvr(const GPointDouble& centre, double radius, GPointDouble& average, GCloud* out) const;
+    // The first point along a ray, within a radius of it; see SelPrcRayPnt for the options. The index may be null. 0
+    // hit, 1 no hit, 2 after an exception.
+    short GetProjPoint(const GPointDouble& origin, const GVector3& direction, double radius, GPointDouble& hit,
+                       int options, double cosineLimit, std::uint64_t* index) const;
+    short IsPointCloseTo(double distance, const GPointDouble& point) const;  // 1 when a point lies within the distance
+    // 1 when the place lies in a cone that opens upwards from some point.
+    short IsPointInCones(const GPointDouble& place, const GVector3& ignored, double angle) const;
+    // The cone opens upwards. 0 removed, 1 empty cloud, 2 all points lie inside and stay, 3 none does.
+    short RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3& ignored, double angle);
+    short UpdatePointPosition(const GPointDouble& from, const GPointDouble& to);  // of the closest point; 1 without one
+    int NormalTableGetCloud(GCloud& out) const;  // the points in the normal table. 1 without one, 2 after an exception
 
     // ---- Octree and normal table (GCloudOctree.cpp)
     // The octree holds all points, and follows them. The normal table is an octree with a leaf size of the caller's
@@ -613,6 +669,13 @@ private:
     void NormalTableDelete();
     void CopyStructures(const GCloud& source, const SubsetsMap& map);  // when the subsets were copied
     void EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback callback, void* context);
+
+    // GCloudSelection.cpp
+    int Separate(PointSelection& walk, int isSelectedSmaller, GCloud* selected, GCloud* rejected, Thermometer* progress,
+                 AutoCompactOption option) const;
+    void PopulateFromBits(const std::vector<Collection::QuickTableOfBit>& bits, GCloud& out) const;
+    void PopulateFromSelectedComp(const Collection::TableClusterOf<Partition::Selection::SelectedComp>& points,
+                                  GCloud& out) const;
 
     // GCloudDeviations.cpp
     void ComputePlaneDeviations(const GPointDouble& point, const GVector3& normal);

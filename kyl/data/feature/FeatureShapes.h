@@ -1,4 +1,4 @@
-// Features as polylines and meshes.
+// Features as polylines and meshes, and measures that some of them share.
 #pragma once
 
 namespace kyl::Data {
@@ -17,5 +17,7 @@ class GFeature;
 // No point of the feature lies further than the deviation from the result.
 Line::Multiline FeatureToMultiline(const GFeature* feature, double deviation);  // empty for features without an outline
 Surface::Mesh FeatureToMesh(const GFeature* feature, double deviation);         // empty for features without a surface
+
+double RadiusOf(const GFeature& feature);  // of a sphere or a cylinder
 
 }  // namespace kyl::Data::Feature

@@ -237,8 +237,9 @@ public:
     // triangles.
     int GetBoundingBox(GPointDouble& min, GPointDouble& max, int force = 0, const Matrix3x4* matrix = nullptr) const;
     double GetMaxDimension() const;  // the longest side of the box; 0 without triangles
-    bool DistanceToCubeLoT(const GPointDouble& centre, double size, double distance);  // within the distance of a cube
-    int GetType() const { return m_Type; }                                             // a ValueType
+    // Whether a selected triangle lies about within a distance of a cube: it is in an octree leaf that may be so near.
+    bool DistanceToCubeLoT(const GPointDouble& centre, double size, double distance);
+    int GetType() const { return m_Type; }  // a ValueType
     void SetType(int type);
     // The range that values are shown in. 1 when the mesh has no values with a range, else 0.
     int SetGradientRange(float min, float max);

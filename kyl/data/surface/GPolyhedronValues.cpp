@@ -7,6 +7,8 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/partition/selection/SelPrcTriCubeDist.h"
+#include "kyl/partition/VoxOcExplo3D.h"
 
 namespace kyl::Data::Surface {
 
@@ -76,6 +78,12 @@ void GPolyhedron::SetType(int type) {
         });
     }
     m_Type = static_cast<std::int16_t>(type);
+}
+
+bool GPolyhedron::DistanceToCubeLoT(const GPointDouble& centre, double size, double distance) {
+    const auto root = Partition::Octree3D::ConstructVoxOcExplo3D(*this);
+    Partition::Selection::SelPrcTriCubeDist near(size, centre, distance);
+    return Partition::Selection::Select(root, near, nullptr, nullptr, nullptr, nullptr) == 1;
 }
 
 int GPolyhedron::SetGradientRange(float min, float max) {

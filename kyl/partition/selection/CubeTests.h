@@ -27,6 +27,14 @@ inline double SquareDistPtCube(const Math::Algebra::GPointDouble& p, double half
     const double z = std::max(std::abs(p.z - centre.z) - halfSide, 0.0);
     return x * x + y * y + z * z;
 }
+// From the point to the corner that lies farthest.
+inline double SquareDistPtFarCorner(const Math::Algebra::GPointDouble& p, double halfSide,
+                                    const Math::Algebra::GPointDouble& centre) {
+    const double x = std::abs(p.x - centre.x) + halfSide;
+    const double y = std::abs(p.y - centre.y) + halfSide;
+    const double z = std::abs(p.z - centre.z) + halfSide;
+    return x * x + y * y + z * z;
+}
 double SquareDistPlaneCube(const Math::Algebra::GPointDouble& onPlane, const Math::Algebra::GVector3& unitNormal,
                            double halfSide, const Math::Algebra::GPointDouble& centre);
 // Also true for a null normal, which otherwise needs no particular length.

@@ -22,7 +22,8 @@
 // the second, which holds triangles.
 //
 // The source of a procedure includes SelectWalk.h and instantiates Select for it; so do callers with procedures of
-// their own.
+// their own. Procedures for the points of clouds also serve GCloud::ApplySelectionProcedure: see
+// ApplySelectionProcedure.h.
 #pragma once
 
 #include <limits>
@@ -69,6 +70,11 @@ struct SelectedComp {
     const Data::Cloud::GCloudSubset* m_Subset = nullptr;  // of a point
 };
 using SelectedList = Collection::TableClusterOf<SelectedComp>;
+
+struct LightSelectedComp {  // a point
+    void* m_Comp = nullptr;
+    const Data::Cloud::GCloudSubset* m_Subset = nullptr;
+};
 
 struct SelectProc {
     virtual ~SelectProc() = default;
