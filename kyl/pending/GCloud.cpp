@@ -5,9 +5,6 @@
 namespace kyl::Data::Cloud {
 
 // Selection
-int GCloud::AddPointsInOutCone(const Feature::GFeature&, double, GCloud*, GCloud*, Thermometer*) const {
-    NotBuiltYet("selecting points by a cone");
-}
 int GCloud::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("selecting a cloud by a rectangle"); }
 int GCloud::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a cloud"); }
 

@@ -383,7 +383,7 @@ public:
     int AddPointsInOutFeature(Feature::GFeatureType type, const GPointDouble* a, const GPointDouble* b,
                               const GVector3* v, double size1, double size2, double size3, bool flag, GCloud* inside,
                               GCloud* outside, Thermometer* progress) const;
-    int AddPointsInOutCone(const Feature::GFeature& cone, double distance, GCloud* inside, GCloud* outside,
+    int AddPointsInOutCone(const Feature::FCone& cone, double distance, GCloud* inside, GCloud* outside,
                            Thermometer* progress) const;
     // The points strictly inside one of the boxes. 1 when done, 0 when the boxes are wrong or nothing was done.
     int AddPointsInOutBBoxList(const Collection::TableClusterOf<GPointDouble>& lower,

@@ -1,8 +1,10 @@
 // Points in and out of the shapes of features.
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/FCone.h"
 #include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/partition/selection/SelPrcBox.h"
+#include "kyl/partition/selection/SelPrcCone.h"
 #include "kyl/partition/selection/SelPrcCyl.h"
 #include "kyl/partition/selection/SelPrcSlot.h"
 #include "kyl/partition/selection/SelPrcSph.h"
@@ -53,7 +55,7 @@ int GCloud::AddPointsInOutFeature(const Feature::GFeature& feature, double dista
             return select(centre - half, centre + half, distance, 0.0, 0.0, false);
         }
         case GFeatureType::Cone:
-            return AddPointsInOutCone(feature, distance, inside, outside, progress);
+            return AddPointsInOutCone(static_cast<const Feature::FCone&>(feature), distance, inside, outside, progress);
         default:
             return 0;
     }
@@ -85,6 +87,14 @@ int GCloud::AddPointsInOutFeature(GFeatureType type, const GPointDouble* a, cons
         default:
             return -1;
     }
+}
+
+int GCloud::AddPointsInOutCone(const Feature::FCone& cone, double distance, GCloud* inside, GCloud* outside,
+                               Thermometer* progress) const {
+    if (GetNumber() == 0 || (!inside && !outside)) return 0;
+    Partition::Selection::SelPrcCone near(cone, distance);
+    ApplySelectionProcedure(near, inside, outside, progress, AutoCompactOption::Both);
+    return 1;
 }
 
 int GCloud::AddPointsInOutBBoxList(const Collection::TableClusterOf<GPointDouble>& lower,

@@ -42,8 +42,7 @@ SelProc_CompSelectedOutput SelPrcInfLinePnt::CompSelected(void* point, const GCl
 
 // ---- By angle
 
-// A cell's score is the negative of the greatest cosine that a point of it may have, so that the most promising cell
-// comes first. It never exceeds the record's score, which is a cosine: RefineScore drops the cells that come too late.
+// Scores are 1 minus a cosine: for a cell, minus the greatest one that a point of it may have.
 SelProc_VoxSelectedOutput SelPrcInfConicProjPnt::VoxSelected(VoxOcExplo3D* cell) const {
     const double radius = cell->size * HalfDiagonal;
     const GVector3 toCentre = cell->centre - m_Origin;
@@ -56,13 +55,8 @@ SelProc_VoxSelectedOutput SelPrcInfConicProjPnt::VoxSelected(VoxOcExplo3D* cell)
         const double angle = std::acos(std::clamp(along / distance, -1.0, 1.0)) - reach;
         if (angle > 0.0) cosine = std::cos(angle);
     }
-    cell->score = -cosine;
-    return RefineScore(*cell) == cell->score ? SelProc_VoxExplore : SelProc_VoxAllOut;
-}
-
-double SelPrcInfConicProjPnt::RefineScore(const VoxOcExplo3D& cell) const {
-    const bool isLate = -cell.score + 2.0 * s_AbsoluteAccuracySquare < m_BestCos;
-    return isLate ? std::numeric_limits<double>::infinity() : cell.score;
+    cell->score = 1.0 - cosine - 2.0 * s_AbsoluteAccuracySquare;  // or a point as good as the best one might be lost
+    return cell->score > 1.0 - m_BestCos ? SelProc_VoxAllOut : SelProc_VoxExplore;
 }
 
 SelProc_CompSelectedOutput SelPrcInfConicProjPnt::CompSelected(void* point, const GCloudSubset* subset,
@@ -78,7 +72,7 @@ SelProc_CompSelectedOutput SelPrcInfConicProjPnt::CompSelected(void* point, cons
     }
     m_BestCos = cosine;
     m_LastPoint = p;
-    if (current) *current = {point, cosine, subset};
+    if (current) *current = {point, 1.0 - cosine, subset};
     return SelProc_CompIn;
 }
 

@@ -31,8 +31,8 @@ struct SelPrcInfLinePnt : SelectProc3D {
                                             SelectedComp* current);
 };
 
-// Seen from the origin at the smallest angle from the ray. Points behind the origin don't count. The record gets the
-// cosine.
+// Seen from the origin at the smallest angle from the ray. Points behind the origin don't count. The record gets
+// 1 minus the cosine of the angle.
 struct SelPrcInfConicProjPnt : SelectProc3D {
     Math::Algebra::GPointDouble m_Origin;
     Math::Algebra::GVector3 m_Dir;
@@ -44,7 +44,6 @@ struct SelPrcInfConicProjPnt : SelectProc3D {
                           const Graphics::GCompSelClippingPlane* clip)
         : m_Origin(origin), m_Dir(unitDir), m_ClipPlanes(clip) {}
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
-    double RefineScore(const VoxOcExplo3D& cell) const;
     SelProc_CompSelectedOutput CompSelected(void* point, const Data::Cloud::GCloudSubset* subset,
                                             SelectedComp* current);
 };
