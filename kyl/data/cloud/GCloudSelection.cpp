@@ -183,6 +183,7 @@ int GCloud::SeparateCloudAccordingToSelection(std::span<const float> scores, Sco
             policy != (isForSelected ? ScoreAsInspectionPolicy::Selected : ScoreAsInspectionPolicy::Rejected)) {
             return out;
         }
+        out->AutoCompacts = false;  // the points stay where they are in this cloud
         out->SetType(Intensity, out->GetValMin(), out->GetValMax(), nullptr, true);
         out->SetValMin(0.0f);
         out->SetValMax(1.0f);
@@ -194,6 +195,7 @@ int GCloud::SeparateCloudAccordingToSelection(std::span<const float> scores, Sco
             auto& value = *static_cast<ColorValue*>(values[subset]->GetElm(position));
             value.SetCompressedValue(isForSelected ? score : -score, 0.0f, 1.0f);
         });
+        out->AutoCompacts = AutoCompacts;
         return out;
     };
     // Both stand before one is delivered: an output may be this cloud.

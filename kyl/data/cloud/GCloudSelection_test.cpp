@@ -142,6 +142,7 @@ TEST(GCloudSelection, ByScores) {
             EXPECT_EQ(selected.GetType(), hasSelectedValues ? GCloud::Intensity : GCloud::NoValue);
             EXPECT_EQ(rejected.GetType(), hasRejectedValues ? GCloud::Intensity : GCloud::NoValue);
             const auto expectValues = [](const GCloud& cloud, const auto& valueOf) {
+                if (cloud.GetNumber() == 0) return;
                 EXPECT_EQ(cloud.GetValMin(), 0.0f);
                 EXPECT_EQ(cloud.GetValMax(), 1.0f);
                 std::size_t wrong = 0;

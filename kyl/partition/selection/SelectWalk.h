@@ -173,11 +173,13 @@ void AddAllCompsInList(const VoxOctree3D& node, SelectedList& list) {
 template <class Procedure>
 int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& state) {
     return ForEachComp<Procedure>(leaf, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) {
-        int answer;
-        if constexpr (requires { procedure.CompSelected(*point, &state.m_Current); }) {
-            answer = point ? procedure.CompSelected(*point, &state.m_Current) : SelProc_CompIgnore;
-        } else {
-            answer = procedure.CompSelected(comp, subset, &state.m_Current);
+        int answer = SelProc_CompIgnore;
+        constexpr bool takesPoints = requires { procedure.CompSelected(*point, &state.m_Current); };
+        if constexpr (takesPoints) {
+            if (point) answer = procedure.CompSelected(*point, &state.m_Current);
+        }
+        if constexpr (requires { procedure.CompSelected(comp, subset, &state.m_Current); }) {
+            if (!takesPoints || !point) answer = procedure.CompSelected(comp, subset, &state.m_Current);
         }
         const auto addTo = [&](SelectedList* list) {
             if (!list) return;
