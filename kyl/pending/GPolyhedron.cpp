@@ -19,9 +19,6 @@ short GPolyhedron::OldManifoldCheck(MeshVertex*, bool, int*, Thermometer*) {
 }
 
 // Search
-Primitive::MeshVertex* GPolyhedron::GetVertexNear(double, const GPointDouble&) const {
-    NotBuiltYet("a vertex near a point");
-}
 int GPolyhedron::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("rectangle selection of a mesh"); }
 int GPolyhedron::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a mesh"); }
 

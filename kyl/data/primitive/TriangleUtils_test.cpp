@@ -10,6 +10,8 @@
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudSubset.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/Mesh.h"
@@ -163,6 +165,51 @@ TEST(TriangleUtils, SetNeighbors) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     EXPECT_EQ(mesh.Vertices.size(), 25u);
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+}
+
+// Without a hole, every place on the triangle has a point nearby; and a hole that is found has none.
+TEST(TriangleUtils, IsOverHole) {
+    std::mt19937 random(8);
+    std::uniform_real_distribution<double> unit;
+    MeshVertex v0(0, 0, 0), v1(6, 1, 0), v2(1, 5, 2);
+    const Triangle t(&v0, &v1, &v2);
+    const auto anywhere = [&] {
+        const double r = std::sqrt(unit(random)), s = unit(random);
+        return v0.Position * (1 - r) + v1.Position * (r * (1 - s)) + v2.Position * (r * s);
+    };
+    int holes = 0;
+    for (int round = 0; round < 40; ++round) {
+        std::vector<GPointDouble> points;
+        Cloud::PointCloud cloud;
+        for (int i = 0; i < 20 * (round + 5); ++i) cloud.AddPoint(anywhere() + 0.1 * unit(random) * t.GetNormal(1));
+        for (const GPointDouble& p : std::as_const(cloud)) points.push_back(p);
+        const auto distance = [&points](const GPointDouble& p) {
+            double nearest = 1e30;
+            for (const GPointDouble& q : points) nearest = std::min(nearest, (q - p).Length());
+            return nearest;
+        };
+        GPointDouble hole;
+        const short result = TriangleUtils::IsOverHole(t, cloud, 1.2, false, &hole, -1.0);
+        if (result) {
+            ++holes;
+            EXPECT_GT(distance(hole), 0.6);
+        }
+        for (int i = 0; !result && i < 300; ++i) EXPECT_LE(distance(anywhere()), 0.6 + 1e-6);
+    }
+    EXPECT_TRUE(holes > 2 && holes < 38) << holes;
+
+    // Small triangles, and points seen from the other side.
+    auto* const below = new Cloud::GCloudSubset;
+    for (int i = 0; i < 900; ++i) below->AddPointInMemory(GPointDouble(i % 30 * 0.2, i / 30 * 0.2, 0), nullptr, false);
+    below->SetScanningDirection({0, 0, -1});
+    Cloud::PointCloud grid;
+    grid.Convert().AppendNewSubset(below);
+    v2.Position.z = 0;
+    EXPECT_EQ(TriangleUtils::IsOverHole(t, grid, 1.0, false, nullptr, -1.0), 0);
+    EXPECT_NE(TriangleUtils::IsOverHole(t, grid, 1.0, false, nullptr, 0.5), 0);
+    EXPECT_EQ(TriangleUtils::IsOverHole(t, Cloud::PointCloud(), 20.0, true, nullptr, -1.0), 0);
+    EXPECT_NE(TriangleUtils::IsOverHole(t, Cloud::PointCloud(), 20.0, false, nullptr, -1.0), 0);
+    EXPECT_NE(TriangleUtils::IsOverHole(t, grid, 0.0, false, nullptr, -1.0), 0);
 }
 
 }  // namespace

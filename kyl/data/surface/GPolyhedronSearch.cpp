@@ -5,6 +5,7 @@
 #include "kyl/data/feature/FPlane.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/partition/selection/SelPrcPnt.h"
 #include "kyl/partition/selection/SelPrcPntProjRay.h"
 
 namespace kyl::Data::Surface {
@@ -12,6 +13,7 @@ namespace kyl::Data::Surface {
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;
 using Partition::Octree3D::ConstructVoxOcExplo3D;
+using Primitive::MeshVertex;
 using Primitive::Triangle;
 
 short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVector3& direction, GPointDouble& hit,
@@ -24,6 +26,25 @@ short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVec
     hit = nearest.m_BestPoint;
     triangle = static_cast<Triangle*>(best.m_Comp);
     return 0;
+}
+
+MeshVertex* GPolyhedron::GetVertexNear(double distance, const GPointDouble& p) const {
+    if (OptimStruct(Operation::Get, WaitMode::NoWait)) {
+        Partition::Selection::SelPrcPnt3 search(distance, p);
+        Select(ConstructVoxOcExplo3D(*this), search, nullptr, nullptr, nullptr, nullptr);
+        return search.m_Found;
+    }
+    double limit = distance == 0.0 ? 1e38 : distance * distance;
+    MeshVertex* nearest = nullptr;
+    for (MeshVertex* const v : Vertices) {
+        if (!v) continue;
+        const double square = (v->Position - p).SquareLength();
+        if (!(square < limit)) continue;
+        nearest = v;
+        limit = square;
+        if (distance > 0.0 || square == 0.0) break;
+    }
+    return nearest;
 }
 
 int GPolyhedron::GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, const std::vector<GVector3>& normals,

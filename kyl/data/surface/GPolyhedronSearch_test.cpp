@@ -51,5 +51,29 @@ TEST(GPolyhedronSearch, RaysMeetTheMesh) {
     EXPECT_EQ(t, nullptr);
 }
 
+TEST(GPolyhedronSearch, VerticesNearAPoint) {
+    const GPolyhedron mesh = Shapes::Sphere(3, 2.0);
+    for (const bool hasOctree : {false, true}) {
+        SCOPED_TRACE(hasOctree);
+        if (hasOctree) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        for (const GPointDouble& p : {GPointDouble(1, 2, 3), GPointDouble(0, 0, 2), mesh.Vertices[77]->Position}) {
+            double nearest = 1e30;
+            for (const auto* const v : mesh.Vertices) nearest = std::min(nearest, (v->Position - p).Length());
+            const auto distance = [&](double limit) {
+                const auto* const v = mesh.GetVertexNear(limit, p);
+                return v ? (v->Position - p).Length() : -1.0;
+            };
+            EXPECT_EQ(distance(0.0), nearest);
+            EXPECT_EQ(distance(-nearest - 0.1), nearest);
+            if (nearest > 0.0) {
+                EXPECT_EQ(distance(-0.9 * nearest), -1.0);
+            }
+            const double any = distance(nearest + 0.5);
+            EXPECT_TRUE(any >= nearest && any < nearest + 0.5);
+        }
+    }
+    EXPECT_EQ(GPolyhedron().GetVertexNear(0.0, {}), nullptr);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface
