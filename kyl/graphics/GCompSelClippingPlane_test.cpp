@@ -6,8 +6,10 @@
 #include <random>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/TableCluster.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Graphics {
 namespace {
@@ -88,6 +90,18 @@ TEST(GCompSelClippingPlane, Triangles) {
         {{&cut}, State::Partial}, {{&hidden, &visible}, State::Partial},
     };
     for (const auto& c : cases) EXPECT_EQ(planes.AreTrianglesVisible(c.Triangles, 0.0), c.Expected);
+}
+
+TEST(GCompSelClippingPlane, Meshes) {
+    const GCompSelClippingPlane none, planes = CutAtX0();
+    const auto stateAt = [](const GCompSelClippingPlane& set, double x) {
+        return set.IsMeshVisible(Data::Surface::Mesh(Testing::Shapes::Cube(1.0, {x, 0, 0})), 1e-5);
+    };
+    EXPECT_EQ(stateAt(planes, -1.0), State::Visible);
+    EXPECT_EQ(stateAt(planes, -0.5), State::Partial);
+    EXPECT_EQ(stateAt(planes, 0.5), State::Hidden);
+    EXPECT_EQ(stateAt(none, 0.5), State::Visible);
+    EXPECT_EQ(none.IsMeshVisible(Data::Surface::Mesh(), 0.0), State::Hidden);
 }
 
 TEST(GCompSelClippingPlane, CopiesAndMoves) {

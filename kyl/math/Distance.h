@@ -44,6 +44,9 @@ inline double DistPoints2D(const Algebra::Point2D& a, const Algebra::Point2D& b)
 inline double DistPoints2D(const Algebra::GPointDouble& a, const Algebra::GPointDouble& b) {
     return Details::Flat(b - a).Length();
 }
+inline double SquareDistPoints2D(const Algebra::GPointDouble& a, const Algebra::GPointDouble& b) {
+    return Details::Flat(b - a).SquareLength();
+}
 
 // ---- From p to the endless line through a and b, or through a along a direction ----
 

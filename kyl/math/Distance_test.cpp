@@ -74,6 +74,7 @@ TEST(Distance, RoundShapesAndSquares) {
     EXPECT_DOUBLE_EQ(DistanceToCircle(centre, centre, GVector3::ZDir, 3), -3);
     EXPECT_DOUBLE_EQ(DistPoints2D(centre, {4, 6, 100}), 5);
     EXPECT_DOUBLE_EQ(DistPoints2D(Algebra::Point2D{1, 2}, Algebra::Point2D{4, 6}), 5);
+    EXPECT_DOUBLE_EQ(SquareDistPoints2D(centre, {4, 6, 100}), 25);
     EXPECT_EQ(SquareDistPtSquare({0.5, -1, 9}, 1, {}), 0);
     EXPECT_EQ(SquareDistPtSquare({3, 0, 0}, 1, {}), 4);
     EXPECT_EQ(SquareDistPtSquare({-2, -3, 0}, 1, {}), 5);

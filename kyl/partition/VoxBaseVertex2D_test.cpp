@@ -11,6 +11,7 @@
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
 
 namespace kyl::Partition::Octree2D {
@@ -240,6 +241,17 @@ TEST(VoxBaseVertex2D, ProjectsAlongItsDirection) {
     const GPointDouble p = tree.PlanePosition(vertex);
     EXPECT_DOUBLE_EQ(p.x * p.x + p.y * p.y, 13.0);
     EXPECT_EQ(p.z, 0.0);
+}
+
+TEST(VoxBaseVertex2D, HoldsTheVerticesOfAMesh) {
+    const Data::Surface::GPolyhedron mesh = Testing::Shapes::Sphere(3);
+    const GVector3 x(1, 0, 0);
+    VoxBaseVertex2D tree;
+    ConstructVoxBaseVertex2D(tree, mesh, &x);
+    EXPECT_TRUE(tree.matrix);
+    ExpectSound(tree, mesh.Vertices.size());
+    ConstructVoxBaseVertex2D(tree, Data::Surface::GPolyhedron(), &x);
+    ExpectSound(tree, mesh.Vertices.size());
 }
 
 TEST(VoxBaseVertex2D, StoppedInsertionSaysSo) {
