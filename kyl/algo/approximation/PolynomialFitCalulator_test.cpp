@@ -1,0 +1,83 @@
+#include "kyl/algo/approximation/PolynomialFitCalulator.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/math/SymmetricEigen.h"
+
+namespace kyl::Algo::Approximation {
+namespace {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x3;
+
+const UVPlane Slanted({100, 20, 3}, GVector3(1, 2, 3).Normalized(), {0, 0, 1});
+
+// Points of a known polynomial give back its coefficients.
+template <int Degree, int HasConstant>
+void ExpectExactFit() {
+    constexpr int count = MonomialCount<Degree, HasConstant>;
+    std::array<double, count> coefficients;
+    for (int k = 0; k < count; ++k) coefficients[std::size_t(k)] = 1.0 + k % 5;
+    const PolynomialSurface<Degree, HasConstant> surface(Slanted, coefficients);
+    PolynomialFitCalulator<Degree, HasConstant> fit(Slanted);
+    EXPECT_FALSE(fit.GetSurface().m_IsValid);
+    fit.Reset();
+    for (double u = -1.0; u <= 1.0; u += 0.125)
+        for (double v = -1.0; v <= 1.0; v += 0.125)
+            fit.AddPoint(Slanted.ToWorldCS({u, v, surface.Evaluate(u, v)}), 1.0 + u * u);
+    const auto found = fit.GetSurface();
+    ASSERT_TRUE(found.m_IsValid);
+    for (std::size_t k = 0; k < coefficients.size(); ++k)
+        EXPECT_NEAR(found.GetCoeffs()[k], coefficients[k], 1e-6) << Degree << ", " << k;
+}
+
+TEST(PolynomialFitCalulator, KnownPolynomials) {
+    ExpectExactFit<1, 1>();
+    ExpectExactFit<2, 1>();
+    ExpectExactFit<2, 0>();
+    ExpectExactFit<3, 1>();
+    ExpectExactFit<5, 1>();
+    ExpectExactFit<7, 1>();
+}
+
+TEST(PolynomialSurface, Questions) {
+    const PolynomialSurface<2, 1> bowl(Slanted, {0, 0, 0, 1, 0, 1});  // v² + u²
+    const GPointDouble p = Slanted.ToWorldCS({0.5, -1.0, 3.0});
+    EXPECT_NEAR(bowl.GetSignedDistanceToSurface(p), 1.75, 1e-12);
+    EXPECT_NEAR(bowl.ComputeOffset(2.0).GetSignedDistanceToSurface(p), -0.25, 1e-12);
+    EXPECT_NEAR(bowl.GetCurvatureToSurface(p), 4.0, 1e-12);
+    EXPECT_NEAR(bowl.GetDistanceToSurface(bowl.ProjectOnSurface(p)), 0.0, 1e-12);
+
+    const PolynomialSurface<2, 0> saddle(Slanted, {0, 0, 1, 0, -1});
+    EXPECT_NEAR(saddle.ComputeOffset(2.0).GetSignedDistanceToSurface(p), saddle.GetSignedDistanceToSurface(p) - 2.0,
+                1e-12);
+
+    const Data::Surface::Mesh mesh = bowl.GenerateRegularMesh(30, 20, 2.0, 1.0);
+    EXPECT_EQ(mesh.GetVertexCount(), 600u);
+    EXPECT_EQ(mesh.GetTriangleCount(), 1102u);
+    for (const auto* v : mesh.GetVertices()) EXPECT_NEAR(bowl.GetDistanceToSurface(v->Position), 0.0, 1e-9);
+    EXPECT_TRUE(bowl.GenerateRegularMesh(1, 20, 2.0, 1.0).IsEmpty());
+}
+
+TEST(SymmetricEigen, ValuesAndVectors) {
+    const Matrix3x3 matrices[] = {{3, 0, 0, 0, 2, 0, 0, 0, 1},
+                                  {4, 1, 2, 1, 3, 0.5, 2, 0.5, 7},
+                                  {4e-9, 1e-9, 2e-9, 1e-9, 3e-9, 5e-10, 2e-9, 5e-10, 7e-9}};
+    for (const Matrix3x3& matrix : matrices) {
+        const auto values = ComputeSymmetricEigenValues(matrix);
+        EXPECT_GT(values[0], values[1]);
+        EXPECT_GT(values[1], values[2]);
+        for (const double value : values) {
+            const GVector3 v = ComputeSymmetricEigenVector(matrix, value);
+            EXPECT_NEAR(v.Length(), 1.0, 1e-12);
+            EXPECT_LT((matrix * v - v * value).Length(), 1e-12 * values[0]);
+        }
+    }
+    const Matrix3x3 round(2, 0, 0, 0, 2, 0, 0, 0, 1);
+    EXPECT_TRUE(ComputeSymmetricEigenVector(round, 2.0).equals({}));
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Approximation

@@ -1,0 +1,107 @@
+// The neighbours spread along a plane, over which a cubic surface is fitted to their heights. The point keeps its place
+// on the plane, and takes the height of the surface.
+#include "kyl/algo/approximation/PolynomialSmoothing.h"
+
+#include <numbers>
+
+#include "kyl/algo/approximation/PolynomialFitCalulator.h"
+#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/math/GPointSimple.h"
+#include "kyl/math/SymmetricEigen.h"
+#include "kyl/partition/selection/SelPrcNormalComputation.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxOctree3D.h"
+
+namespace kyl::Algo::Approximation {
+
+using namespace Data::Cloud;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x3;
+using Partition::Octree3D::VoxBaseMulti;
+using Partition::Octree3D::VoxOctree3D;
+using Partition::Selection::SelPrcNormalComputation;
+
+namespace {
+
+constexpr unsigned FewestNeighbours = 20;  // twice the coefficients of the surface
+
+// Keeps the storage of the last subset, since neighbours mostly share one.
+class ScanningDirections {
+public:
+    GVector3 Get(const PointInfo& point) {
+        if (point.Subset != m_Subset) {
+            m_Subset = point.Subset;
+            m_Storage = m_Subset->FindScanDirStorage();
+        }
+        if (m_Storage == ScanFeatureStorage::None) return {};
+        return GCloudSubset::GetScanningDirectionOfPoint(point, m_Storage != ScanFeatureStorage::Stripes, m_Storage);
+    }
+
+private:
+    const GCloudSubset* m_Subset = nullptr;
+    ScanFeatureStorage m_Storage{};
+};
+
+bool IsFlat(const std::array<double, 3>& spread) { return 2.0 * spread[2] <= spread[1]; }
+
+}  // namespace
+
+GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation& neighbours, const PointInfo& point,
+                                                        GVector3& normal, const VoxBaseMulti& octree) {
+    ScanningDirections directions;
+    const GVector3 side = directions.Get(point);
+    if (!side.equals({})) neighbours.SetScanDir(&side);
+
+    const GPointDouble place = neighbours.GetCenter();
+    const double radius = neighbours.GetRadius();
+    const std::uint32_t maximum = neighbours.GetMaxSize();
+    constexpr double last = 2.0 * std::numbers::sqrt2;
+    std::vector<VoxOctree3D*> leaves;
+    neighbours.SetUsedVoxels(&leaves);
+    for (const double factor : {1.0, std::numbers::sqrt2, 2.0, last}) {
+        leaves.clear();
+        neighbours.Init(radius * factor, place, maximum);
+        Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours, nullptr, nullptr, nullptr,
+               nullptr);
+        if (neighbours.GetNumber() < FewestNeighbours) continue;
+        if (factor != last && !neighbours.IsSelectionValid()) continue;
+
+        GPointDouble toPlace;
+        const auto [xx, xy, xz, yy, yz, zz] = neighbours.GetMatrix(&toPlace);
+        const Matrix3x3 covariance(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+        const std::array<double, 3> spread = ComputeSymmetricEigenValues(covariance);
+        if (!IsFlat(spread)) continue;
+        GVector3 up = ComputeSymmetricEigenVector(covariance, spread[2]);
+        if (Dot(up, side) < 0.0) up = -up;
+        const GPointDouble centroid = place - GVector3(toPlace);
+        // In a round neighbourhood no direction is the longest: any will do.
+        GVector3 along = ComputeSymmetricEigenVector(covariance, spread[0]);
+        if (along.equals({})) along = GVector3::FindOrthogonal(up);
+
+        PolynomialFitCalulator<3, 1> fit(UVPlane(centroid, up, along));
+        const double squareRadius = neighbours.GetRadius() * neighbours.GetRadius();
+        for (const VoxOctree3D* leaf : leaves) {
+            if (!leaf->IsPointLeaf()) continue;
+            const auto& points = leaf->leaf.points;
+            for (std::uint32_t i = 0; i < points.size(); ++i) {
+                const PointInfo other = points[i];
+                const GPointDouble p = other.Subset->GetMatrix() * GPointDouble(*other.Point);
+                if ((p - centroid).SquareLength() > squareRadius) continue;
+                const GVector3 direction = directions.Get(other);
+                const double weight = direction.equals({}) || up.equals({}) ? 1.0 : Dot(direction, up);
+                if (weight > 0.0) fit.AddPoint(p, weight);
+            }
+        }
+        const PolynomialSurface<3, 1> surface = fit.GetSurface();
+        if (!surface.m_IsValid) break;
+        neighbours.SetUsedVoxels(nullptr);
+        normal = up;
+        return surface.ProjectOnSurface(place);
+    }
+    neighbours.SetUsedVoxels(nullptr);
+    normal = side;
+    return point.Subset->GetMatrix() * GPointDouble(*point.Point);
+}
+
+}  // namespace kyl::Algo::Approximation

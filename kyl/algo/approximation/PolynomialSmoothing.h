@@ -1,0 +1,29 @@
+// Takes the noise out of single points of a cloud.
+#pragma once
+
+namespace kyl::Data::Cloud {
+struct PointInfo;
+}
+namespace kyl::Math::Algebra {
+struct GPointDouble;
+struct GVector3;
+}  // namespace kyl::Math::Algebra
+namespace kyl::Partition {
+namespace Octree3D {
+class VoxBaseMulti;
+}
+namespace Selection {
+struct SelPrcNormalComputation;
+}
+}  // namespace kyl::Partition
+
+namespace kyl::Algo::Approximation::PolynomialSmoothing {
+
+// Where a point comes to lie on a cubic surface through its neighbours. These come with the point's place, a radius and
+// a greatest number; the radius grows up to 2.8 times until there are enough of them. The normal points to the scanner,
+// if its direction is known. Without such a surface the point stays, and the normal is the scanning direction or null.
+Math::Algebra::GPointDouble ComputePointOnSurface(Partition::Selection::SelPrcNormalComputation& neighbours,
+                                                  const Data::Cloud::PointInfo& point, Math::Algebra::GVector3& normal,
+                                                  const Partition::Octree3D::VoxBaseMulti& octree);
+
+}  // namespace kyl::Algo::Approximation::PolynomialSmoothing

@@ -1,0 +1,16 @@
+// Eigenvalues and eigenvectors of symmetric 3x3 matrices in closed form: fast, and exact enough to tell how points
+// spread. DenseMath has the iterative way for more digits.
+#pragma once
+
+#include <array>
+
+#include "kyl/math/Matrix3x3.h"
+
+namespace kyl::Math::Algebra {
+
+// In decreasing order, unless the trace is negative: then increasing.
+std::array<double, 3> ComputeSymmetricEigenValues(Matrix3x3 matrix);
+// Of length 1; null when the eigenvalue isn't a simple one. Reads the upper triangle.
+GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue);
+
+}  // namespace kyl::Math::Algebra
