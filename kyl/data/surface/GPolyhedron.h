@@ -279,6 +279,11 @@ public:
     void SetAttribFreeEdge();                    // marks the vertices on free edges
     Collection::QuickTableOfBit GetVtxOnBorder_Private() const;
     int GetNumberOfPieces(bool recount) const;  // a count stamps the triangles of each piece with its own SearchNumber
+    // Takes a mesh apart into its zones, the largest first: triangles that hang together by edges and have the same
+    // zone number, which is kept in Scratch, and cleared. Zones have vertices of their own. deleteUnmarked: triangles
+    // with the number 0 go first. (GPolyhedronZones.cpp)
+    static std::vector<std::unique_ptr<GPolyhedron>> DivideZones(std::unique_ptr<GPolyhedron> mesh,
+                                                                 bool deleteUnmarked);
 
     // ---- Editing triangles (GPolyhedronEdges.cpp)
     void RemoveTriFromPoly(std::vector<Triangle*>& triangles);  // deletes them, and empties the list; vertices stay

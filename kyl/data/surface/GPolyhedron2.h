@@ -65,4 +65,11 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Gene
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search,
                  char* ignored, General::Thermometer* progress);
 
+// ---- Smooth patches (GPolyhedronContinuous.cpp)
+
+// Replaces a patch by a smooth surface that continues the mesh around it; the higher the tension, the flatter it is.
+// 0 when done.
+int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& patch, double tension, TriangleSearch* search,
+                      char* ignored, General::Thermometer* progress);
+
 }  // namespace kyl::Data::Surface::GPolyhedron2

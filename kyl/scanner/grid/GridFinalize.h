@@ -1,0 +1,13 @@
+// What turns partial meshes into a clean one.
+#pragma once
+
+namespace kyl::Data::Surface {
+class GPolyhedron;
+}
+
+namespace kyl::GridFinalize {
+
+// Removes the pieces of fewer triangles than that, unless the mesh has only one. Pieces hang together by edges.
+void RemoveSmallPieces(Data::Surface::GPolyhedron& mesh, int minTriangleCount);
+
+}  // namespace kyl::GridFinalize
