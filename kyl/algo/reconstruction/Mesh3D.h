@@ -1,20 +1,74 @@
-// Turns a cloud into a mesh.
+// Turns a cloud of points into a triangle mesh through them.
+//
+//     Mesh3D::Input input{cloud};
+//     input.MiniAverageDist = -0.5;  // the spacing of vertices where the surface is plain; 0 takes every point
+//     input.DeviationError = 0.02;   // so far at most the points lie from the mesh
+//     const auto [output, exitCode] = Mesh3D::Compute(input);
+//
+// The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
+// points lie off it. It then faces the scanner, or outwards if nobody knows where the scanner was.
 #pragma once
 
 #include <cstdint>
+#include <vector>
+
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
 
 namespace kyl::Algo::Reconstruction {
 
 // What becomes of the holes of the surface.
 enum class EHoleOption : std::uint32_t {
-    KeepHoles = 0,            // only the smallest are filled, of up to 5 edges
-    FillInsideHoles = 1,      // all but the largest of each piece
-    CreateWaterTightMesh = 2  // all
+    KeepHoles = 0,             // only the smallest are filled, of up to 5 edges
+    FillInsideHoles = 1,       // all but the largest of each piece
+    CreateWaterTightMesh = 2,  // all
 };
 
 class Mesh3D {
 public:
     using EHoleOption = Reconstruction::EHoleOption;
+
+    // Lengths are in the units of the cloud.
+    struct Input {
+        Data::Cloud::PointCloud CloudOfPoints;  // one call at a time: its normal table may be used
+
+        // How far the mesh may lie from the points. Vertices keep half of it between them. 0: no refinement.
+        double DeviationError = 0.0;
+        double EqualityAccuracy = 0.0;  // points that near are one; 0: the absolute accuracy
+        // The spacing of the vertices. 0 inserts every point; below 0, its absolute value counts, and with a deviation
+        // all other points are then offered too.
+        double MiniAverageDist = 0.0;
+        double SizeTriHole = 0.0;                // the longest side of triangles; 0 or less: any
+        bool StopFillingIfIntersection = false;  // leaves holes open where triangles would cut the mesh
+        EHoleOption HoleOption = EHoleOption::KeepHoles;
+        bool OutputListOfPoly = false;  // each piece as a mesh of its own
+        bool UseNormalTable = false;    // the cloud's normal table may serve as octree, if its voxels are small enough
+        bool TransferScanDirToPolyhedron = false;  // vertices from the refinement get the scanning direction as normal
+        bool IgnoreScanDir = false;
+        bool UseOldVersionOfSurfaceExtraction = false;
+        std::uint32_t MinimumTriangleNumber = 0;        // smaller pieces are removed, unless there is only one
+        bool ForceRecalculationOfCloudNormals = false;  // doesn't trust the normals stored in the cloud
+        // Against noise: vertices move onto a smooth surface through the points within this radius, in mean spacings.
+        // 0: they stay. Only where not every point is inserted.
+        double SmoothingDistanceFactor = 0.0;
+        bool UnitLeafCount = false;  // the octree built for the cloud separates all points, down to the spacing
+        General::Thermometer* ProgressBar = nullptr;
+    };
+
+    struct Output {
+        std::vector<Data::Surface::Mesh> ListOfMeshes;  // with OutputListOfPoly, the largest first
+        Data::Surface::Mesh Mesh;                       // else
+    };
+
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyResult = 1,
+        NotEnoughPoints = 2,  // fewer than 5
+        UnexpectedError = 3,  // also when a stop was requested
+    };
+
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };
 
 }  // namespace kyl::Algo::Reconstruction
