@@ -1,11 +1,9 @@
 #include "kyl/foundation/NotBuiltYet.h"
-#include "kyl/io/meshimport/MeshLineParser.h"
+#include "kyl/io/meshimport/Parsers.h"
 
 namespace kyl::IO::MeshImport {
 
-std::unique_ptr<MeshLineParser> MeshLineParser::Open(MeshImportFormat, const FilePath&, void*, MeshReport&,
-                                                     General::Thermometer*) {
-    NotBuiltYet("sources of loose triangles");
-}
+std::unique_ptr<MeshLineParser> OpenObj(const FilePath&, MeshReport&) { NotBuiltYet("triangles of OBJ files"); }
+std::unique_ptr<MeshLineParser> OpenMsh(const FilePath&, MeshReport&) { NotBuiltYet("triangles of MSH files"); }
 
 }  // namespace kyl::IO::MeshImport

@@ -252,6 +252,8 @@ public:
     int AddStripe(const double* xyz, int n, int mode, bool allowReframe, int ignored);  // the number of accepted points
     int AddStripe(const Scanner::StripeData& stripe);                                   // -1 after an exception
 
+    // Keeps about so many points, evenly spread. 0, or 1 when there were no more.
+    int Reduce(unsigned count, Thermometer* progress);
     void RemovePointFromMemoryGlobal(std::size_t global);  // from all clouds that view its block; it stays stored
     void RemoveLastPointFromMemoryGlobal(bool fromStructures);
     int RemovePointFromOctree(const GPointSimple* point, const GCloudSubset& subset);  // and from the normal table

@@ -55,6 +55,7 @@ class TriangleSearchOctree;
 struct VDoublet;
 }  // namespace kyl::Data::Primitive
 namespace kyl::General {
+class KylString;
 class ThermProgress;
 }
 namespace kyl::Graphics {
@@ -372,6 +373,39 @@ public:
     // 4 failure. Options: 1 keeps textures that triangles have, 2 replaces static ones, 4 chooses by the image centre.
     int TextureMapping(int options, Thermometer* progress);  // (GPolyhedronTextureMapping.cpp)
     std::unique_ptr<GPolyhedron> TextureSubPolyGet(unsigned texture, bool withLegacyId) const;
+
+    // ---- Exchange formats (kyl/io/meshfiles/). These throw E_ImpossibleToOpenFile.
+    // 0, or 1 when something was lost: an older file is then left as it was.
+    int SaveStl(const General::KylString& path, Thermometer* progress) const;
+    int SaveStlBin(const General::KylString& path, Thermometer* progress) const;
+    int SaveAsciiPly(const General::KylString& path, Thermometer* progress) const;
+    int SaveBinaryPly(const General::KylString& path, Thermometer* progress) const;
+
+    // ---- Meshes from loose triangles (kyl/io/meshimport/ReadExplodedPoly.cpp)
+    // Reads a file of a MeshImportFormat, and gives one mesh for each piece that hangs together by edges, the largest
+    // first; null without triangles. Corners within the accuracy become one vertex (0: the absolute accuracy), and
+    // triangles without area are left out: err counts them, and the log, which needs no name, lists them.
+    static std::unique_ptr<MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
+                                                       int& err, Thermometer* progress, unsigned format,
+                                                       double accuracy, bool orient);
+    // Also reduces the meshes, within a deviation: 0 finds one, below 0 it doesn't. Flags are PolyLoadHelper's: without
+    // Explode, all is one mesh. The cloud gets the vertices, and a step of n takes every n-th triangle; both may be null.
+    static std::unique_ptr<MeshTable> ReadExplodedPolyAndReduce(const General::KylString& path,
+                                                                const General::KylString& log, int& err,
+                                                                Thermometer* progress, unsigned format, double accuracy,
+                                                                double deviation, int flags, Cloud::GCloud* cloud,
+                                                                int* step);
+    // From arrays of vertices (doubles or floats, three each) and of indices (32 or 16 bits; null: the vertices as they
+    // follow one another), with two texture coordinates for each vertex or none.
+    static std::unique_ptr<MeshTable> ReadGlPoly(const void* vertices, int doubleVertices, int vertexCount,
+                                                 const void* indices, int wideIndices, int triangleCount,
+                                                 const float* textureCoordinates, int, bool oneBased,
+                                                 const General::KylString& log, int& err, Thermometer* progress,
+                                                 double accuracy);
+    static std::unique_ptr<MeshTable> ReadGlPoly(const void* vertices, int doubleVertices, int vertexCount,
+                                                 const void* indices, int wideIndices, int triangleCount, bool oneBased,
+                                                 const General::KylString& log, int& err, Thermometer* progress,
+                                                 double accuracy);
 
     // ---- Files (GPolyhedronPersistence.cpp)
     int BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;

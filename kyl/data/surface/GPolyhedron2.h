@@ -57,6 +57,16 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
 // than half of its area. Links that can't agree, as on a Moebius strip, are cut.
 void CheckInvertPolyTri(GPolyhedron& mesh);
 
+// As the operations of GPolyhedron, but also from memory: see MemorySources.h. The deviations and the angle, which is
+// in degrees, are those of the reduction; the pointers may be null.
+std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
+                                                         void* memory, int& err, General::Thermometer* progress,
+                                                         unsigned format, double accuracy, bool orient);
+std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPolyAndReduce(
+    const General::KylString& path, const General::KylString& log, void* memory, int& err,
+    General::Thermometer* progress, unsigned format, double accuracy, double deviation, int flags,
+    Cloud::GCloud* cloud, const int* step, const double* sharpEdgeDeviation, const double* sharpEdgeAngle);
+
 // ---- Stretching (GPolyhedronStretch.cpp)
 
 // Opens folds: neighbours whose normals have a cosine below the limit. 0, or 1 when smoothing failed.

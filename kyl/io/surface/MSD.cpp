@@ -43,3 +43,19 @@ MSD::ExitCodeSave MSD::Save(const SaveInput& iParam) try {
 }
 
 }  // namespace kyl::IO::Surface
+
+short kyl::Data::Surface::PolySaveLoadFileTest(bool, const wchar_t* input, const wchar_t* output, unsigned& vertexCount,
+                                               unsigned& triangleCount) {
+    IO::FileContainer file(General::KylString(input), IO::EFileOpenMode::BinaryRead);
+    IO::ReadWrite stream;
+    if (!stream.InitReadFrom(file) || IO::FileBlocRead(stream).GetType() != StoredType::Polyhedron) return 1;
+    GPolyhedron mesh;
+    if (mesh.BinRead(stream, nullptr, nullptr) != 0) return 1;
+    vertexCount = mesh.Vertices.size();
+    triangleCount = mesh.Triangles.size();
+    if (!output) return 0;
+
+    IO::FileContainer copy(General::KylString(output), IO::EFileOpenMode::BinaryWrite);
+    IO::ReadWrite written;
+    return written.InitWriteTo(copy) && mesh.BinSave(written, nullptr, nullptr) == 0 && copy.Close() ? 0 : 1;
+}

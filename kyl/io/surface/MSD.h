@@ -32,3 +32,12 @@ public:
 };
 
 }  // namespace kyl::IO::Surface
+
+namespace kyl::Data::Surface {
+
+// Counts what the mesh in a native file holds, and writes its stream into a second file, which may be null. 0, or 1 when
+// that fails. The first argument is not used.
+short PolySaveLoadFileTest(bool, const wchar_t* input, const wchar_t* output, unsigned& vertexCount,
+                           unsigned& triangleCount);
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,123 @@
+// Reads PLY files, text and binary: as clouds, or as vertices and faces of meshes.
+//
+//     LoaderPLY::PLYFileLoader loader(path);
+//     if (loader.HasVertex() && loader.LoadCloudPLY(cloud, 0, progress) == 0) ...
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string_view>
+#include <vector>
+
+#include "kyl/data/primitive/ColorValue.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/platform/File.h"
+
+namespace kyl::Data::Cloud {
+class GCloud;
+}
+namespace kyl::General {
+class Thermometer;
+}
+
+namespace kyl::LoaderPLY {
+
+enum class FileFormat { Text = 0, BigEndian = 1, LittleEndian = 2 };
+
+enum class DataType : signed char { Unknown = -1, Byte = 0, Short = 1, Int = 2, Float = 3, Double = 4 };
+
+enum class PropertyType : std::uint8_t {
+    X,
+    Y,
+    Z,
+    NormalX,
+    NormalY,
+    NormalZ,
+    Red,
+    Green,
+    Blue,
+    Alpha,
+    Intensity,
+    Curvature,
+    Psz,
+    DiffuseRed,
+    DiffuseGreen,
+    DiffuseBlue,
+    VertexIndex,
+    Vertex1,
+    Vertex2,
+    Sigma,
+    Frames,
+    ScalarLabel,
+    Other  // the last one is read and dropped
+};
+
+struct PLYElmtProperty {
+    PropertyType Property = PropertyType::Other;
+    DataType Type = DataType::Unknown;  // of the items of a list
+    bool IsList = false;
+    DataType CountType = DataType::Unknown;
+    bool IsUnsigned = false, IsCountUnsigned = false;
+};
+
+// A kind of records, which stand one after the other. The file has them in the order of its header.
+struct PLYElement {
+    enum class Kind { Other = -1, Vertex = 0, Face = 1, Edge = 2 };
+
+    Kind Records = Kind::Other;
+    std::uint32_t Count = 0;
+    std::vector<PLYElmtProperty> Properties;
+
+    bool Has(std::initializer_list<PropertyType> all) const;
+};
+
+struct VertexList {
+    std::vector<Math::Algebra::GPointDouble> Points;
+    std::vector<Data::Primitive::ColorValue> Values;  // for each point, or none
+    int ValueType = 0;                                // a GPolyhedron::ValueType
+    float Min = 0.0f, Max = 0.0f;                     // the range of the values
+};
+
+// The corners of face i are Indices[Ends[i - 1]] up to, not including, Indices[Ends[i]]; those of the first one start
+// at 0.
+struct FaceList {
+    std::vector<std::uint32_t> Indices;
+    std::vector<std::size_t> Ends;
+};
+
+class PLYFileLoader {
+public:
+    PLYFileLoader() = default;
+    explicit PLYFileLoader(const IO::FilePath& path) { Init(path); }
+
+    // Reads the header. What isn't a PLY file has neither vertices nor faces.
+    void Init(const IO::FilePath& path);
+    bool HasVertex() const { return m_Vertices != nullptr; }
+    bool HasFace() const { return m_HasFace; }
+
+    // 0; 1 when the file can't be opened, 2 when it has no vertices with x, y and z, 3 when intensities are missing, 4
+    // when it breaks off.
+    //
+    // Replaces the cloud's points, unless the result is 1 or 2; with 4 it gets those before the end. Colours,
+    // intensities, normals, quality and labels come along. A maximum, which isn't 0, thins the cloud out to so many
+    // points.
+    int LoadCloudPLY(Data::Cloud::GCloud& cloud, unsigned maxPoints, General::Thermometer* progress);
+    // For meshes: the positions as the file has them.
+    int LoadPolyPLY(VertexList& vertices, FaceList& faces, General::Thermometer* progress);
+
+private:
+    PLYFileLoader(const PLYFileLoader&) = delete;
+
+    bool HasPoints() const;
+    template <class AddVertex>
+    int ReadRecords(const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress);
+
+    IO::FilePath m_Path;
+    FileFormat m_Format = FileFormat::Text;
+    std::vector<PLYElement> m_Elements;
+    std::int64_t m_HeaderSize = 0;
+    const PLYElement* m_Vertices = nullptr;  // the last ones that the file has
+    bool m_HasFace = false;
+};
+
+}  // namespace kyl::LoaderPLY

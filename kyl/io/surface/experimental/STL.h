@@ -1,0 +1,38 @@
+// Reads the triangles of an STL file, and makes one vertex of equal positions.
+//
+//     const auto [output, exitCode] = STL::Load({path});
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::IO {
+class FilePath;
+}
+
+namespace kyl::IO::Surface::Experimental {
+
+class STL {
+public:
+    enum Kind : std::int32_t { Ascii = 0, Binary = 1, Automatic = 2 };
+
+    struct LoadInput {
+        const IO::FilePath& FilePath;
+        std::int32_t FileKind = Automatic;
+        bool OrientByNormals = false;     // turns triangles whose stored normal points to their other side
+        bool SkipInfiniteFacets = false;  // those with a coordinate that isn't finite, or above 1e36
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    struct LoadOutput {
+        std::vector<Data::Surface::Mesh> Meshes;  // one for each solid that has triangles
+    };
+    enum class ExitCodeLoad : std::uint32_t { Success = 0, ImpossibleToOpenFile = 1, NotStl = 2, Failure = 3 };
+
+    // A text file that breaks off gives what stands before.
+    static Container::Result<LoadOutput, ExitCodeLoad> Load(const LoadInput& iParam);
+};
+
+}  // namespace kyl::IO::Surface::Experimental
