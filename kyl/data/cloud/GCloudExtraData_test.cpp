@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/GCloudAttributeSet.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/PointInfo.h"
 #include "kyl/data/cloud/ScanPositionHelper.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -143,6 +144,32 @@ TEST(GCloudExtraData, OfAllSubsets) {
 }
 
 // A selection that gets values of its own stores only its points, when that takes less memory.
+// Some types have a default value that makes sense for any point. So points without such a value stay together with
+// those that have one, however they come in.
+TEST(GCloudExtraData, ThatAllPointsGetKeepsThemTogether) {
+    for (const int typeId : {GetFactoryTypeId<ExtraData::CloudClassificationExtraData>(), Scan}) {
+        const bool isForAll = typeId != Scan;
+        GCloud cloud;
+        AddPoints(cloud, 10);
+        EXPECT_TRUE(cloud.AddExtraData(typeId));
+        AddPoints(cloud, 10);
+        EXPECT_EQ(cloud.GetSubsets().size(), isForAll ? 1u : 2u);
+        const GPointDouble place(1.0, 2.0, 3.0);
+        const double time = 5.0;
+        for (int i = 0; i < 3; ++i) {
+            GCloudPointData point;
+            point.Point = &place;
+            point.AddExtraData<ExtraData::CloudTimestampExtraData>(time);
+            const int subset = cloud.AddPoint(point, true);
+            EXPECT_EQ(subset, isForAll ? 1 : 2);
+            int replaced = 0;
+            EXPECT_EQ(cloud.AddPointInDensity(point, unsigned(subset), replaced, 2, true), subset);
+        }
+        EXPECT_EQ(cloud.GetNumber(), 26u);
+        EXPECT_EQ(cloud.IsExtraDataDefinedOnAllPoints(typeId), isForAll);
+    }
+}
+
 TEST(GCloudExtraData, OfASelectionIsStoredForItsPoints) {
     GCloud source;
     AddPoints(source, 50000);

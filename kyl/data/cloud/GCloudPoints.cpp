@@ -48,11 +48,39 @@ GPointDoubleCol WithColour(const GPointDouble& point, std::uint32_t colour) {
     return result;
 }
 
-// Whether the subset has exactly the types that the point brings along, colours aside.
+// Whether the subset has exactly the types that the point brings along, colours aside, and those that all subsets get.
 bool HasSameTypes(const GCloudSubset& subset, const GCloudPointData& point) {
-    const std::vector<int> types = subset.GetContainedExtraData();
-    return types.size() == point.ExtraData.size() &&
-           std::all_of(types.begin(), types.end(), [&](int type) { return point.CheckExtraDataPID(type) == 1; });
+    std::size_t common = 0;
+    for (const int type : subset.GetContainedExtraData()) {
+        if (point.CheckExtraDataPID(type)) {
+            ++common;
+        } else if (!subset.GetExtraData(type)->ShouldExtendExtraData()) {
+            return false;
+        }
+    }
+    return common == point.ExtraData.size();
+}
+
+// An attribute belongs to a block of points, and begins with its next point. Blocks that others view too get no more.
+unsigned GetSubsetIndexForNewAttribute(const GCloud& cloud) {
+    const auto subsets = cloud.GetSubsets();
+    if (subsets.empty()) return 0;
+    return unsigned(subsets.size()) - (cloud.AutoCompacts && subsets.back()->IsSharingSomeData() ? 0 : 1);
+}
+
+// The points that an attribute was begun for may go to another subset than the one that was the last by then.
+void TakeAttributesWithoutPoints(const GCloudSubset& from, GCloudSubset& to) {
+    const auto take = [&]<class T>(T) {
+        const T* const last = from.GetData().GetAttributeSets().GetAttributeSet<T>().GetLast();
+        if (!last || last->First != from.GetTotalNumber()) return;
+        T attribute = *last;
+        attribute.Transform(from.GetMatrix());
+        attribute.Transform(to.GetInverseMatrix());
+        to.GetData().AddAttribute(attribute);
+    };
+    take(Attribute::CloudPatch());
+    take(Attribute::CloudStripe());
+    take(Attribute::CloudTile());
 }
 
 }  // namespace
@@ -76,8 +104,10 @@ void GCloud::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
     // An octree that is being filled must not come across the new point by chance.
     if (m_OptimisationLeafSize != -1.0) m_OctreeTask->WaitForAsyncTaskCompletion();
     if (subset < m_Subsets.size()) return;
+    const GCloudSubset* const last = m_Subsets.empty() ? nullptr : m_Subsets[m_Subsets.size() - 1];
     const GCloud model(m_Type, 0, 0, hasReferencePoint);  // has the extra data that go with the value type
     while (subset >= m_Subsets.size()) AppendNewSubset(new GCloudSubset(*model.m_Subsets[0], false, false));
+    if (last) TakeAttributesWithoutPoints(*last, *m_Subsets[subset]);
 }
 
 // ---- Adding
@@ -296,8 +326,9 @@ int GCloud::RemovePointFromOctree(const GPointSimple* point, int subset) {
 
 bool GCloud::AddAttribute(Attribute::RangeAttribute& attribute, const GPointDouble* position,
                           const GVector3* direction) {
-    PrepareForNewPoint(0, true);
+    PrepareForNewPoint(GetSubsetIndexForNewAttribute(*this), true);
     GCloudSubset& subset = *m_Subsets[m_Subsets.size() - 1];
+    subset.UnshareAttributes();
     if (position) attribute.Position = *position;
     if (direction) attribute.Orientation = *direction;
     attribute.Transform(subset.GetInverseMatrix());
@@ -315,13 +346,9 @@ bool GCloud::NewPatch(std::size_t id, const GPointDouble* position, const GVecto
 bool GCloud::NewStripe(std::string name, const GVector3& direction, const GPointDouble* position) {
     Attribute::CloudStripe stripe;
     if (name.empty()) {
-        const auto number = m_Subsets.empty() ? 0
-                                              : m_Subsets[m_Subsets.size() - 1]
-                                                    ->GetData()
-                                                    .GetAttributeSets()
-                                                    .GetAttributeSet(stripe.GetTypeId())
-                                                    .GetNumber();
-        name = General::KylStringUtils::FormatString("L%u", number);
+        PrepareForNewPoint(GetSubsetIndexForNewAttribute(*this), true);
+        const GCloudSubset& subset = *m_Subsets[m_Subsets.size() - 1];
+        name = General::KylStringUtils::FormatString("L%u", subset.GetTotalAttributeCount(stripe.GetTypeId(), true));
     }
     stripe.Name = std::move(name);
     return AddAttribute(stripe, position, &direction);

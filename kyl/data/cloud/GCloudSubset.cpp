@@ -387,7 +387,12 @@ std::vector<int> GCloudSubset::GetContainedExtraData() const {
     return types;
 }
 
-void GCloudSubset::UpdateClosed() { m_Closed = !GetContainedExtraData().empty(); }
+// Types that all subsets get anyway don't set this one apart: each new point would open one more subset.
+void GCloudSubset::UpdateClosed() {
+    const std::vector<int> types = GetContainedExtraData();
+    m_Closed =
+        std::any_of(types.begin(), types.end(), [&](int type) { return !GetExtraData(type)->ShouldExtendExtraData(); });
+}
 
 // ---- Comparisons
 

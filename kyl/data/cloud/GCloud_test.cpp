@@ -11,6 +11,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -307,6 +308,74 @@ TEST(GCloudAttributes, CoverThePointsThatFollowThem) {
     ASSERT_TRUE(cursor.GetPatch());
     EXPECT_EQ(cursor.GetPatch()->Id, 9u);
     EXPECT_EQ(cursor.GetStripe(), nullptr);
+}
+
+// New points don't go into a block that others view, nor to points that have more extra data. Their attributes come
+// along.
+TEST(GCloudAttributes, GoWhereTheNextPointsGo) {
+    const GPointDouble scanner(100.0, 0.0, 10.0);
+    const GVector3 direction(0.0, 0.0, 2.0);
+    const auto begin = [&](GCloud& cloud) {
+        EXPECT_TRUE(cloud.NewPatch(5, &scanner, nullptr, nullptr));
+        EXPECT_TRUE(cloud.NewStripe("", direction, nullptr));
+        EXPECT_TRUE(cloud.NewTile(5, 2, 3, nullptr, &scanner));
+    };
+    std::unique_ptr<GCloud> copy;
+    const std::pair<const char*, std::function<void(GCloud&)>> cases[] = {
+        {"begun after a copy was made",
+         [&](GCloud& cloud) {
+             copy = std::make_unique<GCloud>(cloud);
+             begin(cloud);
+         }},
+        {"begun before a copy was made",
+         [&](GCloud& cloud) {
+             cloud.NewPatch(4, nullptr, &direction, nullptr);  // has the points so far
+             cloud.NewStripe("", direction, nullptr);
+             cloud.NewTile(4, 1, 1, nullptr, nullptr);
+             begin(cloud);
+             copy = std::make_unique<GCloud>(cloud);
+         }},
+        {"in a block that others view",
+         [&](GCloud& cloud) {
+             copy = std::make_unique<GCloud>(cloud);
+             cloud.AutoCompacts = false;
+             cloud.NewPatch(4, nullptr, &direction, nullptr);
+             cloud.NewStripe("", direction, nullptr);
+             cloud.NewTile(4, 1, 1, nullptr, nullptr);
+             begin(cloud);
+         }},
+        {"after points with extra data",
+         [&](GCloud& cloud) {
+             cloud.AddExtraData(General::GetFactoryTypeId<ExtraData::CloudTimestampExtraData>());
+             cloud.NewPatch(4, nullptr, &direction, nullptr);
+             cloud.NewStripe("", direction, nullptr);
+             cloud.NewTile(4, 1, 1, nullptr, nullptr);
+             begin(cloud);
+         }},
+    };
+    for (const auto& [name, prepare] : cases) {
+        SCOPED_TRACE(name);
+        GCloud cloud = MakeCloud(RandomPoints(1, 30, {50.0, 0.0, 0.0}));
+        prepare(cloud);
+        const auto countInCopy =
+            copy ? copy->GetTotalAttributeCount(General::GetFactoryTypeId<Attribute::CloudPatch>(), false) : 0;
+        for (const GPointDouble& p : RandomPoints(2, 20)) cloud.AddPointInMemory(p);
+        CloudCursor cursor(cloud, 30);
+        cursor.ResetAttributeIterator();
+        ASSERT_TRUE(cursor.GetPatch() && cursor.GetStripe() && cursor.GetTile());
+        EXPECT_EQ(cursor.GetPatch()->Id, 5u);
+        EXPECT_EQ(cursor.GetPatch()->First, 30u);
+        EXPECT_EQ(cursor.GetPatch()->Last, 49u);
+        EXPECT_TRUE(AreSame({cursor.GetPatch()->Position}, {scanner}, 1e-12));
+        EXPECT_EQ(cursor.GetStripe()->First, 30u);
+        EXPECT_EQ(cursor.GetStripe()->Orientation, direction.Normalized());
+        EXPECT_EQ(cursor.GetTile()->Columns, 3u);
+        if (copy) {
+            EXPECT_EQ(copy->GetTotalAttributeCount(General::GetFactoryTypeId<Attribute::CloudPatch>(), false),
+                      countInCopy);
+        }
+        copy.reset();
+    }
 }
 
 TEST(GCloudAttributes, TellWhereTheScannerWas) {
