@@ -490,8 +490,14 @@ void GCloud::SetFlags(const GCloudPointRef& first, const GCloudPointRef& last, b
     for (unsigned s = first.Subset; s <= last.Subset; ++s) {
         const std::size_t count = m_Subsets[s]->GetTotalNumber();
         if (count == 0) continue;
+        const std::size_t from = s == first.Subset ? first.Position : 0;
+        const std::size_t to = s == last.Subset ? last.Position : count - 1;
+        if (to - from < count / 64) {  // for so few points, a table of bits would cost more
+            for (std::size_t i = from; i <= to; ++i) m_Subsets[s]->SetBit(i, value);
+            continue;
+        }
         LightTableOfBit run(count);
-        run.SetBit(s == first.Subset ? first.Position : 0, s == last.Subset ? last.Position : count - 1, true);
+        run.SetBit(from, to, true);
         if (value) {
             m_Subsets[s]->ApplyBooleanOr(run);
         } else {
