@@ -7,13 +7,14 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)  # a changed library relinks none of its users
 
 if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
-  set(CMAKE_BUILD_TYPE Release CACHE STRING "Release or Checked" FORCE)
+  set(CMAKE_BUILD_TYPE Release CACHE STRING "Release, Checked or Threads" FORCE)
 endif()
 
 if(PROJECT_IS_TOP_LEVEL)
   set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG")
   set(CMAKE_CXX_FLAGS_CHECKED
       "-O1 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=all")
+  set(CMAKE_CXX_FLAGS_THREADS "-O1 -g1 -fsanitize=thread")
 endif()
 
 # No fused multiply-adds and never -ffast-math: exact predicates and NaN markers need plain doubles.
@@ -23,7 +24,9 @@ target_compile_options(kyl_settings INTERFACE
   -Wall -Wextra -ffp-contract=off -fno-semantic-interposition
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=
   # The sanitizers' own instructions set this warning off at random.
-  $<$<CONFIG:Checked>:-Wno-maybe-uninitialized>)
+  $<$<CONFIG:Checked,Threads>:-Wno-maybe-uninitialized>
+  # oneTBB's headers hold fences, which the thread checker doesn't see.
+  $<$<CONFIG:Threads>:-Wno-tsan>)
 
 find_program(KYL_MOLD mold)
 if(KYL_MOLD)

@@ -254,6 +254,9 @@ TEST(GCloud, ThreadsUseCloudsThatSharePoints) {
                 GCloud copy(*source);
                 failures += !(copy.GetLowerPoint() == lower) + !(source->GetLowerPoint() == lower);
                 failures += source->GetNumber() != points.size();
+                failures += source->GetTotalAttributeCount(General::GetFactoryTypeId<Attribute::CloudPatch>(), false);
+                failures += round % 5 == 0 && !AreSame(Read(copy), points);
+                failures += round % 5 == 1 && !std::as_const(*source).GetOctree(true);
                 if ((t + round) % 3 == 0) {
                     copy.SetThreadSafe();
                     for (GCloudSubset* const subset : copy.GetSubsets()) {
