@@ -1,6 +1,9 @@
 // The stages stand in Mesh3D_internal.h; here is their order, and what happens between them.
 #include "kyl/algo/reconstruction/Mesh3D.h"
 
+#include <algorithm>
+#include <unordered_map>
+
 #include "kyl/algo/reconstruction/Mesh3D_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyCont.h"
@@ -10,11 +13,41 @@
 
 namespace kyl::Algo::Reconstruction {
 
+using Data::Primitive::Triangle;
 using Data::Surface::GPolyhedron;
 using Data::Surface::Mesh;
 using ExitCode = Mesh3D::ExitCode;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
 
 namespace {
+
+// Nobody knows on which side the scanner was. So each piece is turned to the side to which it bulges: outwards, if it
+// is closed.
+void FaceOutwards(GPolyhedron& mesh) {
+    struct Piece {
+        GPointDouble Start;
+        GVector3 Centroid;  // from the start; first as a sum over the areas
+        double Area = 0.0, Volume = 0.0;
+    };
+    mesh.GetNumberOfPieces(true);  // stamps each piece with a number of its own
+    std::unordered_map<std::uint32_t, Piece> pieces;
+    for (const Triangle* t : mesh.Triangles) {
+        Piece& piece = pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}}).first->second;
+        const double area = t->GetArea();
+        piece.Area += area;
+        for (int k = 0; k < 3; ++k) piece.Centroid += (t->Corner(k) - piece.Start) * (area / 3.0);
+    }
+    for (auto& [number, piece] : pieces)
+        if (piece.Area > 0.0) piece.Centroid /= piece.Area;
+    for (const Triangle* t : mesh.Triangles) {
+        Piece& piece = pieces[t->SearchNumber];
+        const GPointDouble centre = piece.Start + piece.Centroid;
+        piece.Volume += Dot(t->Corner(0) - centre, Cross(t->Corner(1) - centre, t->Corner(2) - centre));
+    }
+    for (Triangle* t : mesh.Triangles)
+        if (pieces[t->SearchNumber].Volume < 0.0) t->Invert(0);
+}
 
 Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
@@ -33,7 +66,7 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     finishStage();
     work.FillHoles();
     finishStage();
-    if (!work.UsesScanningDirections && mesh.GetVolume() < 0.0) mesh.Invert(0);
+    if (!work.UsesScanningDirections) FaceOutwards(mesh);
     work.RefinePoly();
     finishStage();
     work.PostTreatment();

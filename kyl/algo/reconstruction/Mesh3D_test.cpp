@@ -160,12 +160,27 @@ TEST(Mesh3D, Pieces) {
     const auto pieces = Mesh3D::Compute(input).Output;
     EXPECT_TRUE(pieces.Mesh.IsEmpty());
     ASSERT_EQ(pieces.ListOfMeshes.size(), 2u);
+    for (const Mesh& piece : pieces.ListOfMeshes) EXPECT_GT(piece.ComputeVolume(), 0.0);
     EXPECT_EQ(pieces.ListOfMeshes[0].GetVertexCount(), 2000u);
     EXPECT_EQ(pieces.ListOfMeshes[1].GetVertexCount(), 200u);
 
     input.OutputListOfPoly = false;
     input.MinimumTriangleNumber = 1000;
     EXPECT_EQ(Mesh3D::Compute(input).Output.Mesh.GetTriangleCount(), 3996u);
+}
+
+// A bowl upside down.
+TEST(Mesh3D, OpenShapesFaceOutwards) {
+    for (const double side : {1.0, -1.0}) {
+        Points points = SurfacePoints::Sphere(4000);
+        std::erase_if(points, [&](const GPointDouble& p) { return side * p.z < 1.0; });
+        const PointCloud cloud = CloudOf(points);
+        Mesh3D::Input input{cloud};
+        input.SizeTriHole = 2.0;
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_FALSE(mesh.IsClosed());
+        EXPECT_GT(side * mesh.ComputeAverageNormal().z, 0.5);
+    }
 }
 
 // A hall that was scanned from within faces inwards.
