@@ -127,6 +127,14 @@ TEST(GOrientedBBox, HoldsPointsOfItsFrame) {
     EXPECT_TRUE(box.Contains({half / 2, half / 2, 0.5}));
     EXPECT_FALSE(box.Contains({half / 2, -half / 2, 0.5}));
     EXPECT_LT((box.ToGlobalSpace(box.ToBoxSpace({1, 2, 3})) - GPointDouble(1, 2, 3)).Length(), 1e-14);
+
+    for (int degrees = 0; degrees < 360; degrees += 7) {
+        const Matrix3x3 frame = RotationZ(degrees * Pi / 180);
+        const GVector3 along = frame.Row(0);
+        const GOrientedBBox flat({0, 0, 0}, GPointDouble(1000.0 * along), frame);
+        EXPECT_TRUE(flat.Contains(GPointDouble(612.3 * along))) << degrees;
+        EXPECT_FALSE(flat.Contains(GPointDouble(612.3 * along + 1e-9 * frame.Row(1)))) << degrees;
+    }
 }
 
 TEST(GOrientedBBox, Intersects) {

@@ -10,10 +10,18 @@ using Math::Algebra::GVector3;
 
 constexpr signed char StoredVersion = 1;
 
-// Some roundings of the largest coordinate at hand: boxes that share only a face or a corner count as touching.
+// Some roundings of the largest coordinate at hand: boxes that share only a face or a corner count as touching, and a
+// flat box holds the points of its plane.
 constexpr double Rounding = 1e-14;
 
 }  // namespace
+
+bool GOrientedBBox::Contains(const GPointDouble& p) const {
+    if (!m_Box.IsValid()) return false;
+    const double slack = Rounding * GVector3(p).MaxAbs();
+    const GVector3 margin(slack, slack, slack);
+    return GBBox(m_Box.GetLowerPt() - margin, m_Box.GetUpperPt() + margin).Contains(ToBoxSpace(p)) != 0;
+}
 
 // Two boxes lie apart exactly when they do so along an axis of one of them, or along a cross product of two axes. Along
 // a direction, a box reaches from its centre as far as its three half edges together.

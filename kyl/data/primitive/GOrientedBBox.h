@@ -23,7 +23,7 @@ public:
 
     // Points are given in world coordinates.
     void Update(const GPointDouble& p) { m_Box.Update(ToBoxSpace(p)); }
-    bool Contains(const GPointDouble& p) const { return m_Box.Contains(ToBoxSpace(p)) != 0; }  // also on the border
+    bool Contains(const GPointDouble& p) const;         // also on the border
     bool Intersects(const GOrientedBBox& other) const;  // also when they only touch; an empty box meets nothing
     void Transform(const Matrix3x4& matrix);            // a rigid motion: a scaling would not change the extents
 
