@@ -1,7 +1,7 @@
 // The search octree of a bumpy surface of a million triangles: built on one thread and on all, and searched for the
-// triangle nearest to points near the surface, anywhere around it, and on its vertices. The rates are those of triangles
-// and of queries.
-// Run with --benchmark_enable_random_interleaving --benchmark_repetitions=5 and compare the smallest times.
+// triangle nearest to points near the surface, anywhere around it, and on its vertices. The rates are those of
+// triangles and of queries. Run with --benchmark_enable_random_interleaving --benchmark_repetitions=5 and compare the
+// smallest times.
 #include <benchmark/benchmark.h>
 #include <tbb/global_control.h>
 
@@ -106,10 +106,7 @@ void GetTriangle(benchmark::State& state) {
 }
 
 BENCHMARK(Build)->ArgName("threads")->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(GetTriangle)
-    ->ArgName("queries")
-    ->DenseRange(NearSurface, OnVertices)
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(GetTriangle)->ArgName("queries")->DenseRange(NearSurface, OnVertices)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

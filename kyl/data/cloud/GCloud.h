@@ -598,9 +598,9 @@ public:
                                    GCloud* firstCloud, GCloud* secondCloud, int inspectionFlags, GVector3* direction,
                                    double lastValue);
 
-    // ---- Best circle (GCloudBestCircle.cpp). Flags, added up: 1 keeps the radius, 2 the centre, 4 the normal; 8 starts
-    // from the radius, 16 from the centre. In the plane, the points are projected first. The outputs at the end, which
-    // may be null, get the circle and its greatest and its mean square deviation. 0, or 1 on failure.
+    // ---- Best circle (GCloudBestCircle.cpp). Flags, added up: 1 keeps the radius, 2 the centre, 4 the normal; 8
+    // starts from the radius, 16 from the centre. In the plane, the points are projected first. The outputs at the end,
+    // which may be null, get the circle and its greatest and its mean square deviation. 0, or 1 on failure.
     int BestCircle(GPointDouble& centre, GVector3& normal, double& radius, unsigned flags, bool inPlane,
                    Line::Multiline* circle, double* maxDeviation, double* rmsDeviation, Thermometer* progress) const;
 

@@ -38,7 +38,7 @@ struct VertexAttribOld {
 
 struct VertexBase {
     std::uint32_t TableIndex = NoTableIndex;  // position in the indexed table that holds the vertex
-    ColorValue Colour;  // or a measured value
+    ColorValue Colour;                        // or a measured value
     Math::Algebra::GPointDouble Position;
     // For one algorithm at a time, which sets it before reading it and leaves it null. Surface extraction keeps its
     // working record of the vertex here.

@@ -57,7 +57,7 @@ struct VDoublet;
 namespace kyl::General {
 class KylString;
 class ThermProgress;
-}
+}  // namespace kyl::General
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }
@@ -389,7 +389,8 @@ public:
                                                        int& err, Thermometer* progress, unsigned format,
                                                        double accuracy, bool orient);
     // Also reduces the meshes, within a deviation: 0 finds one, below 0 it doesn't. Flags are PolyLoadHelper's: without
-    // Explode, all is one mesh. The cloud gets the vertices, and a step of n takes every n-th triangle; both may be null.
+    // Explode, all is one mesh. The cloud gets the vertices, and a step of n takes every n-th triangle; both may be
+    // null.
     static std::unique_ptr<MeshTable> ReadExplodedPolyAndReduce(const General::KylString& path,
                                                                 const General::KylString& log, int& err,
                                                                 Thermometer* progress, unsigned format, double accuracy,
@@ -563,8 +564,8 @@ public:
     std::unique_ptr<Collection::TableSimpleDOf<Line::GMultiLine>> QuadRadialMesh_Private(
         const GPointDouble& axisFirst, const GPointDouble& axisSecond, const GPointDouble* firstPlanePoint,
         int sectionCount, double minimumLength, double maximumLength, Thermometer* progress);
-    // A cloud as seen along a direction, as a mesh without folds; empty when there is none. Flags, added up: 1 gives the
-    // vertices the scanning directions as normals, with 4 those from the scanner's place; 2 leaves out badly shaped
+    // A cloud as seen along a direction, as a mesh without folds; empty when there is none. Flags, added up: 1 gives
+    // the vertices the scanning directions as normals, with 4 those from the scanner's place; 2 leaves out badly shaped
     // triangles, with 8 more of them. (GPolyhedronMeshIn2D.cpp)
     static Mesh MeshIn2DWithDirection(const Cloud::PointCloud& cloud, const GVector3& direction, double tolerance,
                                       Thermometer* progress, int flags);

@@ -64,8 +64,8 @@ std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPoly(const General::KylStrin
                                                          unsigned format, double accuracy, bool orient);
 std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPolyAndReduce(
     const General::KylString& path, const General::KylString& log, void* memory, int& err,
-    General::Thermometer* progress, unsigned format, double accuracy, double deviation, int flags,
-    Cloud::GCloud* cloud, const int* step, const double* sharpEdgeDeviation, const double* sharpEdgeAngle);
+    General::Thermometer* progress, unsigned format, double accuracy, double deviation, int flags, Cloud::GCloud* cloud,
+    const int* step, const double* sharpEdgeDeviation, const double* sharpEdgeAngle);
 
 // ---- Stretching (GPolyhedronStretch.cpp)
 
