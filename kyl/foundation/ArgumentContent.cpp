@@ -20,6 +20,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/Small.h"
 #include "kyl/platform/Text.h"
+#include "kyl/scanner/Trajectory.h"
 
 namespace kyl::DebugTool {
 namespace {
@@ -66,6 +67,12 @@ void ArgumentContent(std::ostream& stream, const Data::Line::Multiline& line) {
 template <>
 void ArgumentContent(std::ostream& stream, const Graphics::GCompSelClippingPlane& planes) {
     stream << "(GCompSelClippingPlane::size)" << planes.size();
+}
+
+template <>
+void ArgumentContent(std::ostream& stream, const Scanner::Trajectory& trajectory) {
+    stream << "(Trajectory::Pose)" << trajectory.GetNumberOfDataPoint();
+    stream << " / (Trajectory::Duration)" << trajectory.GetDuration();
 }
 
 template <>

@@ -28,7 +28,6 @@ class GCloud;
 class PointCloud;
 }  // namespace Cloud
 namespace Feature {
-class FSurfacePoint;
 class GFeature;
 }  // namespace Feature
 namespace Line {
@@ -84,7 +83,7 @@ public:
     virtual void ListOfMultilines(const std::string&, const Collection::TableSimpleOf<const Data::Line::GMultiLine>&) {}
     virtual void ListOfMultilines(const std::string&, Collection::Span<const Data::Line::GMultiLine>) {}
     virtual void ListOfMultilines(const std::string&, Collection::Span<const Data::Line::Multiline>) {}
-    virtual void SurfacePoint(const std::string&, const Data::Feature::FSurfacePoint&) {}  // with its normal
+    virtual void SurfacePoint(const std::string&, const Data::Feature::GFeature&) {}  // with its normal
 
     virtual bool IsActivated() const { return false; }
     virtual void Activate() {}
@@ -121,7 +120,7 @@ public:
                           const Collection::TableSimpleOf<const Data::Line::GMultiLine>& lines) override;
     void ListOfMultilines(const std::string& name, Collection::Span<const Data::Line::GMultiLine> lines) override;
     void ListOfMultilines(const std::string& name, Collection::Span<const Data::Line::Multiline> lines) override;
-    void SurfacePoint(const std::string& name, const Data::Feature::FSurfacePoint& point) override;
+    void SurfacePoint(const std::string& name, const Data::Feature::GFeature& point) override;
 
     bool IsActivated() const override;
     void Activate() override;

@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/feature/GFeature.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/Mesh.h"
@@ -127,6 +128,11 @@ void DumpFull::ListOfMultilines(Name name, Span<const Data::Line::GMultiLine> li
     std::vector<Data::Line::Multiline> views;
     for (const Data::Line::GMultiLine& line : lines) views.push_back(ViewOf(line));
     if (!views.empty()) ListOfMultilines(name, Span<const Data::Line::Multiline>(views));
+}
+
+void DumpFull::SurfacePoint(Name name, const Data::Feature::GFeature& point) {
+    Point(name, point.Center);
+    Multiline(name + "_normal", point.Center, point.Center + point.Normal);
 }
 
 }  // namespace kyl::DebugTool

@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/feature/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Configuration.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -59,10 +60,11 @@ TEST(DumpGeometry, Polylines) {
     cloud.AddExtraData(General::GetFactoryTypeId<Data::ExtraData::CloudNormalExtraData>());
     for (auto&& normal : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::WriteNormal)) normal = GVector3::ZDir;
     DumpEmpty::_DumpCloudWithDirections(Dump(), "f", cloud, true, true);
+    Dump().SurfacePoint("g", Data::Feature::FPlane(p, GVector3::ZDir));
 
     EXPECT_EQ(PolylineFiles(tools.Folder().Path()),
               (std::vector<std::string>{"0000_a 1", "0001_b 1", "0002_c 2", "0003_d 1", "0004_e 0", "0006_f__normals 3",
-                                        "0007_f__scandirs 0"}));
+                                        "0007_f__scandirs 0", "0009_g_normal 1"}));
 }
 
 TEST(DumpGeometry, Meshes) {
