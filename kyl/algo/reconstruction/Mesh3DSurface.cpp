@@ -16,6 +16,7 @@
 #include "kyl/data/surface/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyVolum.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
 
@@ -99,7 +100,8 @@ void Mesh3D_internal::FillHoles() {
 
 void Mesh3D_internal::RefinePoly() {
     if (Input.DeviationError == 0.0) return;
-    constexpr int depth = 6;  // of the search for triangles that give way to a point
+    constexpr int depth = 6;       // of the search for triangles that give way to a point
+    constexpr int exception = 14;  // the answer of an insertion that met one
     GPolyhedron& mesh = Output.Mesh.Convert();
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough
     TriangleSearchOctree search(mesh, StartStep(SearchStep));
@@ -114,8 +116,10 @@ void Mesh3D_internal::RefinePoly() {
         if (Input.TransferScanDirToPolyhedron && UsesScanningDirections)
             v.SetCompressedNormal(
                 GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(), 2);
-        mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing, &search, 1, 1, nullptr, 2,
-                            0.0, nullptr);
+        const int refusal = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing,
+                                                &search, 1, 1, nullptr, 2, 0.0, nullptr);
+        // A refused point does no harm, but an insertion that broke off leaves a mesh that nobody should rely on.
+        if (refusal == exception) throw Exception::ImpossibleOperation();
     }
 }
 
