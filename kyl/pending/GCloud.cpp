@@ -13,7 +13,5 @@ int GCloud::BestCircle(GPointDouble&, GVector3&, double&, unsigned, bool, Line::
                        Thermometer*) const {
     NotBuiltYet("best circle of a cloud");
 }
-// Reduction
-int GCloud::Reduce(unsigned, Thermometer*) { NotBuiltYet("thinning out a cloud"); }
 
 }  // namespace kyl::Data::Cloud

@@ -219,6 +219,9 @@ public:
                                  Thermometer* progress, int typeId);
     // Gives the last points the intensities that a reader collected, and clears these.
     void MergeIntensityTable(Collection::TableCluster& values, float min, float max);
+    // Turns the CloudIntensityTempExtraData that a reader left into the intensities of the points, and deletes it. 0; 1
+    // when the value type isn't Intensity, or some points have none.
+    int TransferFloatDataToColorVal(float min, float max);
 
     // Flags say which of the stored points belong to the cloud. False for an index that is too high.
     bool GetFlagGlobal(std::size_t global) const;
@@ -252,8 +255,6 @@ public:
     int AddStripe(const double* xyz, int n, int mode, bool allowReframe, int ignored);  // the number of accepted points
     int AddStripe(const Scanner::StripeData& stripe);                                   // -1 after an exception
 
-    // Keeps about so many points, evenly spread. 0, or 1 when there were no more.
-    int Reduce(unsigned count, Thermometer* progress);
     void RemovePointFromMemoryGlobal(std::size_t global);  // from all clouds that view its block; it stays stored
     void RemoveLastPointFromMemoryGlobal(bool fromStructures);
     int RemovePointFromOctree(const GPointSimple* point, const GCloudSubset& subset);  // and from the normal table
@@ -293,6 +294,46 @@ public:
     bool RemoveSubsetOld(unsigned index,
                          IO::ReadWrite* stream);  // with a stream, its block stays for later clouds there
     std::string GetProperty() const;              // a description for people
+
+    // ---- Exchange formats (kyl/io/cloud/). A maximum that isn't 0 thins the cloud out while it is read, see Reduce.
+    // Text with a point in each line, which is appended. The format has a letter for each column: X Y Z the place, I a
+    // value ("_" for none), R G B a colour up to 255, r g b one up to 1, U V W the scanning direction, O a name, and ?
+    // for what is ignored. Lines such as "name##id##patch##u##v##w##x##y##z" begin stripes. (Ascii.cpp)
+    // Option 1: the first line is a title. The trimmed character, unless 0, is taken off the ends of names. Returns how
+    // many lines were too short; 1 also when the file can't be opened or the format has fewer than two letters.
+    int LoadCloudAscii(const General::KylString& path, const char* format, const char* separators, char trimmed,
+                       int options, Thermometer* progress, unsigned maxPoints);
+    // The same with any separators, and without names. A null format is found out. Options, added up: 1 keeps stripes,
+    // patches and scanning directions, 2 takes lines with too few numbers, 4 adds no patches to a cloud that has some.
+    // Throws E_ImpossibleToOpenFile and E_UnknownFormat.
+    void LoadCloudAscii(const General::KylString& path, Thermometer* progress, unsigned maxPoints, const char* format,
+                        unsigned options);
+    // Each scan becomes a new cloud in the table, which belongs to the caller. Option 1 gives it a patch with the
+    // scanner's position. 0; 1 when the file can't be opened or breaks off, 3 when intensities are missing: the scans
+    // before stay. 2 after an exception: all clouds of the table are deleted. (Ptx.cpp)
+    static int LoadCloudPtx(const General::KylString& path, Collection::TableSimpleOf<GCloud>& clouds,
+                            Thermometer* progress, unsigned maxPoints, unsigned options);
+    // A scan for each scanner position of the patches and stripes. 0; 1 when the file can't be opened, 4 after another
+    // failure, 5 when points without such a position were left out.
+    int SavePtx(const General::KylString& path, short append, Thermometer* progress) const;
+    // A new table with one cloud, or one for each block; all belong to the caller. 0; 1 when the file can't be opened,
+    // 2 after an exception, 3 when it is damaged: then the table is null. (Pts.cpp)
+    static int LoadCloudPts(const General::KylString& path, int splitBlocks, Collection::TableSimpleOf<GCloud>*& clouds,
+                            Thermometer* progress, unsigned maxPoints);
+    // 0; 1 when the file can't be opened, 4 after another failure.
+    int SavePts(const General::KylString& path, short append, Thermometer* progress) const;
+    // Points with intensities, which replace those of the cloud; unless applyPoses is 0, placed as the file says.
+    // Throws E_ImpossibleToOpenFile, and E_SyntaxError when more than a tenth of the lines are bad. (ScannerFiles.cpp)
+    void LoadCloud3PI(const General::KylString& path, Thermometer* progress, int applyPoses);
+    // Scans made of lines, which are appended. Options, added up: 1 a stripe for each line, 2 a patch for each scan. 0;
+    // 1 when the file can't be opened or is of another kind. Throws E_FileError when it is damaged further on.
+    int LoadCloudPsl(const General::KylString& path, Thermometer* progress, unsigned maxPoints, unsigned options);
+    // Appends a point for every three numbers of a text. Throws E_ImpossibleToOpenFile.
+    void LoadCloudRaw(const General::KylString& path);
+    // The vertices replace the points of the cloud. Both throw E_ImpossibleToOpenFile. The options are those of
+    // GPolyhedron::Sample, the result is that of PLYFileLoader::LoadCloudPLY. (MeshVertices.cpp)
+    void LoadCloudSTL(const General::KylString& path, Thermometer* progress, int options);
+    int LoadCloudPLY(const General::KylString& path, Thermometer* progress, unsigned maxPoints);
 
     // ---- Compaction and sharing (GCloudCompaction.cpp)
     bool Compact(bool force);  // drops stored points that no subset has; unless forced, where it frees memory
@@ -563,6 +604,19 @@ public:
     int FilterWithScanDir(double angle, int flags, unsigned first, unsigned end, GCloud* removed,
                           Thermometer* progress);
     short DensityCheck(double voxelSize, int minimumCount, GCloud* isolated, GCloud* dense, Thermometer* progress);
+
+    // ---- Thinning out (GCloudReduction.cpp), by way of the octree. All return 2 after an exception.
+    // Keeps about so many points, and never more: dense places lose the most. 0, or 1 when there were no more, or a
+    // single one: then nothing changes.
+    int Reduce(unsigned count, Thermometer* progress);
+    int Reduce(unsigned count, GCloud& out, Thermometer* progress) const;
+    // One point of each leaf of an octree with that leaf size. The largest side, unless it is 0, is at least twice as
+    // much: leaves above it, whose points are lonely, give none. 0; 1 for other sizes, for fewer than 4 points, and
+    // when no point is kept.
+    int ReduceBest(double leafSize, double largestSide, GCloud& out, Thermometer* progress) const;
+    // The side of cubes of which so many hold points. 0; 1 when the side is only the nearest one to be had, or the
+    // count had to be lowered for lack of points.
+    int GetGridSize(unsigned& cellCount, double& side);
 
     // ---- Flat and curved areas (GCloudFlatAreas.cpp)
     short ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, unsigned flags);
