@@ -25,8 +25,7 @@ public:
     explicit FCone(const GFeature& feature);
     FCone(const FCone& other) = default;
     FCone& operator=(const FCone& other) = default;
-    GFeature& operator=(GFeature&& other) override { return *this = const_cast<const GFeature&>(other); }
-    GFeature& operator=(const GFeature& other) override;
+    GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
 
     // The base radius is never below the square of the absolute accuracy, the top radius never below 0.
     void Init(const GPointDouble& point, const GVector3& axis, double baseRadius, double topRadius, double length);
@@ -45,8 +44,6 @@ public:
     double SqPointDistance(const GPointDouble& p, const GVector3* direction) const;
     double PointDistanceDir(const GPointDouble& p, const GVector3& direction) const;
 
-    int BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;
-    int BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
     GComp* GetCopy() const override { return new (std::nothrow) FCone(*this); }
     bool operator*=(const Matrix3x4& matrix) override;
     int IsSelected(GCompSelRect& rectangle) override;
@@ -59,8 +56,6 @@ public:
                      double* angle, double* step, int* count) const override;
     int GetBoundingBox(GPointDouble& low, GPointDouble& high) const override;
     short GetHighestPoint(const GVector3& direction, GPointDouble& point) const override;  // always 1
-    int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;
-    int LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
     double GetFirstDimension() const override { return Length; }
     GPointDouble GetClosestVertex(const GPointDouble& p) override;
     MFeature* CreateNewMeasuredFeature(unsigned method) const override;
@@ -70,6 +65,10 @@ public:
     std::vector<Line::Multiline> GetBorders() const override;  // both circles
 
 private:
+    StoredForm GetStoredForm() const override;
+    void WriteFields(FieldStream& fields) const override;
+    void ReadFields(FieldStream& fields) override;
+
     bool GetClosestToRay(const GPointDouble& p, const GVector3& direction, double* squareDistance,
                          GPointDouble* closest, const GVector3* view,
                          const Graphics::GCompSelClippingPlane* clippingPlanes) const;

@@ -29,8 +29,7 @@ public:
     explicit FPlane(const GFeature& feature);
     FPlane(const FPlane& other) = default;
     FPlane& operator=(const FPlane& other) = default;
-    GFeature& operator=(GFeature&& other) override { return *this = const_cast<const GFeature&>(other); }
-    GFeature& operator=(const GFeature& other) override;
+    GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
 
     void Init(const GPointDouble& center, const GVector3& normal);
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, const double& length,
@@ -55,8 +54,6 @@ public:
 
     friend bool operator==(const FPlane& a, const FPlane& b);
 
-    int BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;
-    int BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
     GComp* GetCopy() const override { return new (std::nothrow) FPlane(*this); }
     bool operator*=(const Matrix3x4& matrix) override;
     int IsSelected(GCompSelRect& rectangle) override;
@@ -69,8 +66,6 @@ public:
                      double* unused, double* step, int* count) const override;
     int GetBoundingBox(GPointDouble& low, GPointDouble& high) const override;
     short GetHighestPoint(const GVector3& direction, GPointDouble& point) const override;
-    int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;
-    int LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
     double GetFirstDimension() const override { return Width / 2.0; }
     double GetSecondDimension() const override { return Length / 2.0; }
     bool IsPlanar() const override { return true; }
@@ -80,6 +75,11 @@ public:
     double PointDistance(const GPointDouble& p, bool full, GPointDouble* projection, GVector3* normal) const override;
     double GetSurface() const override { return Length * Width; }
     std::vector<Line::Multiline> GetBorders() const override;  // one, of five points
+
+private:
+    StoredForm GetStoredForm() const override;
+    void WriteFields(FieldStream& fields) const override;
+    void ReadFields(FieldStream& fields) override;
 };
 
 }  // namespace kyl::Data::Feature

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <typeinfo>
 #include <vector>
 
 #include "kyl/data/GComp.h"
@@ -22,7 +23,9 @@ class Mesh;
 
 namespace kyl::Data::Feature {
 
+class FieldStream;
 class MFeature;
+struct StoredForm;
 
 enum class GFeatureType : std::uint32_t {  // stands in files
     Circle = 0,
@@ -40,7 +43,8 @@ enum class GFeatureType : std::uint32_t {  // stands in files
 
 // Every class F of features follows these rules. Its constructors pass its feature type and component type on. F is
 // also made from any feature: it takes the reference point, the frame and OutwardNormal, and the sizes from another F
-// only. Assigning through GFeature& changes something only between objects of one class.
+// only. Assigning through GFeature& changes something only between objects of one class. To be stored, F names
+// its form and its fields, and GFeature does the rest: see FeatureStream.h.
 class GFeature : public GComp {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
@@ -67,6 +71,9 @@ public:
     // absolute accuracy, or they are parallel; then the frame may be no frame any more.
     short SetNormals(GVector3 normal, GVector3 xDir);
 
+    int BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;
+    int BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
+    using GComp::Swap;  // leaves the geometry alone
     GComp* GetCopy() const override { return nullptr; }
     void operator+=(const GVector3& translation) override { Center += translation; }
     bool operator*=(const Matrix3x4& matrix) override;  // moves the reference point and turns the frame
@@ -88,9 +95,10 @@ public:
     virtual int GetBoundingBox(GPointDouble& low, GPointDouble& high) const = 0;
     virtual short GetHighestPoint(const GVector3& direction, GPointDouble& point) const = 0;
 
-    // What BinSave writes behind the block's version, and files of their own hold: a BinCode.
-    virtual int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const = 0;
-    virtual int LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) = 0;
+    // What BinSave writes behind the block's version, and files of their own hold: a BinCode. After a failed
+    // read the feature may be partly overwritten.
+    virtual int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const;
+    virtual int LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message);
 
     virtual double GetFirstDimension() const { return 0.0; }
     virtual double GetSecondDimension() const { return 0.0; }
@@ -110,10 +118,25 @@ protected:
     GFeature(GFeatureType type, GCompType compType) : GComp(compType), Type(type) {}
     GFeature(const GFeature& other) = default;
 
-    // The common part of BinSave and BinRead: the block with its versions around SaveInExternalFile, and what follows
-    // the block's header. They report exceptions and pass them on.
-    int SaveBlock(IO::ReadWrite& stream, std::int16_t storedType, Thermometer* progress, char* message) const;
-    int ReadBlock(IO::ReadWrite& stream, Thermometer* progress, char* message);
+    // The body of F::operator=(const GFeature&).
+    template <class F>
+    static GFeature& AssignIfSameClass(F& self, const GFeature& other) {
+        if (typeid(other) == typeid(self)) self = static_cast<const F&>(other);
+        return self;
+    }
+
+    // By how much a matrix stretches XDir, YDir and Normal. Ask before the frame is turned.
+    GVector3 GetScales(const Matrix3x4& matrix) const;
+    // A circle about Normal stays one: its factor is the mean of the two scales across, of which a 1 doesn't count.
+    static double GetRadiusScale(const GVector3& scales);
+
+    virtual StoredForm GetStoredForm() const = 0;
+    virtual void WriteFields(FieldStream& fields) const = 0;  // those of the class itself
+    virtual void ReadFields(FieldStream& fields) = 0;
+
+private:
+    void WriteFrame(IO::ReadWrite& stream) const;
+    int ReadFrame(IO::ReadWrite& stream);
 };
 
 }  // namespace kyl::Data::Feature
