@@ -27,9 +27,10 @@ int GPolyhedron::RemoveVertex_Private(MeshVertex&, MeshVertex*, Triangle&, unsig
     NotBuiltYet("removing a vertex from a mesh");
 }
 
-// MeshIn2D
-Mesh GPolyhedron::MeshIn2DWithDirection(const Cloud::PointCloud&, const GVector3&, double, Thermometer*, int) {
-    NotBuiltYet("mesh of a cloud seen along a direction");
+// ContourInsertion
+void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>&, GVector3*, TriangleSearch*,
+                                           short, short, short) {
+    NotBuiltYet("polylines as edges of a mesh");
 }
 
 }  // namespace kyl::Data::Surface

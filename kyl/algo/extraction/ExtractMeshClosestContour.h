@@ -23,8 +23,8 @@ struct ExtractMeshClosestContour {
     struct Output {
         Data::Line::Multiline Contour;  // closed
         Math::Algebra::GPointDouble ProjectedPoint;
-        double Distance = 0.0;
-        std::uint32_t ProjectionIndex = 0xFFFFFFFF;
+        double Distance = 0.0;                       // squared, as ProjectPointOnMultiline measures it
+        std::uint32_t ProjectionIndex = 0xFFFFFFFF;  // of the segment
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,

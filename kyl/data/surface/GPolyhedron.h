@@ -225,7 +225,7 @@ public:
     // Negative when the triangles face inwards. With checkClosed, 0 for an open mesh.
     double GetVolume(GPointDouble* centroid = nullptr, bool checkClosed = true) const;
     double GetVolume(const GPointDouble& lower, const GPointDouble& upper, const GVector3& direction,
-                     Thermometer* progress) const;  // between two planes
+                     Thermometer* progress) const;  // between two planes; negated when the part can't be closed
     Matrix3x4 GetInertiaMatrix(double* ignored, GPointDouble* centre, bool alsoIgnored, bool selectedOnly);
     double AverageEdgeLength(bool withFreeEdges) const;
     GVector3 GetAverageNormal() const;
@@ -481,6 +481,19 @@ public:
                                 const Matrix3x3* frame, Triangle* t, MeshVertex* a, MeshVertex* b, int retry,
                                 const GVector3* normal, double tolerance, int attrib, ContourAttribMode mode) const;
 
+    // ---- Contours in a mesh
+    // Makes polylines, whose points are vertices already, chains of marked edges; direction and search may be null.
+    // Edges that a segment crosses are split never (0), close to it (1) or always. It may pass through no other vertex
+    // (0), through close ones (1) or any. zoneMode 1 puts the inside of closed polylines into the zone; from 2 on it is
+    // 2 more than the mode of the next operation. (GPolyhedronContourInsertion.cpp)
+    void FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>& contours, GVector3* direction,
+                                  TriangleSearch* search, short edgeSplitMode, short vertexPassMode, short zoneMode);
+    // Tells apart the regions between marked edges. Mode 1 leaves their numbers in the triangles' Scratch, 0 for
+    // internal ones, and gives the next number. Others set the ZoneFlag of what is to go, and give 2 when there is
+    // some, else 1: mode 0 keeps the only inner region, or else the only outer one, or else all; mode 2 keeps the
+    // largest inner one with what it encloses. (GPolyhedronContourZones.cpp)
+    int MarkContourTriangles_Private(int mode);
+
     // ---- Self-intersections (GPolyhedronSelfIntersection.cpp)
     bool HasSelfIntersection(Collection::TableSimpleOf<Triangle>* triangles, Thermometer* progress) const;
     static bool ListSelfIntersectingTriangles(const GPolyhedron& mesh, std::vector<Triangle*>& triangles,
@@ -566,7 +579,7 @@ public:
         int sectionCount, double minimumLength, double maximumLength, Thermometer* progress);
     // A cloud as seen along a direction, as a mesh without folds; empty when there is none. Flags, added up: 1 gives
     // the vertices the scanning directions as normals, with 4 those from the scanner's place; 2 leaves out badly shaped
-    // triangles, with 8 more of them. (GPolyhedronMeshIn2D.cpp)
+    // triangles; 8 takes fewer points, and leaves out more triangles. (MeshPointsAlongDirection.cpp)
     static Mesh MeshIn2DWithDirection(const Cloud::PointCloud& cloud, const GVector3& direction, double tolerance,
                                       Thermometer* progress, int flags);
     // Moves every vertex to its destination, without those whose triangles would turn over. 0, or 1 on failure.
@@ -596,7 +609,7 @@ private:
     template <class VertexList, class TriangleList>
     bool UpdateOptimStruct(const VertexList* vertices, const TriangleList* triangles, bool insert);
 
-    // GPolyhedronManifold.cpp
+    // GPolyhedronOldManifold.cpp; with a vertex, only that one is looked at
     short OldManifoldCheck(MeshVertex* v, bool checkOnly, int* repairs, Thermometer* progress);
 
     // GPolyhedronMerge.cpp

@@ -1,0 +1,39 @@
+// The triangles of a mesh outside its alpha shape: those whose circumradius is larger than Alpha.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Data::Surface {
+class Mesh;
+}
+namespace kyl::General {
+class Thermometer;
+}
+
+namespace kyl::Algo::Selection {
+
+struct AlphaShape {
+    struct Input {
+        Data::Surface::Mesh& Mesh;               // only its scratch pointers change: they are cleared
+        double Alpha = 0.0;                      // above 0
+        Math::Algebra::GVector3 Direction = {};  // circles are measured as seen along it; null: in space
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    struct Output {
+        std::vector<unsigned> SelectedTriangles;  // by table index, ascending
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,
+        InvalidAlpha = 2,
+        MeshNotFacingDirection = 3,  // a triangle is seen edge-on, or from the other side than the first one
+        UnexpectedError = 4,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Selection
