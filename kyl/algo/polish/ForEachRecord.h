@@ -1,0 +1,17 @@
+// The parallel loop over those triangles or vertices that have a working record behind their Scratch pointer.
+#pragma once
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Polish {
+
+// Calls f(element, record).
+template <class Record, class Table, class F>
+void ForEachRecord(const Table& elements, const F& f) {
+    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(elements), [&f](auto* e) {
+        if (e && e->Scratch) f(*e, *static_cast<Record*>(e->Scratch));
+    });
+}
+
+}  // namespace kyl::Algo::Polish
