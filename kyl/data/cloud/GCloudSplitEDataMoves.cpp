@@ -163,44 +163,29 @@ int GCloud::PopulateToSplitEDataFromSelectedComp(const Selection* selection, uns
     }
 }
 
-int MoveSelectedPoints(GCloud& cloud, const SelectionWalk& walk, unsigned short& part, unsigned flags,
-                       std::span<const unsigned short> parts, GCloud::SplitEDataContainer* target,
-                       const GCloud::SplitEDataContainer* reference, General::Thermometer* progress) {
-    constexpr int SomeInside = 0, NoneInside = 1, AllInside = 2, NoOctree = 3, Failed = 4;
-    const bool isInside = flags & GCloud::SplitInside;
-    Selection list;
-    General::Thermometer walkProgress(0.8, progress), moveProgress(0.2, progress);
-    const int walked = walk(isInside ? &list : nullptr, isInside ? nullptr : &list, &walkProgress);
-    if (walked == 7) return NoOctree;
-    const bool areAllInside = walked == 3 || walked == 5, isNoneInside = walked == 4 || walked == 6;
-    const bool areAllToMove = isInside ? areAllInside : isNoneInside;  // then the list may be empty
-    const int moved = cloud.PopulateToSplitEDataFromSelectedComp(
-        areAllToMove ? nullptr : &list, part, flags & (GCloud::SplitIntoExisting | GCloud::SplitGoOn), parts, target,
-        reference, &moveProgress);
-    switch (moved) {
-        case 0:
-            return areAllInside ? AllInside : isNoneInside ? NoneInside : SomeInside;
-        case 1:
-            return isInside ? NoneInside : AllInside;
-        default:
-            return Failed;
-    }
-}
-
 int GCloud::FastBoxClean(const Line::GMultiLine& contour, const GVector3& direction, const GPointDouble* firstPlane,
                          const GPointDouble* secondPlane, unsigned short& part, unsigned flags,
                          std::span<const unsigned short> parts, const GPointDouble* camera, SplitEDataContainer* target,
                          const SplitEDataContainer* reference, Thermometer* progress,
                          const Graphics::GCompSelClippingPlane* clippingPlanes) {
-    constexpr int Failed = 4;
+    constexpr int SomeInside = 0, NoneInside = 1, AllInside = 2, NoOctree = 3, Failed = 4;
     try {
         if (!GetSplitEData() || (flags & SplitGoOn && !target)) return Failed;
         SelPrcPntBox box(contour, direction, firstPlane, secondPlane, camera, clippingPlanes);
-        const auto walk = [&](auto* selected, auto* rejected, Thermometer* walkProgress) {
-            const auto root = Partition::Octree3D::ConstructVoxOcExplo3D(*this);
-            return Partition::Selection::Select(root, box, selected, rejected, nullptr, walkProgress);
-        };
-        return MoveSelectedPoints(*this, walk, part, flags, parts, target, reference, progress);
+        const bool isInside = flags & SplitInside;
+        Selection list;
+        Thermometer walkProgress(0.8, progress), moveProgress(0.2, progress);
+        const int walked = Select(Partition::Octree3D::ConstructVoxOcExplo3D(*this), box, isInside ? &list : nullptr,
+                                  isInside ? nullptr : &list, nullptr, &walkProgress);
+        if (walked == 7) return NoOctree;
+        const bool areAllInside = walked == 3 || walked == 5, isNoneInside = walked == 4 || walked == 6;
+        const bool areAllToMove = isInside ? areAllInside : isNoneInside;  // then the list may be empty
+        const int moved = PopulateToSplitEDataFromSelectedComp(areAllToMove ? nullptr : &list, part,
+                                                               flags & (SplitIntoExisting | SplitGoOn), parts, target,
+                                                               reference, &moveProgress);
+        if (moved == 0) return areAllInside ? AllInside : isNoneInside ? NoneInside : SomeInside;
+        if (moved == 1) return isInside ? NoneInside : AllInside;
+        return Failed;
     } catch (...) {
         HandleException();
         return Failed;

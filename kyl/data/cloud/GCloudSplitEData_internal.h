@@ -1,16 +1,13 @@
-// For the operations on parts of clouds: walks over points with the numbers of their parts, and cleaning by any
-// selection.
+// For the operations on parts of clouds: walks over points with the numbers of their parts.
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <vector>
 
 #include "kyl/data/cloud/CloudCursor.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/partition/selection/Select.h"
 
 namespace kyl::Data::Cloud {
 
@@ -36,13 +33,5 @@ void ForEachPart(const GCloud& cloud, const PartNumbers& numbers, std::uint64_t 
 
 // How many points the first parts have.
 std::vector<std::uint64_t> CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, std::size_t partCount);
-
-// GCloud::FastBoxClean with any walk over the octree of the cloud: it fills one of the lists, the other one is null,
-// and returns what Partition::Selection::Select does.
-using SelectionWalk = std::function<int(Partition::Selection::SelectedList* selected,
-                                        Partition::Selection::SelectedList* rejected, General::Thermometer* progress)>;
-int MoveSelectedPoints(GCloud& cloud, const SelectionWalk& walk, unsigned short& part, unsigned flags,
-                       std::span<const unsigned short> parts, GCloud::SplitEDataContainer* target,
-                       const GCloud::SplitEDataContainer* reference, General::Thermometer* progress);
 
 }  // namespace kyl::Data::Cloud
