@@ -8,9 +8,11 @@
 #include <random>
 #include <set>
 
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/NetworkNode.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
 
 namespace kyl::Partition::Segment {
@@ -185,6 +187,27 @@ TEST(NetworkNode, StandsAcrossTheSegmentsThatMeet) {
     EXPECT_EQ(branch->Node1, node);
     EXPECT_EQ(other->Node0, node);
     EXPECT_EQ(s->Node0, nullptr);
+}
+
+TEST(NetworkNode, TakesTheNormalOfTheMesh) {
+    const Data::Surface::Mesh cube(Testing::Shapes::Cube());
+    const struct {
+        const char* name;
+        GPointDouble place;
+        GVector3 normal;
+    } cases[] = {
+        {"over a face", {0.3, 0.6, 1.2}, {0, 0, 1}},
+        {"on an edge", {1, 0.5, 1}, {1, 0, 1}},
+        {"near an edge", {0.98, 0.5, 1}, {1, 0, 1}},
+        {"beyond a corner", {-1, -1, -1}, {-1, -1, -1}},
+    };
+    for (const auto& [name, place, normal] : cases) {
+        VoxBaseSegment3D grid;
+        Collection::TableClusterOf<NetworkNode> nodes;
+        const NetworkNode* const node = MakeNetworkNode(nodes, *grid.NewSegment({5, 5, 5}, place), 1, &cube);
+        ASSERT_TRUE(node) << name;
+        EXPECT_NEAR(Dot(node->Normal, normal.Normalized()), 1.0, 1e-6) << name;
+    }
 }
 
 }  // namespace

@@ -1,4 +1,9 @@
 // The point of a mesh nearest to a given one, or the first that is met along a direction.
+//
+//     const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = mesh, .PointToProject = p});
+//
+// Without a search octree every triangle is looked at: for more than a few points, call Mesh::CreateSpaceTree first.
+// Threads may project on one mesh together.
 #pragma once
 
 #include <optional>
