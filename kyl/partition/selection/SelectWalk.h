@@ -169,6 +169,17 @@ void AddAllCompsInList(const VoxOctree3D& node, SelectedList& list) {
     });
 }
 
+// A procedure may fill the lists itself, as SelectProcTri does. "which" is 0 for the selected list, 1 for the other.
+template <class Procedure>
+void AddCellInList(Procedure& procedure, const VoxOctree3D& node, int which, SelectedList* list) {
+    if (!list) return;
+    if constexpr (requires { Procedure::AddInListVox(procedure, node, which, *list); }) {
+        Procedure::AddInListVox(procedure, node, which, *list);
+    } else {
+        AddAllCompsInList<Procedure>(node, *list);
+    }
+}
+
 // 0, or 1 or 2 to end the walk.
 template <class Procedure>
 int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& state) {
@@ -183,8 +194,12 @@ int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& 
         }
         const auto addTo = [&](SelectedList* list) {
             if (!list) return;
-            const bool isCurrent = state.m_Current.m_Comp == comp;
-            list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
+            if constexpr (requires { &Procedure::AddInListComp; }) {
+                procedure.AddInListComp(comp, subset, &state.m_Current, list != state.m_SelectedList, *list);
+            } else {
+                const bool isCurrent = state.m_Current.m_Comp == comp;
+                list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
+            }
         };
         switch (answer) {
             case SelProc_CompStopIn:
@@ -251,11 +266,11 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
                     return answer;
                 case SelProc_VoxAllIn:
                     state.m_AnySelected = true;
-                    if (state.m_SelectedList) AddAllCompsInList<Procedure>(*node, *state.m_SelectedList);
+                    AddCellInList(procedure, *node, 0, state.m_SelectedList);
                     break;
                 case SelProc_VoxAllOut:
                     state.m_AnyRejected = true;
-                    if (state.m_RejectedList) AddAllCompsInList<Procedure>(*node, *state.m_RejectedList);
+                    AddCellInList(procedure, *node, 1, state.m_RejectedList);
                     break;
             }
         }
