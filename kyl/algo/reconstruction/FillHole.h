@@ -1,13 +1,41 @@
-// What the ways of filling a hole have in common.
+// Closes a hole of a mesh: as seen in its mean plane (FillHole2D.h), and when that fails in space (FillHole3D.h).
+//
+//     for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr)) FillHole::Compute({}, {&mesh, &hole});
+//
+// The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
+// of the first; the triangles of the second stay, and the hole is what is still open.
 #pragma once
 
 #include <cstdint>
+#include <optional>
+
+namespace kyl::Data::Primitive {
+class TriangleSearch;
+}
+namespace kyl::Data::Surface {
+class Mesh;
+}
+namespace kyl::General {
+class Thermometer;
+}
 
 namespace kyl::Algo::Reconstruction {
 
+class MeshHole;
+
 class FillHole {
 public:
-    enum class ExitCode : std::uint32_t {
+    struct Input {
+        std::optional<double> MaxTriLength = {};  // of the sides of new triangles
+        bool StopIfIntersection = false;          // no triangle that cuts the mesh, which gets a search octree
+        double Tension = 0.0;                     // other than 0: the patch becomes a smooth surface, as tight as that
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh* Mesh = nullptr;
+        MeshHole* Hole = nullptr;
+    };
+    enum class ExitCode : std::uint32_t {  // of all ways
         Success = 0,
         InvalidMaxTriLength = 1,   // 0 or less
         InvalidHole = 2,           // of less than two edges, or of two that don't lie together
@@ -15,6 +43,7 @@ public:
         FillingFailed = 4,
         UnexpectedError = 5,
     };
+    static ExitCode Compute(const Input& iParam, const InOut& ioParam);
 };
 
 }  // namespace kyl::Algo::Reconstruction

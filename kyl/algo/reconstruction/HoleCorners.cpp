@@ -57,20 +57,22 @@ bool CornerPriorityOfPoints(const GPointDouble& a, const GPointDouble& b, const 
     return Priority(a - corner, b - corner, beyondA, beyondB, priority);
 }
 
-bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness) {
+bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
+                  const KylContTriExtCell** blocker) {
     constexpr double noLimit = 1e37;
     const KylContTriExtCell& corner = *cell.Next;
     MeshVertex *const p = cell.BorderVertex, *const n = corner.BorderVertex, *const m = corner.Next->BorderVertex;
     GPointDouble centre;
     double squareRadius = 0.0;
-    if (Math::Extraction::Circle3Points3D(centre, squareRadius, p->Position, n->Position, m->Position) != 0)
+    if (Math::Extraction::Circle3Points3D(centre, squareRadius, p->Position, n->Position, m->Position) != 0) {
+        if (blocker) *blocker = &cell;
         return true;
+    }
     squareRadius *= 0.9999999999;  // not the corners themselves
     const double squareThickness = wallThickness ? *wallThickness * *wallThickness : 0.0;
     const bool isLarge = wallThickness && squareRadius >= squareThickness;
 
-    Triangle ear;  // linked to nothing
-    ear.Vertex[0] = p, ear.Vertex[1] = m, ear.Vertex[2] = n;
+    const LooseTriangle ear(p, m, n);
     constexpr signed char inside = -1, closingEdge = 0;
     const auto isInOpening = [](const GVector3& axis, const GVector3& from, const GVector3& v, const GVector3& to) {
         return Math::Trigo::AnglePseudo3D(axis, from, v, nullptr) <=
@@ -89,11 +91,7 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         return isInOpening(axis, p->Position - n->Position, q - n->Position, m->Position - n->Position) &&
                isInOpening(axis, before - q, n->Position - q, after - q);
     };
-    bool isBlocked = false;
-    for (const KylContTriExtCell* other = corner.Next->Next; other != &cell && !isBlocked; other = other->Next)
-        isBlocked = blocks(*other);
-    std::fill(std::begin(ear.Vertex), std::end(ear.Vertex), nullptr);  // they know nothing of the ear
-    return isBlocked;
+    return AnyOtherCell(cell, blocks, blocker);
 }
 
 bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell) {

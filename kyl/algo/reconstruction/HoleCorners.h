@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/KylContTriExtList.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -19,7 +20,30 @@ bool CornerPriorityOfPoints(const Math::Algebra::GPointDouble& a, const Math::Al
 
 // Whether another vertex of the contour is in the way: in the circle around the ear and in front of it, or with a wall
 // thickness so near that the ear would cross the wall.
-bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness);
+// "blocker", which may be null, gets the cell of that vertex; the cell itself for an ear without a circle.
+bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
+                  const KylContTriExtCell** blocker = nullptr);
+
+// Whether blocks(cell) holds for a cell that isn't one of the ear's three, which "blocker" gets unless it is null.
+// Those near the ear along the contour are the most likely, so they come first.
+template <class Blocks>
+bool AnyOtherCell(const KylContTriExtCell& cell, const Blocks& blocks, const KylContTriExtCell** blocker) {
+    const KylContTriExtCell *ahead = cell.Next->Next, *behind = &cell;
+    for (bool forwards = true; ahead->Next != behind; forwards = !forwards) {
+        const KylContTriExtCell* const other = forwards ? ahead = ahead->Next : behind = behind->Prev;
+        if (!blocks(*other)) continue;
+        if (blocker) *blocker = other;
+        return true;
+    }
+    return false;
+}
+
+// A triangle to measure with: its vertices know nothing of it.
+struct LooseTriangle : Data::Primitive::Triangle {
+    using MeshVertex = Data::Primitive::MeshVertex;
+    LooseTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c) { Vertex[0] = a, Vertex[1] = b, Vertex[2] = c; }
+    ~LooseTriangle() { Vertex[0] = Vertex[1] = Vertex[2] = nullptr; }
+};
 
 // Whether the mesh has the edge already that would close the ear.
 bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell);

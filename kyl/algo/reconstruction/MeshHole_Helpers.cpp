@@ -6,6 +6,7 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/FillHole3D.h"
+#include "kyl/algo/reconstruction/HoleEdgeLists.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -88,6 +89,18 @@ std::vector<MeshHole> MeshHole_Helpers::UpdateMeshHoles(const std::vector<MeshHo
     for (const MeshHole& hole : holes)
         hole.ForEachCell([&](const KylContTriExtCell& cell) { seeds.push_back(cell.BorderVertex); });
     return ExtractAllHolesFromSeeds(seeds, nullptr);
+}
+
+std::vector<MeshHole> MeshHole_Helpers::ConvertFromMultilines(Mesh& mesh,
+                                                              const std::vector<Data::Line::Multiline>& polylines) {
+    std::vector<MeshHole> lists, holes;
+    Details::HoleEdgeMap edges;
+    unsigned count = Details::BuildHoleEdgeLists(polylines, lists, edges, nullptr);
+    if (Details::LinkFreeEdgesToHoleEdges(mesh, edges, count) < count)
+        Details::CompleteHoleEdgeLists(polylines, true, false, mesh, lists, nullptr, count);
+    for (MeshHole& list : lists)
+        for (MeshHole& part : MeshHole::Split(std::move(list))) holes.push_back(std::move(part));
+    return holes;
 }
 
 bool MeshHole_Helpers::FillAllHoles(Mesh& mesh, bool force) {

@@ -28,6 +28,9 @@ struct MeshHole_Helpers {
     // Those through these vertices.
     static std::vector<MeshHole> ExtractAllHolesFromSeeds(const std::vector<MeshVertex*>& seeds, Thermometer* progress);
     static std::vector<MeshHole> UpdateMeshHoles(const std::vector<MeshHole>& holes);  // after the mesh has changed
+    // Along polylines, each taken as closed, that follow free edges in their direction. Their other points become new
+    // vertices of the mesh. In the order of the polylines.
+    static std::vector<MeshHole> ConvertFromMultilines(Mesh& mesh, const std::vector<Data::Line::Multiline>& polylines);
 
     // False when some hole could not be filled; the others are. "force" takes any triangles.
     static bool FillAllHoles(Mesh& mesh, bool force);

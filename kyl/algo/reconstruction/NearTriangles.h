@@ -1,0 +1,29 @@
+// The triangles that new ones must not cut: a list that grows, with boxes around runs of it, and around runs of those.
+// The more the list goes from neighbour to neighbour, the fewer of them a test looks at.
+#pragma once
+
+#include <vector>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/Triangle.h"
+
+namespace kyl::Algo::Reconstruction::Details {
+
+class NearTriangles {
+public:
+    using Triangle = Data::Primitive::Triangle;
+
+    explicit NearTriangles(const std::vector<Triangle*>& triangles);
+    void Add(Triangle* t);
+    bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list
+
+private:
+    struct Probe;
+    void Gather(const Probe& probe, std::size_t level, std::size_t first, std::vector<Triangle*>& found) const;
+
+    std::vector<Triangle*> m_Triangles;
+    // Level 0 has a box for each triangle, each further one for each run of the level before; the last is one run.
+    std::vector<std::vector<Data::Primitive::GBBox>> m_Levels{1};
+};
+
+}  // namespace kyl::Algo::Reconstruction::Details
