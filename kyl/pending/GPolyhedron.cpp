@@ -8,16 +8,6 @@
 
 namespace kyl::Data::Surface {
 
-// Orientation
-int GPolyhedron::Orient_Private(std::vector<GPolyhedron*>&, short*, Thermometer*, double) {
-    NotBuiltYet("orienting meshes alike");
-}
-
-// Manifold
-short GPolyhedron::OldManifoldCheck(MeshVertex*, bool, int*, Thermometer*) {
-    NotBuiltYet("the older check of manifold meshes");
-}
-
 // Search
 int GPolyhedron::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("rectangle selection of a mesh"); }
 int GPolyhedron::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a mesh"); }

@@ -5,6 +5,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/partition/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
 
@@ -23,6 +24,37 @@ Triangle** LinkBack(const Triangle& t, int edge) {
     for (int k = 0; n && k < 3; ++k)
         if (n->Neighbor[k] == &t && n->Vertex[k] == t.Vertex[NextCorner(edge)]) return &n->Neighbor[k];
     return nullptr;
+}
+
+int EdgeTo(const Triangle& from, const Triangle& to) {  // -1 when they aren't neighbours
+    const auto* const found = std::find(from.Neighbor, from.Neighbor + 3, &to);
+    return found == from.Neighbor + 3 ? -1 : int(found - from.Neighbor);
+}
+
+bool HaveCommonEdge(const Triangle& t1, int edge1, const Triangle& t2, int edge2) {
+    if (edge1 < 0 || edge1 > 2 || edge2 < 0 || edge2 > 2 || &t1 == &t2) return false;
+    return t1.Vertex[NextCorner(edge1)] == t2.Vertex[edge2] && t2.Vertex[NextCorner(edge2)] == t1.Vertex[edge1];
+}
+
+// From (a, b, c) and (b, a, d), seen from the edge, to (a, d, c) and (b, c, d).
+void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
+    MeshVertex *const a = t1.Vertex[edge1], *const b = t2.Vertex[edge2];
+    MeshVertex *const c = t1.Vertex[PreviousCorner(edge1)], *const d = t2.Vertex[PreviousCorner(edge2)];
+    const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
+    Triangle **const back1 = LinkBack(t1, next1), **const back2 = LinkBack(t2, next2);
+    t1.Vertex[next1] = d;
+    t2.Vertex[next2] = c;
+    t1.Neighbor[edge1] = std::exchange(t2.Neighbor[next2], &t1);
+    t2.Neighbor[edge2] = std::exchange(t1.Neighbor[next1], &t2);
+    if (back2) *back2 = &t1;
+    if (back1) *back1 = &t2;
+    a->TriUsing = d->TriUsing = &t1;
+    b->TriUsing = c->TriUsing = &t2;
+
+    t1.SetAttribEdge(edge1, t2.GetAttribEdge(next2));
+    t2.SetAttribEdge(edge2, t1.GetAttribEdge(next1));
+    t1.SetAttribEdge(next1, 0);
+    t2.SetAttribEdge(next2, 0);
 }
 
 }  // namespace
@@ -72,31 +104,15 @@ bool GPolyhedron::RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& tria
 }
 
 bool GPolyhedron::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
-    if (edge1 < 0 || edge1 > 2 || edge2 < 0 || edge2 > 2 || &t1 == &t2) return false;
-    // From (a, b, c) and (b, a, d), seen from the edge, to (a, d, c) and (b, c, d).
-    MeshVertex *const a = t1.Vertex[edge1], *const b = t2.Vertex[edge2];
-    MeshVertex *const c = t1.Vertex[PreviousCorner(edge1)], *const d = t2.Vertex[PreviousCorner(edge2)];
-    const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
-    if (t1.Vertex[next1] != b || t2.Vertex[next2] != a || c == d) return false;
-    Triangle *const outer1 = t1.Neighbor[next1], *const outer2 = t2.Neighbor[next2];
-    Triangle **const back1 = LinkBack(t1, next1), **const back2 = LinkBack(t2, next2);
-    const short mark1 = t1.GetAttribEdge(next1), mark2 = t2.GetAttribEdge(next2);
-
+    if (!HaveCommonEdge(t1, edge1, t2, edge2) || t1.Vertex[PreviousCorner(edge1)] == t2.Vertex[PreviousCorner(edge2)])
+        return false;
+    Triangle *const outer1 = t1.Neighbor[NextCorner(edge1)], *const outer2 = t2.Neighbor[NextCorner(edge2)];
+    const short mark1 = t1.GetAttribEdge(NextCorner(edge1)), mark2 = t2.GetAttribEdge(NextCorner(edge2));
     std::vector<Triangle*> changed{&t1, &t2, outer1, outer2};
     std::erase(changed, nullptr);
     const bool hasOctree = OptimStructUpdate(nullptr, &changed, false);
 
-    t1.Vertex[next1] = d;
-    t2.Vertex[next2] = c;
-    t1.Neighbor[edge1] = outer2;
-    t1.Neighbor[next1] = &t2;
-    t2.Neighbor[edge2] = outer1;
-    t2.Neighbor[next2] = &t1;
-    if (back2) *back2 = &t1;
-    if (back1) *back1 = &t2;
-    a->TriUsing = d->TriUsing = &t1;
-    b->TriUsing = c->TriUsing = &t2;
-
+    TurnEdge(t1, edge1, t2, edge2);
     RefreshFreeEdge(t1, edge1);
     RefreshFreeEdge(t2, edge2);
     if (outer2) t1.SetAttribEdge(edge1, mark2);
@@ -105,13 +121,7 @@ bool GPolyhedron::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     return true;
 }
 
-bool GPolyhedron::FlipEdge(Triangle& t1, Triangle& t2) {
-    const auto edgeTo = [](const Triangle& from, const Triangle& to) {
-        const auto* const found = std::find(from.Neighbor, from.Neighbor + 3, &to);
-        return found == from.Neighbor + 3 ? -1 : int(found - from.Neighbor);
-    };
-    return FlipEdge(t1, edgeTo(t1, t2), t2, edgeTo(t2, t1));
-}
+bool GPolyhedron::FlipEdge(Triangle& t1, Triangle& t2) { return FlipEdge(t1, EdgeTo(t1, t2), t2, EdgeTo(t2, t1)); }
 
 bool GPolyhedron::FlipEdge(Triangle& t, int edge) {
     Triangle* const other = edge < 0 || edge > 2 ? nullptr : t.Neighbor[edge];
@@ -127,6 +137,40 @@ void GPolyhedron::RefreshFreeEdge(Triangle& t, int edge) {
         MeshVertex* const v = t.Vertex[k];
         v->SetAttribFreeEdge(WalkFan(&t, v, [](Triangle&, int) {}) == TriangleFanCursor::State::Border);
     }
+}
+
+int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
+    enum { Done = 0, NoNeighbours = 1, Forbidden = 2, Flat = 3, BrokenLinks = 4 };
+    enum { KeepOctree = 1, ListAsInserted = 2, UnlessWithScratch = 0x10 };
+    constexpr double SmallestSine = double(0.0001f);
+    if (!t1 || !t2) return NoNeighbours;
+    const int edge1 = EdgeTo(*t1, *t2), edge2 = EdgeTo(*t2, *t1);
+    if (!HaveCommonEdge(*t1, edge1, *t2, edge2)) return NoNeighbours;
+    if (t1->GetAttribEdge(edge1) || t2->GetAttribEdge(edge2)) return Forbidden;
+
+    const MeshVertex *const c = t1->Vertex[PreviousCorner(edge1)], *const d = t2->Vertex[PreviousCorner(edge2)];
+    bool areJoined = false;
+    const auto state = WalkFan(t1, c, [&](const Triangle& t, int) { areJoined |= t.FindVertexIndex(d) >= 0; });
+    if (state == TriangleFanCursor::State::Broken) return BrokenLinks;
+    if (areJoined) return Forbidden;
+    const GVector3 diagonal = c->Position - d->Position;
+    for (const GVector3& side : {d->Position - t1->Corner(edge1), c->Position - t2->Corner(edge2)})
+        if (GVector3().VectProdParal(side, diagonal, SmallestSine)) return Flat;
+
+    GPolyhedron* const mesh = t1->Owner;
+    auto* const octree = mesh && flags & KeepOctree
+                             ? mesh->OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)
+                             : nullptr;
+    const auto isInOctree = [&](const Triangle* t) { return octree && !(flags & UnlessWithScratch && t->Scratch); };
+    for (Triangle* const t : {t1, t2})
+        if (isInOctree(t)) octree->RemoveTriangle(t);
+    TurnEdge(*t1, edge1, *t2, edge2);
+    std::vector<Triangle*>* const list = mesh && flags & ListAsInserted ? mesh->Inserted : nullptr;
+    for (Triangle* const t : {t1, t2}) {
+        if (isInOctree(t)) octree->InsertTriangle(t);
+        if (list && std::find(list->begin(), list->end(), t) == list->end()) list->push_back(t);
+    }
+    return Done;
 }
 
 // ---- Along borders ----

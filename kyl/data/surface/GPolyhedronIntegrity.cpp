@@ -31,7 +31,9 @@ namespace {
 
 constexpr std::uint32_t MostFaults = 101;
 
-bool IsNumber(const MeshVertex& v) { return !std::isnan(v.Position.x + v.Position.y + v.Position.z); }
+bool IsNumber(const MeshVertex& v) {
+    return !std::isnan(v.Position.x) && !std::isnan(v.Position.y) && !std::isnan(v.Position.z);
+}
 
 bool Coincide(const MeshVertex& a, const MeshVertex& b) {
     return (a.Position - b.Position).SquareLength() <= s_AbsoluteAccuracySquare;

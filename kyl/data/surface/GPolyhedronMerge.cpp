@@ -2,6 +2,7 @@
 #include <atomic>
 #include <limits>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -133,6 +134,25 @@ void GPolyhedron::AddCompound(std::unique_ptr<GPolyhedron> mesh, int orient, The
 
 void GPolyhedron::AddCompound(GPolyhedron& mesh, int orient, Thermometer* progress) {
     AddCompound(std::make_unique<GPolyhedron>(std::move(mesh)), orient, progress);
+}
+
+// ---- From arrays
+
+std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::CreateMesh(const GPointDouble* points, unsigned pointCount,
+                                                                const unsigned* indices, unsigned indexCount,
+                                                                unsigned options, Thermometer* progress) {
+    constexpr unsigned KeepAfterErrors = 1;
+    if (!points || !indices || pointCount < 3 || indexCount == 0) return nullptr;
+    std::vector<double> coordinates;
+    coordinates.reserve(3 * std::size_t{pointCount});
+    for (const GPointDouble& p : std::span(points, pointCount)) coordinates.insert(coordinates.end(), {p.x, p.y, p.z});
+
+    int errors = 0;
+    auto meshes = ReadGlPoly(coordinates.data(), 1, int(pointCount), indices, 1, int(indexCount / 3), false, {}, errors,
+                             progress, 0.0);
+    const bool isSound =
+        errors == 0 && indexCount % 3 == 0 && *std::max_element(indices, indices + indexCount) < pointCount;
+    return isSound || options & KeepAfterErrors ? std::move(meshes) : nullptr;
 }
 
 // ---- Parts

@@ -1,6 +1,10 @@
+#include <algorithm>
+
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/texture/KylTextureMap.h"
+#include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::Data::Surface {
 
@@ -26,6 +30,11 @@ std::uint32_t CountOfType(const Collection::TableSimpleOf<Texture::KylTexture>& 
     return count;
 }
 
+const Texture::KylTextureStatic* AsStatic(const Texture::KylTexture* texture) {
+    const bool isStatic = texture && texture->GetTextureType() == TextureType::Static;
+    return isStatic ? static_cast<const Texture::KylTextureStatic*>(texture) : nullptr;
+}
+
 // Static textures lie in the coordinates of the triangles, and needn't move.
 template <class F>
 void ForEachMap(const Collection::TableSimpleOf<Texture::KylTexture>& textures, const F& f) {
@@ -45,6 +54,12 @@ void GPolyhedron::ClearTextures() { Textures.DeleteAllAndClear(); }
 
 std::uint32_t GPolyhedron::GetNumberOfStaticTextures() const { return CountOfType(Textures, TextureType::Static); }
 std::uint32_t GPolyhedron::GetNumberOfTextureMaps() const { return CountOfType(Textures, TextureType::Map); }
+
+bool GPolyhedron::HasProjectedTextures() const {
+    return GetNumberOfTextureMaps() > 0 || std::any_of(Textures.begin(), Textures.end(), [](const KylTexture* texture) {
+               return AsStatic(texture) && AsStatic(texture)->IsCentred;
+           });
+}
 
 std::uint16_t GPolyhedron::GetTextureID(const KylTexture& equal) const {
     for (std::uint32_t i = 0; i < Textures.size() && i < NoTexture; ++i)
@@ -85,6 +100,25 @@ void GPolyhedron::TextureNumberSet(unsigned short number, bool all) {
 
 void GPolyhedron::TextureNumberUpdate(unsigned short from, unsigned short to) {
     Renumber(Triangles, [=](std::uint16_t t) { return t == from ? to : t; });
+}
+
+void GPolyhedron::TextureMove(float du, float dv) {
+    if (GetNumberOfStaticTextures() == 0) return;
+    const int typeId = General::GetFactoryTypeId<ExtraData::TriangleUVCoords>();
+    ParallelForEach(MakeBlockedRange(Triangles), [&](Triangle* t) {
+        if (!t || t->Texture == NoTexture || t->Texture >= Textures.size()) return;
+        const auto* const texture = AsStatic(Textures[t->Texture]);
+        auto* const coordinates = static_cast<ExtraData::TriangleUVCoords*>(t->ExtraData.GetExtraData(typeId));
+        if (!texture || !coordinates) return;
+        const float sx = texture->HorizontalFactor, sy = texture->VerticalFactor;
+        for (unsigned short k = 0; k < 3; ++k) {
+            const auto u = float(coordinates->GetCoords(k).x), v = float(coordinates->GetCoords(k).y);
+            if (texture->IsCentred)
+                coordinates->SetCoords(k, {double(((u + 0.5f) * sx + du) / sx - 0.5f), double((v * sy + dv) / sy)});
+            else
+                coordinates->SetCoords(k, {double(u + du), double(v + dv)});
+        }
+    });
 }
 
 void GPolyhedron::CopyTextureFrom(const GPolyhedron& source) {

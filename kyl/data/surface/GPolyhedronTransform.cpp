@@ -20,7 +20,9 @@ using Primitive::Triangle;
 
 namespace {
 
-bool IsNumber(const MeshVertex* v) { return v && !std::isnan(v->Position.x + v->Position.y + v->Position.z); }
+bool IsNumber(const MeshVertex* v) {
+    return v && !std::isnan(v->Position.x) && !std::isnan(v->Position.y) && !std::isnan(v->Position.z);
+}
 
 }  // namespace
 
@@ -103,6 +105,7 @@ void GPolyhedron::RemoveInfCoordinate() {
             DeleteVertex(Vertices[i]);
         }
     }
+    UpdateTriUsing();  // what is left around a vertex may be several fans
     GetNumberOfPieces(true);
 }
 
