@@ -34,6 +34,19 @@ using TriangleGroups = std::vector<TriangleGroup>;
 constexpr int PatchCount = 8;
 using Patches = std::array<std::vector<Data::Primitive::Triangle*>, PatchCount + 1>;
 
+// Marks all edges of triangles while it lives. Those that were marked before stay so.
+class FrozenEdges {
+public:
+    explicit FrozenEdges(const std::vector<Data::Primitive::Triangle*>& triangles);
+    FrozenEdges(const FrozenEdges&) = delete;
+    FrozenEdges& operator=(const FrozenEdges&) = delete;
+    ~FrozenEdges();
+
+private:
+    const std::vector<Data::Primitive::Triangle*>& m_Triangles;
+    std::vector<std::uint8_t> m_Flags;
+};
+
 }  // namespace ReorganizationHelpers
 
 struct iS3_ReorgInfoTri {

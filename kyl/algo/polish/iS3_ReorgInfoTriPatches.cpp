@@ -116,28 +116,21 @@ double Threshold(const Triangles& triangles) {
     return highCount > 0.0 ? std::min(highSum / highCount, HighestThreshold) : 0.0;
 }
 
-// Marks all edges of triangles while it lives. Those that were marked before stay so.
-class FrozenEdges {
-public:
-    explicit FrozenEdges(const Triangles& triangles) : m_Triangles(triangles) {
-        for (const Triangle* const t : triangles) m_Flags.push_back(t->Flags);
-        Record::SetAttribOnEdges(triangles, true, true);
-    }
-    ~FrozenEdges() {
-        for (std::size_t i = 0; i < m_Flags.size(); ++i) {
-            Triangle& t = *m_Triangles[i];
-            t.Flags = m_Flags[i];
-            for (int k = 0; k < 3; ++k)
-                if (const int back = EdgeBack(t, k); back >= 0) t.Neighbor[k]->SetAttribEdge(back, t.GetAttribEdge(k));
-        }
-    }
-
-private:
-    const Triangles& m_Triangles;
-    std::vector<std::uint8_t> m_Flags;
-};
-
 }  // namespace
+
+FrozenEdges::FrozenEdges(const Triangles& triangles) : m_Triangles(triangles) {
+    for (const Triangle* const t : triangles) m_Flags.push_back(t->Flags);
+    Record::SetAttribOnEdges(triangles, true, true);
+}
+
+FrozenEdges::~FrozenEdges() {
+    for (std::size_t i = 0; i < m_Flags.size(); ++i) {
+        Triangle& t = *m_Triangles[i];
+        t.Flags = m_Flags[i];
+        for (int k = 0; k < 3; ++k)
+            if (const int back = EdgeBack(t, k); back >= 0) t.Neighbor[k]->SetAttribEdge(back, t.GetAttribEdge(k));
+    }
+}
 
 Triangle* Record::FindFarthestTriangle(const GPolyhedron& mesh, const Triangles& triangles) {
     if (triangles.empty()) return nullptr;
