@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/scanner/grid/GridFinalize.h"
 
@@ -59,7 +60,9 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     work.CreateGPolyVolume();
     finishStage();
     work.CreatePolyCont(false);
+    work.Volume.reset();  // more than half of all memory: the mesh can have it now
     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
+    work.Contour.reset();
     finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
     GridFinalize::RemoveSmallPieces(mesh, int(std::min<std::uint32_t>(iParam.MinimumTriangleNumber, 0x7fffffff)));

@@ -37,8 +37,8 @@ using Partition::Octree3D::VoxBaseMultiPointCursor;
 void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     constexpr double noLimit = -1.0;
     const double squareLimit = Input.SizeTriHole > 0.0 ? Input.SizeTriHole * Input.SizeTriHole : noLimit;
-    for (Data::Primitive::GTetrah* t : Volume->Tetras)
-        for (int f = 0; f < 4; ++f) t->SetContTri(f, nullptr);
+    for (std::uint32_t i = 0; Contour && i < Volume->Tetras.size(); ++i)
+        for (int f = 0; f < 4; ++f) Volume->Tetras[i]->SetContTri(f, nullptr);
     Thermometer* const progress = StartStep(Extraction);
     Contour = std::make_unique<GPolyCont>();
     if (withMesh) Contour->Observer = std::make_unique<ContourMirror>();

@@ -51,16 +51,18 @@ void BlocInfoExtrSfr1::RecalculateSolidAngle() {
     });
 }
 
-bool BlocInfoExtrSfr1::Compare(const TetraVertex* a, const TetraVertex* b, double threshold,
-                               const Math::Algebra::GPointDouble& p) {
-    const BlocInfoExtrSfr1 &infoA = *a->ExtractionBlock(), &infoB = *b->ExtractionBlock();
-    const bool isSmallA = infoA.Tetrah->SquareRadius <= threshold, isSmallB = infoB.Tetrah->SquareRadius <= threshold;
-    if (isSmallA != isSmallB) return isSmallA;
-    if (std::abs(infoA.NormalStrength - infoB.NormalStrength) > Math::Utility::s_AbsoluteAccuracy)
-        return infoA.NormalStrength > infoB.NormalStrength;
-    const double distanceA = (a->Position - p).SquareLength(), distanceB = (b->Position - p).SquareLength();
-    if (distanceA != distanceB) return distanceA < distanceB;
-    return std::less<Math::Algebra::GPointDouble>()(a->Position, b->Position);
+BlocInfoExtrSfr1::Rank::Rank(const TetraVertex* v, double threshold, const Math::Algebra::GPointDouble& p)
+    : Vertex(v),
+      NormalStrength(v->ExtractionBlock()->NormalStrength),
+      SquareDistance((v->Position - p).SquareLength()),
+      IsSmall(v->ExtractionBlock()->Tetrah->SquareRadius <= threshold) {}
+
+bool BlocInfoExtrSfr1::Rank::operator<(const Rank& other) const {
+    if (IsSmall != other.IsSmall) return IsSmall;
+    if (std::abs(NormalStrength - other.NormalStrength) > Math::Utility::s_AbsoluteAccuracy)
+        return NormalStrength > other.NormalStrength;
+    if (SquareDistance != other.SquareDistance) return SquareDistance < other.SquareDistance;
+    return std::less<Math::Algebra::GPointDouble>()(Vertex->Position, other.Vertex->Position);
 }
 
 bool StlComparExtrSfr1::operator()(const TetraVertex* a, const TetraVertex* b) const {

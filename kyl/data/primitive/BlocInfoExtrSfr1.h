@@ -25,10 +25,11 @@ struct BlocInfoExtrSfr1 {
     double FanQuality = 0.0;                             // the place in the queue, see StlComparExtrSfr1
     double MeanRadius = 0.0;                             // of the circles around the contour triangles at the vertex
     double NormalStrength = 0.0;                         // ranks the vertices that may start a surface, see Compare
-    bool IsProcessed = false;
-    std::int16_t HoleCount = 0;      // hole elements that start at the vertex; negative: closed to the extraction
-    std::int16_t TriangleCount = 0;  // contour triangles with this vertex
-    bool IsOnLine = false;
+    std::int16_t HoleCount = 0;        // hole elements that start at the vertex; negative: closed to the extraction
+    std::int16_t TriangleCount = 0;    // contour triangles with this vertex
+    std::uint32_t SeedPlace : 30 = 0;  // belongs to SeedSet
+    bool IsProcessed : 1 = false;
+    bool IsOnLine : 1 = false;
 
     BlocInfoExtrSfr1() = default;
     BlocInfoExtrSfr1(const BlocInfoExtrSfr1&) : BlocInfoExtrSfr1() {}  // a copy starts empty
@@ -47,7 +48,18 @@ struct BlocInfoExtrSfr1 {
     // Whether a starts a surface before b: one whose smallest sphere has at most the squared radius "threshold" comes
     // before one that hasn't; then the stronger normal, the smaller distance to p and the smaller x, y, z decide.
     static bool Compare(const TetraVertex* a, const TetraVertex* b, double threshold,
-                        const Math::Algebra::GPointDouble& p);
+                        const Math::Algebra::GPointDouble& p) {
+        return Rank(a, threshold, p) < Rank(b, threshold, p);
+    }
+    // All that Compare needs of a vertex, for sorting many.
+    struct Rank {
+        Rank(const TetraVertex* v, double threshold, const Math::Algebra::GPointDouble& p);
+        bool operator<(const Rank& other) const;
+
+        const TetraVertex* Vertex;
+        double NormalStrength, SquareDistance;
+        bool IsSmall;
+    };
 };
 static_assert(sizeof(BlocInfoExtrSfr1) == 128);
 

@@ -179,7 +179,7 @@ public:
                                 const Math::Algebra::GVector3* direction = nullptr);
 
 private:
-    struct ContTris : AllocatedObject {
+    struct ContTris : PooledObject {
         GContTri* OnFace[4] = {};
     };
 

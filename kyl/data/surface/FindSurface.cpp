@@ -175,7 +175,7 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
     ExtractionOptions completeFans = options;
     completeFans.completeFansOnly = true;
     while (!seeds.empty()) {
-        TetraVertex* const v = *seeds.begin();
+        TetraVertex* const v = seeds.front();
         if (VertexIsOnMeshAndNotOnBorder(v)) {
             RemovePoint(seeds, v);
             continue;

@@ -2,6 +2,7 @@
 // normal points, if it is about as large and as flat as the surface around it and leaves the surface manifold.
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -33,15 +34,20 @@ GContTri* TriangleBehind(const GTetrah& t, int face) {
 }
 GContTri* TriangleBeside(const GEdge* e) { return e && e->Twin ? e->Twin->GetParentTriangle() : nullptr; }
 
-// Calls visit(tetrahedron, face) once for each face at v that isn't given up.
-template <class Visit>
-void ForEachFaceAround(const TetraVertex* v, Visit visit) {
+// Calls visit(tetrahedron, face) once for each face at v that isn't given up, and whose other corners both may serve.
+template <class MayServe, class Visit>
+void ForEachFaceAround(const TetraVertex* v, MayServe mayServe, Visit visit) {
     const std::vector<GTetrah*>& tetras = *GetTetrasAroundVertex(v);
-    for (const GTetrah* const t : tetras) __builtin_prefetch(t);  // they lie anywhere in memory
+    for (const GTetrah* const t : tetras) __builtin_prefetch(t->Vertex);  // they lie anywhere in memory
     for (GTetrah* const t : tetras) {
-        const int away = static_cast<int>(GTetrah::GetTriOppositeToVertex(t->FindVertexIndex(v)));
-        for (int f = 0; f < 4; ++f) {
-            if (f == away) continue;
+        const unsigned centre = t->FindVertexIndex(v);
+        unsigned faces = 0xF & ~(1u << GTetrah::GetTriOppositeToVertex(centre));  // a bit for each
+        for (unsigned k = 1; k < 4; ++k) {
+            const unsigned corner = (centre + k) % 4;
+            faces &= mayServe(t->Vertex[corner]) ? 0xF : 1u << GTetrah::GetTriOppositeToVertex(corner);
+        }
+        for (; faces != 0; faces &= faces - 1) {
+            const int f = std::countr_zero(faces);
             const GTetrah* const neighbour = t->Neighbor[f];
             if (neighbour && neighbour->TableIndex < t->TableIndex) continue;  // it has its turn there
             if (t->Info[f].Has(GTetInfo::Excluded) && !t->GetContTri(f) && !TriangleBehind(*t, f)) continue;
@@ -163,7 +169,8 @@ CurrentExtraction PrepareTriangleList(const TetraVertex* v, const ExtractionOpti
     PrepareTriangleParams params(options);
     params.CalculateParameters(v);
 
-    ForEachFaceAround(v, [&](GTetrah* t, int f) {
+    const auto any = [](const TetraVertex*) { return true; };
+    ForEachFaceAround(v, any, [&](GTetrah* t, int f) {
         GTetFace face = MakeOrientedFace(v, params.normal, t, f);
         const GContTri* triangle = face.Tetrah->GetContTri(face.Face);
         if (!triangle) {
@@ -202,7 +209,12 @@ CurrentExtraction PrepareTriangleList_New(const TetraVertex* v, const Extraction
         return radius * radius <= 0.25 * options.maxSquaredLength &&
                !(Block(face.GetVertex(1)).IsOnLine && Block(face.GetVertex(2)).IsOnLine);
     };
-    ForEachFaceAround(v, [&](GTetrah* t, int f) {
+    // Spares most faces the tests below, which would refuse them too.
+    const double reach = params.maxSquaredLength > 0.0 ? 1.001 * params.maxSquaredLength / params.minWeight : HUGE_VAL;
+    const auto mayServe = [&](const TetraVertex* w) {
+        return SquareDistance(v, w) <= reach && (options.allowOnSurfaceVertices || !VertexIsOnMeshAndNotOnBorder(w));
+    };
+    ForEachFaceAround(v, mayServe, [&](GTetrah* t, int f) {
         if (t->GetContTri(f) || TriangleBehind(*t, f)) return;
         if (!IsNear(GTetFace(t, f, v), params)) return;
         GTetFace face = MakeOrientedFace(v, params.normal, t, f);

@@ -138,7 +138,7 @@ void FindSurface_internal::DeleteListAroundAndReinitPoint(BlocInfoExtrSfr1* bloc
 }
 
 void FindSurface_internal::RemovePoint(SeedSet& seeds, TetraVertex* first) {
-    seeds.erase(seeds.begin());
+    seeds.erase(first);
     Block(first).FanQuality = 0.0;
     Block(first).ClearListAround();
 }

@@ -14,15 +14,35 @@ bool FaceIsOnMesh(const GTetFace& face) {
            VertexIsOnMeshAndNotOnBorder(face.GetVertex(2));
 }
 
+// These tetrahedra lie anywhere in memory, and waiting for them is the largest cost of the extraction. Breadth first,
+// many are on their way at a time.
 std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
+    using Primitive::GTetInfo;
     std::vector<GTetrah*>& tetras = Block(v).TetrasAround;
-    if (!tetras.empty()) return &tetras;
+    if (!tetras.empty() || !v->Tetrah) return &tetras;
+    thread_local std::vector<GTetrah*> kept;
+    std::vector<GTetrah*>& queue = kept;
+    queue.assign(1, v->Tetrah);
+    std::size_t found = 0;  // they move to the front of the queue
+    for (std::size_t next = 0; next < queue.size(); ++next) {
+        GTetrah* const t = queue[next];
+        if (t->Info[0].Has(GTetInfo::Walked)) continue;
+        t->Info[0].Set(GTetInfo::Walked);
+        queue[found++] = t;
+        const unsigned away = GTetrah::GetTriOppositeToVertex(t->FindVertexIndex(v));
+        for (unsigned k = 1; k < 4; ++k) {
+            __builtin_prefetch(t->Vertex[(away + 3 + k) % 4]);
+            GTetrah* const neighbour = t->Neighbor[(away + k) % 4];
+            if (!neighbour) continue;
+            __builtin_prefetch(&neighbour->Info);
+            __builtin_prefetch(&neighbour->Vertex[3]);
+            queue.push_back(neighbour);
+        }
+    }
     // Each vertex takes memory once, in few different sizes, so that others soon find it free again.
-    thread_local std::vector<GTetrah*> found;
-    found.clear();
-    GTetrah::TetraAroundVrtx(v, found);
-    tetras.reserve(std::bit_ceil(found.size()));
-    tetras = found;
+    tetras.reserve(std::bit_ceil(found));
+    tetras.assign(queue.begin(), queue.begin() + std::ptrdiff_t(found));
+    for (GTetrah* const t : tetras) t->Info[0].Set(GTetInfo::Walked, false);
     return &tetras;
 }
 

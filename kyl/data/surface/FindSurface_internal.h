@@ -7,17 +7,16 @@
 //     less than it  deferred: its fan is ready, but better ones come first
 //     0             the vertex isn't in the queue
 //
-// The quality is part of the order, so a vertex leaves the queue before it changes.
+// The quality is part of the order, so a vertex is inserted again, or erased, right after it changes.
 #pragma once
 
 #include <functional>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "kyl/data/primitive/BlocInfoExtrSfr1.h"
-#include "kyl/data/primitive/StlComparExtrSfr1.h"
 #include "kyl/data/surface/CurrentExtraction.h"
+#include "kyl/data/surface/SeedSet.h"
 
 namespace kyl::Algo::Reconstruction {
 class TriangleMap;
@@ -37,8 +36,6 @@ using Primitive::GTetFace;
 using Primitive::GTetNeighb;
 using Primitive::GTetrah;
 using Primitive::TetraVertex;
-
-using SeedSet = std::set<TetraVertex*, Primitive::StlComparExtrSfr1>;
 
 constexpr double Requeued = double(1e38f);
 

@@ -53,7 +53,6 @@ int GPolyCont::BuildTrianglesAroundVertex(TetraVertex* v, SeedSet& seeds, const 
             block.SolidAngle.Insert(face->GetNormal());
             if (w == v) continue;
             block.ClearListAround();
-            if (block.FanQuality != 0.0) seeds.erase(w);
             block.FanQuality = Requeued;
             seeds.insert(w);
         }

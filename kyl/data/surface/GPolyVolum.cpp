@@ -184,33 +184,49 @@ bool GPolyVolum::ContainsVertex(const std::vector<GTetrah*>& tetras) {
 
 // ---- Preparation for extracting a surface ----
 
-void GPolyVolum::MakeRecords() {
+double GPolyVolum::MakeRecords() {
+    struct Smallest {
+        double SquareRadius = 0.0;
+        GTetrah* Tetrah = nullptr;
+    };
+    std::vector<Smallest> smallest(Vertices.size());
+    for (std::size_t k = 0; k < m_Storage.size(); ++k) {  // as they lie in memory
+        if (const GTetrah* const later = m_Storage.GetElm(k + 8))
+            for (const TetraVertex* v : later->Vertex) __builtin_prefetch(v);
+        GTetrah& t = m_Storage[k];
+        if (t.TableIndex == Primitive::NoTableIndex) continue;  // a free one
+        for (int i = 0; i < 4; ++i) {
+            Smallest& best = smallest[t.Vertex[i]->TableIndex];
+            if (!best.Tetrah || t.SquareRadius < best.SquareRadius ||
+                (t.SquareRadius == best.SquareRadius && t.TableIndex < best.Tetrah->TableIndex))
+                best = {t.SquareRadius, &t};
+            if (t.Vertex[i]->GetAttribInternal())
+                for (int f = 0; f < 4; ++f)
+                    if (f != (i + 1) % 4) t.Info[f].Set(GTetInfo::Excluded);
+        }
+    }
+    double sum = 0.0;
     for (TetraVertex* v : Vertices) {
         assert(!v->Scratch);
         BlocInfoExtrSfr1* const record = m_Records.New();
         record->NormalStrength = v->AccumulatedNormal.SquareLength();
+        record->Tetrah = smallest[v->TableIndex].Tetrah;
+        sum += smallest[v->TableIndex].SquareRadius;
         v->Scratch = record;
     }
-    for (GTetrah* t : Tetras)
-        for (int i = 0; i < 4; ++i) {
-            GTetrah*& smallest = t->Vertex[i]->ExtractionBlock()->Tetrah;
-            if (!smallest || smallest->SquareRadius > t->SquareRadius) smallest = t;
-            if (t->Vertex[i]->GetAttribInternal())
-                for (int f = 0; f < 4; ++f)
-                    if (f != (i + 1) % 4) t->Info[f].Set(GTetInfo::Excluded);
-        }
+    return Vertices.empty() ? 0.0 : sum / Vertices.size();
 }
 
 void GPolyVolum::InitTablesNoSort() { MakeRecords(); }
 
 void GPolyVolum::InitTables(double maxSquareRadius) {
-    MakeRecords();
-    double sum = 0.0;
-    for (const TetraVertex* v : Vertices) sum += v->ExtractionBlock()->Tetrah->SquareRadius;
-    const double threshold = std::min(maxSquareRadius, Vertices.empty() ? 0.0 : sum / Vertices.size());
-    Vertices.Sort([&](const TetraVertex* a, const TetraVertex* b) {
-        return BlocInfoExtrSfr1::Compare(a, b, threshold, m_Octree.GetCentre());
-    });
+    const double threshold = std::min(maxSquareRadius, MakeRecords());
+    std::vector<BlocInfoExtrSfr1::Rank> ranks;
+    ranks.reserve(Vertices.size());
+    for (const TetraVertex* v : Vertices) ranks.emplace_back(v, threshold, m_Octree.GetCentre());
+    // Merging can't run out of the table, although nearly equal strengths make the order a little inconsistent.
+    std::stable_sort(ranks.begin(), ranks.end());
+    for (std::size_t i = 0; i < ranks.size(); ++i) Vertices.SetElm(i, const_cast<TetraVertex*>(ranks[i].Vertex));
 }
 
 GPolyVolum::TetraVertex* GPolyVolum::GetNextValidVertexAndIterate(VertexTable::Iterator& it,

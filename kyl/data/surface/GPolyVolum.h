@@ -187,7 +187,7 @@ private:
     static bool IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin = 0.0);
     static TetraVertex* NewVertex(const GPointDouble& p, const GVector3* direction, const VoxBaseMulti* cloudOctree,
                                   const GPointDouble* lookupPoint);
-    void MakeRecords();
+    double MakeRecords();  // gives the mean of the squared radii of the vertices' smallest spheres
 
     Collection::TableClusterOf<GTetrah> m_Storage;
     Collection::TableClusterOf<BlocInfoExtrSfr1> m_Records;

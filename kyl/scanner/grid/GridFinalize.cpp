@@ -10,7 +10,7 @@ namespace kyl::GridFinalize {
 using Data::Primitive::Triangle;
 
 void RemoveSmallPieces(Data::Surface::GPolyhedron& mesh, int minTriangleCount) {
-    if (mesh.GetNumberOfPieces(true) < 2) return;
+    if (minTriangleCount <= 1 || mesh.GetNumberOfPieces(true) < 2) return;
     // The count has stamped each piece with a number of its own.
     std::unordered_map<std::uint32_t, int> sizes;
     for (const Triangle* t : mesh.Triangles) ++sizes[t->SearchNumber];
