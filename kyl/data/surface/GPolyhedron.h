@@ -563,7 +563,16 @@ public:
     double GetCADRatioVtx() const;
 
     // ---- Whole algorithms, each in a source of its own
-    // Points on the surface, added to a cloud; a step of 0 gives the vertices only. (GPolyhedronSample.cpp)
+    // Adds the vertices to a cloud, and points on the triangles about a step apart; with a step of 0 none of these.
+    // Each place comes once. With a maximum count other than 0 the whole cloud is thinned out to about that, or emptied
+    // if the vertices alone are more; triangles are left out once ten times as many are made. (GPolyhedronSample.cpp)
+    enum SampleOption : int {
+        SampleWithNormals =
+            0x1,  // as scanning directions; the normals of the vertices are computed anew, but for given ones
+        SampleWithoutVertices = 0x2,
+        SampleFlat = 0x4,     // else triangles whose vertices all have given normals bulge to follow them
+        SampleSmooth = 0x10,  // they follow computed normals too
+    };
     void Sample(double step, Cloud::GCloud& cloud, int options, unsigned maximumCount, Thermometer* progress) const;
     // Removes at most count vertices, the flattest first. (GPolyhedronDecimate.cpp)
     void Decimate(int count, General::ThermProgress* progress);

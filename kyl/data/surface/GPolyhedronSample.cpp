@@ -1,0 +1,102 @@
+#include <cmath>
+#include <deque>
+#include <vector>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/partition/VoxBaseAccur.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Data::Surface {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Primitive::MeshVertex;
+using Primitive::Triangle;
+using Primitive::TriangleUtils;
+
+namespace {
+
+// Adds each place once. While it lives, the cloud is moved so that the centre is its origin: there floats are finest.
+class WeldedOutput {
+public:
+    WeldedOutput(Cloud::GCloud& cloud, const GPointDouble& centre, bool withNormals)
+        : m_Cloud(cloud), m_Centre(centre), m_MoveBack([this] { m_Cloud += m_Centre; }) {
+        m_Cloud += -m_Centre;
+        if (withNormals) m_Record.AddExtraData<ExtraData::CloudScanDirExtraData>(m_Normal);
+    }
+
+    void Add(const GPointDouble& p, const GVector3& normal) {
+        int isNew = 0;
+        m_Record.Point = m_Welder.Insert(m_Places.emplace_back(p - m_Centre), 0.0, 0, &isNew);
+        if (!isNew) return m_Places.pop_back();
+        m_Normal = normal;
+        m_Cloud.AddPoint(m_Record, true);
+    }
+
+private:
+    Cloud::GCloud& m_Cloud;
+    GVector3 m_Centre;
+    ScopeBase m_MoveBack;
+    std::deque<GPointDouble> m_Places;  // that the welder points to
+    Partition::Octree3D::VoxBaseAccur<GPointDouble> m_Welder{false};
+    GVector3 m_Normal;
+    Cloud::GCloudPointData m_Record;
+};
+
+short PatchOption(const Triangle& t, int options) {
+    if (options & GPolyhedron::SampleFlat) return 0;
+    const auto hasGivenNormal = [](const MeshVertex* v) { return v->GetCompressedNormalType() == 0; };
+    const bool isSmooth = (options & GPolyhedron::SampleSmooth) || std::all_of(t.Vertex, t.Vertex + 3, hasGivenNormal);
+    return isSmooth ? TriangleUtils::OnSmoothPatch : 0;
+}
+
+void AddPointsOfTriangles(const GPolyhedron& mesh, double step, int options, unsigned maximumCount,
+                          General::Thermometer* gauge, WeldedOutput& output) {
+    struct Source {
+        const Triangle* Of;
+        std::size_t End;  // of its samples
+    };
+    std::vector<Source> sources;
+    Cloud::PointCloud samples;
+    General::ThermProgress progress(gauge, mesh.Triangles.size());
+    for (const Triangle* t : mesh.Triangles) {
+        TriangleUtils::Sample(*t, step, samples, PatchOption(*t, options), 0.0);
+        const std::size_t count = samples.GetPointCount();
+        if (count > (sources.empty() ? 0 : sources.back().End)) sources.push_back({t, count});
+        if (maximumCount != 0 && count > 10 * std::size_t(maximumCount)) break;
+        progress.Progress(1, 2);
+    }
+
+    auto sample = samples.cbegin();
+    std::size_t i = 0;
+    for (const auto& [triangle, end] : sources) {
+        const GVector3 normal = triangle->GetNormal(1);
+        for (; i < end; ++i, ++sample) output.Add(*sample, normal);
+    }
+}
+
+}  // namespace
+
+void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigned maximumCount,
+                         Thermometer* progress) const {
+    const bool withVertices = !(options & SampleWithoutVertices), isLimited = maximumCount != 0;
+    if (options & SampleWithNormals) UpdateCompressedNormal(6);
+    if (isLimited && withVertices && maximumCount < Vertices.size()) return cloud.Empty();
+
+    WeldedOutput output(cloud, GetCentroid(), options & SampleWithNormals);
+    if (withVertices) {
+        for (const MeshVertex* v : Vertices) output.Add(v->Position, v->GetCompressedNormal());
+    }
+    if (std::abs(step) > Math::Utility::ZERO_DBLE) {
+        AddPointsOfTriangles(*this, std::abs(step), options, maximumCount, progress, output);
+    }
+    if (isLimited && cloud.GetNumber() > maximumCount) cloud.Reduce(maximumCount, nullptr);
+}
+
+}  // namespace kyl::Data::Surface
