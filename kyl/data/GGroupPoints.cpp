@@ -1,42 +1,69 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/GGroup.h"
 #include "kyl/data/GGroup_internal.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GPointComp.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 
 namespace kyl::Data {
 
 using Cloud::GCloud;
+using Cloud::PointCloud;
 using Feature::GFeature;
 using Feature::GFeatureType;
 
-int GGroup::insertPointInCloud(Cloud::PointCloud& cloud, int centersOnly) const {
+namespace {
+
+void AddVertices(const Line::GMultiLine& line, PointCloud& cloud) {
+    for (const Primitive::LineVertex* v : line.GetVertices()) cloud.AddPoint(v->Position);
+}
+
+// Every hundredth of the diagonal of its box.
+void AddSamples(const Surface::GPolyhedron& mesh, PointCloud& cloud) {
+    Math::Algebra::GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    mesh.Sample((high - low).Length() / 100.0, cloud.Convert(), 0, 0, nullptr);
+}
+
+// False for a circle or a sphere without geometry.
+bool AddPointsOfFeature(const GFeature& feature, PointCloud& cloud, bool centersOnly) {
+    const bool isCircle = feature.Type == GFeatureType::Circle;
+    if (!feature.IsInitialized()) return !isCircle && feature.Type != GFeatureType::Sphere;
+
+    const double size = feature.GetFirstDimension();
+    if (!isCircle) {
+        AddVertices(FeatureToMultiline(&feature, size).Convert(), cloud);
+        AddSamples(FeatureToMesh(&feature, size).Convert(), cloud);
+    } else if (centersOnly) {
+        cloud.AddPoint(feature.Center);
+    } else {
+        AddVertices(FeatureToMultiline(&feature, size / 360.0).Convert(), cloud);
+    }
+    return true;
+}
+
+}  // namespace
+
+int GGroup::insertPointInCloud(PointCloud& cloud, int centersOnly) const {
     int result = 0;
     for (GComp* member : Members) {
-        const std::int16_t type = GetStoredType(*member);
         if (const auto* const group = dynamic_cast<const GGroup*>(member)) {
             group->insertPointInCloud(cloud, centersOnly);
         } else if (auto* const part = dynamic_cast<GCloud*>(member)) {
-            cloud.AddCloud(Cloud::PointCloud(part, Conversion::DontTakeOwnership()));
-        } else if (type == StoredType::Polyhedron) {
-            Details::AddPointsOfMesh(*member, cloud);
+            cloud.AddCloud(PointCloud(part, Conversion::DontTakeOwnership()));
+        } else if (const auto* const mesh = dynamic_cast<const Surface::GPolyhedron*>(member)) {
+            AddSamples(*mesh, cloud);
         } else if (const auto* const line = dynamic_cast<const Line::GMultiLine*>(member)) {
-            for (const Primitive::LineVertex* v : line->GetVertices()) cloud.AddPoint(v->Position);
+            AddVertices(*line, cloud);
         } else if (const auto* const feature = dynamic_cast<const GFeature*>(member)) {
-            const bool isCircle = feature->Type == GFeatureType::Circle;
-            if (!feature->IsInitialized()) {
-                if (isCircle || feature->Type == GFeatureType::Sphere) result = 1;
-            } else if (isCircle && centersOnly) {
-                cloud.AddPoint(feature->Center);
-            } else if (isCircle) {
-                Details::AddPointsOfCircle(*feature, cloud);
-            } else {
-                Details::AddPointsOfFeature(*feature, cloud);
-            }
-        } else if (type == StoredType::MeasuredCircle) {
+            if (!AddPointsOfFeature(*feature, cloud, centersOnly != 0)) result = 1;
+        } else if (GetStoredType(*member) == StoredType::MeasuredCircle) {
             if (Details::AddPointsOfMeasuredCircle(*member, cloud, centersOnly != 0) != 0) result = 1;
         } else if (const auto* const point = dynamic_cast<const Primitive::GPointComp*>(member)) {
             cloud.AddPoint(*point);

@@ -5,9 +5,16 @@
 #include <cstring>
 #include <memory>
 
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/FCircle.h"
+#include "kyl/data/feature/FLine.h"
 #include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/FRegularPolygon.h"
+#include "kyl/data/feature/FRoundSlot.h"
+#include "kyl/data/feature/FSquareSlot.h"
+#include "kyl/data/feature/FSurfacePoint.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/ISerialize.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -18,6 +25,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Data {
 namespace {
@@ -27,6 +35,7 @@ using Math::Algebra::GVector3;
 using Math::Algebra::Matrix3x3;
 using Math::Algebra::Matrix3x4;
 using Primitive::GPointComp;
+namespace Shapes = Testing::Shapes;
 using Testing::HandledExceptions;
 using Testing::MemoryStream;
 using Testing::QuietLog;
@@ -314,6 +323,53 @@ TEST(GGroup, CloudsAndPoints) {
     EXPECT_EQ(points.insertPointInCloud(target, 0), 0);
     ASSERT_EQ(target.GetPointCount(), 4u);
     EXPECT_EQ(target.GetPoint(1).y, 5.0);
+}
+
+TEST(GGroup, KindsOfFittedCurves) {
+    const std::pair<GComp*, unsigned> kinds[] = {
+        {new Feature::FCircle, 0x8000},          {new Feature::FLine, 0x800000},
+        {new Feature::FRoundSlot, 0x20000},      {new Feature::FSquareSlot, 0x40000},
+        {new Feature::FSurfacePoint, 0x2000000},
+    };
+    for (const auto& [feature, shape] : kinds) {
+        SCOPED_TRACE(shape);
+        GGroup group(1);
+        group.Members.Add(feature);
+        EXPECT_EQ(group.checkValidGComp(0x2000 | shape), 0);
+        EXPECT_EQ(group.checkValidGComp(~0x2000u), 1);
+        EXPECT_EQ(group.checkValidGComp(~shape), 1);
+        EXPECT_EQ(group.getCircleNumber(), shape == 0x8000 ? 1 : 0);
+    }
+    GGroup group(1);
+    group.Members.Add(new Feature::FRegularPolygon);
+    EXPECT_EQ(group.checkValidGComp(~0u), 2);
+}
+
+TEST(GGroup, PointsOfCircles) {
+    GGroup group(1);
+    auto* const inner = new GGroup(1);
+    group.Members.Add(new Feature::FCircle({1, 2, 3}, {0, 0, 1}, 10.0));
+    group.Members.Add(inner);
+    inner->Members.Add(new Feature::FCircle);
+    EXPECT_EQ(group.getCircleNumber(), 2);
+
+    Cloud::PointCloud centres, rims;
+    EXPECT_EQ(inner->insertPointInCloud(centres, 1), 1);
+    EXPECT_EQ(group.insertPointInCloud(centres, 1), 0);  // what groups within answer doesn't count
+    ASSERT_EQ(centres.GetPointCount(), 1u);
+    EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
+    EXPECT_EQ(rims.GetPointCount(), 42u);  // pi / acos(1 - 1 / 360)
+    for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
+}
+
+TEST(GGroup, PointsOfMeshes) {
+    GGroup group(1);
+    group.Members.Add(new Surface::GPolyhedron(Shapes::Sheet(2, 2)));
+    group.Members.Add(new Surface::GPolyhedron);
+    Cloud::PointCloud cloud;
+    EXPECT_EQ(group.insertPointInCloud(cloud, 0), 0);
+    EXPECT_GT(cloud.GetPointCount(), 2500u);  // a square holds 5000 squares of a hundredth of its diagonal
+    EXPECT_LT(cloud.GetPointCount(), 20000u);
 }
 
 TEST(GGroup, APickTakesTheBestMember) {

@@ -44,4 +44,26 @@ GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue)
     return largest == 0.0 ? GVector3() : best / std::sqrt(largest);
 }
 
+Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues) {
+    const auto [first, second, third] = eigenValues;
+    const auto equalsFirst = [&](double value) {
+        return first == 0.0 ? value == 0.0 : std::abs(value / first - 1.0) <= Utility::s_AbsoluteAccuracy;
+    };
+    Matrix3x3 columns;
+    if (!equalsFirst(second)) {
+        const GVector3 u = ComputeSymmetricEigenVector(matrix, first), v = ComputeSymmetricEigenVector(matrix, second);
+        columns.SetColumn(0, u);
+        columns.SetColumn(1, v);
+        columns.SetColumn(2, Cross(u, v));
+    } else if (!equalsFirst(third)) {
+        // Duff and others, "Building an Orthonormal Basis, Revisited".
+        const GVector3 w = ComputeSymmetricEigenVector(matrix, third);
+        const double sign = std::copysign(1.0, w.z), a = -1.0 / (sign + w.z), b = w.x * w.y * a;
+        columns.SetColumn(0, GVector3(1.0 + sign * a * w.x * w.x, sign * b, -sign * w.x));
+        columns.SetColumn(1, GVector3(b, sign + a * w.y * w.y, -w.y));
+        columns.SetColumn(2, w);
+    }
+    return columns;
+}
+
 }  // namespace kyl::Math::Algebra

@@ -14,7 +14,7 @@ namespace kyl::Data::Feature {
 
 class GFeature;
 
-// No point of the feature lies further than the deviation from the result.
+// The points of the feature lie at most about the deviation from the result.
 Line::Multiline FeatureToMultiline(const GFeature* feature, double deviation);  // empty for features without an outline
 Surface::Mesh FeatureToMesh(const GFeature* feature, double deviation);         // empty for features without a surface
 

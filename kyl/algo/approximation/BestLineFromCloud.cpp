@@ -1,0 +1,117 @@
+#include "kyl/algo/approximation/BestLineFromCloud.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "kyl/algo/approximation/FitLineToCloud.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/Distance.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Approximation {
+
+using namespace Data::Cloud;
+using Data::Line::Multiline;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Distance::SquareDistPtLine3D;
+using ExitCode = BestLineFromCloud::ExitCode;
+
+namespace {
+
+constexpr int MostRounds = 10;
+
+struct Separation {
+    PointCloud Kept, Removed;
+};
+
+// Both clouds keep the order of the points. Of points equally far away, the later ones go.
+Separation RemoveFarthest(const PointCloud& cloud, const Multiline& segment, std::size_t count) {
+    const GPointDouble a = segment[0], b = segment[1];
+    std::vector<std::pair<double, std::size_t>> distances;
+    distances.reserve(cloud.GetPointCount());
+    for (const GPointDouble& p : cloud) distances.emplace_back(SquareDistPtLine3D(p, a, b), distances.size());
+    const auto farthest = distances.end() - std::ptrdiff_t(count);
+    std::nth_element(distances.begin(), farthest, distances.end());
+    std::vector<bool> isRemoved(distances.size());
+    for (auto i = farthest; i != distances.end(); ++i) isRemoved[i->second] = true;
+
+    Separation parts;
+    std::size_t i = 0;
+    for (const GPointDouble& p : cloud) (isRemoved[i++] ? parts.Removed : parts.Kept).AddPoint(p);
+    return parts;
+}
+
+// The segment, made longer until it reaches the feet of the other one's ends. When both lie beyond it, it runs as they
+// do.
+Multiline Extended(const Multiline& segment, const Multiline& other) {
+    const GVector3 along = segment[1] - segment[0];
+    const auto place = [&](const GPointDouble& p) { return Dot(p - segment[0], along) / along.SquareLength(); };
+    const double first = place(other[0]), last = place(other[1]);
+    double from = std::min({0.0, first, last}), to = std::max({1.0, first, last});
+    if (first > 1.0 && last < 0.0) std::swap(from, to);
+    return {segment[0] + from * along, segment[0] + to * along};
+}
+
+void ColourByDistance(PointCloud& points, const Multiline& segment) {
+    GCloud& cloud = points.Convert();
+    cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);  // only such values become intensities
+    float low = 1e37f, high = -1e37f;
+    using Inspection = Component::WriteExtraData<Data::ExtraData::CloudInspectionExtraData>;
+    for (auto [p, value] : CloudRange(points, Component::Coordinate(), Inspection())) {
+        const float distance = std::sqrt(float(SquareDistPtLine3D(p, segment[0], segment[1])));
+        value.SetValueFloat(distance);
+        low = std::min(low, distance);
+        high = std::max(high, distance);
+    }
+    cloud.SetType(GCloud::Intensity, low, high, nullptr, true);
+}
+
+Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& iParam) {
+    const PointCloud& cloud = *iParam.Cloud;
+    const std::size_t removeCount = iParam.NumberOfPointsToRemove;
+    if (cloud.GetPointCount() < removeCount + 2) return {{}, ExitCode::NotEnoughPoints};
+
+    const auto fitTo = [&](const PointCloud& points, General::Thermometer* gauge) {
+        return FitLineToCloud::Compute({&points, true, true, iParam.Point, iParam.Direction, gauge});
+    };
+    ProgressStages progress(iParam.ProgressBar, {1.0, removeCount > 0 ? 1.0 : 0.0});
+    const auto [ofAll, code] = fitTo(cloud, progress.Next());
+    if (code != FitLineToCloud::ExitCode::Success) return {{}, ExitCode::Failed};
+
+    FitLineToCloud::Output fit = ofAll;
+    Separation parts;
+    General::ThermProgress rounds(progress.Next(), MostRounds);
+    for (int round = 0; removeCount > 0 && round < MostRounds; ++round) {
+        parts = RemoveFarthest(cloud, fit.Extremities, removeCount);
+        const auto [next, nextCode] = fitTo(parts.Kept, nullptr);
+        if (nextCode != FitLineToCloud::ExitCode::Success) return {{}, ExitCode::Failed};
+        const bool isSettled = next.MaxDistance == fit.MaxDistance || next.RMSDistance == fit.RMSDistance;
+        fit = next;
+        if (isSettled) break;
+        rounds.Progress(1, 2);
+    }
+
+    BestLineFromCloud::Output output;
+    output.Line = fit.Line;
+    const Multiline extremities = removeCount > 0 ? Extended(fit.Extremities, ofAll.Extremities) : fit.Extremities;
+    if (iParam.ComputeExtremities) output.Extremities = extremities;
+    if (iParam.ComputeDeviations) output.MaxDistance = *fit.MaxDistance, output.RMSDistance = *fit.RMSDistance;
+    if (iParam.OutputKeptPoints) output.KeptPoints = removeCount > 0 ? parts.Kept : cloud.Clone();
+    if (iParam.OutputRemovedPoints) output.RemovedPoints = parts.Removed;
+    ColourByDistance(output.KeptPoints, extremities);
+    if (!output.RemovedPoints.IsEmpty()) ColourByDistance(output.RemovedPoints, extremities);
+    return {output, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<BestLineFromCloud::Output, ExitCode> BestLineFromCloud::Compute(const Input& iParam) {
+    return RunAlgorithm(ExitCode::Failed, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Approximation
