@@ -1,5 +1,6 @@
 #include "kyl/math/Coordinates.h"
 
+#include <algorithm>
 #include <numbers>
 
 #include "kyl/math/Trigo.h"
@@ -50,6 +51,13 @@ std::optional<std::array<double, 3>> ComputeBarycentricCoordinates(const Point2D
 
 std::optional<std::array<double, 3>> ComputeBarycentricCoordinates(const Algebra::Triangle2D& t, const Point2D& p) {
     return ComputeBarycentricCoordinates(t[0], t[1], t[2], p);
+}
+
+bool AreCoordinatesEqual(const GPointDouble& p, const GPointDouble& q) {
+    const auto areEqual = [](double a, double b) {
+        return std::abs(a - b) <= EPSIL_DBLE * std::max({1.0, std::abs(a), std::abs(b)});
+    };
+    return areEqual(p.x, q.x) && areEqual(p.y, q.y) && areEqual(p.z, q.z);
 }
 
 }  // namespace kyl::Math::Utility

@@ -36,4 +36,7 @@ std::optional<std::array<double, 3>> ComputeBarycentricCoordinates(const Algebra
 std::optional<std::array<double, 3>> ComputeBarycentricCoordinates(const Algebra::Triangle2D& triangle,
                                                                    const Algebra::Point2D& p);
 
+// Each coordinate within EPSIL_DBLE, taken relative to it where it is larger than 1.
+bool AreCoordinatesEqual(const Algebra::GPointDouble& p, const Algebra::GPointDouble& q);
+
 }  // namespace kyl::Math::Utility

@@ -14,6 +14,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Coordinates.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/partition/PointCells.h"
 
@@ -26,17 +27,11 @@ using ExitCode = RemoveDuplicatedVertex::ExitCode;
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GSolidAngle;
 using Math::Algebra::GVector3;
+using Math::Utility::AreCoordinatesEqual;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
-
-bool AreEqual(double a, double b) {
-    return std::abs(a - b) <= Math::Utility::EPSIL_DBLE * std::max({1.0, std::abs(a), std::abs(b)});
-}
-bool AreAtSamePlace(const GPointDouble& p, const GPointDouble& q) {
-    return AreEqual(p.x, q.x) && AreEqual(p.y, q.y) && AreEqual(p.z, q.z);
-}
 
 // The largest triangle around a vertex tells best where it faces.
 double NormalWeight(const MeshVertex& v) {
@@ -102,7 +97,8 @@ private:
         const bool showsValues = m_Mesh.GetType() & GPolyhedron::FloatValue;
         m_Cells.ForEachNear(v.Position, [&](std::uint32_t i) {
             MeshVertex* const other = m_Mesh.Vertices[i];
-            if (AreAtSamePlace(v.Position, other->Position) && (!showsValues || v.Colour.Word == other->Colour.Word))
+            if (AreCoordinatesEqual(v.Position, other->Position) &&
+                (!showsValues || v.Colour.Word == other->Colour.Word))
                 visit(other);
         });
     }
