@@ -9,10 +9,12 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FCircle.h"
+#include "kyl/data/feature/FCylinder.h"
 #include "kyl/data/feature/FLine.h"
 #include "kyl/data/feature/FPlane.h"
 #include "kyl/data/feature/FRegularPolygon.h"
 #include "kyl/data/feature/FRoundSlot.h"
+#include "kyl/data/feature/FSphere.h"
 #include "kyl/data/feature/FSquareSlot.h"
 #include "kyl/data/feature/FSurfacePoint.h"
 #include "kyl/data/GCompFactory.h"
@@ -360,6 +362,33 @@ TEST(GGroup, PointsOfCircles) {
     EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
     EXPECT_EQ(rims.GetPointCount(), 42u);  // pi / acos(1 - 1 / 360)
     for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
+}
+
+TEST(GGroup, PointsOfOtherFeatures) {
+    const Math::Algebra::GPointDouble centre(1, 2, 3);
+    const GVector3 axis(1, 1, 1);
+    const struct {
+        Feature::GFeature* feature;
+        std::size_t fewest;
+        double deviation;  // the size of a feature is the deviation of its mesh, so cylinders get six sides
+    } cases[] = {
+        {new Feature::FLine(centre, axis, 4.0), 2, 1e-5},
+        {new Feature::FPlane(centre, axis, {1, 0, 0}, 4.0, 3.0), 1000, 1e-5},
+        {new Feature::FSphere(centre, 1.0), 1000, 0.01},
+        {new Feature::FCylinder(centre, axis, 1.0, 4.0), 1000, 0.14},
+        {new Feature::FCone(centre, axis, 1.0, 0.0, 4.0), 1000, 0.14},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(int(c.feature->Type));
+        GGroup group(1);
+        group.Members.Add(c.feature);
+        Cloud::PointCloud cloud;
+        EXPECT_EQ(group.insertPointInCloud(cloud, 0), 0);
+        EXPECT_GE(cloud.GetPointCount(), c.fewest);
+        for (const auto& p : std::as_const(cloud)) {
+            ASSERT_NEAR(c.feature->PointDistance(p, true, nullptr, nullptr), 0.0, c.deviation);
+        }
+    }
 }
 
 TEST(GGroup, PointsOfMeshes) {

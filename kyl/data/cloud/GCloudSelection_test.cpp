@@ -3,8 +3,14 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/feature/FCircle.h"
 #include "kyl/data/feature/FCone.h"
+#include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/FLine.h"
 #include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/FRoundSlot.h"
+#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/FSquareSlot.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/partition/selection/SelPrcCyl.h"
 #include "kyl/partition/selection/SelPrcSurfaceOfSphereWithTolerance.h"
@@ -84,6 +90,34 @@ TEST(GCloudSelection, ByMeasuresOfFeatures) {
     GCloud in;
     EXPECT_EQ(cloud.AddPointsInOutFeature(GFeatureType::Contour, &a, &b, &x, 1, 1, 0, false, &in, nullptr, nullptr),
               -1);
+}
+
+TEST(GCloudSelection, ByFeatures) {
+    const GCloud cloud = Grid();
+    const GPointDouble centre(1, 0, 0);
+    const GVector3 x(1, 0, 0), z(0, 0, 1);
+    const Feature::FSphere sphere(centre, 1.9);
+    const Feature::FCylinder cylinder({-0.5, 0, 0}, x, 1.2, 4.0);
+    const Feature::FCircle circle(centre, z, 1.2);
+    const Feature::FRoundSlot roundSlot(centre, z, x, 6.2, 2.2);
+    const Feature::FSquareSlot squareSlot(centre, z, x, 6.2, 2.2);
+    const Feature::FLine line(centre, z, 5.0);
+    const struct {
+        const Feature::GFeature& feature;
+        double distance;
+        std::size_t inside;
+    } cases[] = {
+        {sphere, 0.0, 27},         {sphere, 0.2, 8 + 6}, {cylinder, 0.0, 4 * 5},    {cylinder, 0.3, 4 * 8},
+        {circle, 0.0, 11 * 5},     {circle, 0.3, 8},     {roundSlot, 0.0, 11 * 17}, {squareSlot, 0.0, 11 * 21},
+        {squareSlot, 0.3, 21 - 5}, {line, 1.2, 5 * 5},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        GCloud in, out;
+        EXPECT_EQ(cloud.AddPointsInOutFeature(c.feature, c.distance, &in, &out, nullptr), 1);
+        EXPECT_EQ(in.GetNumber(), c.inside);
+        EXPECT_EQ(out.GetNumber(), 1331 - c.inside);
+    }
 }
 
 TEST(GCloudSelection, ByCones) {

@@ -1,8 +1,7 @@
 // Points in and out of the shapes of features.
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/feature/FCone.h"
-#include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/GFeature.h"
+#include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/FSphere.h"
 #include "kyl/partition/selection/SelPrcBox.h"
 #include "kyl/partition/selection/SelPrcCone.h"
 #include "kyl/partition/selection/SelPrcCyl.h"
@@ -47,9 +46,11 @@ int GCloud::AddPointsInOutFeature(const Feature::GFeature& feature, double dista
             return select(centre, centre + extent * axis, 0.0, 0.0, extent, false);
         }
         case GFeatureType::Sphere:
-            return select(centre, centre, RadiusOf(feature), 0.0, distance, true);
-        case GFeatureType::Cylinder:
-            return select(centre, centre + feature.GetFirstDimension() * axis, RadiusOf(feature), 0.0, distance, false);
+            return select(centre, centre, static_cast<const Feature::FSphere&>(feature).Radius, 0.0, distance, true);
+        case GFeatureType::Cylinder: {
+            const auto& cylinder = static_cast<const Feature::FCylinder&>(feature);
+            return select(centre, centre + cylinder.Length * axis, cylinder.Radius, 0.0, distance, false);
+        }
         case GFeatureType::Line: {
             const GVector3 half = feature.GetFirstDimension() * axis;
             return select(centre - half, centre + half, distance, 0.0, 0.0, false);

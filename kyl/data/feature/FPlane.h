@@ -14,10 +14,12 @@ class GCloud;
 
 namespace kyl::Data::Feature {
 
-enum class MF_CreateMethod_Plane : std::uint32_t;
+enum class MF_CreateMethod_Plane : std::uint32_t { LeastSquares = 1 };  // stands in files
 
 class FPlane : public GFeature, public AllocatedObject {
 public:
+    enum FixFlag : unsigned { FixCenter = 1, FixNormal = 2 };
+
     double Length = 0.0;  // along XDir
     double Width = 0.0;   // along YDir
 
@@ -39,10 +41,13 @@ public:
     // The mean plane of a polyline. 0, or 1 for fewer than three points, or points in line. Two points are taken as the
     // normal.
     int Init(const Line::Multiline& line);
-    // Fits the plane to the points. What is given by pointer is kept; 0 when it did.
+    // Fits the plane to the points. What is given by pointer is kept. Two points will do with a centre: the first
+    // tells the length, the second the width and XDir. 0; else 1, and the plane is null.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* normal,
              const GVector3* xDir, const double* width, const double* length);
-    // fixedFlags: 1 keeps Center, 2 keeps Normal. 0 when it did, with the outputs that are asked for.
+    // Fits the plane to a cloud, and the rectangle around it; XDir stays as far as it can. LeastSquares leaves the
+    // rejectionCount farthest points out. The outputs: the height of the band that holds the used points, their largest
+    // distance, the standard deviation; and the points, with their heights as values. 0; else 1, and the plane is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Plane method, double rejectionCount,
                  unsigned fixedFlags, double* flatness = nullptr, double* maxDistance = nullptr,
                  double* deviation = nullptr, Cloud::PointCloud* otherPoints = nullptr,
@@ -50,7 +55,9 @@ public:
 
     void GetCornerPoints(GPointDouble (&corners)[4]) const;  // in turn, from the one along XDir and YDir
     const GVector3& GetOrientedNormal() const { return Normal; }
-    int OptimizeOrientation(const Cloud::GCloud& cloud);  // turns the rectangle so that it fits the cloud tightly
+    // Draws the rectangle around the cloud, with XDir where that is narrowest, to a tenth of a degree. 0; 1 without a
+    // plane or a point: nothing changes.
+    int OptimizeOrientation(const Cloud::GCloud& cloud);
 
     friend bool operator==(const FPlane& a, const FPlane& b);
 
@@ -62,6 +69,8 @@ public:
     void InitNull() override;
     unsigned DiscretizeNumber(double) const override { return 4; }
     double DiscretizeDeviation(unsigned) const override { return 0.0; }
+    // A grid with about that step along XDir (-1 or null: a hundredth of the longer side; 0: the corners), in the cloud
+    // or else the mesh. 2 for a plane without size, or with too fine a step.
     short DiscretGet(Line::Multiline* line, Surface::Mesh* mesh, Cloud::PointCloud* cloud, double* deviation,
                      double* unused, double* step, int* count) const override;
     int GetBoundingBox(GPointDouble& low, GPointDouble& high) const override;

@@ -1,4 +1,4 @@
-// Features as polylines and meshes, and measures that some of them share.
+// Features as polylines and meshes.
 #pragma once
 
 namespace kyl::Data {
@@ -17,7 +17,5 @@ class GFeature;
 // The points of the feature lie at most about the deviation from the result.
 Line::Multiline FeatureToMultiline(const GFeature* feature, double deviation);  // empty for features without an outline
 Surface::Mesh FeatureToMesh(const GFeature* feature, double deviation);         // empty for features without a surface
-
-double RadiusOf(const GFeature& feature);  // of a sphere or a cylinder
 
 }  // namespace kyl::Data::Feature

@@ -1,0 +1,156 @@
+// A plane from points: the cloud finds the best one, and the rectangle is then drawn around the points that were kept.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/Outline.h"
+#include "kyl/math/Distance.h"
+
+namespace kyl::Data::Feature {
+
+using Cloud::GCloud;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Points = Collection::TableSimpleOf<GPointDouble>;
+
+namespace {
+
+// Of the points along a direction, from an origin.
+struct Extent {
+    Extent(const GCloud& cloud, const GPointDouble& origin, const GVector3& direction) {
+        double range[2] = {};
+        cloud.GetRangeOfDist2Plane(origin, direction, range, false);
+        Low = range[0], High = range[1];
+    }
+    double Size() const { return High - Low; }
+    double Middle() const { return (Low + High) / 2.0; }
+    double Reach() const { return std::max(std::abs(Low), std::abs(High)); }
+
+    double Low, High;
+};
+
+void DrawAround(const GCloud& cloud, bool keepCenter, FPlane& plane) {
+    const Extent x(cloud, plane.Center, plane.XDir), y(cloud, plane.Center, plane.YDir);
+    plane.Length = Details::AtLeastTiny(keepCenter ? 2.0 * x.Reach() : x.Size());
+    plane.Width = Details::AtLeastTiny(keepCenter ? 2.0 * y.Reach() : y.Size());
+    if (!keepCenter) plane.Center += x.Middle() * plane.XDir + y.Middle() * plane.YDir;
+}
+
+// The first point tells the length, and the second one the width.
+int FitToTwo(const GPointDouble& a, const GPointDouble& b, const GPointDouble& center, const GVector3* normal,
+             const GVector3* xDir, FPlane& plane) {
+    plane.Center = center;
+    plane.Length = 2.0 * (a - center).Length();
+    plane.Width = 2.0 * std::sqrt(Math::Distance::SquareDistPtInfLine(b, center, a));
+    return plane.SetNormals(normal ? *normal : Cross(a - center, b - center), xDir ? *xDir : b - center);
+}
+
+// The plane begins null.
+int Fit(const Points& points, const GPointDouble* center, const GVector3* normal, const GVector3* xDir,
+        const double* width, const double* length, FPlane& plane) {
+    const auto isNull = [](const GVector3* v) { return v && v->SquareLength() == 0.0; };
+    if (isNull(normal) || isNull(xDir) || Details::IsTooSmall(width) || Details::IsTooSmall(length)) return 1;
+    if (center && normal && xDir && width && length) {
+        plane.Center = *center, plane.Length = *length, plane.Width = *width;
+        return plane.SetNormals(*normal, *xDir);
+    }
+    if (points.size() == 2 && center) return FitToTwo(*points[0], *points[1], *center, normal, xDir, plane);
+
+    if (center) plane.Center = *center;
+    if (normal) plane.SetNormalDir(*normal);
+    if (xDir && normal && plane.SetNormals(*normal, *xDir) != 0) return 1;
+    if (xDir && !normal) plane.XDir = xDir->Normalized();
+    const unsigned flags = (center ? FPlane::FixCenter : 0u) | (normal ? FPlane::FixNormal : 0u);
+    if (const int failed = plane.InitBest(Details::CloudOf(points), MF_CreateMethod_Plane::LeastSquares, 0.0, flags)) {
+        return failed;
+    }
+    if (length) plane.Length = *length;
+    if (width) plane.Width = *width;
+    return xDir ? plane.SetNormals(plane.Normal, *xDir) : 0;
+}
+
+}  // namespace
+
+FPlane::FPlane(Points& points) : FPlane() { Init(points, nullptr, nullptr, nullptr, nullptr, nullptr); }
+
+int FPlane::Init(Points& points, const GPointDouble* center, const GVector3* normal, const GVector3* xDir,
+                 const double* width, const double* length) {
+    FPlane fitted;  // apart: the arguments may be this plane's own fields
+    fitted.OutwardNormal = OutwardNormal;
+    const int result = Fit(points, center, normal, xDir, width, length, fitted);
+    *this = fitted;
+    if (result != 0) InitNull();
+    return result;
+}
+
+int FPlane::InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Plane method, double rejectionCount,
+                     unsigned fixedFlags, double* flatness, double* maxDistance, double* deviation,
+                     Cloud::PointCloud* otherPoints, Cloud::PointCloud* usedPoints) {
+    constexpr double SteepestXDir = 0.95;  // its cosine with the normal; beyond, too little of it lies in the plane
+    try {
+        const GCloud points(cloud.Convert());  // shares them, and the cloud may also be an output
+        if (otherPoints) otherPoints->Convert().Empty();
+        if (usedPoints) usedPoints->Convert().Empty();
+
+        const unsigned rejected =
+            method == MF_CreateMethod_Plane::LeastSquares ? Details::WholeCount(rejectionCount) : 0;
+        FPlane best;
+        best.Center = Center;
+        GVector3 normal = Normal;
+        double largest = 0.0, rootMeanSquare = 0.0;
+        Cloud::PointCloud keptCloud;
+        GCloud& kept = keptCloud.Convert();
+        if (points.BestPlane(rejected, best.Center, normal, largest, rootMeanSquare, nullptr,
+                             otherPoints ? &otherPoints->Convert() : nullptr, &kept,
+                             fixedFlags & (FixCenter | FixNormal), nullptr) != 0) {
+            InitNull();
+            return 1;
+        }
+        if (std::abs(Dot(XDir, normal)) > SteepestXDir || best.SetNormals(normal, XDir) != 0) best.SetNormalDir(normal);
+        DrawAround(kept, fixedFlags & FixCenter, best);
+
+        if (flatness || maxDistance) {
+            const Extent heights(kept, best.Center, best.Normal);
+            if (flatness) *flatness = heights.Size();
+            if (maxDistance) *maxDistance = heights.Reach();
+        }
+        if (deviation) *deviation = kept.GetStdDevOfDist2Plane(best.Center, best.Normal, nullptr, false);
+        if (usedPoints) *usedPoints = keptCloud;
+        for (Cloud::PointCloud* const output : {otherPoints, usedPoints}) {
+            if (output && !output->IsEmpty()) output->Convert().ComputeDeviationsToFeature(best);
+        }
+        *this = best;
+        return 0;
+    } catch (...) {
+        HandleException();
+        return 1;
+    }
+}
+
+int FPlane::OptimizeOrientation(const GCloud& cloud) {
+    if (!IsInitialized() || cloud.GetNumber() == 0) return 1;
+    const auto directionAt = [&](int tenths) {  // of a degree, clockwise from XDir
+        const double angle = tenths * std::numbers::pi / 1800.0;
+        return std::cos(angle) * XDir - std::sin(angle) * YDir;
+    };
+
+    // Half a turn in coarse steps, then finer and finer ones around the best.
+    double least = std::numeric_limits<double>::max();
+    int best = 0, begin = 0, end = 1800;
+    for (const int step : {100, 10, 1}) {
+        for (int angle = begin; angle < end; angle += step) {
+            const double size = Extent(cloud, Center, directionAt(angle)).Size();
+            if (size < least) least = size, best = angle;
+        }
+        begin = best - step, end = best + step;
+    }
+    SetNormals(Normal, directionAt(best));
+    DrawAround(cloud, false, *this);
+    return 0;
+}
+
+}  // namespace kyl::Data::Feature
