@@ -343,9 +343,8 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
     ring.Add(t->Vertex[PreviousCorner(edge)]);
     VDoublet region;
     for (int i = 1; i <= Attempts && region.Records.empty(); ++i)
-        region =
-            tracked.mesh.AnaVoro(depth + i, nullptr, v, frame, across, a, b, 1, tolerance != 0.0 ? &normal : nullptr,
-                                 tolerance, attrib, ContourAttribMode::MarkedEdges);
+        region = tracked.mesh.AnaVoro(depth + i, &ring, v, frame, across, a, b, 1, tolerance != 0.0 ? &normal : nullptr,
+                                      tolerance, attrib, ContourAttribMode::MarkedEdges);
     if (region.Records.empty()) return {};
 
     Border border = WithEnds(std::move(region), a, b, across);

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <random>
+#include <set>
+
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/TriangleSearchOctree.h"
@@ -11,6 +14,76 @@ namespace {
 using Primitive::Triangle;
 using Primitive::TriangleSearchOctree;
 namespace Shapes = Testing::Shapes;
+
+// Moves the inner vertices up to some x, by about so much of an edge.
+GPolyhedron Crumpled(GPolyhedron mesh, double amount, unsigned seed, double within = 1e30) {
+    std::mt19937 random(seed);
+    std::normal_distribution<double> noise(0.0, amount * mesh.AverageEdgeLength(true));
+    mesh.SetAttribFreeEdge();
+    for (Primitive::MeshVertex* const v : mesh.Vertices)
+        if (!v->GetAttribFreeEdge() && v->Position.x < within)
+            v->Position += Math::Algebra::GVector3{noise(random), noise(random), noise(random)};
+    return mesh;
+}
+
+int CountFolds(const GPolyhedron& mesh) {
+    int count = 0;
+    for (const Triangle* const t : mesh.Triangles)
+        for (const Triangle* const n : t->Neighbor) count += n && Dot(t->GetNormal(1), n->GetNormal(1)) < -0.34;
+    return count / 2;
+}
+
+bool HasAnEdgeTwice(const GPolyhedron& mesh) {
+    std::set<std::pair<const void*, const void*>> edges;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k) edges.emplace(t->Vertex[k], t->Vertex[(k + 1) % 3]);
+    return edges.size() != 3 * mesh.Triangles.size();
+}
+
+TEST(Stretch, OpensFoldsAndKeepsTheBorder) {
+    for (const GPolyhedron& flat : {Shapes::Sheet(12, 12), Shapes::Sphere(3)}) {
+        GPolyhedron mesh = Crumpled(flat, 0.35, 1);
+        mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        ASSERT_GT(CountFolds(mesh), 10);
+        EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, true, -0.34, nullptr), 0);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_EQ(CountFolds(mesh), 0);
+        EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+        EXPECT_GT(mesh.Vertices.size(), flat.Vertices.size());
+        EXPECT_EQ(mesh.Triangles.size() - flat.Triangles.size(), 2 * (mesh.Vertices.size() - flat.Vertices.size()));
+        for (const Primitive::MeshVertex* const v : flat.Vertices)
+            EXPECT_TRUE(!mesh.Vertices[v->TableIndex]->GetAttribFreeEdge() || *mesh.Vertices[v->TableIndex] == *v);
+    }
+}
+
+// On a small tangle, the region that makes way on one side of a fold may reach round to the other side.
+TEST(Stretch, JoinsNoVerticesTwice) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        GPolyhedron mesh = Crumpled(Shapes::Sphere(1), 1.0, seed);
+        mesh.UnselectAllAttribSelect(2);
+        const unsigned before = mesh.Vertices.size();
+        EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, true, -0.34, nullptr), 0);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_TRUE(mesh.IsClosed() && !HasAnEdgeTwice(mesh) && mesh.Vertices.size() > before) << seed;
+    }
+}
+
+TEST(Stretch, OpensTheFoldsOfAPatchOnly) {
+    GPolyhedron mesh = Shapes::Sheet(16, 10);
+    std::vector<Triangle*> patch;
+    mesh = Crumpled(mesh, 0.35, 2, 7.5);
+    for (Triangle* const t : mesh.Triangles)
+        if (std::min({t->Corner(0).x, t->Corner(1).x, t->Corner(2).x}) < 9.5) patch.push_back(t);
+    ASSERT_GT(CountFolds(mesh), 5);
+    const std::size_t others = mesh.Triangles.size() - patch.size();
+    TriangleSearchOctree octree(mesh, nullptr);
+    EXPECT_EQ(GPolyhedron2::StretchPatch(mesh, patch, true, &octree, nullptr, nullptr), 0);
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(CountFolds(mesh), 0);
+    EXPECT_EQ(mesh.Triangles.size() - patch.size(), others);
+    EXPECT_EQ(mesh.GetNumberOfPieces(true), 1);
+    EXPECT_NEAR(mesh.GetSurface(), 160.0, 0.5);
+}
 
 TEST(Stretch, LeavesMeshesWithoutFoldsAlone) {
     for (const auto& [name, mesh] : Shapes::AllMeshes()) {
