@@ -17,6 +17,12 @@ int GPolyhedron::RemoveVertex_Private(MeshVertex&, MeshVertex*, Triangle&, unsig
     NotBuiltYet("removing a vertex from a mesh");
 }
 
+// Motion
+int GPolyhedron::RemoveInvertedTriangles(GPolyhedron&, const std::function<GPointDouble(const MeshVertex&)>&, bool,
+                                         Thermometer*) {
+    NotBuiltYet("moving vertices without turning triangles over");
+}
+
 // ContourInsertion
 void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>&, GVector3*, TriangleSearch*,
                                            short, short, short) {

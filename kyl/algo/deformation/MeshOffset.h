@@ -1,0 +1,36 @@
+// A copy of a mesh whose vertices are moved along their normals.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Deformation {
+
+struct MeshOffset {
+    struct Input {
+        const Data::Surface::Mesh& MeshToBeOffset;
+        double Offset = 0.0;
+        bool AlongNormals = true;          // else against them
+        bool MoveBorders = false;          // with one of the next two; without both, borders move anyway
+        bool ScaleByVertexValues = false;  // a vertex without a value stays
+        bool KeepVertexValues = false;
+        // Takes out the inner vertices whose triangles would turn over. Not with MoveBorders or ScaleByVertexValues.
+        bool WithoutAutoIntersection = false;
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    struct Output {
+        Data::Surface::Mesh OffsetMesh;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        IncompatibleOptions = 1,
+        EmptyMesh = 2,
+        Failure = 3,  // the mesh has no values to scale by, or vertices couldn't be taken out
+        ExceptionCaught = 4,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Deformation

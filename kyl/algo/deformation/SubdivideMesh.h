@@ -1,0 +1,47 @@
+// Splits the edges of the selected triangles of a mesh, in place, until none is longer than a size.
+//
+// Around each new vertex the mesh is made anew, so that the triangles are well shaped; creases stay. Edges remain
+// longer where a new vertex would come within half the size of a border that is kept.
+#pragma once
+
+#include <cstdint>
+#include <numbers>
+#include <vector>
+
+#include "kyl/data/line/Multiline.h"
+#include "kyl/platform/Small.h"
+
+namespace kyl::Data::Surface {
+class Mesh;
+}
+namespace kyl::General {
+class Thermometer;
+}
+
+namespace kyl::Algo::Deformation {
+
+struct SubdivideMesh {
+    struct Input {
+        double SizeMax = 0.0;    // above 0
+        bool SplitFree = false;  // also edges on the border of the mesh or of the selection; else that border is kept
+        // Between normals: beyond it an edge is a crease. The mesh's own edge marks are lost, unless this is pi and all
+        // is selected: then they are the creases.
+        Unit::Radian LimitAngle{std::numbers::pi};
+        General::Thermometer* Thermo = nullptr;
+        std::vector<Data::Line::Multiline> BorderTable = {};  // more borders to keep
+        bool PreserveGeometry = false;                        // puts new vertices onto the surface as it was
+    };
+    struct InOut {
+        Data::Surface::Mesh* Mesh;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        Error = 1,  // the splits made so far stay
+        InvalidSizeMax = 2,
+        EmptyMesh = 3,
+        NoSelectedTriangle = 4,
+    };
+    static ExitCode Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Deformation

@@ -1,0 +1,58 @@
+// Splits single edges of a mesh in their middle, and meshes anew around the new vertex. SubdivideMesh drives it.
+//
+// The splits are counted in passes. A new vertex has the number of its pass in place of a Scratch pointer, and its
+// edges wait for the next one; the driver clears these pointers before and afterwards.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "kyl/data/surface/Mesh.h"
+
+namespace kyl::Data::Line {
+class Multiline;
+}
+namespace kyl::Partition::Segment {
+class VoxBaseSegment3D;
+}
+
+namespace kyl::Algo::Polish {
+
+class TriangleSplit {
+public:
+    using Mesh = Data::Surface::Mesh;
+    using Triangle = Data::Primitive::Triangle;
+    using SquareLengths = std::array<double, 3>;
+
+    // Triangles stay whose normal has a cosine below the limit with that of the split one, and so do marked edges.
+    // Without splitFree, only edges between two selected triangles are split.
+    TriangleSplit(double maximumLength, double cosineLimit, bool splitFree);
+    ~TriangleSplit();
+
+    void SetTargetSurface(const Mesh& mesh);  // new vertices go onto a copy of it
+    // New vertices keep half the maximum length away from the polylines; without splitFree, also from the border of
+    // the selected triangles.
+    void SetupBordersConstraints(const Mesh& mesh, const std::vector<Data::Line::Multiline>& lines);
+    void NextIteration() { ++m_Pass; }
+
+    // 0 for edges that aren't to be split now. True when one that is too long has to wait for the next pass.
+    bool GetEdgesSquareLengths(const Triangle& t, SquareLengths& lengths) const;
+    short GetEdgeToInvestigate(const SquareLengths& lengths) const;  // the longest, if it is too long; else -1
+    // True: the triangle is gone. False: nothing is changed.
+    bool SplitTriangleEdge(Triangle* t, short edge);
+
+private:
+    Math::Algebra::GPointDouble GetNewVertexCoordinates(const Triangle& t, int edge) const;
+    bool IsNewVertexAccepted(const Math::Algebra::GPointDouble& p) const;
+
+    std::uintptr_t m_Pass = 0;
+    double m_SquareMaximum;
+    double m_CosineLimit;
+    bool m_SplitFree;
+    Mesh m_Target;                                                    // may be empty
+    std::unique_ptr<Partition::Segment::VoxBaseSegment3D> m_Borders;  // may be null
+};
+
+}  // namespace kyl::Algo::Polish
