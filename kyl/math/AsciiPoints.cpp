@@ -11,6 +11,7 @@
 #include "kyl/math/Tolerances.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Text.h"
+#include "kyl/platform/TextNumbers.h"
 
 namespace kyl::General {
 namespace {
@@ -139,7 +140,9 @@ int ReadRawPoint(char* buffer, unsigned bufferSize, unsigned* position, IO::File
         }
         *position = unsigned(end - buffer) + (*end != '\0');
         *end = '\0';
-        if (length > 0) values[count++] = std::strtod(number, nullptr);
+        if (length == 0) continue;
+        if (!TextScanner({number, length}).Take(values[count])) values[count] = 0.0;
+        ++count;
     }
     return 1;
 }

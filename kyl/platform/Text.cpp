@@ -191,7 +191,7 @@ void ConvertEndLines(char* line) {
     *to = '\0';
 }
 
-bool IsNumberChar(char c) { return c != '\0' && std::strchr("0123456789+-.eE", c); }
+bool IsNumberChar(char c) { return (c >= '0' && c <= '9') || c == '.' || c == '-' || c == '+' || c == 'e' || c == 'E'; }
 
 bool IsNumber(const char* field) {
     constexpr std::string_view around = " \t\r\n";

@@ -6,6 +6,7 @@
 
 #include <charconv>
 #include <concepts>
+#include <cstdint>
 #include <cstdlib>
 #include <string>
 #include <string_view>
@@ -29,6 +30,9 @@ public:
     template <class Number>
     bool Take(Number& value) {
         SkipSpace();
+        if constexpr (std::same_as<Number, double>) {
+            if (TakeShortDecimal(value)) return true;
+        }
         const char* const first = m_Next != m_End && *m_Next == '+' ? m_Next + 1 : m_Next;
         const auto [end, error] = std::from_chars(first, m_End, value);
         if (error == std::errc::invalid_argument) return false;
@@ -41,6 +45,31 @@ public:
     }
 
 private:
+    // What files mostly hold: up to 15 digits, without an exponent. They make an integer that a double holds exactly,
+    // as it does the power of ten, so a single division rounds as it should.
+    bool TakeShortDecimal(double& value) {
+        static constexpr double Powers[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                            1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+        const bool isNegative = m_Next != m_End && *m_Next == '-';
+        const char* next = m_Next + isNegative;
+        std::uint64_t integer = 0;
+        const auto takeDigits = [&] {
+            const char* const first = next;
+            for (; next != m_End && *next >= '0' && *next <= '9'; ++next)
+                integer = 10 * integer + unsigned(*next - '0');
+            return next - first;
+        };
+        std::ptrdiff_t digits = takeDigits(), decimals = 0;
+        if (next != m_End && *next == '.') {
+            ++next;
+            digits += decimals = takeDigits();
+        }
+        if (digits == 0 || digits > 15 || (next != m_End && (*next == 'e' || *next == 'E'))) return false;
+        value = double(std::int64_t(integer)) / Powers[decimals] * (1 - 2 * isNegative);
+        m_Next = next;
+        return true;
+    }
+
     static bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
     void SkipSpace() {
         while (m_Next != m_End && IsSpace(*m_Next)) ++m_Next;

@@ -1,0 +1,39 @@
+#include "kyl/io/FileBytes.h"
+
+#include <cstring>
+
+namespace kyl::IO {
+
+constexpr std::size_t BlockSize = 256 << 10;
+
+FileBytes::FileBytes(const FilePath& path, std::int64_t start)
+    : m_File(path, EFileOpenMode::BinaryRead), m_Buffer(BlockSize), m_Next(m_Buffer.data()), m_End(m_Next) {
+    if (m_File.IsOpen() && start != 0) m_File.SetPosition(0, start);
+}
+
+bool FileBytes::Fill(std::size_t count) {
+    const auto left = std::size_t(m_End - m_Next);
+    std::memmove(m_Buffer.data(), m_Next, left);
+    if (m_Buffer.size() < count) m_Buffer.resize(2 * count);
+    m_Next = m_Buffer.data();
+    m_End = m_Next + left + m_File.Read(m_Buffer.data() + left, m_Buffer.size() - left, 1);
+    return std::size_t(m_End - m_Next) >= count;
+}
+
+bool FileBytes::TakeLine(std::string_view& line) {
+    std::size_t length = 0;
+    const void* end = nullptr;
+    do {
+        const auto all = std::size_t(m_End - m_Next);
+        end = std::memchr(m_Next + length, '\n', all - length);
+        length = end ? std::size_t(static_cast<const std::byte*>(end) - m_Next) : all;
+    } while (!end && Fill(length + 1));
+    if (!end && length == 0) return false;
+
+    line = {reinterpret_cast<const char*>(m_Next), length};
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    m_Next += length + (end ? 1 : 0);
+    return true;
+}
+
+}  // namespace kyl::IO
