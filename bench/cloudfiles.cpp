@@ -1,8 +1,9 @@
-// A cloud of 10 million points with colours in its native file, beside as many bytes moved in pieces. All files lie in
-// the system's cache.
+// A cloud of 10 million points with colours in its native file, beside as many bytes moved in pieces; and a million
+// points in each text format, which is to be read at 100 MB/s or more. All files lie in the system's cache.
 #include <benchmark/benchmark.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <string>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/platform/File.h"
+#include "kyl/platform/TableSimple.h"
 
 namespace {
 
@@ -75,6 +77,74 @@ void LoadBytes(benchmark::State& state) {  // into memory that is in the process
     }
     state.SetBytesProcessed(std::int64_t(state.iterations() * Size));
 }
+
+// ---- Text
+
+constexpr int Side = 1000;
+
+// The line's format takes up to x, y, z, an intensity, red, green and blue, in this order.
+void LoadText(benchmark::State& state, const char* header, const char* line, std::size_t (*load)(const std::string&)) {
+    const TempFile file;
+    FileContainer text(file.Path, EFileOpenMode::TextWrite);
+    text.PutString(header);
+    for (int i = 0; i < Side * Side; ++i) {
+        const double x = i % Side * 0.0371 - 20.0, y = i / Side * 0.0371 - 20.0;
+        text.Print(line, x, y, std::sin(x) * std::cos(y), -(i * 7 % 2048), i % 256, i * 3 % 256, i * 5 % 256);
+    }
+    const std::int64_t size = text.GetFileSize();
+    text.Close();
+    for (auto _ : state) {
+        if (load(file.Path) == 0) state.SkipWithError("no points");
+    }
+    state.SetBytesProcessed(state.iterations() * size);
+}
+
+template <auto Read, auto... Arguments>
+std::size_t With(const std::string& path) {
+    GCloud cloud;
+    (cloud.*Read)(path, Arguments...);
+    return cloud.GetNumber();
+}
+
+template <unsigned MaxPoints>
+std::size_t Detected(const std::string& path) {
+    GCloud cloud;
+    cloud.LoadCloudAscii(path, nullptr, MaxPoints, nullptr, 1);
+    return cloud.GetNumber();
+}
+
+std::size_t Separated(const std::string& path) {
+    GCloud cloud;
+    cloud.LoadCloudAscii(path, "XYZIRGB", " ", 0, 0, nullptr, 0);
+    return cloud.GetNumber();
+}
+
+std::size_t Ptx(const std::string& path) {
+    kyl::Collection::TableSimpleDOf<GCloud> clouds;
+    return GCloud::LoadCloudPtx(path, clouds, nullptr, 0, 1) == 0 ? clouds[0]->GetNumber() : 0;
+}
+
+std::size_t Pts(const std::string& path) {
+    kyl::Collection::TableSimpleOf<GCloud>* clouds = nullptr;
+    if (GCloud::LoadCloudPts(path, 0, clouds, nullptr, 0) != 0) return 0;
+    const std::size_t count = (*clouds)[0]->GetNumber();
+    clouds->DeleteAllAndClear();
+    delete clouds;
+    return count;
+}
+
+constexpr auto Xyz = "%f %f %f\n", XyzI = "%f %f %f %d\n", XyzIRgb = "%f %f %f %d %d %d %d\n";
+constexpr auto PtxHeader = "1000\n1000\n0 0 0\n1 0 0\n0 1 0\n0 0 1\n1 0 0 0\n0 1 0 0\n0 0 1 0\n0 0 0 1\n";
+
+BENCHMARK_CAPTURE(LoadText, AsciiPlain, "", Xyz, Detected<0>)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, AsciiColours, "", XyzIRgb, Detected<0>)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, AsciiSeparated, "", XyzIRgb, Separated)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, AsciiThinnedToATenth, "", Xyz, Detected<100'000>)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, PtxIntensities, PtxHeader, XyzI, Ptx)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, PtxColours, PtxHeader, XyzIRgb, Ptx)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, PtsColours, "1000000\n", XyzIRgb, Pts)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, 3PI, "", XyzI, With<&GCloud::LoadCloud3PI, nullptr, 1>)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, Raw, "", Xyz, With<&GCloud::LoadCloudRaw>)->Unit(benchmark::kMillisecond);
 
 BENCHMARK(SaveCloud)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(SaveBytes)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -34,6 +34,7 @@ void GCloud::LoadCloudFile(int wantedCount, bool withNormalTable, Thermometer* p
             case 3:
                 throw E_VersionFormat(m_CloudFilePath, nullptr);
             default:
+                if (m_CloudFile->IsAtEOF()) throw E_PrematureEOF(m_CloudFilePath);
                 throw E_SyntaxError(m_CloudFilePath, 0);
         }
     }
@@ -55,7 +56,9 @@ void GCloud::LoadCloudFile(int wantedCount, bool withNormalTable, Thermometer* p
 
 // ---- Writing
 
-int GCloud::SaveNSD(const KylString& path, Thermometer* progress) const {
+namespace {
+
+int WriteNSDFile(const KylString& path, const GCloud& cloud, General::Thermometer* progress) {
     try {
         IO::Replacement replacement(path);
         IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWriteRead);
@@ -64,7 +67,7 @@ int GCloud::SaveNSD(const KylString& path, Thermometer* progress) const {
         {
             IO::ReadWrite stream;
             stream.InitWriteTo(file);
-            result = SaveInExternalFile(stream, progress, nullptr, nullptr);
+            result = cloud.SaveInExternalFile(stream, progress, nullptr, nullptr);
         }
         return file.Close() && result == 0 && replacement.Finish() ? 0 : 3;
     } catch (const Exception::CriticalException&) {
@@ -75,13 +78,17 @@ int GCloud::SaveNSD(const KylString& path, Thermometer* progress) const {
     }
 }
 
+}  // namespace
+
+int GCloud::SaveNSD(const KylString& path, Thermometer* progress) const { return WriteNSDFile(path, *this, progress); }
+
 int GCloud::SaveNSD(const KylString& path, Thermometer* progress) {
     if (!IsSharingSomeData()) {
         AutoCompact();
-        return std::as_const(*this).SaveNSD(path, progress);
+        return WriteNSDFile(path, *this, progress);
     }
     const std::unique_ptr<GCloud> own(GetDeepCopy());  // holds the points of this cloud only
-    return std::as_const(*own).SaveNSD(path, progress);
+    return WriteNSDFile(path, *own, progress);
 }
 
 }  // namespace kyl::Data::Cloud

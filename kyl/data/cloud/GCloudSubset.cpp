@@ -140,16 +140,18 @@ bool GCloudSubset::SetMatrix(const Matrix3x4& matrix, bool updateBox) {
 }
 
 // While a subset has few points and its frame only shifts them, its origin follows their mean. So the floats stay
-// small, and precise, wherever in the world the points lie.
+// small, and precise, wherever in the world the points lie. A point that is nowhere would take all others with it, and
+// has no say.
 bool GCloudSubset::UpdateLocalCoordinatesSystem(const GPointDouble& next, int* changed) {
     constexpr std::size_t FewPoints = 10;
     const std::size_t count = GetTotalNumber();
     if (count >= FewPoints || IsSharingGCData() || !(m_Matrix.Linear() == Math::Algebra::Matrix3x3())) return false;
+    if (!next.IsValid()) return false;
     if (changed) *changed = 1;
 
     GCloudData::PointTable& points = m_Data->GetPoints();
     GPointDouble sum = next;
-    for (const GPointSimple& p : points) sum += m_Matrix * GPointDouble(p);
+    for (const GPointSimple& p : points) sum += GPointDouble(p).IsValid() ? m_Matrix * GPointDouble(p) : next;
     const Matrix3x4 before = m_Matrix;
     m_Matrix.t = Math::Algebra::GVector3(sum * (1.0 / double(count + 1)));
     m_InverseMatrix = m_Matrix.Inverse();

@@ -229,7 +229,8 @@ void GCloudSubset::UnshareFromSubsetList(const Subsets& a, const Subsets& b) {
 // A container may also be used by subsets of other blocks, which don't grow with this one.
 void GCloudSubset::GrowExtraData(std::size_t count) {
     if (m_ExtraData.IsEmpty()) return;
-    for (const int typeId : m_ExtraData.GetContainedExtraData()) {
+    // This is called for each new point, and mostly nothing is shared.
+    for (const int typeId : IsSharingExtraData() ? m_ExtraData.GetContainedExtraData() : std::vector<int>()) {
         const Container container = GetExtraData(typeId);
         if (!container->IsShared()) continue;
         const Subsets users = IsSharingGCData() ? container->GetReferenceSubsets() : Subsets();

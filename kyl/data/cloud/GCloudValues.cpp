@@ -10,6 +10,8 @@
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudCursor.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/GCloudExtraDataContainer.h"
@@ -452,6 +454,24 @@ void GCloud::MergeIntensityTable(Collection::TableCluster& values, float min, fl
         }
     }
     values.Clear();
+}
+
+int GCloud::TransferFloatDataToColorVal(float min, float max) {
+    using ExtraData::CloudIntensityTempExtraData;
+    const int temporary = GetFactoryTypeId<CloudIntensityTempExtraData>();
+    if (m_Type != Intensity) return 1;
+    if (min != max) {
+        SetValMin(min);
+        SetValMax(max);
+        if (!IsExtraDataDefinedOnAllPoints(temporary)) return 1;
+        for (auto [value, intensity] :
+             CloudRange(*this, Component::WriteExtraData<ExtraData::CloudIntensityExtraData>(),
+                        Component::ReadExtraData<CloudIntensityTempExtraData>())) {
+            value.SetCompressedValue(intensity, min, max);
+        }
+    }
+    DeleteExtraData(temporary);
+    return 0;
 }
 
 // ---- Flags

@@ -9,7 +9,9 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Stream.h"
+#include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/QuietLog.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::IO::Cloud {
@@ -63,6 +65,26 @@ TEST(NSD, ACloudComesBackAndOnlyWholeFilesAreLeft) {
         EXPECT_EQ(result.ExitCode, NSD::ExitCodeLoad::Failure);
         EXPECT_EQ(result.Output.Convert().GetNumber(), 0u);
     }
+}
+
+TEST(NSD, DamagedFilesSayWhatIsWrong) {
+    using namespace Exception::EFileError;
+    const Testing::TempFolder folder;
+    const Testing::QuietLog quiet;
+    const std::string path = folder / "cloud.nsd";
+    ASSERT_EQ(Line(3).Convert().SaveNSD(path, nullptr), 0);
+    Testing::ForEachDamage(path, [](const std::string& damaged) {
+        EXPECT_LE(NSD::Load({FilePath(damaged)}).Output.GetPointCount(), 100u);
+    });
+
+    const std::string whole = Testing::ReadText(path);
+    const auto load = [&](const std::string& bytes) {
+        Testing::WriteText(path, bytes);
+        GCloud().LoadCloudNSD(path, nullptr);
+    };
+    EXPECT_THROW(load(whole.substr(0, 1000)), E_PrematureEOF);
+    EXPECT_THROW(load(std::string(whole).replace(4, 1, "\x08")), E_VersionFormat);
+    EXPECT_THROW(load(std::string(whole).replace(964, 1, "\x08")), E_SyntaxError);  // the value type
 }
 
 TEST(NSD, SavingLeavesSharedPointsAlone) {

@@ -1,0 +1,171 @@
+// PTS: blocks of text, each a line with the number of its points and a line for each of them. How many numbers these
+// have tells what they are. Intensities mostly go from -2047 to 0, which become 0 to 1.
+#include <array>
+
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/io/cloud/PointAppender.h"
+#include "kyl/io/cloud/PointsToWrite.h"
+#include "kyl/io/cloud/TextFile.h"
+#include "kyl/platform/Exception.h"
+#include "kyl/platform/TableSimple.h"
+
+namespace kyl::Data::Cloud {
+
+using ExtraData::CloudIntensityTempExtraData;
+using General::KylString;
+using Primitive::ColorValue;
+using namespace IO::Cloud;
+
+namespace {
+
+constexpr float IntensitySteps = 2047.0f;
+constexpr std::size_t MostNumbers = 10;
+
+// The value type by the count of numbers; three more at the end are a normal, which is ignored.
+constexpr int Refused = -1;
+constexpr std::array<int, MostNumbers + 1> TypeOfLine = {
+    Refused,             // 0
+    Refused,             // 1
+    GCloud::NoValue,     // x y
+    GCloud::NoValue,     // x y z
+    GCloud::FloatValue,  // x y z i
+    Refused,             // 5
+    GCloud::RgbColor,    // x y z r g b
+    GCloud::Intensity,   // x y z i r g b
+    GCloud::NoValue,     // x y z and five unknown ones
+    GCloud::RgbColor,    // x y z r g b u v w
+    GCloud::Intensity,   // x y z i r g b u v w
+};
+
+// Colours are taken for fractions until a channel above 1 shows that they aren't.
+void SetColour(ColorValue& value, const double* rgb, bool& areFractions) {
+    if (rgb[0] > 1.0 || rgb[1] > 1.0 || rgb[2] > 1.0) areFractions = false;
+    if (areFractions) {
+        const auto fraction = [&](int i) { return float(std::max(rgb[i], 0.0)); };
+        value.SetRGB(fraction(0), fraction(1), fraction(2));
+    } else {
+        value.SetRGB(LowByte(rgb[0]), LowByte(rgb[1]), LowByte(rgb[2]));
+    }
+}
+
+// Each step is false when the file is damaged.
+class PtsReader {
+public:
+    PtsReader(LineReader& lines, unsigned maxPoints) : m_Lines(lines), m_MaxPoints(maxPoints) {}
+
+    bool ReadAll(bool splitBlocks, Collection::TableSimpleOf<GCloud>& clouds) {
+        for (std::string_view line; m_Lines.NextWithText(line);) {
+            double numbers[2];
+            if (ScanLineNumbers(line, numbers) != 1 || numbers[0] <= -1.0) return false;
+            const std::uint64_t count = ToCount(numbers[0]);
+            if (count > 0 && !(ReadBlock(count) && (!splitBlocks || FinishCloud(clouds)))) return false;
+        }
+        return splitBlocks || FinishCloud(clouds);
+    }
+
+private:
+    bool ReadBlock(std::uint64_t count) {
+        std::array<double, MostNumbers> numbers{};
+        const auto readLine = [&] {
+            std::string_view line;
+            return m_Lines.Next(line) ? ScanLineNumbers(line, numbers) : 0;
+        };
+        const std::size_t width = readLine();
+        const int type = TypeOfLine[width];
+        if (type == Refused) return false;
+        if (type != GCloud::NoValue) m_Cloud->SetType(type, 0.0f, 0.0f, nullptr, true);
+
+        PointAppender appender(*m_Cloud, m_MaxPoints);
+        float intensity = 0.0f;
+        bool areFractions = true;
+        appender.Record.HasColor = type != GCloud::NoValue;
+        if (type == GCloud::Intensity) appender.Record.AddExtraData<CloudIntensityTempExtraData>(intensity);
+        for (std::uint64_t i = 0; i < count; ++i) {
+            if (i > 0 && readLine() != width) return false;
+            appender.Point = {numbers[0], numbers[1], numbers[2]};
+            if (type == GCloud::FloatValue || type == GCloud::Intensity) m_Range.Widen(intensity = float(numbers[3]));
+            if (type == GCloud::FloatValue) appender.Value.SetValueFloat(intensity);
+            if (type == GCloud::RgbColor) SetColour(appender.Value, &numbers[3], areFractions);
+            if (type == GCloud::Intensity) SetColour(appender.Value, &numbers[4], areFractions);
+            appender.Add();
+        }
+        return true;
+    }
+
+    bool FinishCloud(Collection::TableSimpleOf<GCloud>& clouds) {
+        if (m_MaxPoints != 0) m_Cloud->Reduce(m_MaxPoints, nullptr);
+        if (m_Cloud->GetType() == GCloud::FloatValue) SettleValues();
+        if (m_Cloud->GetType() == GCloud::Intensity && m_Range.Min < m_Range.Max && !SettleIntensities()) return false;
+        m_Cloud->DeleteExtraData(General::GetFactoryTypeId<CloudIntensityTempExtraData>());
+        clouds.Add(m_Cloud.get());
+        (void)m_Cloud.release();
+        m_Cloud = std::make_unique<GCloud>();
+        return true;
+    }
+
+    bool HasUsualRange() const { return m_Range.Min >= -IntensitySteps && m_Range.Max <= 0.0f; }
+    static float ToFraction(float intensity) { return intensity / IntensitySteps + 1.0f; }
+
+    void SettleValues() {
+        if (m_Range.Min >= m_Range.Max) return m_Cloud->SetType(GCloud::NoValue, 0.0f, 0.0f, nullptr, true);
+        if (!HasUsualRange()) return m_Cloud->SetType(GCloud::FloatValue, m_Range.Min, m_Range.Max, nullptr, true);
+        for (ColorValue& value : CloudRange(*m_Cloud, Component::WriteUntypedColor())) {
+            if (value.GetValueFloat() <= 0.0f)
+                value.SetValueFloat(ToFraction(value.GetValueFloat()));  // else it has none
+        }
+        m_Cloud->SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
+    }
+
+    bool SettleIntensities() {
+        if (!HasUsualRange()) return m_Cloud->TransferFloatDataToColorVal(m_Range.Min, m_Range.Max) == 0;
+        if (!m_Cloud->IsExtraDataDefinedOnAllPoints(General::GetFactoryTypeId<CloudIntensityTempExtraData>()))
+            return false;
+        for (float& intensity : CloudRange(*m_Cloud, Component::WriteExtraData<CloudIntensityTempExtraData>())) {
+            intensity = ToFraction(intensity);
+        }
+        return m_Cloud->TransferFloatDataToColorVal(0.0f, 1.0f) == 0;
+    }
+
+    LineReader& m_Lines;
+    const unsigned m_MaxPoints;
+    std::unique_ptr<GCloud> m_Cloud = std::make_unique<GCloud>();
+    ValueRange m_Range;  // of all blocks so far
+};
+
+int ToFileIntensity(float value, float min, float max) {
+    const float steps = (IntensitySteps * max - IntensitySteps * value) / (min - max);
+    return std::abs(steps) < 1e9f ? int(steps) : 0;
+}
+
+}  // namespace
+
+int GCloud::LoadCloudPts(const KylString& path, int splitBlocks, Collection::TableSimpleOf<GCloud>*& clouds,
+                         Thermometer* progress, unsigned maxPoints) try {
+    clouds = nullptr;
+    LineReader lines(path, progress);
+    if (!lines.IsOpen()) return 1;
+    Collection::TableSimpleDOf<GCloud> read;
+    if (!PtsReader(lines, maxPoints).ReadAll(splitBlocks != 0, read)) return 3;
+    clouds = new Collection::TableSimpleOf<GCloud>;
+    clouds->Swap(read);
+    return 0;
+} catch (...) {
+    HandleException();
+    return 2;
+}
+
+int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) const {
+    return WriteTextFile(path, append != 0, [&](LineWriter& out) {
+        General::ThermProgress steps(progress, double(GetNumber()));
+        (out << GetNumber()).EndLine();
+        const PointsToWrite points(*this);
+        points.ForEach(0, GetNumber(), [&](const PointToWrite& point) {
+            steps.Progress(1.0, 3);
+            out << point.Position << (point.Value ? ToFileIntensity(*point.Value, points.Min, points.Max) : 0);
+            if (m_Type == RgbColor || m_Type == Intensity) out << point.Rgb[0] << point.Rgb[1] << point.Rgb[2];
+            out.EndLine();
+        });
+    });
+}
+
+}  // namespace kyl::Data::Cloud

@@ -1,0 +1,226 @@
+// PTX, the text of terrestrial scans. Each scan is:
+//
+//     columns              of its grid
+//     rows
+//     x y z                the scanner's position, and in three more lines its axes
+//     x y z 0              three lines with the images of the axes
+//     x y z 1              and one with that of the origin: together they place the points
+//     x y z i [r g b]      a line for each cell, with an intensity; 0 0 0 where the beam hit nothing
+#include <cmath>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/ScanPositionHelper.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/io/cloud/PointAppender.h"
+#include "kyl/io/cloud/PointsToWrite.h"
+#include "kyl/io/cloud/TextFile.h"
+#include "kyl/platform/TableSimple.h"
+
+namespace kyl::Data::Cloud {
+
+using ExtraData::CloudIntensityTempExtraData;
+using General::KylString;
+using General::TextScanner;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Primitive::ColorValue;
+using namespace IO::Cloud;
+
+namespace {
+
+// ---- Reading
+
+enum ReadResult : int { Read = 0, Incomplete = 1, Failed = 2, IntensitiesMissing = 3 };
+
+double TakeNumber(TextScanner& text) {  // 0 when there is none
+    double value = 0.0;
+    text.Take(value);
+    return value;
+}
+
+GVector3 TakeVector(TextScanner& text) { return {TakeNumber(text), TakeNumber(text), TakeNumber(text)}; }
+
+std::uint8_t TakeChannel(TextScanner& text) {
+    constexpr double Brightest = 250.0;
+    return LowByte(std::clamp(TakeNumber(text), 0.0, Brightest));
+}
+
+struct ScanHeader {
+    std::uint64_t CellCount = 0;
+    Math::Algebra::Matrix3x4 Placement;
+};
+
+std::optional<ScanHeader> ReadHeader(std::string_view line, LineReader& lines) {  // from its first line on
+    ScanHeader header;
+    double cells = 1.0;
+    for (int i = 0; i < 10; ++i) {
+        if (i > 0 && !lines.Next(line)) return std::nullopt;
+        TextScanner text(line);
+        if (i < 2) cells *= double(ToCount(TakeNumber(text)));
+        if (i >= 6 && i < 9) header.Placement.SetColumn(i - 6, TakeVector(text));
+        if (i == 9) header.Placement.t = TakeVector(text);
+    }
+    header.CellCount = ToCount(cells);
+    return header;
+}
+
+bool GoesOnAfterIntensity(std::string_view line) {
+    TextScanner text(line);
+    TakeVector(text);
+    TakeNumber(text);
+    return !text.GetRest().empty();
+}
+
+// Intensities that are all the same tell nothing, and are dropped.
+ReadResult SettleIntensities(GCloud& cloud, const ValueRange& range) {
+    const bool hasColours = cloud.GetType() == GCloud::RgbColor;
+    if (range.Min < range.Max) {
+        cloud.SetType(hasColours ? GCloud::Intensity : GCloud::FloatValue, range.Min, range.Max, nullptr, true);
+        if (hasColours && cloud.TransferFloatDataToColorVal(range.Min, range.Max) != 0) return IntensitiesMissing;
+    } else if (hasColours) {
+        cloud.DeleteExtraData(General::GetFactoryTypeId<CloudIntensityTempExtraData>());
+    } else if (!range.IsEmpty()) {
+        cloud.SetType(GCloud::NoValue, 0.0f, 0.0f, nullptr, true);
+    }
+    return Read;
+}
+
+ReadResult ReadCells(LineReader& lines, const ScanHeader& header, GCloud& cloud, unsigned maxPoints) {
+    std::string_view line;
+    if (header.CellCount == 0 || !lines.Next(line)) return Incomplete;
+    const bool hasColours = GoesOnAfterIntensity(line);
+    cloud.SetType(hasColours ? GCloud::RgbColor : GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+
+    PointAppender appender(cloud, maxPoints);
+    float intensity = 0.0f;
+    ValueRange range;
+    appender.Record.HasColor = true;
+    if (hasColours) appender.Record.AddExtraData<CloudIntensityTempExtraData>(intensity);
+    for (std::uint64_t cell = 0; cell < header.CellCount; ++cell) {
+        if (cell > 0 && !lines.Next(line)) return Incomplete;
+        TextScanner text(line);
+        const GPointDouble point(TakeVector(text));
+        if (point.x == 0.0 && point.y == 0.0 && point.z == 0.0) continue;
+        appender.Point = header.Placement * point;
+        intensity = float(TakeNumber(text));
+        range.Widen(intensity);
+        if (hasColours) {
+            const std::uint8_t rgb[] = {TakeChannel(text), TakeChannel(text), TakeChannel(text)};
+            appender.Value.SetRGB(rgb);
+        } else {
+            appender.Value.SetValueFloat(intensity);
+        }
+        appender.Add();
+    }
+    appender.Finish();
+    return SettleIntensities(cloud, range);
+}
+
+ReadResult ReadScans(LineReader& lines, Collection::TableSimpleOf<GCloud>& clouds, unsigned maxPoints,
+                     bool withPatches) {
+    std::size_t number = 0;
+    for (std::string_view line; lines.NextWithText(line); ++number) {
+        const std::optional<ScanHeader> header = ReadHeader(line, lines);
+        if (!header) return Incomplete;
+        auto cloud = std::make_unique<GCloud>();
+        const GPointDouble scanner(header->Placement.t);
+        if (withPatches) cloud->NewPatch(number, &scanner, nullptr, nullptr);
+        if (const ReadResult result = ReadCells(lines, *header, *cloud, maxPoints); result != Read) return result;
+        clouds.Add(cloud.get());
+        (void)cloud.release();
+    }
+    return Read;
+}
+
+// ---- Writing
+
+using Station = ScanPositionHelper::PatchStripeCollectionByScanPosition::Station;
+
+// A point may lie in a patch and in a stripe. It goes to the first station that has it; those left without one go.
+std::vector<Station> FindStations(const GCloud& cloud) {
+    ScanPositionHelper::PatchStripeCollectionByScanPosition collection;
+    ScanPositionHelper::GetFusionablePatchesAndStripesByScanPos(&cloud, collection, true, true);
+    std::vector<bool> isTaken(cloud.GetNumber());
+    std::vector<Station> stations;
+    for (const Station& all : collection.GetStations()) {
+        Station own{all.Position, {}, 0};
+        for (const auto& [first, count] : all.Ranges) {
+            for (std::uint64_t i = first; i < first + count; ++i) {
+                if (isTaken[i]) continue;
+                isTaken[i] = true;
+                const bool follows = own.Total > 0 && own.Ranges.back().first + own.Ranges.back().second == i;
+                if (!follows) own.Ranges.emplace_back(i, 0);
+                ++own.Ranges.back().second;
+                ++own.Total;
+            }
+        }
+        if (own.Total > 0) stations.push_back(std::move(own));
+    }
+    return stations;
+}
+
+// The grid is nearly square, with few cells to spare: (a - b)(a + b) = a² - b². Returns the number of its cells.
+std::uint64_t WriteHeader(LineWriter& out, const Station& station) {
+    const auto a = std::uint64_t(std::ceil(std::sqrt(double(station.Total))));
+    const auto b = std::uint64_t(std::sqrt(double(a * a - station.Total)));
+    const GPointDouble axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    (out << a - b).EndLine();
+    (out << a + b).EndLine();
+    (out << station.Position).EndLine();
+    for (const GPointDouble& axis : axes) (out << axis).EndLine();
+    for (const GPointDouble& axis : axes) (out << axis << 0).EndLine();
+    (out << station.Position << 1).EndLine();
+    return a * a - b * b;
+}
+
+void WriteScan(LineWriter& out, const GCloud& cloud, const Station& station, General::ThermProgress& steps) {
+    constexpr double UnknownIntensity = 0.5;
+    const bool hasColours = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
+    const auto writeCell = [&](const GPointDouble& point, double intensity, const std::array<std::uint8_t, 3>& rgb) {
+        out << point << intensity;
+        if (hasColours) out << rgb[0] << rgb[1] << rgb[2];
+        out.EndLine();
+    };
+
+    const std::uint64_t cells = WriteHeader(out, station);
+    const PointsToWrite points(cloud);
+    for (const auto& [first, count] : station.Ranges) {
+        points.ForEach(first, first + count, [&](const PointToWrite& point) {
+            steps.Progress(1.0, 3);
+            const double intensity =
+                point.Value ? (*point.Value - points.Min) / (points.Max - points.Min) : UnknownIntensity;
+            writeCell(GPointDouble(point.Position - station.Position), intensity, point.Rgb);
+        });
+    }
+    for (std::uint64_t cell = station.Total; cell < cells; ++cell) writeCell({}, UnknownIntensity, {});
+}
+
+}  // namespace
+
+int GCloud::LoadCloudPtx(const KylString& path, Collection::TableSimpleOf<GCloud>& clouds, Thermometer* progress,
+                         unsigned maxPoints, unsigned options) {
+    try {
+        LineReader lines(path, progress);
+        return lines.IsOpen() ? ReadScans(lines, clouds, maxPoints, options & 1) : Incomplete;
+    } catch (const Exception::E_Escape&) {
+    } catch (...) {
+        HandleException();
+    }
+    clouds.DeleteAllAndClear();
+    return Failed;
+}
+
+int GCloud::SavePtx(const KylString& path, short append, Thermometer* progress) const {
+    std::uint64_t written = 0;
+    const int result = WriteTextFile(path, append != 0, [&](LineWriter& out) {
+        General::ThermProgress steps(progress, double(GetNumber()));
+        for (const Station& station : FindStations(*this)) {
+            WriteScan(out, *this, station, steps);
+            written += station.Total;
+        }
+    });
+    return result == 0 && written < GetNumber() ? 5 : result;
+}
+
+}  // namespace kyl::Data::Cloud

@@ -1,0 +1,78 @@
+#include "kyl/io/cloud/TextFile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "kyl/foundation/Exceptions.h"
+
+namespace kyl::IO::Cloud {
+
+using namespace Exception::EFileError;
+
+// ---- Reading
+
+LineReader::LineReader(const FilePath& path, General::Thermometer* progress)
+    : m_Path(path),
+      m_File(path),
+      m_Progress(m_File.GetFileSize() >= 1'000'000 ? progress : nullptr, double(m_File.GetFileSize())) {}
+
+void LineReader::RequireOpen() const {
+    if (!IsOpen()) throw E_ImpossibleToOpenFile(m_Path.ToUtf8());
+}
+
+bool LineReader::Next(std::string_view& line) {
+    constexpr std::uint32_t LinesPerReport = 256;
+    const bool isRead = m_File.TakeLine(line);
+    if (m_File.HasErrors()) throw E_FileError(m_Path.ToUtf8());
+    if (isRead) ++m_LineNumber;
+    if (!isRead || m_LineNumber % LinesPerReport == 0) m_Progress.Progress(double(m_File.GetPosition()), 4);
+    return isRead;
+}
+
+bool LineReader::NextWithText(std::string_view& line) {
+    while (Next(line)) {
+        if (!General::TextScanner(line).TakeWord().empty()) return true;
+    }
+    return false;
+}
+
+std::size_t ScanLineNumbers(std::string_view line, std::span<double> values) {
+    std::size_t count = 0;
+    for (LooseNumbers numbers(line); count < values.size() && numbers.Find();) values[count++] = numbers.Take();
+    return count;
+}
+
+std::uint64_t ToCount(double number) { return number >= 1.0 ? std::uint64_t(std::min(number, 0x1p63)) : 0; }
+
+std::uint8_t LowByte(double number) { return std::abs(number) < 0x1p63 ? std::uint8_t(std::int64_t(number)) : 0; }
+
+// ---- Writing
+
+LineWriter& LineWriter::operator<<(double number) {
+    General::AppendFixed(m_Line, number, 6);
+    m_Line += ' ';
+    return *this;
+}
+
+void LineWriter::EndLine() {
+    m_Line.back() = '\n';
+    m_File.Write(m_Line.data(), 1, m_Line.size());
+    m_Line.clear();
+}
+
+int WriteTextFile(const FilePath& path, bool append, const std::function<void(LineWriter&)>& write) try {
+    std::optional<Replacement> replacement;
+    if (!append) replacement.emplace(path);
+    FileContainer file(append ? path : replacement->Written(),
+                       append ? EFileOpenMode::TextAppend : EFileOpenMode::TextWrite);
+    if (!file.IsOpen()) return 1;
+    LineWriter writer(file);
+    write(writer);
+    return file.Close() && (append || replacement->Finish()) ? 0 : 4;
+} catch (...) {
+    HandleException();
+    return 4;
+}
+
+}  // namespace kyl::IO::Cloud
