@@ -1,0 +1,167 @@
+// From a scan to a mesh, in three steps: read a cloud of points, mesh it, write the mesh.
+//
+//     mesh_cloud statue.xyz statue.stl          a mesh through all points
+//     mesh_cloud statue.xyz statue.stl 0.05     one with fewer triangles, at most 0.05 from the points
+#include <chrono>
+#include <cmath>
+#include <iomanip>
+#include <iostream>
+#include <stdexcept>
+#include <string>
+
+#include "kyl/algo/reconstruction/Mesh3D.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/io/surface/experimental/STL.h"
+#include "kyl/io/surface/MSD.h"
+#include "kyl/platform/File.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/TableSimple.h"
+
+using kyl::Algo::Reconstruction::Mesh3D;
+using kyl::Data::Cloud::GCloud;
+using kyl::Data::Cloud::PointCloud;
+using kyl::Data::Surface::Mesh;
+using kyl::General::Thermometer;
+
+namespace {
+
+constexpr auto Usage = R"(usage: mesh_cloud INPUT OUTPUT [DEVIATION]
+  INPUT      a cloud: .xyz .txt .csv .pts .ptx .ply .stl .3pi .psl .raw .nsd
+  OUTPUT     the mesh: .stl .ply .msd
+  DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all)";
+
+std::string KindOf(const std::string& path) {  // its extension, in small letters
+    std::string kind = kyl::IO::GetFileExtension(path).ToUTF8();
+    for (char& c : kind) c = char(std::tolower(static_cast<unsigned char>(c)));
+    return kind;
+}
+
+// 1. Reading. A PointCloud is a handle, cheap to pass around; the GCloud behind it has a reader for each format. Some
+// readers throw when they fail, the others return a code that isn't 0.
+PointCloud ReadCloud(const std::string& path, Thermometer* progress) {
+    if (!kyl::IO::FileExists(path)) throw std::runtime_error("there is no file " + path);
+    constexpr unsigned AllPoints = 0;    // any other number thins the cloud out while it is read
+    constexpr unsigned WithScanner = 1;  // where the scanner stood tells which side of the surface is the outside
+
+    PointCloud result;
+    GCloud& cloud = result.Convert();
+    kyl::Collection::TableSimpleDOf<GCloud> scans;  // of files that may hold several
+    int error = 0;
+    const std::string kind = KindOf(path);
+    if (kind == "xyz" || kind == "txt" || kind == "csv") {
+        cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);  // finds out which columns there are
+    } else if (kind == "pts") {
+        kyl::Collection::TableSimpleOf<GCloud>* blocks = nullptr;
+        error = GCloud::LoadCloudPts(path, false, blocks, progress, AllPoints);
+        if (blocks) scans.Add(*blocks);
+        delete blocks;
+    } else if (kind == "ptx") {
+        error = GCloud::LoadCloudPtx(path, scans, progress, AllPoints, WithScanner);
+    } else if (kind == "ply") {
+        error = cloud.LoadCloudPLY(path, progress, AllPoints);
+    } else if (kind == "stl") {
+        const auto [solids, exitCode] =
+            kyl::IO::Surface::Experimental::STL::Load({.FilePath = path, .ProgressBar = progress});
+        error = int(exitCode);
+        for (const Mesh& solid : solids.Meshes)
+            solid.Convert().Sample(0.0, cloud, 0, AllPoints, nullptr);  // its vertices
+    } else if (kind == "3pi") {
+        cloud.LoadCloud3PI(path, progress, true);
+    } else if (kind == "psl") {
+        error = cloud.LoadCloudPsl(path, progress, AllPoints, WithScanner);
+    } else if (kind == "raw") {
+        cloud.LoadCloudRaw(path);
+    } else if (kind == "nsd") {
+        cloud.LoadCloudNSD(path, progress);
+    } else {
+        throw std::runtime_error(path + " is no known kind of cloud\n" + Usage);
+    }
+    if (error != 0) throw std::runtime_error(path + " is damaged, or can't be read");
+    for (const GCloud* const scan : scans) cloud += *scan;  // shares the points: nothing is copied
+    return result;
+}
+
+// 2. Meshing. Every algorithm is called like this one: fill in its Input, and get an Output with an exit code.
+Mesh MakeMesh(const PointCloud& cloud, double deviation, Thermometer* progress) {
+    Mesh3D::Input input{cloud};
+    input.DeviationError = deviation;
+    input.MiniAverageDist = -10.0 * deviation;  // between vertices where the surface is plain; 0 takes every point
+    input.MinimumTriangleNumber = 10;           // smaller pieces come from stray points
+    input.ProgressBar = progress;
+
+    const auto [output, exitCode] = Mesh3D::Compute(input);
+    switch (exitCode) {
+        case Mesh3D::ExitCode::Success:
+            return output.Mesh;
+        case Mesh3D::ExitCode::NotEnoughPoints:
+            throw std::runtime_error("too few points for a mesh: " + std::to_string(cloud.GetPointCount()));
+        case Mesh3D::ExitCode::EmptyResult:
+            throw std::runtime_error("no surface was found among the points");
+        default:
+            throw std::runtime_error("meshing failed");
+    }
+}
+
+// 3. Writing. STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses
+// nothing.
+bool IsKindOfMesh(const std::string& kind) { return kind == "stl" || kind == "ply" || kind == "msd"; }
+
+void WriteMesh(const Mesh& mesh, const std::string& path, Thermometer* progress) {
+    using kyl::IO::Surface::MSD;
+    const std::string kind = KindOf(path);
+    const bool isWritten = kind == "stl"   ? mesh.Convert().SaveStlBin(path, progress) == 0
+                           : kind == "ply" ? mesh.Convert().SaveBinaryPly(path, progress) == 0
+                                           : MSD::Save({mesh, path}) == MSD::ExitCodeSave::Success;
+    if (!isWritten) throw std::runtime_error(path + " can't be written");
+}
+
+// Long operations report to a Thermometer, which may be null. This one draws a line of dots.
+class ProgressLine {
+public:
+    explicit ProgressLine(const char* title) { std::cout << title << ' ' << std::flush; }
+    ~ProgressLine() {
+        if (std::uncaught_exceptions() == 0) m_Gauge.ProgressUntilMaxi();
+        std::cout << std::endl;
+    }
+    Thermometer* Gauge() { return &m_Gauge; }
+
+private:
+    Thermometer m_Gauge{"", [dots = 0](double fraction, const auto&) mutable {
+                            for (; dots < 50 * fraction; ++dots) std::cout << '.' << std::flush;
+                        }};
+};
+
+double ToDeviation(const std::string& text) {
+    char* end = nullptr;
+    const double deviation = std::strtod(text.c_str(), &end);
+    if (text.empty() || *end || !std::isfinite(deviation) || deviation < 0.0) {
+        throw std::runtime_error("the deviation must be a length, not \"" + text + "\"");
+    }
+    return deviation;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    if (argc != 3 && argc != 4) {
+        std::cerr << Usage << "\n";
+        return 2;
+    }
+    const std::string input = argv[1], output = argv[2];
+    const double deviation = argc == 4 ? ToDeviation(argv[3]) : 0.0;
+    if (!IsKindOfMesh(KindOf(output))) throw std::runtime_error(output + " is no known kind of mesh\n" + Usage);
+
+    const auto start = std::chrono::steady_clock::now();
+    const PointCloud cloud = ReadCloud(input, ProgressLine("Reading").Gauge());
+    const Mesh mesh = MakeMesh(cloud, deviation, ProgressLine("Meshing").Gauge());
+    WriteMesh(mesh, output, ProgressLine("Writing").Gauge());
+    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+
+    std::cout << cloud.GetPointCount() << " points became " << mesh.GetTriangleCount() << " triangles in " << std::fixed
+              << std::setprecision(2) << seconds.count() << " seconds: " << output << "\n";
+    return 0;
+} catch (const std::exception& error) {
+    std::cerr << "mesh_cloud: " << error.what() << "\n";
+    return 1;
+}

@@ -1,0 +1,47 @@
+#!/usr/bin/env bash
+# Runs the examples as a user would, mistakes included. ctest knows it as "examples".
+# usage: examples/test.sh FOLDER_OF_THE_PROGRAMS
+set -uo pipefail
+PATH=$(realpath "$1"):$PATH
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+cd "$folder" || exit
+failures=0
+
+# expect STATUS PATTERN COMMAND...: the command ends with that status, and says something that matches.
+expect() {
+    local said status
+    said=$("${@:3}" 2>&1)
+    status=$?
+    [ "$status" = "$1" ] && grep -qE -- "$2" <<<"$said" && return
+    printf '%s\n  wanted status %s and "%s", got %s and:\n%s\n' "${*:3}" "$1" "$2" "$status" "$said"
+    failures=$((failures + 1))
+}
+
+# A closed surface with one hole through it has twice as many triangles as vertices.
+expect 0 '^12000 points' make_cloud knot.pts 12000
+expect 0 '^12000 points became (24000|239[0-9]{2}) triangles in [0-9.]+ seconds' mesh_cloud knot.pts knot.ply
+expect 0 '^Meshing \.{50}$' mesh_cloud knot.ply knot.STL
+expect 0 'became [0-9]{4} triangles' mesh_cloud knot.STL coarse.msd 0.3
+
+head -c 5000 knot.pts >cut.pts
+head -c 5000 knot.ply >cut.ply
+head -c 5000 knot.STL >cut.stl
+echo 'no numbers' | tee words.xyz >words.nsd
+echo '1 2 3' | tee one.xyz >one.jpg
+printf '%s\n' {0,1,2}' '{0,1,2}' '{0.1,2.3} >box.xyz
+expect 2 '^usage' mesh_cloud knot.pts
+expect 1 'there is no file missing.xyz' mesh_cloud missing.xyz out.stl
+expect 1 'one.jpg is no known kind of cloud' mesh_cloud one.jpg out.stl
+expect 1 'out.jpg is no known kind of mesh' mesh_cloud knot.pts out.jpg
+expect 1 'must be a length' mesh_cloud knot.pts out.stl 1mm
+expect 1 'cut.pts is damaged' mesh_cloud cut.pts out.stl
+expect 1 'cut.ply is damaged' mesh_cloud cut.ply out.stl
+expect 1 'cut.stl is damaged' mesh_cloud cut.stl out.stl
+expect 1 'mesh_cloud: .*words.xyz' mesh_cloud words.xyz out.stl
+expect 1 'mesh_cloud: .*words.nsd' mesh_cloud words.nsd out.stl
+expect 1 'too few points' mesh_cloud one.xyz out.stl
+expect 1 'mesh_cloud: .*missing/out.stl' mesh_cloud box.xyz missing/out.stl
+expect 2 'out.stl' ls out.stl # no failure has left a mesh
+
+[ $failures = 0 ]
