@@ -8,10 +8,6 @@
 
 namespace kyl::Data::Surface {
 
-// Search
-int GPolyhedron::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("rectangle selection of a mesh"); }
-int GPolyhedron::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a mesh"); }
-
 // Decimation
 int GPolyhedron::RemoveVertex_Private(MeshVertex&, MeshVertex*, Triangle&, unsigned, int, GVector3*, double) {
     NotBuiltYet("removing a vertex from a mesh");

@@ -203,9 +203,7 @@ short FPlane::DiscretGet(Line::Multiline* line, Surface::Mesh* mesh, Cloud::Poin
 
 int FPlane::IsSelected(GCompSelRect& rectangle) {
     if (!Details::IsSelectable(*this, rectangle.m_SelMask, SelMask::Planes)) return 0;
-    Surface::Mesh mesh = TwoTrianglesOf(*this);
-    mesh.CreateSpaceTree(Surface::Mesh::SpaceTreeWaitMode::Wait);  // with it, a rectangle within the plane is seen too
-    return Details::SelectMesh(mesh, rectangle);
+    return Details::SelectMesh(TwoTrianglesOf(*this), rectangle);
 }
 
 int FPlane::IsSelected(GCompSel& pick) const {

@@ -99,12 +99,14 @@ TEST(Surfaces, PicksAgainstMeshAndPoints) {
     FCylinder cylinder(Origin, Axis, 1, 3);
     FCone cone(Origin, Axis, 2, 0.5, 3), funnel(Origin, Axis, 0, 2, 1), tube(Origin, Axis, 1, 1, 2);
     FSphere sphere(Origin, 2);
+    FPlane plane(Origin, Axis, {1, 0, 0}, 3, 2);
     std::mt19937 random(1);
     const auto anyVector = [&] {
         std::normal_distribution<double> normal;
         return GVector3{normal(random), normal(random), normal(random)};
     };
-    for (GFeature* const feature : std::initializer_list<GFeature*>{&cylinder, &cone, &funnel, &tube, &sphere}) {
+    for (GFeature* const feature :
+         std::initializer_list<GFeature*>{&cylinder, &cone, &funnel, &tube, &sphere, &plane}) {
         SCOPED_TRACE(int(feature->Type));
         const Surface::Mesh mesh = FeatureToMesh(feature, 0.002);
         Cloud::PointCloud samples = PointsOn(*feature, 0.05);
@@ -189,14 +191,20 @@ TEST(Surfaces, Rectangles) {
     FCylinder cylinder({0, 6, -4}, {0, 0, 1}, 1, 8);
     FCone cone({0, 6, -4}, {0, 0, 1}, 0.5, 1, 8);
     FSphere sphere({0, 6, 0}, 1);
+    FPlane plane({0, 6, 0}, {0, 1, 1}, {1, 0, 0}, 2, 3);
+    Graphics::GCompSelClippingPlane hidesLeft, hidesRight;
+    hidesLeft.AddPlane({-0.5, 0, 0}, {-1, 0, 0});
+    hidesRight.AddPlane({0.5, 0, 0}, {1, 0, 0});
     const GPointDouble far(0, 0, 1000);
     for (const GPointDouble* const eye : {static_cast<const GPointDouble*>(nullptr), &far}) {
-        for (GFeature* const feature : std::initializer_list<GFeature*>{&cylinder, &cone, &sphere}) {
+        for (GFeature* const feature : std::initializer_list<GFeature*>{&cylinder, &cone, &sphere, &plane}) {
             SCOPED_TRACE(int(feature->Type) + (eye ? 100 : 0));
+            Graphics::GCompSelClippingPlane* planes = nullptr;
             const auto isSelected = [&](double left, GCompSelRect::ESelType type,
                                         std::uint32_t mask = ~0xFFFFu | 0x2000) {
                 GCompSelRect window = Window(left, type, eye);
                 window.m_SelMask = mask;
+                window.m_ClippingPlane = planes;
                 const int result = feature->IsSelected(window);
                 EXPECT_EQ(window.m_SelMask, mask);
                 return result;
@@ -208,9 +216,12 @@ TEST(Surfaces, Rectangles) {
             EXPECT_EQ(isSelected(5, Inside), 0);
             EXPECT_EQ(isSelected(-9, Crossing), 1);
             EXPECT_EQ(isSelected(5, Crossing), 0);
-            if (feature != &sphere) continue;
             EXPECT_EQ(isSelected(0.8, Crossing), 1);
             EXPECT_EQ(isSelected(1.1, Crossing), 0);
+            planes = &hidesLeft;
+            EXPECT_EQ(isSelected(-0.6, Inside), 1);
+            planes = &hidesRight;
+            EXPECT_EQ(isSelected(0.6, Crossing), 0);
         }
     }
 }

@@ -1,3 +1,4 @@
+// Clicks and rectangles on the screen are answered in GPolyhedronPick.cpp.
 #include <algorithm>
 #include <vector>
 
