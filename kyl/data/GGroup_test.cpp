@@ -327,11 +327,12 @@ TEST(GGroup, CloudsAndPoints) {
     EXPECT_EQ(target.GetPoint(1).y, 5.0);
 }
 
-TEST(GGroup, KindsOfFittedCurves) {
+TEST(GGroup, KindsOfFeatures) {
     const std::pair<GComp*, unsigned> kinds[] = {
-        {new Feature::FCircle, 0x8000},          {new Feature::FLine, 0x800000},
-        {new Feature::FRoundSlot, 0x20000},      {new Feature::FSquareSlot, 0x40000},
-        {new Feature::FSurfacePoint, 0x2000000},
+        {new Feature::FCircle, 0x8000},      {new Feature::FCylinder, 0x10000},
+        {new Feature::FSphere, 0x100000},    {new Feature::FCone, 0x200000},
+        {new Feature::FLine, 0x800000},      {new Feature::FRoundSlot, 0x20000},
+        {new Feature::FSquareSlot, 0x40000}, {new Feature::FSurfacePoint, 0x2000000},
     };
     for (const auto& [feature, shape] : kinds) {
         SCOPED_TRACE(shape);
@@ -373,6 +374,8 @@ TEST(GGroup, PointsOfOtherFeatures) {
         double deviation;  // the size of a feature is the deviation of its mesh, so cylinders get six sides
     } cases[] = {
         {new Feature::FLine(centre, axis, 4.0), 2, 1e-5},
+        {new Feature::FRoundSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 6, 1e-5},
+        {new Feature::FSquareSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 5, 1e-5},
         {new Feature::FPlane(centre, axis, {1, 0, 0}, 4.0, 3.0), 1000, 1e-5},
         {new Feature::FSphere(centre, 1.0), 1000, 0.01},
         {new Feature::FCylinder(centre, axis, 1.0, 4.0), 1000, 0.14},
@@ -389,6 +392,18 @@ TEST(GGroup, PointsOfOtherFeatures) {
             ASSERT_NEAR(c.feature->PointDistance(p, true, nullptr, nullptr), 0.0, c.deviation);
         }
     }
+}
+
+TEST(GGroup, FeaturesWithoutGeometryGiveNoPoints) {
+    GGroup group(1);
+    Cloud::PointCloud cloud;
+    group.Members.Add(new FPlane);
+    EXPECT_EQ(group.insertPointInCloud(cloud, 0), 0);
+    auto* const sphere = new Feature::FSphere;
+    group.Members.Add(sphere);
+    sphere->InitNull();
+    EXPECT_EQ(group.insertPointInCloud(cloud, 0), 1);
+    EXPECT_TRUE(cloud.IsEmpty());
 }
 
 TEST(GGroup, PointsOfMeshes) {

@@ -50,6 +50,17 @@ TEST(GPolyhedronSample, CoversASurfaceFarFromTheOrigin) {
     }
 }
 
+TEST(GPolyhedronSample, ThinsOutToALimit) {
+    const GPolyhedron cube = Shapes::Cube(2.0, {10, 10, 10});
+    for (const int options : {0, int(GPolyhedron::SampleWithoutVertices)}) {
+        const std::vector<GPointDouble> points = SamplesOf(cube, 0.1, options, 1000);
+        EXPECT_LE(points.size(), 1000u);
+        EXPECT_GT(points.size(), 500u);
+        for (const GPointDouble& p : points) EXPECT_NEAR((p - GPointDouble(11, 11, 11)).MaxAbs(), 1.0, 1e-6);
+    }
+    EXPECT_EQ(SamplesOf(cube, 0.1, 0, 429496730).size(), SamplesOf(cube, 0.1).size());  // tenfold: beyond 32 bits
+}
+
 TEST(GPolyhedronSample, AddsToWhatTheCloudHolds) {
     PointCloud cloud;
     cloud.AddPoint({1, 2, 3});
