@@ -2,8 +2,12 @@
 
 #include <numeric>
 
+#include "kyl/algo/selection/SelectTrianglesWithCylinder.h"
 #include "kyl/algo/selection/SelectTrianglesWithPlanes.h"
+#include "kyl/algo/selection/SelectTrianglesWithSphere.h"
+#include "kyl/data/feature/FCylinder.h"
 #include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/FSphere.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/SelectProcTri.h"
@@ -86,6 +90,19 @@ SolidResult SelectTrianglesWithPlanes::Compute(const Input& iParam) {
             normals.push_back(&plane.Normal);
         }
         return SelPrcTriPlane(mesh, points, normals, SelectProcTri::CrossingOnly);
+    });
+}
+
+SolidResult SelectTrianglesWithCylinder::Compute(const Input& iParam) {
+    return SelectInSolid(iParam, [&](const Data::Surface::GPolyhedron& mesh) {
+        const Data::Feature::FCylinder& c = iParam.Cylinder;
+        return SelPrcTriCyl(mesh, c.Center, c.Normal, c.Radius, c.Length, SelectProcTri::CrossingOnly);
+    });
+}
+
+SolidResult SelectTrianglesWithSphere::Compute(const Input& iParam) {
+    return SelectInSolid(iParam, [&](const Data::Surface::GPolyhedron& mesh) {
+        return SelPrcTriSph(mesh, iParam.Sphere.Radius, iParam.Sphere.Center, SelectProcTri::CrossingOnly);
     });
 }
 

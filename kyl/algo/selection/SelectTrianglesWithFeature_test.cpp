@@ -7,8 +7,12 @@
 
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithBox.h"
+#include "kyl/algo/selection/SelectTrianglesWithCylinder.h"
 #include "kyl/algo/selection/SelectTrianglesWithPlanes.h"
+#include "kyl/algo/selection/SelectTrianglesWithSphere.h"
+#include "kyl/data/feature/FCylinder.h"
 #include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/FSphere.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/partition/selection/SelectProcTri.h"
 #include "kyl/testing/Shapes.h"
@@ -16,9 +20,9 @@
 namespace kyl::Algo::Selection {
 namespace {
 
+using namespace Data::Feature;
 using namespace Partition::Selection;
 using namespace Testing;
-using Data::Feature::FPlane;
 using Data::Primitive::GBBox;
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;
@@ -56,22 +60,18 @@ Solid HalfSpace(const GPointDouble& point, const GVector3& normal) {
         [=](const GPointDouble& p) { return Dot(p - point, normal.Normalized()); }};
 }
 
-template <class Procedure>
-List SelectBy(const Mesh& mesh, Type type, Procedure procedure) {
-    typename Details::SelectTrianglesWithFeature<Procedure>::InOut inOut{&procedure};
-    return Details::SelectTrianglesWithFeature<Procedure>::Compute({mesh, type}, inOut).Output.SelectedTriangles;
-}
-
 Solid Ball(const GPointDouble& centre, double radius) {
-    return {[=](const Mesh& mesh, Type type) {
-                return SelectBy(mesh, type, SelPrcTriSph(mesh.Convert(), radius, centre, 0));
-            },
-            [=](const GPointDouble& p) { return radius - (p - centre).Length(); }};
+    return {
+        [=](const Mesh& mesh, Type type) {
+            return SelectTrianglesWithSphere::Compute({mesh, FSphere(centre, radius), type}).Output.SelectedTriangles;
+        },
+        [=](const GPointDouble& p) { return radius - (p - centre).Length(); }};
 }
 
 Solid Cylinder(const GPointDouble& origin, const GVector3& axis, double radius) {
     return {[=](const Mesh& mesh, Type type) {
-                return SelectBy(mesh, type, SelPrcTriCyl(mesh.Convert(), origin, axis, radius, axis.Length(), 0));
+                const FCylinder cylinder(origin, axis, radius, axis.Length());
+                return SelectTrianglesWithCylinder::Compute({mesh, cylinder, type}).Output.SelectedTriangles;
             },
             [=](const GPointDouble& p) {
                 const double along = Dot(p - origin, axis.Normalized());
