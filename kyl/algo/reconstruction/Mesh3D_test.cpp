@@ -183,6 +183,22 @@ TEST(Mesh3D, OpenShapesFaceOutwards) {
     }
 }
 
+// A ball floats in the mouth of a jar, just where the lid would lie.
+TEST(Mesh3D, LeavesHolesOpenThatWouldCutTheMesh) {
+    Points points = SurfacePoints::Sphere(2000);
+    std::erase_if(points, [](const GPointDouble& p) { return p.z > 8.0; });
+    for (const GPointDouble& p : SurfacePoints::Sphere(150, 1.5, 0.0, {0, 0, 7.8})) points.push_back(p);
+    const PointCloud cloud = CloudOf(points);
+    for (const bool stops : {true, false}) {
+        Mesh3D::Input input{cloud};
+        input.HoleOption = EHoleOption::CreateWaterTightMesh;
+        input.StopFillingIfIntersection = stops;
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_EQ(mesh.IsClosed(), !stops);
+        EXPECT_EQ(mesh.Convert().HasSelfIntersection(nullptr, nullptr), !stops);
+    }
+}
+
 // A hall that was scanned from within faces inwards.
 TEST(Mesh3D, FacesTheScanner) {
     PointCloud cloud = CloudOf(SurfacePoints::Sphere(3000));
