@@ -51,8 +51,9 @@ private:
         for (std::uint32_t ear = 0; ear < m_Border.Count; ++ear) Enqueue(ear);
         for (std::uint32_t start = 0; m_Border.Count > 3;) {
             steps.Progress(1.0, 2);
-            std::optional<std::uint32_t> ear = SelectBestEar(start, true);
-            if (!ear && m_Input.ForceFilling) ear = SelectBestEar(start, false);
+            std::optional<std::uint32_t> ear = SelectBestEar(m_Acceptable, start, true);
+            if (!ear) ear = SelectBestEar(m_Blunt, start, true);
+            if (!ear) ear = SelectBestEar(m_Possible, start, false);
             if (!ear) return ExitCode::FillingFailed;
             if (!m_Patch.AddSingleTriangle(m_Ears.Cell(*ear), false)) return ExitCode::IntersectionDetected;
             Dequeue(m_Ears.Next(*ear));
@@ -63,8 +64,7 @@ private:
     }
 
     void Dequeue(std::uint32_t ear) {
-        m_Acceptable.erase({-m_Priorities[ear], ear});
-        m_Possible.erase({-m_Priorities[ear], ear});
+        for (Queue* const queue : {&m_Acceptable, &m_Blunt, &m_Possible}) queue->erase({-m_Priorities[ear], ear});
     }
 
     void Enqueue(std::uint32_t ear) {
@@ -77,12 +77,13 @@ private:
         if (!(priority > 0.0)) return;
         m_Priorities[ear] = priority;
         if (isAcceptable) m_Acceptable.emplace(-priority, ear);
-        if (m_Input.ForceFilling) m_Possible.emplace(-priority, ear);
+        if (!m_Input.ForceFilling) return;
+        if (!isAcceptable && !IsEarFolded(cell)) m_Blunt.emplace(-priority, ear);
+        m_Possible.emplace(-priority, ear);
     }
 
-    // Strict: only ears that don't fold, and have no other vertex in the way. Of equals, the first from the start on.
-    std::optional<std::uint32_t> SelectBestEar(std::uint32_t start, bool strict) {
-        Queue& queue = strict ? m_Acceptable : m_Possible;
+    // Strict: only ears that have no other vertex in the way. Of equals, the first from the start on.
+    std::optional<std::uint32_t> SelectBestEar(Queue& queue, std::uint32_t start, bool strict) {
         while (!queue.empty()) {
             auto best = queue.lower_bound({queue.begin()->first, start});
             if (best == queue.end() || best->first != queue.begin()->first) best = queue.begin();
@@ -124,7 +125,10 @@ private:
     HoleEars m_Ears;
     std::optional<double> m_SquareMaximum;
     std::vector<double> m_Priorities;  // with which the ears are queued
-    Queue m_Acceptable, m_Possible;
+    Queue m_Acceptable;
+    // When filling is forced: first the other ears that don't fold, then any. On a smooth border most corners are too
+    // blunt to be acceptable, and must not lose against a sharp one that reaches across the border.
+    Queue m_Blunt, m_Possible;
 };
 
 ExitCode Run(const FillHole3DExt::Input& iParam, const FillHole3DExt::InOut& ioParam) {

@@ -186,10 +186,11 @@ TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
         for (KylContTriExtCell* start = border.First; border.Count > 3;) {
             KylContTriExtCell* best = nullptr;
             double highest = 0.0, priority = 0.0;
-            for (int strict = 1; strict >= 0 && !best; --strict) {
+            for (int round = 0; round < 3 && !best; ++round) {
                 for (unsigned i = 0; i < border.Count; ++i, start = start->Next) {
-                    const bool isGood = CornerPriority(*start, &priority) && !IsEarBlocked(*start, wall);
-                    if ((isGood || !strict) && priority > highest && !IsHoleVertexAlreadyLinked(*start))
+                    const bool fits = CornerPriority(*start, &priority) || (round == 1 && !IsEarFolded(*start));
+                    if ((round == 2 || (fits && !IsEarBlocked(*start, wall))) && priority > highest &&
+                        !IsHoleVertexAlreadyLinked(*start))
                         best = start, highest = priority;
                 }
             }
@@ -201,6 +202,21 @@ TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
             start = best->Next;
         }
     }
+}
+
+// Nearly all corners of the rim are too blunt to be acceptable.
+TEST(FillHole3D, ForcedEarsStayWithinASmoothRim) {
+    Points rim;
+    for (int i = 0; i < 1000; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / 1000, radius = 100.0 + 30.0 * std::sin(9.0 * angle);
+        rim.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+    }
+    Vase spatial(rim), planar(rim);
+    for (Vase* const vase : {&spatial, &planar})  // the wall becomes a level collar
+        for (unsigned i = 0; i < 1000; ++i) vase->Mesh.GetVertex(1000 + i).Position = rim[i] * 1.01;
+    EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&spatial.Mesh, &spatial.Hole}), ExitCode::Success);
+    EXPECT_EQ(FillHole2D::Compute({}, {&planar.Mesh, &planar.Hole}), ExitCode::Success);
+    EXPECT_NEAR(spatial.Mesh.ComputeSurface(), planar.Mesh.ComputeSurface(), 1e-6);
 }
 
 TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {

@@ -57,6 +57,14 @@ bool CornerPriorityOfPoints(const GPointDouble& a, const GPointDouble& b, const 
     return Priority(a - corner, b - corner, beyondA, beyondB, priority);
 }
 
+bool IsEarFolded(const KylContTriExtCell& cell) {
+    const KylContTriExtCell& corner = *cell.Next;
+    const GPointDouble& p = corner.BorderVertex->Position;
+    const GVector3 normal = Cross(cell.BorderVertex->Position - p, corner.Next->BorderVertex->Position - p);
+    const auto isAgainst = [&](const Triangle* t) { return t && Dot(t->GetNormal(0), normal) < 0.0; };
+    return isAgainst(cell.BorderTriangle) || isAgainst(corner.BorderTriangle);
+}
+
 bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
                   const KylContTriExtCell** blocker) {
     constexpr double noLimit = 1e37;

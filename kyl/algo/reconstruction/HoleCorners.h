@@ -18,6 +18,9 @@ bool CornerPriorityOfPoints(const Math::Algebra::GPointDouble& a, const Math::Al
                             const Math::Algebra::GPointDouble& corner, const Data::Primitive::Triangle* beyondA,
                             const Data::Primitive::Triangle* beyondB, double* priority);
 
+// Whether it bends by more than a right angle against a triangle beyond its two edges.
+bool IsEarFolded(const KylContTriExtCell& cell);
+
 // Whether another vertex of the contour is in the way: in the circle around the ear and in front of it, or with a wall
 // thickness so near that the ear would cross the wall.
 // "blocker", which may be null, gets the cell of that vertex; the cell itself for an ear without a circle.
