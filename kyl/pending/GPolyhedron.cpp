@@ -25,4 +25,9 @@ void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMult
     NotBuiltYet("polylines as edges of a mesh");
 }
 
+// SharpEdges
+std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double, double, Thermometer*, char*, int) const {
+    NotBuiltYet("cutting a mesh at its sharp edges");
+}
+
 }  // namespace kyl::Data::Surface

@@ -1,13 +1,28 @@
 // How far components lie from each other, point by point.
+//
+//     const std::unique_ptr<GComp> inspected(GCompHelper::CompareInspect(
+//         &part, &scan, 0.0, 2.0, GCompHelper::ProjMask_ExcludeBorders, GCompHelper::CompareMode_OnCompared, progress,
+//         nullptr, nullptr, nullptr, 0, nullptr, -2.0));
+//
+// A deviation is positive on the side that the reference faces. A cloud has sides only when it knows its scanner; along
+// a direction, it counts as positive where it lies ahead. What has no match gets ColorValue::NoValue.
 #pragma once
 
-#include <cstdint>
+#include <memory>
 
 namespace kyl::Data {
 class GComp;
 namespace Cloud {
 class GCloud;
+class PointCloud;
+}  // namespace Cloud
+namespace Feature {
+class GFeature;
 }
+namespace Surface {
+class GPolyhedron;
+class Mesh;
+}  // namespace Surface
 }  // namespace kyl::Data
 namespace kyl::General {
 class Thermometer;
@@ -21,22 +36,43 @@ namespace kyl::Data {
 class GCompHelper {
 public:
     enum ProjMask : int {
-        ProjMask_ExcludeBorders = 0x01,  // no matches on the borders of a mesh
-        ProjMask_ForwardOnly = 0x02,     // along the direction, not against it
-        ProjMask_StoreProjPoint = 0x04,  // as CloudProjPointExtraData
-        ProjMask_StoreProjDir = 0x08,    // as CloudProjDirExtraData: from each point to its match
-        ProjMask_UseMaxCos = 0x10,
-        ProjMask_MaxCosOnNormals = 0x40,
+        ProjMask_ExcludeBorders = 0x01,   // no matches on the borders of a mesh
+        ProjMask_ForwardOnly = 0x02,      // along the direction, not against it
+        ProjMask_StoreProjPoint = 0x04,   // each point's foot, as CloudProjPointExtraData
+        ProjMask_StoreProjDir = 0x08,     // the normal of the reference there, as CloudProjDirExtraData
+        ProjMask_UseMaxCos = 0x10,        // searches among what meets the angle limit, instead of testing the nearest
+        ProjMask_UseScores = 0x20,        // against a mesh: the points' CloudScoreExtraData in place of their distances
+        ProjMask_MaxCosOnNormals = 0x40,  // the angle limit is for the points' normals, not their scanning directions
+        ProjMask_ProcedureFlag = 0x80,    // against a cloud: distances without a side
     };
     enum CompareMode : int { CompareMode_OnReference = 1, CompareMode_OnCompared = 2 };  // whose copy gets the values
 
-    // A cloud against a cloud, a mesh or a feature. The result is new and belongs to the caller: on the compared side,
-    // a clone of the cloud, with the deviations as inspection values. Null after a failure. What is given by pointer
-    // may be null, but for the components. A greatest distance of 0 means none.
-    static GComp* CompareInspect_Private(const GComp* iReference, Cloud::GCloud* iCompared, double iOffset,
+    // Measures Comp2 against the reference Comp1: a cloud against a cloud, a mesh or a feature; a mesh against a mesh
+    // or a feature; a feature against a mesh. The result is new and belongs to the caller: a clone of the cloud, or a
+    // mesh whose vertices have the mean of the deviations around them. Between two clouds it is always the compared
+    // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
+    //   iOffset           moves the surface of the reference along its normals
+    //   DistMax           the greatest deviation that counts; 0: any
+    //   oMessage          is not written
+    //   oProjectionCloud  gets the feet, valued 0, on a free edge 1, on a vertex 2, and 3 for what got no deviation
+    //   oDeviationCloud   gets the measured points, moved by the offset, with their deviations
+    //   iSharpEdges       unless 0, the mesh that gets the values is cut at its sharp edges first
+    //   Direction         to measure along, instead of to the nearest point
+    //   iMaxCosVal        the least cosine between a point's direction and the reference's normal; up to -1: any
+    // What is given by pointer may be null, but for the components.
+    static GComp* CompareInspect(GComp* Comp1, const GComp* Comp2, double iOffset, double DistMax, int iProjMask,
+                                 int iMode, General::Thermometer* iThermo, char* oMessage,
+                                 Cloud::PointCloud* oProjectionCloud, Cloud::PointCloud* oDeviationCloud,
+                                 int iSharpEdges, const Math::Algebra::GVector3* Direction, double iMaxCosVal);
+    // The same for a compared cloud.
+    static GComp* CompareInspect_Private(const GComp* iReference, const Cloud::GCloud* iCompared, double iOffset,
                                          double DistMax, int iProjMask, int iMode, General::Thermometer* iThermo,
                                          Cloud::GCloud* oProjectionCloud, Cloud::GCloud* oDeviationCloud,
-                                         int iSharpEdges, Math::Algebra::GVector3* Direction, double iMaxCosVal);
+                                         int iSharpEdges, const Math::Algebra::GVector3* Direction, double iMaxCosVal);
+
+    // With about so many vertices; empty unless it is a cone, a cylinder, a plane or a sphere.
+    static Surface::Mesh DiscretizeFeatureToMesh(unsigned pointCount, const Feature::GFeature* feature);
+    static std::unique_ptr<Surface::GPolyhedron> MakeUniquePolyhedron(Surface::Mesh& mesh);  // leaves it empty
 };
 
 }  // namespace kyl::Data

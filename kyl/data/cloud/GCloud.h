@@ -651,6 +651,9 @@ public:
     GCloud* CompareInspectWithMesh(const Surface::Mesh& mesh, double maxDistance, int options, Thermometer* progress,
                                    GCloud* firstCloud, GCloud* secondCloud, int inspectionFlags, GVector3* direction,
                                    double lastValue);
+    // Comp2 against the reference Comp1, see GCompHelper.h. (kyl/algo/inspection/CompareCloudInspect.cpp)
+    static GCloud* CompareInspect(GCloud* Comp1, const GCloud* Comp2, double DistMax, int iProjMask,
+                                  Thermometer* iThermo, const GVector3* Direction, double iMaxCosVal);
 
     // ---- Best circle (GCloudBestCircle.cpp). Flags, added up: 1 keeps the radius, 2 the centre, 4 the normal; 8
     // starts from the radius, 16 from the centre. In the plane, the points are projected first. The outputs at the end,

@@ -16,6 +16,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -168,6 +169,50 @@ TEST(GCloudCleaning, ByTheWayToAnObject) {
         int wrong = 0;
         for (std::size_t i = 0; i < marks.size(); ++i) wrong += (marks[i] != 0) != expected(cloud.GetPoint(i));
         EXPECT_LT(wrong, limits.UseNormals ? 200 : 1);
+    }
+}
+
+// The object is a floor at the height 0.
+TEST(GCloudCleaning, ByTheOrientationOfAnObject) {
+    GCloud cloud = HalfSphere(20'000);
+    const auto floor = [](double from) {
+        return Testing::Shapes::FromArrays({{from, -9, 0}, {9, -9, 0}, {9, 9, 0}, {from, 9, 0}},
+                                           {{0, 1, 2}, {0, 2, 3}});
+    };
+    Surface::GPolyhedron whole = floor(-9.0), half = floor(0.0);
+    Feature::FPlane plane({}, GVector3::ZDir), tilted({}, {1, 0, 1});
+    GCloud points;
+    for (int i = 0; i < 100 * 100; ++i)
+        points.AddPointInMemory(GPointDouble(i % 100 * 0.03 - 1.5, i / 100 * 0.03 - 1.5, 0));
+    points.SetScanningDirection(GVector3::ZDir);
+
+    enum { ByNormals = 1, WithBorders = 4 };
+    const auto isFlat = [](const GPointDouble& p) { return AngleFromAbove(p) < 40.0; };
+    const struct {
+        const char* name;
+        GComp& object;
+        int flags;
+        double maxDistance;
+        std::function<bool(const GPointDouble&)> expected;
+    } cases[] = {
+        {"mesh, by normals", whole, ByNormals, 0.0, isFlat},
+        {"mesh, near", whole, 0, 0.5, [](const GPointDouble& p) { return p.z <= 0.5; }},
+        {"not beside a mesh", half, 0, 0.0, [](const GPointDouble& p) { return p.x > 0.0; }},
+        {"beside it too", half, WithBorders, 0.0, [](const GPointDouble&) { return true; }},
+        {"plane, by normals", plane, ByNormals, 0.0, isFlat},
+        {"plane that doesn't face the scanner", tilted, 0, 0.0, [](const GPointDouble&) { return false; }},
+        {"cloud, by normals", points, ByNormals, 0.0, isFlat},
+        {"cloud, near", points, 0, 0.5, [](const GPointDouble& p) { return p.z <= 0.5; }},
+    };
+    for (const auto& [name, object, flags, maxDistance, expected] : cases) {
+        SCOPED_TRACE(name);
+        GCloud selected, rejected;
+        ASSERT_EQ(cloud.CleanWithObjectOrientation(object, &selected, &rejected, flags, 40.0, maxDistance, nullptr), 0);
+        EXPECT_EQ(selected.GetNumber() + rejected.GetNumber(), cloud.GetNumber());
+        int wrong = 0;
+        for (const GPointDouble& p : CloudRange(selected, Component::Coordinate())) wrong += !expected(p);
+        for (const GPointDouble& p : CloudRange(rejected, Component::Coordinate())) wrong += expected(p);
+        EXPECT_LT(wrong, flags & ByNormals ? 200 : 5);
     }
 }
 

@@ -22,11 +22,15 @@ namespace {
 
 constexpr float Largest = std::numeric_limits<float>::max();
 
-// The value of one type that belongs to a point; null when there is none.
+// The value of one type that belongs to a point; null when there is none. Without a copy of the shared pointer: all
+// threads would wait for its counter.
 template <class T>
-const typename T::Value* ValueOf(const PointInfo& point) {
-    const auto container = point.Subset->GetExtraData(GetFactoryTypeId<T>());
-    return container ? static_cast<const typename T::Value*>(container->GetElm(std::size_t(point.Index))) : nullptr;
+const typename T::Value* ValueOf(const GCloudExtraDataSetTable& table, const PointInfo& point) {
+    for (const auto& container : table.GetContainers()) {
+        if (container->GetPID() == GetFactoryTypeId<T>())
+            return static_cast<const typename T::Value*>(container->GetElm(std::size_t(point.Index)));
+    }
+    return nullptr;
 }
 
 GCloudAttributeSetBase* SetOf(const GCloudSubset& subset, ScanFeatureStorage storage) {
@@ -65,7 +69,7 @@ GVector3 GCloudSubset::GetScanningDirectionOfPoint(const PointInfo& point, bool 
     const GCloudSubset& subset = *point.Subset;
     if (storage == ScanFeatureStorage::None) storage = subset.FindScanDirStorage();
     if (storage == ScanFeatureStorage::ExtraData) {
-        const GVector3* const direction = ValueOf<ExtraData::CloudScanDirExtraData>(point);
+        const GVector3* const direction = ValueOf<ExtraData::CloudScanDirExtraData>(subset.m_ExtraData, point);
         return direction ? subset.m_Matrix * *direction : GVector3();
     }
     GCloudAttributeSetBase* const set = SetOf(subset, storage);
@@ -77,7 +81,8 @@ GVector3 GCloudSubset::GetScanningDirectionOfPoint(const PointInfo& point, bool 
 
 GVector3 GCloudSubset::GetNormalExtraDataOfPoint(const PointInfo& point) {
     GVector3 normal;
-    if (const auto* const value = ValueOf<ExtraData::CloudNormalExtraData>(point)) value->VectorGet(normal);
+    if (const auto* const value = ValueOf<ExtraData::CloudNormalExtraData>(point.Subset->m_ExtraData, point))
+        value->VectorGet(normal);
     return point.Subset->m_Matrix * normal;
 }
 

@@ -1,0 +1,105 @@
+#include <algorithm>
+
+#include "kyl/testing/Inspections.h"
+#include "kyl/testing/SurfacePoints.h"
+
+namespace kyl::Data::Cloud {
+namespace {
+
+using namespace Testing::Clouds;
+using namespace Testing::Inspections;
+using Testing::SurfacePoints::Sphere;
+
+// Points a tenth apart, from -3 to 3.
+PointCloud Slope(double rise, double height = 0.0) {
+    Points points;
+    for (int i = -30; i <= 30; ++i)
+        for (int k = -30; k <= 30; ++k) points.emplace_back(0.1 * i, 0.1 * k, height + 0.1 * i * rise);
+    return From(points);
+}
+
+PointCloud ScannedFromAbove(PointCloud cloud) {
+    cloud.Convert().SetScanningDirection(GVector3::ZDir);
+    return cloud;
+}
+
+TEST(CloudAgainstCloud, MeasuresToTheSurfaceAndNotToItsPoints) {
+    const PointCloud reference = From(Sphere(40000));  // about 0.18 apart
+    for (const double gap : {0.0, 0.02, 0.15, 3.0}) {
+        for (const double limit : {0.0, 5.0}) {
+            SCOPED_TRACE(testing::Message() << gap << " within " << limit);
+            Points points = Sphere(3000, 10.0 + gap);
+            for (GPointDouble& p : points) p = {p.y, -p.z, p.x};
+            Values errors = ValuesOf(*Inspection{.DistMax = limit}.Cloud(reference.Convert(), From(points)));
+            for (double& value : errors) value = std::abs(value - gap);
+            std::ranges::sort(errors);
+            EXPECT_LT(errors[2700], 0.01);
+            EXPECT_LT(errors.back(), 0.3);
+        }
+    }
+}
+
+TEST(CloudAgainstCloud, Options) {
+    const PointCloud probes = ScannedFromAbove(From({{0.03, 0.04, 0.5}, {1.01, -1.02, -0.25}, {7, 0, 3}}));
+    const struct {
+        const char* name;
+        Inspection inspection;
+        Values expected;
+    } cases[] = {
+        {"none", {}, {0.5, -0.25, 5}},
+        {"the offset has no effect", {.Offset = 1.0, .DistMax = 0.4}, {None, -0.25, None}},
+        {"no sides", {.Mask = ProjMask_ProcedureFlag}, {0.5, 0.25, 5}},
+        {"a huge limit: far points have no side", {.DistMax = 1e10}, {0.5025, 0.251, 5}},
+        {"along a direction", {.Direction = {0, 0, 2}}, {-0.5, 0.25, None}},
+        {"and not against it", {.Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 2}}, {None, 0.25, None}},
+    };
+    const PointCloud floor = ScannedFromAbove(Slope(0.0));
+    for (const auto& [name, inspection, expected] : cases)
+        EXPECT_TRUE(AreNear(ValuesOf(*inspection.Cloud(floor.Convert(), probes)), expected, 0.001)) << name;
+
+    const auto stored = Inspection{.DistMax = 1.0, .Mask = ProjMask_StoreProjPoint | ProjMask_StoreProjDir}.Cloud(
+        floor.Convert(), probes);
+    EXPECT_TRUE(AreAt(Stored<ExtraData::CloudProjPointExtraData>(*stored),
+                      {{0.03, 0.04, 0}, {1.01, -1.02, 0}, {None, None, None}}));
+    EXPECT_TRUE(AreAt(Stored<ExtraData::CloudProjDirExtraData>(*stored), {{0, 0, 1}, {0, 0, 1}, {}}));
+    EXPECT_TRUE(AreNear({stored->GetValMin(), stored->GetValMax()}, {-0.25, 0.5}));
+}
+
+TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
+    Points points = PointsOf(InCube(500, 2.0));
+    for (GPointDouble& p : points) p.z = p.x - 1.0;
+    Values errors = ValuesOf(*Inspection{.Direction = {0, 0, 1}}.Cloud(Slope(1.0).Convert(), From(points)));
+    for (double& value : errors) value = std::abs(value - 1.0);
+    std::ranges::sort(errors);
+    EXPECT_LT(errors[350], 0.001);
+    EXPECT_LT(errors.back(), 0.2);
+}
+
+// The two sides of a wall; the compared points were scanned from above, but lie nearer to the lower side.
+TEST(CloudAgainstCloud, TheAngleLimitPassesOverTheFarSide) {
+    PointCloud wall = ScannedFromAbove(Slope(0.0, 1.0)), below = Slope(0.0, -1.0);
+    below.Convert().SetScanningDirection(-GVector3::ZDir);
+    wall.AddCloud(below);
+    const PointCloud compared = ScannedFromAbove(Slope(0.0, -0.5));
+    const auto valuesFor = [&](double minCosine) {
+        return ValuesOf(*Inspection{.DistMax = 2.0, .Mask = ProjMask_UseMaxCos, .MinCosine = minCosine}.Cloud(
+            wall.Convert(), compared));
+    };
+    EXPECT_TRUE(AreNear(valuesFor(0.5), Values(61 * 61, -1.5)));
+    EXPECT_TRUE(AreNear(valuesFor(-1.0), Values(61 * 61, -0.5)));
+}
+
+TEST(CloudAgainstCloud, OddInput) {
+    PointCloud cloud = From(Sphere(500)), empty;
+    const GVector3 null;
+    EXPECT_FALSE(GCloud::CompareInspect(nullptr, &cloud.Convert(), 0.0, 0, nullptr, nullptr, -2.0));
+    EXPECT_FALSE(GCloud::CompareInspect(&cloud.Convert(), &cloud.Convert(), 0.0, 0, nullptr, &null, -2.0));
+    EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(cloud.Convert(), cloud)), Values(500, 0.0)));
+    EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(empty.Convert(), cloud)), Values(500, None)));
+    EXPECT_EQ(Inspection().Cloud(cloud.Convert(), empty)->GetNumber(), 0u);
+    EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(From({{0, 0, 0}}).Convert(), cloud)), Values(500, 10.0)));
+    EXPECT_EQ(cloud.Convert().GetType(), GCloud::NoValue);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Cloud

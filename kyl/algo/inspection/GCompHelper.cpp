@@ -1,0 +1,272 @@
+// Which engine measures which pair of components, and on which copies. Neither component is moved or given values: all
+// engines work on differences of doubles, which are exact enough in map coordinates too.
+#include "kyl/algo/inspection/GCompHelper.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "kyl/algo/analysis/Inspection_internal.h"
+#include "kyl/algo/inspection/CompareInspect.h"
+#include "kyl/algo/inspection/GCompHelper_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/GFeature.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/TriangleSearchOctree.h"
+
+namespace kyl::Data {
+
+using namespace Algo::Analysis::Inspection_internal;
+using Algo::Inspection::DiagonalOf;
+using Algo::Inspection::VertexCountFor;
+using Cloud::GCloud;
+using Cloud::PointCloud;
+using Exception::E_InconsistentValue;
+using Feature::GFeature;
+using General::Thermometer;
+using Primitive::TriangleSearchOctree;
+using Surface::GPolyhedron;
+
+namespace {
+
+// The arguments that all routes take.
+struct Request {
+    double Offset, DistMax;
+    int Mask, Mode;
+    Thermometer* Progress;
+    GCloud *ProjectionCloud, *DeviationCloud;
+    int SharpEdges;
+    const GVector3* Direction;
+    double MinCosine;
+
+    bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
+    void CheckMode() const {
+        if (!IsOnCompared() && Mode != GCompHelper::CompareMode_OnReference) throw E_InconsistentValue();
+    }
+    double Reach() const { return std::abs(Offset) + DistMax; }
+};
+
+// The octree of a mesh; or, if it has none and needs none of its own, one for the time being.
+class BorrowedOctree {
+public:
+    BorrowedOctree(const GPolyhedron& mesh, bool mustBeItsOwn, Thermometer* progress) {
+        using enum GPolyhedron::Operation;
+        m_Octree = mesh.OptimStruct(mustBeItsOwn ? Create : Get, GPolyhedron::WaitMode::Wait);
+        if (m_Octree) return;
+        if (mesh.Triangles.size() > 0) m_Own.Init(mesh, progress, nullptr);
+        m_Octree = &m_Own;
+    }
+    TriangleSearchOctree* Get() const { return m_Octree; }
+
+private:
+    TriangleSearchOctree m_Own;
+    TriangleSearchOctree* m_Octree;
+};
+
+// The copy of a mesh that gets the values.
+std::unique_ptr<GPolyhedron> CopyForValues(const GPolyhedron& mesh, const Request& request, double longestEdge) {
+    if (request.SharpEdges == 0) return std::make_unique<GPolyhedron>(mesh);
+    auto copy = mesh.Triangles.size() > 0 ? mesh.SeparateSharpEdges(-1.0, longestEdge, nullptr, nullptr, 0) : nullptr;
+    if (!copy) throw E_InconsistentValue();
+    return copy;
+}
+
+std::unique_ptr<GPolyhedron> MeshOf(const GFeature& feature, unsigned vertexCount) {
+    Surface::Mesh mesh = GCompHelper::DiscretizeFeatureToMesh(vertexCount, &feature);
+    return GCompHelper::MakeUniquePolyhedron(mesh);
+}
+
+// ---- A compared cloud
+
+void MakeFurtherClouds(const GCloud& cloud, const Request& request) {
+    for (GCloud* const further : {request.ProjectionCloud, request.DeviationCloud}) {
+        if (!further) continue;
+        *further = cloud;
+        further->SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+    }
+}
+
+GComp* CloudAgainstFeature(const GFeature& feature, const GCloud& cloud, const Request& request) {
+    const auto borrow = [](const GCloud* c) {
+        return PointCloud(const_cast<GCloud*>(c), Conversion::DontTakeOwnership());
+    };
+    PointCloud feet = borrow(request.ProjectionCloud), shifted = borrow(request.DeviationCloud);
+    return Algo::Inspection::CompareInspect::Compute(
+        &feature, borrow(&cloud), request.Offset, request.DistMax, request.Mode, request.Progress,
+        request.ProjectionCloud ? &feet : nullptr, request.DeviationCloud ? &shifted : nullptr, request.Mask >> 2,
+        request.MinCosine);
+}
+
+// The copy is the mesh itself when that is to get the values, else null.
+GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> copy, const GCloud& cloud,
+                        const Request& request) {
+    ProgressStages progress(request.Progress, {3, 7});
+    MakeFurtherClouds(cloud, request);
+    auto inspected = std::make_unique<GCloud>(cloud);
+    const BorrowedOctree octree(mesh, request.Direction, progress.Next());
+    CompareInspectStruct engine(inspected.get(), octree.Get(), request.Reach(), request.Reach() * request.Reach(),
+                                request.Mask, request.Mode, request.Offset, request.DistMax, request.ProjectionCloud,
+                                request.DeviationCloud, progress.Next(), copy ? mesh.Vertices.size() : 0,
+                                request.Direction, const_cast<GPolyhedron*>(&mesh), request.MinCosine);
+    if (!engine.ProjCloudOnPoly()) return nullptr;
+
+    if (request.ProjectionCloud) ValueRange{0.0f, Location::Refused}.GiveTo(*request.ProjectionCloud);
+    if (request.DeviationCloud) request.DeviationCloud->UpdateGradientRange();
+    if (copy) {
+        engine.ShowMeansOn(*copy);
+        return copy.release();
+    }
+    ValueRange{engine.ValueMin, engine.ValueMax}.OrZero().GiveTo(*inspected);
+    return inspected.release();
+}
+
+// Edges as long as five gaps between points, if they cover a square.
+double LongestEdgeFor(const GPolyhedron& mesh, const GCloud& cloud) {
+    const double cells = std::max(5.0, std::floor(0.2 * std::sqrt(double(cloud.GetNumber()))));
+    return std::max(cloud.GetMaxDimension() / cells, mesh.GetMaxDimension() / 100.0);
+}
+
+GComp* InspectCloud(const GComp& reference, const GCloud& cloud, const Request& request) {
+    if (const auto* const other = dynamic_cast<const GCloud*>(&reference)) {
+        MakeFurtherClouds(cloud, request);
+        return GCloud::CompareInspect(const_cast<GCloud*>(other), &cloud, request.DistMax, request.Mask,
+                                      request.Progress, request.Direction, request.MinCosine);
+    }
+    std::unique_ptr<GPolyhedron> own;
+    const auto* mesh = dynamic_cast<const GPolyhedron*>(&reference);
+    if (const auto* const feature = dynamic_cast<const GFeature*>(&reference)) {
+        // Only on a mesh can the search go on past what fails the angle limit.
+        const bool searchesByAngle =
+            request.Mask & GCompHelper::ProjMask_UseMaxCos &&
+            (request.Mask & GCompHelper::ProjMask_MaxCosOnNormals || cloud.IsScanningDirectionDefinedOnAllPoints());
+        if (!searchesByAngle) return CloudAgainstFeature(*feature, cloud, request);
+        own = MeshOf(*feature, VertexCountFor(*feature, DiagonalOf(*feature)));
+    } else if (mesh) {
+        request.CheckMode();
+        if (!request.IsOnCompared()) own = CopyForValues(*mesh, request, LongestEdgeFor(*mesh, cloud));
+    } else {
+        throw E_InconsistentValue();
+    }
+    if (own) mesh = own.get();
+    return CloudAgainstMesh(*mesh, request.IsOnCompared() ? nullptr : std::move(own), cloud, request);
+}
+
+// ---- A compared mesh or feature
+
+GComp* VerticesAgainstFeature(const GFeature& feature, const GPolyhedron& mesh, Request request) {
+    auto copy = std::make_unique<GPolyhedron>(mesh);
+    GCloud vertices;
+    for (const auto* const vertex : copy->Vertices) vertices.AddPointInMemory(vertex->Position);
+    request.Mask = 0;
+    request.MinCosine = -2.0;
+    const std::unique_ptr<GComp> result(CloudAgainstFeature(feature, vertices, request));
+    const auto* const inspected = dynamic_cast<const GCloud*>(result.get());
+    if (!inspected) return nullptr;
+
+    copy->SetType(GPolyhedron::FloatValue);
+    auto vertex = copy->Vertices.begin();
+    for (const auto& value : Cloud::CloudRange(*inspected, Cloud::Component::ReadUntypedColor()))
+        (*vertex++)->Colour = value;
+    const ValueRange range = ValueRange{inspected->GetValMin(), inspected->GetValMax()}.OrZero();
+    copy->SetGradientRange(range.Min, range.Max);
+    return copy.release();
+}
+
+// At least as fine as the mesh that it is compared with.
+std::unique_ptr<GPolyhedron> MeshLike(const GPolyhedron& other, const GFeature& feature, bool isReference) {
+    const double otherArea = other.GetSurface(), area = feature.GetSurface();
+    if (otherArea == 0.0 || area == 0.0) throw E_InconsistentValue();
+    Surface::Mesh own;
+    double automatic = -1.0;
+    if (isReference && feature.DiscretGet(nullptr, &own, nullptr, &automatic, nullptr, nullptr, nullptr) == 0)
+        return GCompHelper::MakeUniquePolyhedron(own);
+
+    const double asDense = std::min(other.Vertices.size() * area / otherArea, double(Algo::Inspection::MostVertices));
+    auto mesh = MeshOf(feature, std::max(unsigned(asDense), VertexCountFor(feature, DiagonalOf(feature))));
+    if (mesh->GetSurface() == 0.0) throw E_InconsistentValue();
+    return mesh;
+}
+
+GComp* InspectSurface(const GComp& first, const GComp& second, const Request& request) {
+    request.CheckMode();
+    const auto *reference = dynamic_cast<const GPolyhedron*>(&first),
+               *compared = dynamic_cast<const GPolyhedron*>(&second);
+    const auto* const feature = dynamic_cast<const GFeature*>(reference ? &second : &first);
+    if (!(reference && compared) && !(feature && (reference || compared))) throw E_InconsistentValue();
+    if (!reference && request.IsOnCompared()) return VerticesAgainstFeature(*feature, *compared, request);
+
+    std::unique_ptr<GPolyhedron> ownReference, ownCompared;
+    if (!reference) {
+        ownReference = MeshLike(*compared, *feature, true);
+    } else if (!request.IsOnCompared()) {
+        ownReference = CopyForValues(*reference, request, request.SharpEdges & 8 ? 0.0 : -1.0);
+    }
+    if (!compared) {
+        ownCompared = MeshLike(*reference, *feature, false);
+    } else if (request.IsOnCompared()) {
+        ownCompared = CopyForValues(*compared, request, -1.0);
+    }
+    if (ownReference) reference = ownReference.get();
+    if (ownCompared) compared = ownCompared.get();
+    std::unique_ptr<GPolyhedron>& result = request.IsOnCompared() ? ownCompared : ownReference;
+
+    ProgressStages progress(request.Progress, {3, 7});
+    const BorrowedOctree octree(*reference, request.Direction, progress.Next());
+    CompareInspectStructBase engine(octree.Get(), request.Reach(), request.Reach() * request.Reach(), request.Mask,
+                                    request.Offset, request.DistMax, progress.Next(), result->Vertices.size(),
+                                    request.Direction, const_cast<GPolyhedron*>(reference), request.MinCosine);
+    Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
+    engine.ShowMeansOn(*result);
+    return result.release();
+}
+
+}  // namespace
+
+GComp* GCompHelper::CompareInspect_Private(const GComp* iReference, const GCloud* iCompared, double iOffset,
+                                           double DistMax, int iProjMask, int iMode, Thermometer* iThermo,
+                                           GCloud* oProjectionCloud, GCloud* oDeviationCloud, int iSharpEdges,
+                                           const GVector3* Direction, double iMaxCosVal) {
+    try {
+        return InspectCloud(*iReference, *iCompared,
+                            {iOffset, DistMax == 0.0 ? 1e19f : DistMax, iProjMask, iMode, iThermo, oProjectionCloud,
+                             oDeviationCloud, iSharpEdges, Direction, iMaxCosVal});
+    } catch (...) {
+        HandleException();
+        return nullptr;
+    }
+}
+
+GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOffset, double DistMax, int iProjMask,
+                                   int iMode, Thermometer* iThermo, char*, PointCloud* oProjectionCloud,
+                                   PointCloud* oDeviationCloud, int iSharpEdges, const GVector3* Direction,
+                                   double iMaxCosVal) {
+    constexpr double Farthest = 1e18f;
+    GCloud* const feet = oProjectionCloud ? &oProjectionCloud->Convert() : nullptr;
+    GCloud* const shifted = oDeviationCloud ? &oDeviationCloud->Convert() : nullptr;
+    const auto emptyFurtherClouds = [&] {
+        if (feet) feet->Empty();
+        if (shifted) shifted->Empty();
+    };
+    const double limit = DistMax == 0.0 ? Farthest : std::min(DistMax, Farthest);
+    const Request request{iOffset, limit, iProjMask, iMode, iThermo, feet, shifted, iSharpEdges, Direction, iMaxCosVal};
+    GComp* result = nullptr;
+    try {
+        emptyFurtherClouds();
+        const auto* const cloud = dynamic_cast<const GCloud*>(Comp2);
+        result = cloud ? InspectCloud(*Comp1, *cloud, request) : InspectSurface(*Comp1, *Comp2, request);
+    } catch (...) {
+        HandleException();
+    }
+    if (!result) emptyFurtherClouds();
+    return result;
+}
+
+std::unique_ptr<GPolyhedron> GCompHelper::MakeUniquePolyhedron(Surface::Mesh& mesh) {
+    return std::make_unique<GPolyhedron>(std::move(mesh.Convert()));
+}
+
+}  // namespace kyl::Data

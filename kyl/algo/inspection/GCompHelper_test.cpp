@@ -1,0 +1,184 @@
+// Clouds against meshes.
+#include "kyl/algo/inspection/GCompHelper.h"
+
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Inspections.h"
+#include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/SurfacePoints.h"
+
+namespace kyl::Data {
+namespace {
+
+using namespace Testing::Clouds;
+using namespace Testing::Inspections;
+using namespace ExtraData;
+namespace Shapes = Testing::Shapes;
+using Cloud::CloudRange;
+namespace Component = Cloud::Component;
+
+// Around a sheet of 4 by 4: over a face, below one, on it, beside a free edge, beyond a corner, far above.
+const Points Probes{{1.25, 1.5, 0.5}, {2.5, 2.25, -1}, {0.5, 0.25, 0}, {-3, 1.5, 4}, {7, 8, 0}, {3.5, 3.25, 20}};
+
+TEST(CloudAgainstMesh, AgreesWithALookAtEveryTriangle) {
+    for (const GVector3& place : {GVector3(), GVector3(6e5, 5.6e6, 300)}) {
+        GPolyhedron torus = Shapes::Torus();
+        PointCloud cloud = InCube(2500, 3.0), other = InCube(2500, 3.0, 2);
+        cloud.AddCloud(other);  // two subsets, whose frames differ
+        torus += place;
+        cloud.Translate(place);
+        cloud.Convert().SetFlagGlobal(100, 200, false);
+        const auto inspected = Inspection{.Mask = ProjMask_StoreProjPoint}.Cloud(torus, cloud);
+        ASSERT_TRUE(inspected);
+        const Points points = PointsOf(cloud), feet = Stored<CloudProjPointExtraData>(*inspected);
+        const Values values = ValuesOf(*inspected);
+        ASSERT_EQ(values.size(), points.size());
+        for (std::size_t i = 0; i < points.size(); ++i) {
+            double least = 1e30;
+            signed char where;
+            GVector3 normal;
+            for (const auto* t : torus.Triangles)
+                least = std::min(least, t->SquareDistPtTri(points[i], where, normal, least));
+            const GPointDouble p = points[i] - place;
+            const double roughly = std::hypot(std::hypot(p.x, p.y) - 2.0, p.z) - 0.5;
+            ASSERT_NEAR(std::abs(values[i]), std::sqrt(least), 2e-5);
+            ASSERT_NEAR(values[i], roughly, 0.05);
+            ASSERT_NEAR((feet[i] - points[i]).Length(), std::sqrt(least), 2e-5);
+        }
+        EXPECT_NEAR(inspected->GetValMin(), std::ranges::min(values), 1e-6);
+        EXPECT_NEAR(inspected->GetValMax(), std::ranges::max(values), 1e-6);
+        EXPECT_EQ(cloud.Convert().GetType(), GCloud::NoValue);
+    }
+}
+
+TEST(CloudAgainstMesh, Options) {
+    const struct {
+        const char* name;
+        Inspection inspection;
+        Values expected;
+    } cases[] = {
+        {"none", {}, {0.5, -1, 0, 5, 5, 20}},
+        {"a greatest distance", {.DistMax = 1.0}, {0.5, -1, 0, None, None, None}},
+        {"an offset", {.Offset = 0.25, .DistMax = 0.75}, {0.25, None, -0.25, None, None, None}},
+        {"no borders", {.Mask = ProjMask_ExcludeBorders}, {0.5, -1, 0, None, None, 20}},
+        {"scores that aren't there", {.Mask = ProjMask_UseScores}, {0.5, -1, 0, 5, 5, 20}},
+        {"along a direction", {.Direction = {3, 0, -4}}, {0.625, -1.25, 0, 5, None, None}},
+        {"and not against it",
+         {.Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 1}},
+         {None, -1, None, None, None, None}},
+    };
+    const GPolyhedron sheet = Shapes::Sheet(4, 4);
+    for (const auto& [name, inspection, expected] : cases)
+        EXPECT_TRUE(AreNear(ValuesOf(*inspection.Cloud(sheet, From(Probes))), expected)) << name;
+
+    const auto nothing = Inspection{.DistMax = 1.0}.Cloud(sheet, From({{0, 0, 9}}));
+    EXPECT_EQ(std::pair(nothing->GetValMin(), nothing->GetValMax()), std::pair(0.0f, 0.0f));
+    EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(GPolyhedron(), From({{0, 0, 9}}))), {None}));
+    EXPECT_EQ(Inspection().Cloud(sheet, {})->GetNumber(), 0u);
+
+    PointCloud scored = From({{1, 1, 1}, {1, 1, 9}});
+    for (double& score : CloudRange(scored, Component::WriteExtraData<CloudScoreExtraData>())) score = 1.5;
+    EXPECT_TRUE(
+        AreNear(ValuesOf(*Inspection{.DistMax = 2.0, .Mask = ProjMask_UseScores}.Cloud(sheet, scored)), {1.5, None}));
+}
+
+// A point in a wall is nearest to its far side, which the scanner can't have seen.
+TEST(CloudAgainstMesh, AngleLimits) {
+    const GPolyhedron cube = Shapes::Cube();
+    PointCloud scanned = From({{0.5, 0.5, 0.25}}), withNormals = From({{0.5, 0.5, 0.25}});
+    scanned.Convert().SetScanningDirection(GVector3::ZDir);
+    for (auto&& normal : CloudRange(withNormals, Component::WriteNormal)) normal = GVector3::ZDir;
+    const struct {
+        const char* name;
+        const PointCloud& cloud;
+        int mask;
+        double minCosine, expected;
+    } cases[] = {
+        {"no limit", scanned, ProjMask_UseMaxCos, -1.0, -0.25},
+        {"after the search", scanned, 0, 0.5, None},
+        {"within it", scanned, ProjMask_UseMaxCos, 0.5, -0.75},
+        {"no scanner", withNormals, ProjMask_UseMaxCos, 0.5, -0.25},
+        {"normals after the search count either way", withNormals, ProjMask_MaxCosOnNormals, 0.5, -0.25},
+        {"normals within it", withNormals, ProjMask_MaxCosOnNormals | ProjMask_UseMaxCos, 0.5, -0.75},
+    };
+    for (const auto& [name, cloud, mask, minCosine, expected] : cases) {
+        const Inspection inspection{.Mask = mask, .MinCosine = minCosine};
+        EXPECT_TRUE(AreNear(ValuesOf(*inspection.Cloud(cube, cloud)), {expected})) << name;
+    }
+}
+
+TEST(CloudAgainstMesh, FeetAndShiftedPoints) {
+    const PointCloud cloud = From(Probes);
+    PointCloud feet = InCube(3, 1.0), shifted;
+    const auto inspected =
+        Inspection{.Offset = 0.5, .DistMax = 9.0, .Mask = ProjMask_StoreProjDir, .Feet = &feet, .Shifted = &shifted}
+            .Cloud(Shapes::Sheet(4, 4), cloud);
+    const GPointDouble up(0, 0, 1);
+    EXPECT_TRUE(AreAt(Stored<CloudProjDirExtraData>(*inspected), {up, up, up, up, up, {}}));
+    EXPECT_TRUE(AreAt(PointsOf(feet), {{1.25, 1.5, 0}, {2.5, 2.25, 0}, Probes[2], {0, 1.5, 0}, {4, 4, 0}, Probes[5]}));
+    EXPECT_TRUE(AreNear(ValuesOf(feet.Convert()), {0, 0, 0, 1, 2, 3}));
+    EXPECT_EQ(feet.Convert().GetValMax(), 3.0f);
+    EXPECT_TRUE(
+        AreAt(PointsOf(shifted),
+              {{1.25, 1.5, 0}, {2.5, 2.25, -1.5}, {0.5, 0.25, -0.5}, {-2.7, 1.5, 3.6}, {6.7, 7.6, 0}, Probes[5]}));
+    EXPECT_TRUE(AreNear(ValuesOf(shifted.Convert()), {0, -1.5, -0.5, 4.5, 4.5, None}));
+    EXPECT_EQ(std::pair(shifted.Convert().GetValMin(), shifted.Convert().GetValMax()), std::pair(-1.5f, 4.5f));
+    EXPECT_EQ(PointsOf(cloud), Probes);
+}
+
+TEST(CloudAgainstMesh, VerticesGetWeightedMeans) {
+    // Also with triangles of a millimetre, in metres.
+    for (const double s : {1.0, 0.001}) {
+        GPolyhedron square = Shapes::FromArrays({{0, 0, 0}, {s, 0, 0}, {0, s, 0}, {s, s, 0}}, {{0, 1, 2}, {1, 3, 2}});
+        const PointCloud cloud = From({{0.25 * s, 0.25 * s, 1}, {0.5 * s, -1e-4 * s, 4}});
+        const auto shown =
+            square.CompareInspectWithCloud(cloud.Convert(), 0.0, 0, nullptr, nullptr, nullptr, 0, nullptr, -2.0);
+        ASSERT_TRUE(shown);
+        EXPECT_TRUE(AreNear(ValuesOf(*shown), {2.5, 3.0, 1.0, None}));
+        float min = 0.0f, max = 0.0f;
+        EXPECT_EQ(shown->GetGradientRange(min, max), 0);
+        EXPECT_TRUE(AreNear({min, max}, {1.0, 3.0}));
+        EXPECT_EQ(square.GetType(), GPolyhedron::NoValue);
+    }
+}
+
+TEST(CloudAgainstMesh, ExactNormalsMakeTheMeshRound) {
+    Surface::Mesh ball(Shapes::Sphere(2));
+    PointCloud cloud = From(Testing::SurfacePoints::Sphere(3000, 1.05));
+    const auto values = [&] {
+        return ValuesOf(*std::unique_ptr<GCloud>(
+            cloud.Convert().CompareInspectWithMesh(ball, 1.0, 0, nullptr, nullptr, nullptr, 0, nullptr, -2.0)));
+    };
+    EXPECT_FALSE(AreNear(values(), Values(3000, 0.05), 0.01));
+    for (auto* const v : ball.Convert().Vertices) v->SetCompressedNormal(GVector3(v->Position), 0);
+    EXPECT_TRUE(AreNear(values(), Values(3000, 0.05), 0.002));
+}
+
+TEST(CompareInspect, FailuresGiveNothing) {
+    const Testing::QuietLog quiet;
+    const Testing::HandledExceptions handled;
+    const GPolyhedron cube = Shapes::Cube();
+    const PointCloud cloud = InCube(5000, 1.0);
+    EXPECT_FALSE(Inspection().Cloud(Line::GMultiLine(), cloud));
+    EXPECT_FALSE(Inspection().Run(cube, cloud.Convert(), 3));
+    EXPECT_FALSE(Inspection().Run(cube, cube, 3));
+    EXPECT_FALSE(Inspection().Run(cloud.Convert(), cube, CompareMode_OnCompared));
+    EXPECT_EQ(handled.Count<Exception::E_InconsistentValue>(), 4);
+
+    // With its octree, the mesh is first looked at for the points.
+    cube.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    General::Thermometer stopped;
+    stopped.RequestStop();
+    PointCloud feet;
+    const Inspection inspection{.Feet = &feet, .Progress = &stopped};
+    EXPECT_FALSE(inspection.Cloud(cube, cloud));
+    EXPECT_FALSE(inspection.Cloud(cloud.Convert(), cloud));
+    EXPECT_TRUE(feet.IsEmpty());
+}
+
+}  // namespace
+}  // namespace kyl::Data

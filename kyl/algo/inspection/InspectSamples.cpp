@@ -1,0 +1,176 @@
+// A mesh against a mesh. The triangles are sampled batch after batch; the samples of a batch find their feet on all
+// cores, and are then entered in their order. So the result doesn't depend on the threads.
+#include <bit>
+#include <cmath>
+#include <unordered_set>
+#include <vector>
+
+#include "kyl/algo/analysis/Inspection_internal.h"
+#include "kyl/algo/inspection/GCompHelper_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Inspection {
+
+using namespace Analysis::Inspection_internal;
+using Data::GCompHelper;
+using Data::Cloud::GCloud;
+using Data::Primitive::PointOnMesh;
+using Data::Primitive::Triangle;
+using Data::Primitive::TriangleUtils;
+using Data::Surface::GPolyhedron;
+
+namespace {
+
+constexpr double StepsAcross = 200.0;  // the reference
+constexpr std::size_t BatchSize = 1 << 15;
+constexpr float NoSampleValue = 1e37f;
+
+struct Sample {
+    GPointDouble Position;
+    const Triangle* Source;
+    int Corner = -1;        // of the source, if it is one
+    bool IsRepeat = false;  // a corner gets another try, in case its vertex has no value by then
+    std::optional<PointOnMesh> Foot = {};
+};
+
+struct HashOfPlace {
+    std::size_t operator()(const std::array<double, 3>& place) const {
+        std::size_t hash = 0;
+        for (const double c : place)
+            hash = std::rotl((hash ^ std::bit_cast<std::size_t>(c + 0.0)) * 0x9E3779B97F4A7C15, 31);
+        return hash;
+    }
+};
+
+void Append(GCloud* cloud, const GPointDouble& place, float value) {
+    if (!cloud) return;
+    Data::Primitive::ColorValue stored;
+    stored.SetValueFloat(value);
+    Math::Algebra::GPointDoubleCol point(place);
+    point.colour = stored.Word;
+    cloud->AddPointInMemory(point);
+}
+
+class SampleInspection {
+public:
+    SampleInspection(CompareInspectStructBase& engine, const GPolyhedron& compared, int mode, GCloud* feet,
+                     GCloud* shifted)
+        : m_Engine(engine),
+          m_Step(engine.Polyhedron->GetMaxDimension() / StepsAcross),
+          m_IsOnCompared(mode == GCompHelper::CompareMode_OnCompared),
+          m_HasAngleLimit(engine.ProjMask & GCompHelper::ProjMask_UseMaxCos && engine.MaxCosVal > -1.0),
+          m_Feet(feet),
+          m_Shifted(shifted),
+          m_IsVertexSampled(compared.Vertices.size()) {
+        for (GCloud* const cloud : {feet, shifted})
+            if (cloud) cloud->SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+    }
+
+    void Add(const Triangle& t) {
+        for (int corner = 0; corner < 3; ++corner) {
+            // Another try at a vertex is of use only when its triangle makes a difference.
+            const std::uint32_t vertex = t.Vertex[corner]->TableIndex;
+            const bool isKnown = m_IsVertexSampled[vertex], isNew = !isKnown && IsNew(t.Corner(corner));
+            m_IsVertexSampled[vertex] = true;
+            if (isNew || (m_IsOnCompared && (!isKnown || m_HasAngleLimit)))
+                m_Batch.push_back({t.Corner(corner), &t, corner, !isNew});
+        }
+        if (t.LongestEdge() > m_Step) AddSamplesWithin(t);
+        if (m_Batch.size() >= BatchSize) Flush();
+    }
+
+    void Finish() {
+        Flush();
+        if (m_Feet) ValueRange{0.0f, Location::Refused}.GiveTo(*m_Feet);
+        if (m_Shifted) m_Range.OrZero().GiveTo(*m_Shifted);
+    }
+
+private:
+    bool IsNew(const GPointDouble& p) { return m_Places.insert({p.x, p.y, p.z}).second; }
+
+    void AddSamplesWithin(const Triangle& t) {
+        const bool isSmooth =
+            std::ranges::all_of(t.Vertex, [](const auto* v) { return v->GetCompressedNormalType() == 0; });
+        if (m_Scratch.GetPointCount() > BatchSize) m_Scratch = {};
+        const std::size_t first = m_Scratch.GetPointCount();
+        TriangleUtils::Sample(t, m_Step, m_Scratch, isSmooth ? TriangleUtils::OnSmoothPatch : 0, 0.0);
+        for (const GPointDouble& p :
+             Data::Cloud::CloudRange(m_Scratch, first, m_Scratch.GetPointCount(), Data::Cloud::Component::Coordinate()))
+            if (IsNew(p)) m_Batch.push_back({p, &t});
+    }
+
+    void Project(Sample& sample) const {
+        const GVector3 normal = m_HasAngleLimit ? sample.Source->GetNormal(1) : GVector3();
+        sample.Foot = m_Engine.Project(sample.Position, normal.IsValid() ? &normal : nullptr);
+    }
+
+    void Flush() {
+        Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(m_Batch, 256),
+                                                [&](Sample& sample) {
+                                                    if (!sample.IsRepeat) Project(sample);
+                                                });
+        for (Sample& sample : m_Batch) {
+            if (sample.IsRepeat) {
+                if (m_Engine.TouchedVertices.GetBit(sample.Source->Vertex[sample.Corner]->TableIndex)) continue;
+                Project(sample);
+            }
+            Enter(sample);
+        }
+        m_Batch.clear();
+    }
+
+    void Enter(const Sample& sample) {
+        if (!sample.Foot) {
+            Append(m_Feet, sample.Position, Location::Refused);
+            Append(m_Shifted, sample.Position, NoSampleValue);
+            return;
+        }
+        const PointOnMesh& foot = *sample.Foot;
+        const double value = m_Engine.DeviationOf(foot);
+        const bool isInRange = std::abs(value) <= m_Engine.DistMax;
+        m_Range.Add(float(value));
+        Append(m_Shifted, m_Engine.ShiftedByOffset(foot), float(value));
+        Append(m_Feet, foot.Foot, isInRange ? Location::Of(foot) : Location::Refused);
+        if (!isInRange) return;
+        if (!m_IsOnCompared) return m_Engine.Spread(value, *foot.Face, foot.Weights());
+
+        std::array<double, 3> weights{};
+        if (sample.Corner >= 0) {
+            weights[sample.Corner] = 1.0;
+        } else {
+            GPointDouble same;
+            sample.Source->ProjPtTri(sample.Position, nullptr, same, weights.data());
+        }
+        m_Engine.Spread(value, *sample.Source, weights);
+    }
+
+    CompareInspectStructBase& m_Engine;
+    const double m_Step;
+    const bool m_IsOnCompared, m_HasAngleLimit;
+    GCloud *const m_Feet, *const m_Shifted;
+    std::vector<bool> m_IsVertexSampled;
+    std::unordered_set<std::array<double, 3>, HashOfPlace> m_Places;  // of all samples so far
+    Data::Cloud::PointCloud m_Scratch;
+    std::vector<Sample> m_Batch;
+    ValueRange m_Range;
+};
+
+}  // namespace
+
+void InspectSamples(CompareInspectStructBase& engine, const GPolyhedron& compared, int mode, GCloud* projectionCloud,
+                    GCloud* deviationCloud) {
+    SampleInspection inspection(engine, compared, mode, projectionCloud, deviationCloud);
+    General::ThermProgress progress(engine.Thermo, double(compared.Triangles.size()));
+    for (const Triangle* const t : compared.Triangles) {
+        inspection.Add(*t);
+        progress.Progress(1.0, 3);
+    }
+    inspection.Finish();
+}
+
+}  // namespace kyl::Algo::Inspection

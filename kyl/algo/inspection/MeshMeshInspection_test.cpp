@@ -1,0 +1,89 @@
+#include "kyl/algo/inspection/MeshMeshInspection.h"
+
+#include <algorithm>
+
+#include "kyl/testing/Inspections.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Inspection {
+namespace {
+
+using namespace Testing::Inspections;
+namespace Shapes = Testing::Shapes;
+using Data::Surface::Mesh;
+using ExitCode = MeshMeshInspection::ExitCode;
+
+// A square of side 1, level.
+Mesh Tile(const GVector3& place) {
+    GPolyhedron tile = Shapes::Sheet(1, 1);
+    tile += place;
+    return tile;
+}
+
+TEST(MeshMeshInspection, Options) {
+    const Mesh floor(Shapes::Sheet(4, 4)), above = Tile({1.5, 1.5, 1}), below = Tile({1, 1, -1}),
+                                           beside = Tile({5, 1, 0});
+    const struct {
+        const char* name;
+        MeshMeshInspection::Input input;
+        double expected;
+    } cases[] = {
+        {"above", {&above}, 1.0},
+        {"below", {&below}, -1.0},
+        {"an offset", {.MeasureMesh = &above, .DistanceOffset = 0.25}, 0.75},
+        {"too far", {.MeasureMesh = &above, .MaxDistance = 0.9}, None},
+        {"beside the border", {.MeasureMesh = &beside, .ExcludeBorders = true}, None},
+        {"along a direction", {.MeasureMesh = &above, .Direction = {3, 0, 4}}, 1.25},
+        {"and not against it", {.MeasureMesh = &above, .BothDirections = false, .Direction = {3, 0, 4}}, None},
+    };
+    for (auto [name, input, expected] : cases) {
+        SCOPED_TRACE(name);
+        input.ReferenceMesh = &floor;
+        const auto [output, exitCode] = MeshMeshInspection::Compute(input);
+        ASSERT_EQ(exitCode, ExitCode::Success);
+        EXPECT_TRUE(AreNear(ValuesOf(output.Mesh.Convert()), Values(4, expected)));
+    }
+    EXPECT_EQ(above.Convert().GetType(), GPolyhedron::NoValue);
+
+    const Mesh empty;
+    EXPECT_EQ(MeshMeshInspection::Compute({&empty, &empty}).ExitCode, ExitCode::EmptyMeasureMesh);
+    EXPECT_EQ(MeshMeshInspection::Compute({&floor, &empty}).ExitCode, ExitCode::EmptyReferenceMesh);
+}
+
+TEST(MeshMeshInspection, TheReferenceGetsValuesWhereItIsCovered) {
+    const Mesh floor(Shapes::Sheet(4, 4)), tile = Tile({1.5, 1.5, 2});
+    const Mesh shown = MeshMeshInspection::Compute({&tile, &floor, 0.0, true}).Output.Mesh;
+    ASSERT_EQ(shown.Convert().Vertices.size(), 25u);
+    for (const auto* const v : shown.Convert().Vertices) {
+        const double away = std::hypot(v->Position.x - 2.0, v->Position.y - 2.0);
+        if (away > 1.1 && away < 1.5) continue;  // those on the diagonals may be touched or not
+        EXPECT_TRUE(AreNear({v->Colour.GetValueFloat()}, {away < 1.1 ? 2.0 : None}));
+    }
+}
+
+// The corners of the lid lie on the reference; only samples between them show the pit.
+TEST(MeshMeshInspection, SamplesSeeWhatVerticesDont) {
+    const GPolyhedron pit = Shapes::Sheet(2, 2, [](double x, double y) { return x == 1.0 && y == 1.0 ? -0.1 : 0.0; });
+    const GPolyhedron lid = Shapes::FromArrays({{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}}, {{0, 1, 2}, {0, 2, 3}});
+    PointCloud feet, shifted;
+    const auto shown = Testing::Inspections::Inspection{.Feet = &feet, .Shifted = &shifted}.Run<GPolyhedron>(
+        pit, lid, CompareMode_OnCompared);
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(4, 0.025), 0.015));
+    EXPECT_GT(feet.GetPointCount(), 200u * 200u);
+    EXPECT_EQ(feet.GetPointCount(), shifted.GetPointCount());
+    EXPECT_NEAR(feet.Convert().GetLowerPoint().z, -0.1, 0.002);
+    EXPECT_NEAR(std::ranges::max(ValuesOf(shifted.Convert())), 0.1, 0.002);
+    EXPECT_NEAR(shifted.Convert().GetValMax(), 0.1, 0.002);
+    EXPECT_GE(std::ranges::count(ValuesOf(feet.Convert()), 2.0), 4);
+}
+
+TEST(MeshMeshInspection, TheAngleLimitPassesOverTheFarSide) {
+    const GPolyhedron cube = Shapes::Cube(9.0, {-4, -4, 0});
+    const Testing::Inspections::Inspection limited{.Mask = ProjMask_UseMaxCos, .MinCosine = 0.5};
+    const auto shown = limited.Run<GPolyhedron>(cube, Tile({0, 0, 1}).Convert(), CompareMode_OnCompared);
+    EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(4, -8.0)));
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Inspection
