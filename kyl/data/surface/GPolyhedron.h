@@ -380,6 +380,15 @@ public:
     int SaveStlBin(const General::KylString& path, Thermometer* progress) const;
     int SaveAsciiPly(const General::KylString& path, Thermometer* progress) const;
     int SaveBinaryPly(const General::KylString& path, Thermometer* progress) const;
+    int SaveMsh(const General::KylString& path, int append, Thermometer* progress) const;  // as one more block
+    // One file for each texture, or one for all, with a material library and copies of the images beside it. Groups and
+    // materials get the name and a number. The colour, 0xBBGGRR or null, is that of what has no texture. 3 when the
+    // mesh can't be taken apart by its textures.
+    int SaveObj(const General::KylString& path, Thermometer* progress, bool oneFile, const General::KylString& name,
+                const unsigned* colour, bool withNormals) const;
+    // As ReadExplodedPoly below, but never null. With several groups in the file, each material of each is read alone.
+    static std::unique_ptr<MeshTable> ReadObj(const General::KylString& path, const General::KylString& log, int& err,
+                                              Thermometer* progress, double accuracy);
 
     // ---- Meshes from loose triangles (kyl/io/meshimport/ReadExplodedPoly.cpp)
     // Reads a file of a MeshImportFormat, and gives one mesh for each piece that hangs together by edges, the largest
