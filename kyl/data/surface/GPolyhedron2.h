@@ -77,8 +77,9 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
 
 // ---- Smooth patches (GPolyhedronContinuous.cpp)
 
-// Replaces a patch by a smooth surface that continues the mesh around it; the higher the tension, the flatter it is.
-// 0 when done.
+// Replaces a patch by a finer one on the same border, and empties the list. It is curved by the normals of the patch's
+// vertices, and stays flat where they have none. A tension of 1 continues the mesh around, less is flatter, 2 bulges,
+// and 0.001 only refines. 0; or 1, and nothing is changed, when the patch is empty or has no border.
 int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& patch, double tension, TriangleSearch* search,
                       char* ignored, General::Thermometer* progress);
 
