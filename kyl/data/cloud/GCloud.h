@@ -86,6 +86,7 @@ namespace Attribute {
 class RangeAttribute;
 }
 class GCloudPointData;
+class PointCloud;
 struct GCloudPointRef;
 struct PointInfo;
 struct PointSelection;
@@ -502,6 +503,7 @@ public:
     GPointDouble GetUpperPoint() const;
     GPointDouble GetLowerPoint(unsigned subset) const { return m_Subsets[subset]->GetLowerPoint(); }
     GPointDouble GetUpperPoint(unsigned subset) const { return m_Subsets[subset]->GetUpperPoint(); }
+    GPointDouble GetBBoxCenter() const { return (GetLowerPoint() + GetUpperPoint()) * 0.5; }
     double GetMaxDimension() const;
     void UpdateBoundingBox();
     short GetCentroid(GPointDouble& centroid) const;  // 1 without a point, else 0
@@ -655,11 +657,100 @@ public:
     static GCloud* CompareInspect(GCloud* Comp1, const GCloud* Comp2, double DistMax, int iProjMask,
                                   Thermometer* iThermo, const GVector3* Direction, double iMaxCosVal);
 
-    // ---- Best circle (GCloudBestCircle.cpp). Flags, added up: 1 keeps the radius, 2 the centre, 4 the normal; 8
-    // starts from the radius, 16 from the centre. In the plane, the points are projected first. The outputs at the end,
-    // which may be null, get the circle and its greatest and its mean square deviation. 0, or 1 on failure.
+    // ---- Best shapes, each in a source of its name: GCloudBestCircle.cpp and so on. 0, or 1 on failure.
+    // The shape's arguments hold what the flags, added up, keep or start from, and receive the result. Deviations are
+    // the greatest one and the root of the mean square. With a reject count, so many of the points farthest from the
+    // shape are set aside and the fit is repeated, up to ten times; "rejected" and "kept" then receive the two kinds,
+    // with their deviations as values. All pointers may be null.
+
+    // Flags: 1 keeps the radius, 2 the centre, 4 the normal; 8 starts from the radius, 16 from the centre. When points
+    // are rejected, those outside count double with 32, those inside with 64. In the plane, the points are projected
+    // first. The drawing is the centre, and then the circle.
     int BestCircle(GPointDouble& centre, GVector3& normal, double& radius, unsigned flags, bool inPlane,
-                   Line::Multiline* circle, double* maxDeviation, double* rmsDeviation, Thermometer* progress) const;
+                   Line::Multiline* drawing, double* maxDeviation, double* rmsDeviation, Thermometer* progress) const;
+    int BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& normal, double& radius, unsigned flags,
+                   bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
+                   PointCloud* rejected, PointCloud* kept, Thermometer* progress) const;
+    // The largest circle within the points, and the smallest around them (GCloudExtremeCircles.cpp). Flags: 1 puts the
+    // given radius in the place of the found one, 4 the normal; 16 searches from the given centre; 32 only takes
+    // circles that also pass the points more evenly. No point is rejected: that cloud is emptied.
+    short BestCircleInner(unsigned ignored, GPointDouble& centre, GVector3& normal, double& radius, unsigned flags,
+                          bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
+                          PointCloud* rejected, PointCloud* unused) const;
+    short BestCircleOuter(unsigned ignored, GPointDouble& centre, GVector3& normal, double& radius, unsigned flags,
+                          bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
+                          PointCloud* rejected, PointCloud* unused) const;
+    // The narrowest ring that holds the points. "ring" receives its width and its outer, inner and mean radius; the
+    // last is also the radius to start from. The flags 2 to 16 are those of BestCircle; 64 fits in the plane. With a
+    // reject count, 32 and 64 are those of BestCircle too, and 128 fits in the plane.
+    int BestCircularity(GPointDouble& centre, GVector3& normal, double* ring, unsigned flags, Line::Multiline* drawing,
+                        double* rmsDeviation, Thermometer* progress) const;
+    int BestCircularity(unsigned rejectCount, GPointDouble& centre, GVector3& normal, double* ring, unsigned flags,
+                        double& rmsDeviation, Line::Multiline* drawing, PointCloud* rejected, PointCloud* kept,
+                        Thermometer* progress) const;
+
+    // Flags: 1 keeps the radius, 2 the centre. The range receives the lowest and the highest signed deviation.
+    int BestSphere(GPointDouble& centre, double& radius, unsigned flags, Line::Multiline* drawing, double& maxDeviation,
+                   double& rmsDeviation, Thermometer* progress, double* range) const;
+    int BestSphere(unsigned rejectCount, GPointDouble& centre, double& radius, unsigned flags, double& maxDeviation,
+                   double& rmsDeviation, Line::Multiline* drawing, GCloud* rejected, GCloud* kept,
+                   Thermometer* progress, double* range) const;
+
+    // Flags: 1 keeps the radius, 4 the first point on the axis, 16 the direction from it to the second one; 2, 8 and 32
+    // start from these. The two points come back as the ends of the axis.
+    int BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
+                     Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation, Thermometer* progress) const;
+    int BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
+                     double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing, GCloud* rejected,
+                     GCloud* kept, Thermometer* progress) const;
+
+    // Starts from the radius, from an axis longer than 0.1, and from a half angle other than 0. The result is the
+    // narrow end, the axis towards the wide one, and the half angle: in degrees, and negative as the cone widens. The
+    // greatest deviation is squared, and counts rejected points too. The clouds get no values, and without a reject
+    // count the first stays as it is. 3 when flag 1 demands an axis, and that is null.
+    int BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double& radius, double& angle, double& length,
+                 double& maxDeviation, double& deviation, Thermometer* progress, unsigned rejectCount, GCloud* rejected,
+                 GCloud* kept) const;
+
+    // What is kept of polygons, rectangles and slots. The plane is that through the centre across the normal, the best
+    // plane that of the cloud. Without a reject count their fits also answer 2 when a direction and a normal that are
+    // kept aren't square, 3 when one of them is null, and 4 for too small a size.
+    enum class BestRectangleForce : unsigned {
+        ForceNormal = 1,
+        ForcePlane = 2,
+        ForceDirection = 4,
+        ForceLength = 8,
+        ForceWidth = 0x10,
+        ForceSquare = 0x20,  // length and width are the same; not for round slots
+        ForceBestPlane = 0x40,
+        ForceCenter = 0x80,
+    };
+    using BestRoundSlotForce = BestRectangleForce;
+    friend constexpr BestRectangleForce operator|(BestRectangleForce a, BestRectangleForce b) {
+        return BestRectangleForce(unsigned(a) | unsigned(b));
+    }
+    // A regular polygon, or with four sides a rectangle, from a normal and a direction that are about right. The
+    // direction leads to a corner, or with up to four sides to the middle of one. The sizes are twice the distances of
+    // the sides from the centre. The greatest deviation is that outwards.
+    int BestN_Polygon(unsigned flags, unsigned long long sides, GPointDouble& centre, GVector3& normal,
+                      GVector3& direction, double& length, double& width, double& maxDeviation, double& rmsDeviation,
+                      Thermometer* progress) const;
+    int BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long long sides, GPointDouble& centre,
+                      GVector3& normal, GVector3& direction, double& length, double& width, double& maxDeviation,
+                      double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) const;
+    // To points along the outline. The length is measured along the direction.
+    int BestRectangle(unsigned flags, GPointDouble& centre, GVector3& normal, GVector3& direction, double& length,
+                      double& width, double& maxDeviation, double& rmsDeviation, Thermometer* progress) const;
+    int BestRectangle(unsigned rejectCount, BestRectangleForce flags, GPointDouble& centre, GVector3& normal,
+                      GVector3& direction, double& length, double& width, double& maxDeviation, double& rmsDeviation,
+                      GCloud* rejected, GCloud* kept, Thermometer* progress) const;
+    // The length runs from tip to tip. Unless allPoints, large clouds are sampled at first.
+    int BestRoundSlot(BestRoundSlotForce flags, GPointDouble& centre, GVector3& normal, GVector3& direction,
+                      double& length, double& width, double& maxDeviation, double& rmsDeviation, Thermometer* progress,
+                      bool allPoints) const;
+    int BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPointDouble& centre, GVector3& normal,
+                      GVector3& direction, double& length, double& width, double& maxDeviation, double& rmsDeviation,
+                      GCloud* rejected, GCloud* kept, Thermometer* progress, bool allPoints) const;
 
     // ---- Circular targets (GCloudTarget.cpp). 0, or 1 on failure.
     short ExtractCircularTarget(const GPointDouble& approximateCentre, double targetSize, GPointDouble& centre,
@@ -751,6 +842,10 @@ private:
     std::unique_ptr<SplitEDataTable> m_SplitEData;
     std::unique_ptr<Multithread::AsyncTaskHolder> m_OctreeTask;  // fills the octree in the background
 };
+
+// Parts a cloud into the rejectCount points farthest from a sphere, and the others. Those near the centre go first.
+void SplitCloudBySphereDeviation(const GCloud& cloud, const GCloud::GPointDouble& centre, double radius,
+                                 unsigned rejectCount, GCloud* rejected, GCloud& kept);
 
 // The normal table or else the octree, waiting for one that is being filled; null when there is none.
 const Partition::Octree3D::VoxBaseMulti* FindOctree(const GCloud* cloud);
