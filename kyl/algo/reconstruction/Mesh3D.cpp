@@ -50,6 +50,13 @@ void FaceOutwards(GPolyhedron& mesh) {
         if (pieces[t->SearchNumber].Volume < 0.0) t->Invert(0);
 }
 
+// With their vertices.
+void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {
+    const std::uint32_t count = mesh.Triangles.size();
+    GridFinalize::RemoveSmallPieces(mesh, int(std::min<std::uint32_t>(fewestTriangles, 0x7fffffff)));
+    if (mesh.Triangles.size() != count) mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+}
+
 Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
@@ -65,7 +72,7 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     work.Contour.reset();
     finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
-    GridFinalize::RemoveSmallPieces(mesh, int(std::min<std::uint32_t>(iParam.MinimumTriangleNumber, 0x7fffffff)));
+    RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
     finishStage();
     work.FillHoles();
     finishStage();

@@ -1,12 +1,18 @@
 // Turns a cloud of points into a triangle mesh through them.
 //
 //     Mesh3D::Input input{cloud};
-//     input.MiniAverageDist = -0.5;  // the spacing of vertices where the surface is plain; 0 takes every point
+//     input.MiniAverageDist = -0.5;  // the spacing of vertices where the surface is plain
 //     input.DeviationError = 0.02;   // so far at most the points lie from the mesh
 //     const auto [output, exitCode] = Mesh3D::Compute(input);
 //
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or outwards if nobody knows where the scanner was.
+//
+// With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
+// distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:
+//
+//     input.MiniAverageDist = 0.5;
+//     input.SmoothingDistanceFactor = 2.0;
 #pragma once
 
 #include <cstdint>
@@ -33,11 +39,13 @@ public:
     struct Input {
         Data::Cloud::PointCloud CloudOfPoints;  // one call at a time: its normal table may be used
 
-        // How far the mesh may lie from the points. Vertices keep half of it between them. 0: no refinement.
+        // How far the mesh may lie from the points; with a spacing above 0, only from those that stand for their cell.
+        // Points more than 31 times as far from the first mesh count as strays. Below the noise of the scan, it makes
+        // a rough mesh that may cross itself. 0: no refinement.
         double DeviationError = 0.0;
         double EqualityAccuracy = 0.0;  // points that near are one; 0: the absolute accuracy
-        // The spacing of the vertices. 0 inserts every point; below 0, its absolute value counts, and with a deviation
-        // all other points are then offered too.
+        // The spacing of the vertices; where the cloud is thin, one stands for up to 20 points. 0 offers every point;
+        // below 0, its absolute value counts, and with a deviation all other points are then offered too.
         double MiniAverageDist = 0.0;
         double SizeTriHole = 0.0;                // the longest side of triangles; 0 or less: any
         bool StopFillingIfIntersection = false;  // leaves holes open where triangles would cut the mesh
@@ -50,7 +58,7 @@ public:
         std::uint32_t MinimumTriangleNumber = 0;        // smaller pieces are removed, unless there is only one
         bool ForceRecalculationOfCloudNormals = false;  // doesn't trust the normals stored in the cloud
         // Against noise: vertices move onto a smooth surface through the points within this radius, in mean spacings.
-        // 0: they stay. Only where not every point is inserted.
+        // 0: they stay. Only with a spacing.
         double SmoothingDistanceFactor = 0.0;
         bool UnitLeafCount = false;  // the octree built for the cloud separates all points, down to the spacing
         General::Thermometer* ProgressBar = nullptr;

@@ -98,17 +98,16 @@ void Mesh3D_internal::FillHoles() {
 
 // ---- Refinement
 
-void Mesh3D_internal::RefinePoly() {
-    if (Input.DeviationError == 0.0) return;
-    constexpr int depth = 6;       // of the search for triangles that give way to a point
-    constexpr int exception = 14;  // the answer of an insertion that met one
+// Gives the number of points that became vertices.
+std::uint64_t Mesh3D_internal::OfferPoints(Data::Primitive::TriangleSearch& search, Thermometer* progress) {
+    constexpr int depth = 6;                     // of the search for triangles that give way to a point
+    constexpr int inserted = 0, exception = 14;  // answers of an insertion
     GPolyhedron& mesh = Output.Mesh.Convert();
-    mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough
-    TriangleSearchOctree search(mesh, StartStep(SearchStep));
-    General::ThermProgress steps(StartStep(Refinement), double(Input.CloudOfPoints.GetPointCount()));
+    General::ThermProgress steps(progress, double(Input.CloudOfPoints.GetPointCount()));
     const double squareDeviation = Input.DeviationError * Input.DeviationError;
     const bool allPoints = Input.MiniAverageDist <= 0.0;
 
+    std::uint64_t count = 0;
     for (VoxBaseMultiPointCursor cursor(Octree, allPoints, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
         steps.Progress(1.0, 2);
         const PointInfo& point = cursor.GetCurrent();
@@ -116,10 +115,29 @@ void Mesh3D_internal::RefinePoly() {
         if (Input.TransferScanDirToPolyhedron && UsesScanningDirections)
             v.SetCompressedNormal(
                 GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(), 2);
-        const int refusal = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing,
-                                                &search, 1, 1, nullptr, 2, 0.0, nullptr);
-        // A refused point does no harm, but an insertion that broke off leaves a mesh that nobody should rely on.
-        if (refusal == exception) throw Exception::ImpossibleOperation();
+        const int answer = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing,
+                                               &search, 1, 1, nullptr, 2, 0.0, nullptr);
+        // A refused point does no harm, but an insertion that broke off, as when memory runs out, leaves a mesh that
+        // nobody should rely on.
+        if (answer == exception) throw Exception::ImpossibleOperation();
+        count += answer == inserted;
+    }
+    return count;
+}
+
+// A new vertex may lift the mesh off points that were near enough before. So all are offered again, until few are
+// taken: each round takes about a tenth of the one before, unless the deviation is smaller than the noise.
+void Mesh3D_internal::RefinePoly() {
+    if (Input.DeviationError == 0.0) return;
+    constexpr int mostRounds = 10;
+    const std::uint64_t few = Input.CloudOfPoints.GetPointCount() / 500;
+    GPolyhedron& mesh = Output.Mesh.Convert();
+    mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough
+    TriangleSearchOctree search(mesh, StartStep(SearchStep));
+    Thermometer* const progress = StartStep(Refinement);
+    for (int round = 0; round < mostRounds; ++round) {
+        Thermometer share(0.6, 1, progress);
+        if (OfferPoints(search, progress ? &share : nullptr) <= few) break;
     }
 }
 

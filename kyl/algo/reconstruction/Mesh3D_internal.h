@@ -26,6 +26,9 @@ namespace kyl::Data {
 namespace Cloud {
 class PointSelection;
 }
+namespace Primitive {
+class TriangleSearch;
+}
 namespace Surface {
 class GPolyCont;
 class GPolyVolum;
@@ -86,6 +89,7 @@ public:
 
 private:
     Thermometer* StartStep(unsigned step);  // null when nobody watches
+    std::uint64_t OfferPoints(Data::Primitive::TriangleSearch& search, Thermometer* progress);
 
     Thermometer m_Progress;
     const bool m_HasProgress;

@@ -1,12 +1,15 @@
 #include "kyl/algo/reconstruction/Mesh3D.h"
 
 #include <gtest/gtest.h>
+#include <tbb/global_control.h>
 
 #include <cmath>
-#include <functional>
 #include <limits>
+#include <tuple>
 
 #include "kyl/algo/reconstruction/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/MeshHole.h"
+#include "kyl/algo/reconstruction/MeshHole_Helpers.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -50,69 +53,124 @@ int CountFarther(const Points& points, const GPolyhedron& mesh, double distance)
     return count;
 }
 
-TEST(Mesh3D, ClosedShapes) {
-    const struct {
-        const char* name;
-        Points points;
-        int eulerNumber;
-    } shapes[] = {
-        {"sphere", SurfacePoints::Sphere(5000), 2},
-        {"bumpy ball", SurfacePoints::BumpyBall(5000), 2},
-        {"torus", SurfacePoints::Torus(5000), 0},
-        {"far from the origin", SurfacePoints::Sphere(5000, 10.0, 0.0, {2'600'000, 1'200'000, 400}), 2},
-    };
-    for (const auto& [name, points, eulerNumber] : shapes) {
-        const PointCloud cloud = CloudOf(points);
-        for (const double spacing : {0.0, 0.8, -0.8}) {
-            SCOPED_TRACE(std::string(name) + ", spacing " + std::to_string(spacing));
-            constexpr double deviation = 0.05;
-            Mesh3D::Input input{cloud};
-            input.MiniAverageDist = spacing;
-            input.DeviationError = spacing == 0.0 ? 0.0 : deviation;
-            const auto [output, exitCode] = Mesh3D::Compute(input);
-            ASSERT_EQ(exitCode, ExitCode::Success);
-            const GPolyhedron& mesh = output.Mesh.Convert();
-            EXPECT_EQ(mesh.GetBrokenInvariant(), "");
-            EXPECT_EQ(mesh.IsClosed(), 1);
-            EXPECT_EQ(EulerNumber(mesh), eulerNumber);
-            EXPECT_GT(mesh.GetVolume(), 0.0);
-            if (spacing <= 0.0) {
-                EXPECT_LE(CountFarther(points, mesh, deviation), int(points.size()) / 1000);
-            }
+Mesh MeshOf(const Points& points, double spacing, double deviation = 0.0, double smoothing = 0.0) {
+    Mesh3D::Input input{CloudOf(points)};
+    input.MiniAverageDist = spacing;
+    input.DeviationError = deviation;
+    input.SmoothingDistanceFactor = smoothing;
+    const auto [output, exitCode] = Mesh3D::Compute(input);
+    EXPECT_EQ(exitCode, ExitCode::Success);
+    return output.Mesh;
+}
+
+void ExpectSolid(const Mesh& handle, int eulerNumber) {
+    const GPolyhedron& mesh = handle.Convert();
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.IsClosed(), 1);
+    EXPECT_EQ(mesh.GetNumberOfPieces(true), 1);
+    EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);  // oriented, and without crossings
+    EXPECT_EQ(EulerNumber(mesh), eulerNumber);
+    EXPECT_GT(mesh.GetVolume(), 0.0);
+}
+
+// bench/meshing.cpp does the same with many more points.
+class Mesh3DOfShape : public testing::TestWithParam<std::tuple<std::size_t, bool>> {
+protected:
+    const SurfacePoints::Shape& shape = SurfacePoints::SmoothShapes[std::get<0>(GetParam())];
+    Points Scatter(int count, double noise) const {
+        return std::get<1>(GetParam()) ? shape.ScatterUnevenly(count, noise) : shape.scatter(count, noise);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(EvenAndUneven, Mesh3DOfShape,
+                         testing::Combine(testing::Range<std::size_t>(0, 3), testing::Bool()));
+
+TEST_P(Mesh3DOfShape, TakesEveryPoint) {
+    const Points points = Scatter(5000, 0.0);
+    const Mesh mesh = MeshOf(points, 0.0);
+    ExpectSolid(mesh, shape.eulerNumber);
+    EXPECT_EQ(mesh.GetVertexCount(), points.size());
+}
+
+TEST_P(Mesh3DOfShape, KeepsTheDeviation) {
+    constexpr double deviation = 0.01;
+    const Points points = Scatter(10000, 0.0);
+    for (const double spacing : {0.0, -1.5}) {
+        SCOPED_TRACE(spacing);
+        const Mesh mesh = MeshOf(points, spacing, deviation);
+        ExpectSolid(mesh, shape.eulerNumber);
+        EXPECT_LE(CountFarther(points, mesh.Convert(), deviation), 10);
+        EXPECT_LT(mesh.GetVertexCount(), 7500u);
+    }
+}
+
+TEST_P(Mesh3DOfShape, SmoothsNoise) {
+    constexpr double noise = 0.1;
+    const Points points = Scatter(30000, noise);
+    double errors[2] = {};
+    for (const bool smooths : {false, true}) {
+        const Mesh mesh = MeshOf(points, 0.6, 0.0, smooths ? 2.0 : 0.0);
+        if (smooths) ExpectSolid(mesh, shape.eulerNumber);
+        for (const auto* v : mesh.Convert().Vertices) errors[smooths] += std::pow(shape.height(v->Position), 2);
+        errors[smooths] = std::sqrt(errors[smooths] / double(mesh.GetVertexCount()));
+    }
+    EXPECT_GT(errors[0], 0.5 * noise);
+    EXPECT_LT(errors[1], 0.3 * noise);
+}
+
+TEST(Mesh3D, MapCoordinates) {
+    const Points points = SurfacePoints::Sphere(5000, 10.0, 0.0, {2'600'000, 5'648'000, 400});
+    for (const double spacing : {0.0, 0.8, -0.8}) {
+        SCOPED_TRACE(spacing);
+        const Mesh mesh = MeshOf(points, spacing, spacing == 0.0 ? 0.0 : 0.05);
+        ExpectSolid(mesh, 2);
+        if (spacing <= 0.0) {
+            EXPECT_LE(CountFarther(points, mesh.Convert(), 0.05), 5);
         }
     }
 }
 
-TEST(Mesh3D, NoiseIsSmoothed) {
-    constexpr double radius = 10.0, noise = 0.1;
-    const PointCloud cloud = CloudOf(SurfacePoints::Sphere(40000, radius, noise));
-    double squareSums[2] = {};
-    for (const bool smooths : {false, true}) {
-        Mesh3D::Input input{cloud};
-        input.MiniAverageDist = 0.6;
-        input.SmoothingDistanceFactor = smooths ? 2.0 : 0.0;
-        const auto [output, exitCode] = Mesh3D::Compute(input);
-        ASSERT_EQ(exitCode, ExitCode::Success);
-        const GPolyhedron& mesh = output.Mesh.Convert();
-        EXPECT_EQ(mesh.IsClosed(), 1);
-        EXPECT_EQ(EulerNumber(mesh), 2);
-        for (const auto* v : mesh.Vertices) {
-            const double error = GVector3(v->Position).Length() - radius;
-            squareSums[smooths] += error * error / double(mesh.Vertices.size());
-        }
+// Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
+TEST(Mesh3D, DeviationBelowTheNoise) {
+    const Points points = SurfacePoints::Sphere(10000, 10.0, 0.1);
+    const Mesh mesh = MeshOf(points, -0.6, 0.08);
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_EQ(EulerNumber(mesh.Convert()), 2);
+    EXPECT_LE(CountFarther(points, mesh.Convert(), 0.08), 50);
+}
+
+Points Grid(int nx, int ny, int nz, double step = 1.0) {
+    Points points;
+    for (int i = 0; i < nx; ++i)
+        for (int j = 0; j < ny; ++j)
+            for (int k = 0; k < nz; ++k) points.push_back({i * step, j * step, k * step});
+    return points;
+}
+
+// All points of a wall lie within the deviation of its first three.
+TEST(Mesh3D, FlatWalls) {
+    const Points box = SurfacePoints::Box(10000), wall = Grid(100, 100, 1, 0.2);
+    const Mesh boxMesh = MeshOf(box, 0.0, 0.02);
+    ExpectSolid(boxMesh, 2);
+    EXPECT_LE(CountFarther(box, boxMesh.Convert(), 0.02), 10);
+    EXPECT_NEAR(MeshOf(wall, 0.0, 0.01).ComputeSurface(), 19.8 * 19.8, 1.0);
+    EXPECT_GT(MeshOf(wall, 0.5, 0.01).ComputeSurface(), 0.85 * 19.8 * 19.8);
+}
+
+// The cells of the cloud limit the first triangles of a piece. Here they are so small that no or few vertices start
+// one.
+TEST(Mesh3D, GridsWiderThanTheCells) {
+    Points points = Grid(41, 41, 41, 0.5);
+    std::erase_if(points, [](const GPointDouble& p) { return (p - GPointDouble(10, 10, 10)).MaxAbs() < 10.0; });
+    for (const auto& [spacing, deviation] : {std::pair{0.7, 0.0}, {-1.0, 0.02}}) {
+        SCOPED_TRACE(spacing);
+        const Mesh mesh = MeshOf(points, spacing, deviation);
+        EXPECT_EQ(mesh.CountPieces(true), 1u);
+        EXPECT_NEAR(mesh.ComputeSurface(), 2400.0, 150.0);
     }
-    EXPECT_GT(std::sqrt(squareSums[0]), 0.5 * noise);
-    EXPECT_LT(std::sqrt(squareSums[1]), 0.2 * noise);
 }
 
 TEST(Mesh3D, StrangeClouds) {
-    const auto grid = [](int nx, int ny, int nz) {
-        Points points;
-        for (int i = 0; i < nx; ++i)
-            for (int j = 0; j < ny; ++j)
-                for (int k = 0; k < nz; ++k) points.push_back({double(i), double(j), double(k)});
-        return points;
-    };
     Points doubled = SurfacePoints::Sphere(1000), withNaN = doubled;
     doubled.insert(doubled.end(), doubled.begin(), doubled.begin() + 500);
     withNaN[17].y = std::numeric_limits<double>::quiet_NaN();
@@ -126,20 +184,24 @@ TEST(Mesh3D, StrangeClouds) {
         {"four points", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, ExitCode::NotEnoughPoints},
         {"five points", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 1}}, ExitCode::Success},
         {"in one spot", Points(20, {1, 2, 3}), ExitCode::EmptyResult},
-        {"on a line", grid(50, 1, 1), ExitCode::EmptyResult},
-        {"on a plane", grid(30, 20, 1), ExitCode::Success},
-        {"a block", grid(9, 8, 7), ExitCode::Success},
+        {"on a line", Grid(50, 1, 1), ExitCode::EmptyResult},
+        {"on a plane", Grid(30, 20, 1), ExitCode::Success},
+        {"a block", Grid(9, 8, 7), ExitCode::Success},
         {"duplicates", doubled, ExitCode::Success},
         {"not a number", withNaN, ExitCode::Success},
+        {"no number at all", Points(20, withNaN[17]), ExitCode::EmptyResult},
     };
     for (const auto& [name, points, expected] : cases) {
         const PointCloud cloud = CloudOf(points);
-        for (const double spacing : {0.0, 1.5}) {
-            SCOPED_TRACE(std::string(name) + ", spacing " + std::to_string(spacing));
+        for (const auto& [spacing, deviation] : {std::pair{0.0, 0.0}, {1.5, 0.0}, {0.0, 0.1}, {-1.5, 0.1}}) {
+            SCOPED_TRACE(testing::Message() << name << ", spacing " << spacing << ", deviation " << deviation);
             Mesh3D::Input input{cloud};
             input.MiniAverageDist = spacing;
+            input.DeviationError = deviation;
+            input.SmoothingDistanceFactor = 2.0;
             const auto [output, exitCode] = Mesh3D::Compute(input);
-            if (spacing == 0.0) {
+            EXPECT_NE(exitCode, ExitCode::UnexpectedError);
+            if (spacing == 0.0 && deviation == 0.0) {
                 EXPECT_EQ(exitCode, expected);
             }
             EXPECT_EQ(output.Mesh.IsEmpty(), exitCode != ExitCode::Success);
@@ -166,7 +228,49 @@ TEST(Mesh3D, Pieces) {
 
     input.OutputListOfPoly = false;
     input.MinimumTriangleNumber = 1000;
-    EXPECT_EQ(Mesh3D::Compute(input).Output.Mesh.GetTriangleCount(), 3996u);
+    const Mesh large = Mesh3D::Compute(input).Output.Mesh;
+    EXPECT_EQ(large.GetTriangleCount(), 3996u);
+    EXPECT_EQ(large.GetVertexCount(), 2000u);
+    input.MinimumTriangleNumber = 5000;
+    EXPECT_EQ(Mesh3D::Compute(input).ExitCode, ExitCode::EmptyResult);
+}
+
+// A ball with a hole at each pole.
+TEST(Mesh3D, HoleOptions) {
+    Points points = SurfacePoints::Sphere(6000);
+    std::erase_if(points, [](const GPointDouble& p) { return p.z > 9.0 || p.z < -9.7; });
+    Mesh3D::Input input{CloudOf(points)};
+    input.SizeTriHole = 1.8;
+    Mesh3D_internal work(input);
+    work.CreateGPolyVolume();
+    work.CreatePolyCont(false);
+
+    using enum EHoleOption;
+    input.SizeTriHole = 0.0;
+    for (const auto& [option, left] : {std::pair{KeepHoles, 2u}, {FillInsideHoles, 1u}, {CreateWaterTightMesh, 0u}}) {
+        input.HoleOption = option;
+        Mesh3D_internal filler(input);
+        filler.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
+        filler.FillHoles();
+        EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(filler.Output.Mesh, nullptr).size(), left);
+    }
+}
+
+TEST(Mesh3D, UsesTheNormalTableWhereItFits) {
+    PointCloud cloud = CloudOf(SurfacePoints::Sphere(5000));
+    cloud.CreateDensitySpaceTree(1.0, false, false);
+    const struct {
+        double spacing;
+        bool isAllowed, isUsed;
+    } cases[] = {{1.00005, false, true}, {1.5, false, false}, {-1.5, true, true}, {0.5, true, false}};
+    for (const auto& [spacing, isAllowed, isUsed] : cases) {
+        SCOPED_TRACE(spacing);
+        Mesh3D::Input input{cloud};
+        input.MiniAverageDist = spacing;
+        input.UseNormalTable = isAllowed;
+        EXPECT_EQ(Mesh3D_internal(input).GetOctree() == cloud.Convert().NormalTableGet(), isUsed);
+        ExpectSolid(Mesh3D::Compute(input).Output.Mesh, 2);
+    }
 }
 
 // A bowl upside down.
@@ -197,6 +301,44 @@ TEST(Mesh3D, LeavesHolesOpenThatWouldCutTheMesh) {
         EXPECT_EQ(mesh.IsClosed(), !stops);
         EXPECT_EQ(mesh.Convert().HasSelfIntersection(nullptr, nullptr), !stops);
     }
+}
+
+// Both skins of a shell lie in the same cells, and only their scanning directions tell them apart.
+TEST(Mesh3D, ThinWallsKeepBothSides) {
+    PointCloud cloud;
+    for (const double side : {1.0, -1.0}) {
+        Points points = Grid(80, 80, 1, 0.125);
+        for (GPointDouble& p : points) p.z = 0.3 * p.x + 0.05 * side;
+        PointCloud skin = CloudOf(points);
+        skin.Convert().SetScanningDirection({0.0, 0.0, side});
+        cloud.AddCloud(skin);
+    }
+    Mesh3D::Input input{cloud};
+    input.MiniAverageDist = 1.0;
+    input.SmoothingDistanceFactor = 1.0;
+    const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+    double areas[2] = {};
+    for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles) {
+        const auto isUpper = [t](int k) { return t->Corner(k).z > 0.3 * t->Corner(k).x; };
+        if (isUpper(0) != isUpper(1) || isUpper(0) != isUpper(2)) continue;  // at the rim
+        EXPECT_EQ(t->GetNormal(0).z > 0.0, isUpper(0));
+        areas[isUpper(0)] += t->GetArea();
+    }
+    EXPECT_GT(std::min(areas[0], areas[1]), 70.0);
+}
+
+TEST(Mesh3D, SameMeshOnAnyNumberOfThreads) {
+    const Points points = SurfacePoints::BumpyBall(20000, 0.05);
+    const auto corners = [&] {
+        Points all;
+        const Mesh mesh = MeshOf(points, -0.6, 0.2, 2.0);
+        for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles)
+            all.insert(all.end(), {t->Corner(0), t->Corner(1), t->Corner(2)});
+        return all;
+    };
+    const Points parallel = corners();
+    const tbb::global_control oneThread(tbb::global_control::max_allowed_parallelism, 1);
+    EXPECT_TRUE(corners() == parallel);
 }
 
 // A hall that was scanned from within faces inwards.

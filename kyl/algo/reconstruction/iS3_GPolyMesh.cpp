@@ -35,6 +35,22 @@ iS3_GPolyMesh::VoxelPoint PointOf(const PointInfo& point) {
     return {point, point.Subset->GetMatrix() * Math::Algebra::GPointDouble(*point.Point), {}};
 }
 
+std::vector<PointInfo> AllPoints(const Partition::Octree3D::VoxBaseMulti& octree) {
+    std::vector<PointInfo> points;
+    if (!octree.GetRoot()) return points;
+    octree.GetRoot()->ForEachLeaf([&](const VoxOctree3D& leaf) {
+        for (std::uint32_t i = 0; i < leaf.GetSubsetNumber(); ++i) points.push_back(leaf.leaf.points[i]);
+    });
+    return points;
+}
+
+std::vector<Math::Algebra::GPointDouble> PositionsOf(const std::vector<PointInfo>& points) {
+    std::vector<Math::Algebra::GPointDouble> positions;
+    positions.reserve(points.size());
+    for (const PointInfo& point : points) positions.push_back(PointOf(point).Position);
+    return positions;
+}
+
 void AddDirection(iS3_GPolyMesh::VoxelPoint& point, iS3_GPolyMesh::SubsetScanDirType& subset) {
     if (subset.Subset != point.Reference.Subset)
         subset = {point.Reference.Subset, point.Reference.Subset->FindScanDirStorage()};
@@ -77,7 +93,9 @@ iS3_GPolyMesh::iS3_GPolyMesh(const Mesh3D_internal& work)
       m_EqualityAccuracy(work.Input.EqualityAccuracy),
       m_SquareVolumicTolerance(work.SquareVolumicTolerance),
       m_SmoothingRadius(work.GetSmoothingRadius()),
-      m_RecomputesNormals(work.Input.ForceRecalculationOfCloudNormals) {}
+      m_RecomputesNormals(work.Input.ForceRecalculationOfCloudNormals),
+      m_IsSpacingAutomatic(work.IsSpacingAutomatic),
+      m_MeanSpacing(work.MeanSpacing) {}
 
 void iS3_GPolyMesh::AddPointsTetra(int mode, bool, int& inserted, Thermometer* progress, std::uint64_t limit,
                                    PointSelection& refused, int options) {
@@ -92,11 +110,29 @@ void iS3_GPolyMesh::AddAllPointsInTetra(Thermometer* progress, PointSelection& r
     const bool usesDirections = !(options & IgnoreScanDir) && m_Cloud.IsScanningDirectionDefinedOnAllPoints();
     ThermProgress steps(progress, double(m_Cloud.GetPointCount()));
     SubsetScanDirType subset;
-    for (VoxBaseMultiPointCursor cursor(m_Octree, 1, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
-        steps.Progress(1.0, 2);
-        VoxelPoint point = PointOf(cursor.GetCurrent());
+    const auto withDirection = [&](const PointInfo& reference) {
+        VoxelPoint point = PointOf(reference);
         if (usesDirections) AddDirection(point, subset);
-        inserted += Insert(point, refused);
+        return point;
+    };
+    const auto insert = [&](const PointInfo& reference) {
+        steps.Progress(1.0, 2);
+        inserted += Insert(withDirection(reference), refused);
+    };
+
+    if (m_IsSpacingAutomatic && limit == 0) {
+        if (MinimumSquareDistance != 0.0) {
+            for (VoxBaseMultiPointCursor coarse(m_Octree, 0, nullptr, nullptr, false); !coarse.IsAtEnd(); coarse.Next())
+                inserted += InsertIfLonely(withDirection(coarse.GetCurrent()));
+        } else if (m_EqualityAccuracy == 0.0) {
+            // Only duplicates keep each other out, so any order gives the same tetrahedra. This one is twice as fast.
+            const std::vector<PointInfo> points = AllPoints(*m_Octree);
+            for (const std::uint32_t i : m_Volume->PrepareInsertion(PositionsOf(points))) insert(points[i]);
+            return;
+        }
+    }
+    for (VoxBaseMultiPointCursor cursor(m_Octree, 1, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
+        insert(cursor.GetCurrent());
         if (limit != 0 && std::uint64_t(inserted) > limit) return;
     }
 }
@@ -111,6 +147,8 @@ void iS3_GPolyMesh::ParallelAddOneOrMorePointsPerVoxelInTetra(Thermometer* progr
         points = FindPointsToInsert(std::move(leaves), options & IgnoreScanDir, progress ? &choosing : nullptr);
     }
     Thermometer inserting(0.5, progress);
+    if (MinimumSquareDistance != 0.0 && limit == 0)
+        for (const VoxelPoint& point : points) inserted += InsertIfLonely(point);
     inserted += InsertVoxelPointsInTetra(refused, points, progress ? &inserting : nullptr, limit);
 }
 
@@ -231,11 +269,21 @@ void iS3_GPolyMesh::Smooth(VoxelPoint& point) const {
 
 // ---- Inserting them
 
-int iS3_GPolyMesh::Insert(const VoxelPoint& point, PointSelection& refused) {
+int iS3_GPolyMesh::Offer(const VoxelPoint& point, double squareFaceDistance, double squareVertexDistance) {
     const GVector3* const direction = point.Direction.equals(GVector3()) ? nullptr : &point.Direction;
-    const int result =
-        m_Volume->InsertNewPoint(point.Position + m_Translation, MinimumSquareDistance, m_EqualityAccuracy,
-                                 m_SquareVolumicTolerance, direction, m_Octree, &point.Position);
+    return m_Volume->InsertNewPoint(point.Position + m_Translation, squareFaceDistance, m_EqualityAccuracy,
+                                    squareVertexDistance, direction, m_Octree, &point.Position);
+}
+
+// Of a flat wall, only the rim would become vertices, and no surface would be found between them. So before points are
+// refused for lying on a face, those go in that have no vertex within two spacings. With four, boxes got holes.
+int iS3_GPolyMesh::InsertIfLonely(const VoxelPoint& point) {
+    const double distance = std::max(2.0 * m_MeanSpacing, std::sqrt(MinimumSquareDistance));
+    return Offer(point, 0.0, distance * distance) == GPolyVolum::Inserted;
+}
+
+int iS3_GPolyMesh::Insert(const VoxelPoint& point, PointSelection& refused) {
+    const int result = Offer(point, MinimumSquareDistance, m_SquareVolumicTolerance);
     if (result == GPolyVolum::NotInsertable)
         refused.select(GCloudPointRef{point.Reference.Subset->GetIndexInCloud(), point.Reference.Index});
     return result == GPolyVolum::Inserted;

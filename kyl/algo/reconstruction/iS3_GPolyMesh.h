@@ -99,10 +99,14 @@ public:
     // (iS3_GPolyMeshOrientation.cpp)
     static int RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& cloud, Thermometer* progress);
 
-    double MinimumSquareDistance;  // from points to vertices; 0: any
+    // Points nearer than this to a face between the vertices so far stay out, so that plain parts get few. 0: none
+    // does.
+    double MinimumSquareDistance;
 
 private:
     int Insert(const VoxelPoint& point, PointSelection& refused);  // 1 or 0
+    int InsertIfLonely(const VoxelPoint& point);                   // the same
+    int Offer(const VoxelPoint& point, double squareFaceDistance, double squareVertexDistance);
     void Smooth(VoxelPoint& point) const;
 
     const PointCloud& m_Cloud;
@@ -113,6 +117,8 @@ private:
     double m_SquareVolumicTolerance;
     double m_SmoothingRadius;
     bool m_RecomputesNormals;
+    bool m_IsSpacingAutomatic;
+    double m_MeanSpacing;
 };
 
 }  // namespace kyl::Algo::Reconstruction

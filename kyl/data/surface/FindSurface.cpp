@@ -32,6 +32,7 @@ struct Level {
 };
 constexpr Level Levels[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
 constexpr unsigned PassCount = 3;  // the first level of each is the number of the pass
+constexpr int MostDoublings = 5;
 
 void SetLevel(unsigned level, ExtractionOptions& options) {
     options.level = level;
@@ -39,16 +40,21 @@ void SetLevel(unsigned level, ExtractionOptions& options) {
     options.completeFansOnly = Levels[level].completeFansOnly;
 }
 
+// A vertex that kept its mark would never be listed again, and so miss the tolerant levels of the next piece.
+void Forget(std::vector<TetraVertex*>& processed) {
+    for (const TetraVertex* const v : processed) Block(v).IsProcessed = false;
+    processed.clear();
+}
+
 // Gives the vertices that earlier levels left open another chance.
 void SeedAgain(std::vector<TetraVertex*>& processed, GPolyCont::SeedSet& seeds) {
     for (TetraVertex* const v : processed) {
         BlocInfoExtrSfr1& block = Block(v);
-        block.IsProcessed = false;
         if (block.IsInsideMesh() || block.FanQuality != 0.0) continue;
         block.FanQuality = Requeued;
         seeds.insert(v);
     }
-    processed.clear();
+    Forget(processed);
 }
 
 // The triangle that a face could put into the corner of a hole at v. Without a tetrahedron when there is none that
@@ -107,9 +113,45 @@ void CloseSmallHoles(GPolyCont& contour, const ExtractionOptions& options, Therm
             bool extended = false;
             std::vector<TetraVertex*> processed;
             (contour.*extend)(seeds, extended, processed, options, progress);
-            for (const TetraVertex* const v : processed) Block(v).IsProcessed = false;
+            Forget(processed);
         }
     }
+}
+
+// Starts a piece at each vertex that is still free, from that level on. False when there is none.
+bool GrowPieces(GPolyVolum& volume, GPolyCont& contour, unsigned firstLevel, unsigned levelCount,
+                ExtractionOptions& options, ThermProgress& progress, Extend extend, const char* dumpName) {
+    GPolyCont::SeedSet seeds;
+    std::vector<TetraVertex*> processed;
+    bool isAnyFree = false;
+    auto next = volume.Vertices.begin();
+    while (TetraVertex* const v = GPolyVolum::GetNextValidVertexAndIterate(next, volume.Vertices.end())) {
+        isAnyFree = true;
+        bool extended = false;
+        Block(v).FanQuality = 1e38;
+        seeds.insert(v);
+        for (unsigned level = firstLevel; level < levelCount; ++level) {
+            SetLevel(level, options);
+            SeedAgain(processed, seeds);
+            (contour.*extend)(seeds, extended, processed, options, progress);
+            if (!extended) break;
+            if (DebugTool::Dump().IsActivated()) DebugTool::Dump().Mesh(dumpName, GPolyhedron(contour));
+        }
+        Forget(processed);
+    }
+    return isAnyFree;
+}
+
+// The first triangles of a piece are at most half as large again as the cell that their vertex came from. Where all
+// vertices lie farther apart, as on a grid that is a little wider than the cells, nothing would ever start. False when
+// the cells set no limit.
+bool DoubleCells(GPolyVolum& volume, double maxSquaredLength) {
+    bool wasLimit = false;
+    for (TetraVertex* const v : volume.Vertices) {
+        wasLimit |= v->VoxelSize > 0.0 && v->VoxelSize * v->VoxelSize < maxSquaredLength;
+        v->VoxelSize *= 2.0;
+    }
+    return wasLimit;
 }
 
 void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double maxSquaredLength,
@@ -119,28 +161,15 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
     volume.InitTables(options.maxSquaredLength);
     ThermProgress progress(thermometer, 2.0 * volume.Vertices.size());
     const unsigned levelCount = holeOption == EHoleOption::CreateWaterTightMesh ? 5 : 4;
+    const auto grow = [&](unsigned firstLevel) {
+        return GrowPieces(volume, contour, firstLevel, levelCount, options, progress, extend, dumpName);
+    };
 
-    GPolyCont::SeedSet seeds;
-    std::vector<TetraVertex*> processed;
-    for (unsigned pass = 0; pass < PassCount; ++pass) {
-        bool isAnyFree = false;
-        auto next = volume.Vertices.begin();
-        while (TetraVertex* const v = GPolyVolum::GetNextValidVertexAndIterate(next, volume.Vertices.end())) {
-            isAnyFree = true;
-            bool extended = false;
-            processed.clear();
-            Block(v).FanQuality = 1e38;
-            seeds.insert(v);
-            for (unsigned level = pass; level < levelCount; ++level) {
-                SetLevel(level, options);
-                SeedAgain(processed, seeds);
-                (contour.*extend)(seeds, extended, processed, options, progress);
-                if (!extended) break;
-                if (DebugTool::Dump().IsActivated()) DebugTool::Dump().Mesh(dumpName, GPolyhedron(contour));
-            }
-        }
-        if (!isAnyFree) break;
-    }
+    for (unsigned pass = 0; pass < PassCount; ++pass)
+        if (!grow(pass)) break;
+    for (int i = 0; i < MostDoublings && contour.Triangles.empty() && DoubleCells(volume, options.maxSquaredLength);
+         ++i)
+        grow(PassCount - 1);
     if (holeOption == EHoleOption::CreateWaterTightMesh) {
         SetLevel(levelCount - 1, options);
         CloseSmallHoles(contour, options, progress, extend);

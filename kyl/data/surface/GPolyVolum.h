@@ -94,6 +94,8 @@ public:
     // Many at once, without distances, in an order that makes it about twice as fast. Returns the positions of those
     // that did not become vertices, in ascending order.
     std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
+    // That order, as positions in the list, for callers who insert the points themselves. Also makes room for them.
+    std::vector<std::uint32_t> PrepareInsertion(std::span<const GPointDouble> points);
     // Splits the tetrahedron around the point in four and leaves the others: not Delaunay any more. 1: done; 0: refused
     // as above; 2: the point lies on an edge or a face; 3: it can't be inserted.
     unsigned InsertNewPointLocally(const GPointDouble& p, double tolerance, double minSquareVertexDistance,

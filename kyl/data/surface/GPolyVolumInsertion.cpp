@@ -471,15 +471,19 @@ std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points
 
 }  // namespace
 
-std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
+std::vector<std::uint32_t> GPolyVolum::PrepareInsertion(std::span<const GPointDouble> points) {
     const auto makeRoom = [](auto& table, std::size_t count) {
         table.Reallocate(table.size() + count, false);
         UseLargePages(table.end(), table.end() + count);
     };
     makeRoom(Vertices, points.size());
-    makeRoom(Tetras, 7 * points.size());  // as many as scattered points need
+    makeRoom(Tetras, 8 * points.size());  // as many as most surfaces need
+    return OrderOfInsertion(points);
+}
+
+std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
     std::vector<std::uint32_t> refused;
-    for (const std::uint32_t i : OrderOfInsertion(points))
+    for (const std::uint32_t i : PrepareInsertion(points))
         if (InsertNewPoint(points[i], 0.0, 0.0, 0.0, nullptr, nullptr, nullptr) != Inserted) refused.push_back(i);
     std::sort(refused.begin(), refused.end());
     return refused;

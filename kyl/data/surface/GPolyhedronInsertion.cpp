@@ -251,7 +251,10 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
     std::vector<Triangle*> inner;
     for (const VSommet& record : contour)
         if (record.InnerTriangle) inner.push_back(record.InnerTriangle);
-    std::sort(inner.begin(), inner.end());
+    // The order in which they go decides that of the table, so it must not depend on addresses.
+    std::sort(inner.begin(), inner.end(), [](const Triangle* a, const Triangle* b) {
+        return std::pair(a->TableIndex, a) < std::pair(b->TableIndex, b);
+    });
     inner.erase(std::unique(inner.begin(), inner.end()), inner.end());
 
     // The border's edges keep what lies behind them, and their marks.
