@@ -38,6 +38,21 @@ TEST(RepairNonManifoldMesh, FaultsAtTheBorderLeaveAGap) {
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
 }
 
+// A vertex is pushed through the ball and out at the other side: its triangles go, and so do those that they pierce.
+TEST(RepairNonManifoldMesh, HolesAreFilledSmoothly) {
+    Mesh mesh(Testing::Shapes::Sphere(3));
+    GPointDouble& moved = mesh.GetVertex(100).Position;
+    moved = moved * -1.3 + Math::Algebra::GVector3(0.02, 0.03, 0.01);
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    const auto [output, code] = RepairNonManifoldMesh::Compute({}, inOut);
+    EXPECT_EQ(code, RepairNonManifoldMesh::ExitCode::Success);
+    EXPECT_GT(output.ChangedVertexCount, 0u);
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);
+    for (const auto* v : mesh.GetVertices()) EXPECT_NEAR((v->Position - GPointDouble()).Length(), 1.0, 0.02);
+}
+
 TEST(RepairNonManifoldMesh, LinksThatDontLeadBack) {
     Mesh mesh(Testing::Shapes::Sheet(2, 2));
     for (int k = 0; k < 3; ++k) mesh.GetTriangle(3).Neighbor[k] = &mesh.GetTriangle(std::uint32_t(k));

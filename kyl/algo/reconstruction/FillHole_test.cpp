@@ -270,6 +270,24 @@ TEST(FillHole, ClosesHolesThatTouch) {
     }
 }
 
+TEST(FillHole, TensionContinuesTheSurface) {
+    for (const bool isPlanar : {true, false}) {
+        const auto topOf = [&](double tension) {
+            Mesh mesh = Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z > 0.93; });
+            mesh.UpdateNormals();
+            MeshHole hole = SmallestHole(mesh);
+            EXPECT_EQ(isPlanar ? FillHole::Compute({.Tension = tension}, {&mesh, &hole})
+                               : FillHole3D::Compute({.ForceFilling = true, .Tension = tension}, {&mesh, &hole}),
+                      ExitCode::Success);
+            EXPECT_TRUE(mesh.IsClosed());
+            ExpectSound(mesh);
+            return mesh.ComputeBoundingBox().GetUpperPt().z;
+        };
+        EXPECT_LT(topOf(0.0), 0.95);
+        EXPECT_NEAR(topOf(1.0), 1.0, 0.04);
+    }
+}
+
 TEST(FillHole, HolesWithoutRoomForATriangle) {
     Mesh mesh(Shapes::Cube());
     MeshHole hole;
