@@ -8,7 +8,6 @@
 #include <cmath>
 #include <map>
 #include <numbers>
-#include <set>
 #include <unordered_map>
 
 #include "kyl/algo/deformation/MeshOffset.h"
@@ -16,12 +15,10 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/polish/OldMeshSmoothing.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
-#include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/LocalRemeshing.h"
@@ -87,9 +84,8 @@ public:
 
     // Replaces the old triangles by those of the copy, which is empty then.
     void PutIn(Primitive::TriangleSearch* search) {
-        PartDoubleEdges();
         TrackedMesh tracked(m_Mesh, search);
-        const std::vector<Triangle*> triangles(Copy.Triangles.begin(), Copy.Triangles.end());
+        std::vector<Triangle*> triangles(Copy.Triangles.begin(), Copy.Triangles.end());
         const std::vector<MeshVertex*> vertices(Copy.Vertices.begin(), Copy.Vertices.end());
         for (Triangle* const t : m_Old) tracked.Remove(t);
         for (Triangle* const t : m_Old) delete t;  // which takes the normals of its corners along
@@ -122,6 +118,7 @@ public:
             t->TableIndex = Primitive::NoTableIndex;
             tracked.Add(t);
         }
+        PartDoubleEdges(tracked, triangles);
     }
 
     void SetBorderNormal(MeshVertex& v, const GVector3& normal) {  // the mesh's own vertex gets it in the end
@@ -136,24 +133,6 @@ private:
         return {t.Vertex[k]->TableIndex, t.Vertex[NextCorner(k)]->TableIndex};
     }
     bool IsOnBorder(const MeshVertex& v) const { return v.TableIndex < m_Sources.size() && m_IsOnBorder[v.TableIndex]; }
-
-    // The copy doesn't know which of its border vertices are joined outside it, and may have joined them again.
-    void PartDoubleEdges() {
-        const std::set<const Triangle*> old(m_Old.begin(), m_Old.end());
-        const auto isDouble = [&](const Triangle& t, int k) {
-            if (!t.Neighbor[k] || !IsOnBorder(*t.Vertex[k]) || !IsOnBorder(*t.Vertex[NextCorner(k)])) return false;
-            const MeshVertex *const a = m_Sources[EndsOf(t, k).first], *const b = m_Sources[EndsOf(t, k).second];
-            bool isJoined = false;
-            Primitive::WalkFan(a->TriUsing, a, [&](const Triangle& other, int) {
-                return isJoined = other.FindVertexIndex(b) >= 0 && !old.contains(&other);
-            });
-            return isJoined;
-        };
-        Algo::Polish::TriangleSplit splitter(0.0, -1.0, false);
-        for (std::uint32_t i = 0; i < Copy.Triangles.size(); ++i)
-            for (short k = 0; k < 3; ++k)
-                if (isDouble(*Copy.Triangles[i], k)) splitter.SplitTriangleEdge(Copy.Triangles[i], k);
-    }
 
     // Unless triangles of another fan use them.
     void DeleteInnerSources(TrackedMesh& tracked) {

@@ -335,6 +335,7 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
 
     std::vector<Triangle*> parts;
     for (std::size_t i = 0; i < patch.size(); ++i) SplitAtCentre(tracked, patch[i], splits[i], parts);
+    PartDoubleEdges(tracked, parts);
     return parts;
 }
 

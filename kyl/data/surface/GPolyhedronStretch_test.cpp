@@ -68,6 +68,19 @@ TEST(Stretch, JoinsNoVerticesTwice) {
     }
 }
 
+// Both halves of a pillow are cut along the same diagonal.
+TEST(Stretch, SplitsAnEdgeThatTheMeshAroundHasToo) {
+    GPolyhedron mesh =
+        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0.7, 0.3, -1}, {0.3, 0.7, -1}},
+                           {{0, 1, 2}, {0, 2, 3}, {1, 0, 4}, {2, 1, 4}, {3, 2, 5}, {0, 3, 5}, {0, 2, 4}, {2, 0, 5}});
+    std::vector<Triangle*> patch{mesh.Triangles[0], mesh.Triangles[1]};
+    ASSERT_TRUE(mesh.IsClosed() && HasAnEdgeTwice(mesh) && patch[0]->Neighbor[2] == patch[1]);
+    EXPECT_EQ(GPolyhedron2::StretchPatch(mesh, patch, true, nullptr, nullptr, nullptr), 0);
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.IsClosed() && !HasAnEdgeTwice(mesh));
+    EXPECT_EQ(patch.size(), 4u);
+}
+
 TEST(Stretch, OpensTheFoldsOfAPatchOnly) {
     GPolyhedron mesh = Shapes::Sheet(16, 10);
     std::vector<Triangle*> patch;

@@ -1,7 +1,10 @@
 #include "kyl/data/surface/LocalRemeshing.h"
 
+#include <algorithm>
 #include <array>
 
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/TriangleLinks.h"
 #include "kyl/partition/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
@@ -55,6 +58,32 @@ std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVer
     for (Triangle* const part : fan) tracked.Add(part);
     tracked.Delete(t);
     return fan;
+}
+
+void PartDoubleEdges(TrackedMesh& tracked, std::vector<Triangle*>& patch) {
+    for (std::size_t i = 0; i < patch.size(); ++i) {
+        for (int k = 0; k < 3; ++k) {
+            Triangle *const t = patch[i], *const n = t->Neighbor[k];
+            int count = 0;
+            Primitive::WalkFan(t, t->Vertex[k], [&](const Triangle& each, int) {
+                count += each.FindVertexIndex(t->Vertex[NextCorner(k)]) >= 0;
+            });
+            const int back = EdgeBack(*t, k);
+            const auto other = count > 2 && back >= 0 ? std::find(patch.begin(), patch.end(), n) : patch.end();
+            if (other == patch.end()) continue;
+
+            auto* const middle = new MeshVertex((t->Corner(k) + t->Corner(NextCorner(k))) * 0.5);
+            tracked.mesh.Vertices.RecordNewElm(middle);
+            const std::vector<Triangle*> near = FanFromCorners(tracked, t, *middle, k);
+            const std::vector<Triangle*> far = FanFromCorners(tracked, n, *middle, back);
+            Link(near.back(), 1, far.front(), 2);
+            Link(near.front(), 2, far.back(), 1);
+            patch[i] = near.front();
+            *other = far.front();
+            patch.insert(patch.end(), {near.back(), far.back()});
+            k = -1;  // the part has old edges, too
+        }
+    }
 }
 
 std::vector<Triangle*> CollectTriangleNeighbourhood(Triangle* t, int steps) {

@@ -39,6 +39,10 @@ std::vector<Primitive::Triangle*> InsertOnEdge(TrackedMesh& tracked, Primitive::
                                                Primitive::MeshVertex& v, const Math::Algebra::Matrix3x3* frame,
                                                int depth, double tolerance, int attrib);
 
+// A patch that was reworked apart from its mesh may join two vertices of its border that are joined outside it, too.
+// Splits such edges in their middle; the list follows.
+void PartDoubleEdges(TrackedMesh& tracked, std::vector<Primitive::Triangle*>& patch);
+
 // The triangles within so many steps across edges, each once, the nearest first. Stamps them with a search number.
 std::vector<Primitive::Triangle*> CollectTriangleNeighbourhood(Primitive::Triangle* t, int steps);
 
