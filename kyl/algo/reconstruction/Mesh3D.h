@@ -40,8 +40,8 @@ public:
         Data::Cloud::PointCloud CloudOfPoints;  // one call at a time: its normal table may be used
 
         // How far the mesh may lie from the points; with a spacing above 0, only from those that stand for their cell.
-        // Points more than 31 times as far from the first mesh count as strays. Below the noise of the scan, it makes
-        // a rough mesh that may cross itself. 0: no refinement.
+        // Points more than 31 times as far from the first mesh count as strays. A deviation that the noise exceeds, so
+        // below four standard deviations, makes spikes, some of which cross each other. 0: no refinement.
         double DeviationError = 0.0;
         double EqualityAccuracy = 0.0;  // points that near are one; 0: the absolute accuracy
         // The spacing of the vertices; where the cloud is thin, one stands for up to 20 points. 0 offers every point;

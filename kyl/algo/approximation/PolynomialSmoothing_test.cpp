@@ -1,0 +1,70 @@
+#include "kyl/algo/approximation/PolynomialSmoothing.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/math/GPointSimple.h"
+#include "kyl/partition/selection/SelPrcNormalComputation.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxBaseMultiPointCursor.h"
+
+namespace kyl::Algo::Approximation {
+namespace {
+
+using Data::Cloud::PointCloud;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using namespace Partition::Octree3D;
+
+// Heights over a grid with steps of 0.1, which leaves out its middle, the origin.
+PointCloud Sheet(double (*height)(int i, int j)) {
+    PointCloud cloud;
+    for (int i = -15; i <= 15; ++i)
+        for (int j = -15; j <= 15; ++j)
+            if (i != 0 || j != 0) cloud.AddPoint({0.1 * i, 0.1 * j, height(i, j)});
+    return cloud;
+}
+
+TEST(PolynomialSmoothing, APointAboveASheet) {
+    const GPointDouble above(0.0, 0.0, 0.03);
+    const auto bowl = [](int i, int j) { return 0.002 * (i * i + j * j); };
+    const auto thicket = [](int i, int j) { return 0.1 * ((i * 7 + j * 12 + 310) % 31 - 15); };
+    const struct {
+        const char* name;
+        double (*height)(int, int);
+        double radius;
+        GVector3 scanner;
+        double z, normalZ;  // the normal without its sign, if the scanner isn't known
+    } cases[] = {
+        {"comes down to the bowl", bowl, 1.05, {}, 0.0, 1.0},
+        {"the normal faces the scanner", bowl, 1.05, {0, 0, -1}, 0.0, -1.0},
+        {"too few neighbours", bowl, 0.07, {}, above.z, 0.0},
+        {"too few, but a scanner", bowl, 0.07, {0, 0, -1}, above.z, -1.0},
+        {"no surface", thicket, 0.5, {}, above.z, 0.0},
+    };
+    for (const auto& [name, height, radius, scanner, z, normalZ] : cases) {
+        SCOPED_TRACE(name);
+        PointCloud cloud = Sheet(height);
+        cloud.AddPoint(above);
+        if (scanner.z != 0.0) cloud.Convert().SetScanningDirection(scanner);
+        const std::unique_ptr<VoxBaseMulti> octree(cloud.Convert().OctreeCreate(0.2, 12, 4, 1, 0.0, nullptr, nullptr));
+        VoxBaseMultiPointCursor cursor(octree.get(), 1, nullptr, nullptr, false);
+        while (!(cursor.GetCurrent().Subset->GetMatrix() * GPointDouble(*cursor.GetCurrent().Point)).IsEqual(above))
+            cursor.Next();
+
+        Partition::Selection::SelPrcNormalComputation neighbours(radius, above, 10000, nullptr);
+        GVector3 normal;
+        const GPointDouble p =
+            PolynomialSmoothing::ComputePointOnSurface(neighbours, cursor.GetCurrent(), normal, *octree);
+        EXPECT_TRUE(p.IsEqual({0.0, 0.0, z}, 0.001)) << p.z;
+        EXPECT_NEAR(scanner.z != 0.0 ? normal.z : std::abs(normal.z), normalZ, 1e-3);
+        EXPECT_EQ(neighbours.m_UsedVoxels, nullptr);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Approximation
