@@ -29,7 +29,7 @@ head -c 5000 knot.ply >cut.ply
 head -c 5000 knot.STL >cut.stl
 echo 'no numbers' | tee words.xyz >words.nsd
 echo '1 2 3' | tee one.xyz >one.jpg
-printf '%s\n' {0,1,2}' '{0,1,2}' '{0.1,2.3} >box.xyz
+make_cloud few.pts 2000 >/dev/null
 expect 2 '^usage' mesh_cloud knot.pts
 expect 1 'there is no file missing.xyz' mesh_cloud missing.xyz out.stl
 expect 1 'one.jpg is no known kind of cloud' mesh_cloud one.jpg out.stl
@@ -41,7 +41,7 @@ expect 1 'cut.stl is damaged' mesh_cloud cut.stl out.stl
 expect 1 'mesh_cloud: .*words.xyz' mesh_cloud words.xyz out.stl
 expect 1 'mesh_cloud: .*words.nsd' mesh_cloud words.nsd out.stl
 expect 1 'too few points' mesh_cloud one.xyz out.stl
-expect 1 'mesh_cloud: .*missing/out.stl' mesh_cloud box.xyz missing/out.stl
+expect 1 'mesh_cloud: .*missing/out.stl' mesh_cloud few.pts missing/out.stl
 expect 2 'out.stl' ls out.stl # no failure has left a mesh
 
 [ $failures = 0 ]
