@@ -8,11 +8,6 @@
 
 namespace kyl::Data::Surface {
 
-// Decimation
-int GPolyhedron::RemoveVertex_Private(MeshVertex&, MeshVertex*, Triangle&, unsigned, int, GVector3*, double) {
-    NotBuiltYet("removing a vertex from a mesh");
-}
-
 // Motion
 int GPolyhedron::RemoveInvertedTriangles(GPolyhedron&, const std::function<GPointDouble(const MeshVertex&)>&, bool,
                                          Thermometer*) {

@@ -1,4 +1,12 @@
 // Takes vertices out of a mesh, as many as go without moving its surface by more than a deviation.
+//
+//     ReduceDeviation::InOut inOut{mesh};
+//     ReduceDeviation::Compute({.Deviation = 0.05, .RemeshLocally = true, .AvoidFlatTriangle = true}, inOut);
+//
+// What is kept within the deviation of the result are all former vertices and the centres of all former triangles. No
+// triangle turns by more than 45 degrees in collapses, and the topology stays, but that a hole thinner than the
+// deviation may close. Whether far parts of the mesh come to cut each other isn't looked at.
+// Vertices that no triangle uses are deleted. Afterwards the selected vertices are those that were free to go.
 #pragma once
 
 #include <cstdint>
@@ -19,26 +27,27 @@ namespace kyl::Algo::Deformation {
 class ReduceDeviation {
 public:
     struct Input {
-        double Deviation = 0.0;
-        bool RemeshLocally = false;  // flips edges afterwards
-        bool AvoidFlatTriangle = false;
-        bool MoveVertices = false;       // those that stay may move, too
+        double Deviation = 0.0;          // the absolute accuracy is always allowed
+        bool RemeshLocally = false;      // flips edges afterwards, for better shapes
+        bool AvoidFlatTriangle = false;  // no angle shrinks to less than 0.1 radians
+        bool MoveVertices = false;       // those that stay may move, too, unless they are on free edges
         bool ReduceOnFreeEdges = false;  // else their vertices stay
         bool UseSelection = false;       // only selected triangles take part
         bool ComputeStat = false;
-        std::optional<double> FreeEdgeDeviation = {};  // else the deviation
-        std::optional<double> SharpEdgeDeviation = {};
-        std::optional<Unit::Radian> SharpEdgeAngle = {};
-        std::optional<double> MaxEdgeLength = {};
+        std::optional<double> FreeEdgeDeviation = {};     // of borders from where they were; else the deviation
+        std::optional<double> SharpEdgeDeviation = {};    // takes the place of the deviation at sharp edges
+        std::optional<Unit::Radian> SharpEdgeAngle = {};  // between normals; without it no edge is sharp
+        std::optional<double> MaxEdgeLength = {};         // of what collapses make
         General::Thermometer* ProgressBar = nullptr;
     };
     struct InOut {
         Data::Surface::Mesh& Mesh;
     };
-    struct Output {
+    struct Output {  // 0 without ComputeStat, -1 on failure
         double AverageDeviation = -1.0;
-        double MaximumDeviation = -1.0;
+        double MaximumDeviation = -1.0;  // 0 for a deviation of 0
     };
+    // After an error, or a requested stop, the mesh is sound, and reduced as far as the work had got.
     enum class ExitCode : std::uint32_t { Success = 0, EmptyMesh = 1, UnexpectedError = 2 };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

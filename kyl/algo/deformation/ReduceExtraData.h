@@ -5,11 +5,8 @@
 #include <vector>
 
 #include "kyl/data/extradata/ExtraDataBase.h"
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointDouble.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 
 namespace kyl::Algo::Deformation {
 
@@ -22,7 +19,7 @@ public:
     std::vector<Data::Primitive::Triangle*> Triangles;  // the selected ones around the vertex
     Math::Algebra::GVector3 NormalSum;                  // of their normals, each as long as twice its area
     bool OnSharpEdge = false;
-    std::vector<Math::Algebra::GPointDouble> AbsorbedPoints;  // where vertices were that collapsed into this one
+    std::vector<Math::Algebra::GPointDouble> AbsorbedPoints;  // where vertices were on the free edge that starts here
 };
 
 class ReduceTriangleED : public Data::ExtraData::MeshExtraData<ReduceTriangleED> {
@@ -35,5 +32,15 @@ public:
     Math::Algebra::GVector3 InitialNormal;                    // both as long as twice the area
     Math::Algebra::GVector3 Normal;
 };
+
+// The record that an element carries, or null. It is the working data of an algorithm, and no part of the element.
+inline ReduceVertexED* ReduceDataOf(const Data::Primitive::MeshVertex* v) {
+    auto& data = const_cast<Data::Primitive::MeshVertex*>(v)->ExtraData;
+    return static_cast<ReduceVertexED*>(data.GetExtraData(General::GetFactoryTypeId<ReduceVertexED>()));
+}
+inline ReduceTriangleED* ReduceDataOf(const Data::Primitive::Triangle* t) {
+    auto& data = const_cast<Data::Primitive::Triangle*>(t)->ExtraData;
+    return static_cast<ReduceTriangleED*>(data.GetExtraData(General::GetFactoryTypeId<ReduceTriangleED>()));
+}
 
 }  // namespace kyl::Algo::Deformation
