@@ -122,7 +122,10 @@ void HandOverBorder(const MeshVertex* a, const MeshVertex* b, const TriangleList
 void DropRecords(Triangle& s) {
     for (int k = 0; k < 3; ++k) {
         InvalidateWithTwin(RecordAt(s, k));
-        if (ReduceVertexED* const data = ReduceDataOf(s.Vertex[k])) TakeOut(data->Triangles, &s);
+        ReduceVertexED* const data = ReduceDataOf(s.Vertex[k]);
+        if (!data) continue;
+        TakeOut(data->Triangles, &s);
+        if (!s.Vertex[k]->TriUsing && !data->Triangles.empty()) s.Vertex[k]->TriUsing = data->Triangles.front();
     }
     if (auto* const data = s.ExtraData.DetachExtraData(General::GetFactoryTypeId<ReduceTriangleED>()).release())
         *static_cast<ReduceTriangleED*>(data) = ReduceTriangleED();

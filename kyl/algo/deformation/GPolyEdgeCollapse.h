@@ -14,9 +14,9 @@
 #include <optional>
 #include <vector>
 
+#include "kyl/algo/deformation/iS3_EdgeForReduce.h"
 #include "kyl/algo/deformation/KylPriorityQueue.h"
 #include "kyl/algo/deformation/SimulatedSurface.h"
-#include "kyl/algo/deformation/iS3_EdgeForReduce.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/platform/Small.h"
 #include "kyl/platform/TableCluster.h"

@@ -125,9 +125,9 @@ SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVer
         if (i >= 0 && j >= 0) continue;
         const bool moves = i >= 0 || j >= 0;
         isFan &= moves;
-        surface.Triangles.emplace_back(*t, SimulatedTriangle::Corners{moves ? newVertex : t->Vertex[k],
-                                                                      t->Vertex[NextCorner(k)],
-                                                                      t->Vertex[PreviousCorner(k)]});
+        surface.Triangles.emplace_back(
+            *t, SimulatedTriangle::Corners{moves ? newVertex : t->Vertex[k], t->Vertex[NextCorner(k)],
+                                           t->Vertex[PreviousCorner(k)]});
     }
     if (isFan) surface.SortIntoSectors();
     return surface;

@@ -43,7 +43,8 @@ ExitCode ReduceCurvature::Compute(const Input& iParam, InOut& ioParam) {
     log.Log(Log::Verbosity::Progress, "Reduce deviation");
     const ExitCode code = RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);
     if (code == ExitCode::EmptyMesh) log.Log(Log::Verbosity::Warning, "Mesh is Empty");
-    if (code == ExitCode::UnexpectedError) log.Log(Log::Verbosity::Warning, "GPolyhedron::Exception in ReduceDeviation");
+    if (code == ExitCode::UnexpectedError)
+        log.Log(Log::Verbosity::Warning, "GPolyhedron::Exception in ReduceDeviation");
     return code;
 }
 

@@ -4,9 +4,10 @@
 //     ReduceDeviation::Compute({.Deviation = 0.05, .RemeshLocally = true, .AvoidFlatTriangle = true}, inOut);
 //
 // What is kept within the deviation of the result are all former vertices and the centres of all former triangles. No
-// triangle turns by more than 45 degrees in collapses, and the topology stays, but that a hole thinner than the
-// deviation may close. Whether far parts of the mesh come to cut each other isn't looked at.
-// Vertices that no triangle uses are deleted. Afterwards the selected vertices are those that were free to go.
+// triangle turns by more than 45 degrees in collapses, and the topology stays; but on free edges a hole thinner than
+// the deviation may close, and a triangle that hangs by a corner may go. Whether far parts of the mesh come to cut each
+// other isn't looked at. Vertices that no triangle uses are deleted. Afterwards the selected vertices are those that
+// were free to go.
 #pragma once
 
 #include <cstdint>

@@ -294,7 +294,7 @@ void RemoveFan(GPolyhedron& mesh, MeshVertex& v, const FanGroup& fan) {
         }
         own->TriUsing = fan.triangles.front();
         if (GPolyhedron::RemoveVertex_Private(*own, nullptr, *own->TriUsing, AlsoAtBorders, 0, nullptr, -2.0) == 0)
-            return;
+            return mesh.DeleteVertex(own);
         for (Triangle* const t : fan.triangles) std::replace(t->Vertex, t->Vertex + 3, own, &v);
         mesh.DeleteVertex(own);
     }

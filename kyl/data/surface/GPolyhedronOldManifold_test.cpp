@@ -82,5 +82,30 @@ TEST(OldManifoldCheck, KeepsTheBestFanOfAVertex) {
     }
 }
 
+// The narrower cone loses the apex: by a collapse where its triangles needn't turn far, else with its triangles.
+TEST(OldManifoldCheck, PartsTwoClosedConesWithOneApex) {
+    for (const double height : {0.3, 3.0}) {
+        SCOPED_TRACE(height);
+        std::vector<GPointDouble> points{{0, 0, 0}};
+        std::vector<Shapes::Corners> triangles;
+        for (const double z : {-height, 0.2}) {  // of the rim; the far tip lies 2 beyond that
+            const unsigned rim = unsigned(points.size()), tip = rim + 4;
+            points.insert(points.end(), {{1, 0, z}, {0, 1, z}, {-1, 0, z}, {0, -1, z}, {0, 0, z + (z < 0 ? -2 : 2)}});
+            for (unsigned k = 0; k < 4; ++k) {
+                const unsigned a = rim + (z < 0 ? k : (k + 1) % 4), b = rim + (z < 0 ? (k + 1) % 4 : k);
+                triangles.insert(triangles.end(), {{0, a, b}, {tip, b, a}});
+            }
+        }
+        GPolyhedron mesh = Shapes::FromArrays(points, triangles);
+        EXPECT_EQ(Check(mesh), 1);
+        EXPECT_EQ(Repair(mesh), 1);
+        EXPECT_EQ(mesh.Triangles.size(), height < 1 ? 14u : 12u);
+        EXPECT_EQ(mesh.IsClosed(), height < 1);
+        EXPECT_EQ(mesh.Vertices.size(), points.size());
+        for (const Triangle* const t : mesh.Triangles)
+            EXPECT_TRUE(t->FindVertexIndex(mesh.Vertices[0]) < 0 || t->Corner(1).z > 0);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface

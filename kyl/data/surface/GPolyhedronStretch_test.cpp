@@ -132,5 +132,18 @@ TEST(Stretch, SewsAPatchToItsSurroundings) {
     }
 }
 
+TEST(Stretch, TakesItsVerticesOutAgain) {
+    for (const GPolyhedron& flat : {Shapes::Sheet(12, 12), Shapes::Sphere(3)}) {
+        GPolyhedron mesh = Crumpled(flat, 0.35, 1);
+        mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, false, -0.34, nullptr), 0);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_EQ(mesh.Vertices.size(), flat.Vertices.size());
+        EXPECT_EQ(mesh.Triangles.size(), flat.Triangles.size());
+        EXPECT_EQ(CountFolds(mesh), 0);
+        EXPECT_FALSE(HasAnEdgeTwice(mesh));
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface

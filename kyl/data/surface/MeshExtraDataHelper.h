@@ -37,7 +37,7 @@ public:
         if (m_Records.empty()) return;
         const auto elements = Elements();
         Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(elements),
- [](Element* e) { Detach(e); });
+                                                [](Element* e) { Detach(e); });
         m_Records.Clear();
     }
 

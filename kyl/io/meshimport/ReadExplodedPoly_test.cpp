@@ -181,5 +181,33 @@ TEST(ExplodePoly, PiecesComeLargestFirst) {
     EXPECT_FALSE(Details::ExplodePoly(mesh));
 }
 
+TEST(ReadExplodedPoly, ReducesWhileItReads) {
+    const Testing::TempFolder folder;
+    const GPolyhedron sphere = Shapes::Sphere(5, 100.0), sheet = Shapes::Sheet(20, 20);
+    ASSERT_EQ(sphere.SaveStlBin(folder / "sphere.stl", nullptr) + sheet.SaveStlBin(folder / "sheet.stl", nullptr), 0);
+    const auto read = [&](const char* name, double deviation, int flags) {
+        int err = -1;
+        auto pieces = GPolyhedron::ReadExplodedPolyAndReduce(folder / name, {}, err, nullptr, 4, 0.0, deviation, flags,
+                                                             nullptr, nullptr);
+        EXPECT_EQ(pieces->size(), 1u);
+        EXPECT_EQ((*pieces)[0]->GetBrokenInvariant(), "");
+        EXPECT_EQ((*pieces)[0]->CountSelectedTriangles(), (*pieces)[0]->Triangles.size());
+        return GPolyhedron(std::move(*(*pieces)[0]));
+    };
+    for (const auto& [asked, flags] : {std::pair(1.0, 1), {1.0, 6}, {0.0, 16}}) {
+        const GPolyhedron mesh = read("sphere.stl", asked, flags);
+        const double deviation = asked > 0.0 ? asked : 0.2 * std::sqrt(3.0);  // a thousandth of the box
+        double depth = 0.0;
+        for (const Triangle* const t : mesh.Triangles)
+            depth = std::max(depth,
+                             100.0 - Math::Algebra::GVector3(t->Corner(0) + t->Corner(1) + t->Corner(2)).Length() / 3);
+        EXPECT_NEAR(depth, deviation, 0.2 * deviation);
+        EXPECT_TRUE(mesh.IsClosed());
+    }
+    const GPolyhedron flat = read("sheet.stl", 0.1, 0);
+    EXPECT_NEAR(flat.GetSurface(), 400.0, 1e-9);
+    EXPECT_LT(flat.Triangles.size(), 300u);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface
