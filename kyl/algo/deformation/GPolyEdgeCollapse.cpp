@@ -19,8 +19,15 @@ using Data::Surface::GPolyhedron;
 
 namespace {
 
-// On a plane all collapses cost nothing. Shortest first, it coarsens evenly; else one vertex would swallow all others
-// in turn, and their points would be measured again each time.
+// On a plane all collapses cost nothing. With short edges between small fans first it coarsens evenly; else one vertex
+// would swallow all others in turn, and their points would be measured again each time.
+double SizeOf(const MeshVertex* x, const MeshVertex* y) {
+    std::size_t triangles = 0;
+    for (const MeshVertex* const v : {x, y})
+        if (const ReduceVertexED* const data = ReduceDataOf(v)) triangles += data->Triangles.size();
+    return double(triangles) * (y->Position - x->Position).SquareLength();
+}
+
 void Price(EdgeQueue& queue, iS3_EdgeForReduce& record, MeshVertex* from, MeshVertex* to, Triangle* t,
            const Matrix3x3* frame) {
     const double cost = EdgeCollapseEstimation(from, to, {}, false, SweptVolume, 1, frame);
@@ -29,7 +36,7 @@ void Price(EdgeQueue& queue, iS3_EdgeForReduce& record, MeshVertex* from, MeshVe
     record.Triangle = t;
     record.Invalid = !(cost >= 0.0);
     record.Cost = record.Invalid ? 0.0 : cost;
-    record.TieBreak = record.Invalid ? 0.0 : (to->Position - from->Position).SquareLength();
+    record.TieBreak = record.Invalid ? 0.0 : SizeOf(from, to);
     if (record.InQueue)
         queue.Update(&record);
     else

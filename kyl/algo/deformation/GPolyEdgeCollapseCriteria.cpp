@@ -2,6 +2,7 @@
 // for some points of that, and a collapse must find a triangle near enough for each of them. Borders do the same with
 // the points that a free edge has absorbed, which are kept at the vertex where it starts.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "kyl/algo/deformation/GPolyEdgeCollapse.h"
@@ -151,8 +152,12 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
     KYL_TRACE(iVertexToSuppress, iVertexDestination, ioConcernedTriangles, iFinalVertexPosition, iSquaredDistMax);
     const MeshVertex *const a = iVertexToSuppress, *const b = iVertexDestination;
     const TriangleList& around = ioConcernedTriangles;
-    for (const Triangle* const t : around)
-        if (ReduceTriangleED* const data = ReduceDataOf(t)) data->AssignedPoints.clear();
+    for (const Triangle* const t : around) {
+        ReduceTriangleED* const data = ReduceDataOf(t);
+        if (!data) continue;
+        data->AssignedPoints.clear();
+        data->AssignedPoints.reserve(std::bit_ceil(data->Points.size() + 2));
+    }
 
     const MeshVertex moved(iFinalVertexPosition);
     const SimulatedSurface surface = SimulateSurfaceAfterCollapse(a, b, around, &moved);

@@ -274,7 +274,7 @@ TEST(EdgeCollapse, Flips) {
     }
 }
 
-// A long ellipse, as a fan from one of its ends.
+// A long ellipse, as a fan from one of its ends, with a triangle on each edge of its rim.
 TEST(EdgeCollapse, FlipsSpreadIfAsked) {
     std::vector<GPointDouble> points;
     std::vector<Shapes::Corners> fan;
@@ -282,13 +282,18 @@ TEST(EdgeCollapse, FlipsSpreadIfAsked) {
         points.push_back({5 * std::cos(i * std::numbers::pi / 10), std::sin(i * std::numbers::pi / 10), 0});
         if (i >= 2) fan.push_back({0, i - 1, i});
     }
+    for (unsigned i = 0; i < 20; ++i) {
+        const GVector3 edge = points[(i + 1) % 20] - points[i];
+        points.push_back(points[i] + 0.5 * edge + Cross(edge, GVector3::ZDir));
+        fan.push_back({i, 20 + i, (i + 1) % 20});
+    }
     for (const bool recursively : {false, true}) {
         GPolyhedron mesh = Shapes::FromArrays(points, fan);
         const double area = mesh.GetSurface();
         EXPECT_TRUE(
-            EdgeCollapseFlipEdgeForReduce(*mesh.Triangles[8], *mesh.Triangles[9], recursively, nullptr, {}, 0.0));
+            EdgeCollapseFlipEdgeForReduce(*mesh.Triangles[6], *mesh.Triangles[7], recursively, nullptr, {}, 0.0));
         const auto left = std::ranges::count_if(mesh.Triangles, [&](auto* t) { return Holds(t, mesh.Vertices[0]); });
-        EXPECT_TRUE(recursively ? left < 10 : left == 17) << left;
+        EXPECT_TRUE(recursively ? left < 12 : left == 19) << left;
         EXPECT_NEAR(mesh.GetSurface(), area, 1e-9);
     }
 }

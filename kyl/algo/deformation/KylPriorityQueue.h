@@ -72,6 +72,8 @@ private:
     }
     void Sink(std::size_t i, const Entry entry) {
         for (std::size_t child = 2 * i; child < m_Heap.size(); i = child, child *= 2) {
+            if (4 * child + 8 <= m_Heap.size())  // two levels ahead
+                for (std::size_t k = 0; k < 8; k += 2) __builtin_prefetch(&m_Heap[4 * child + k]);
             child += child + 1 < m_Heap.size() && m_Heap[child + 1] < m_Heap[child];
             if (!(m_Heap[child] < entry)) break;
             Place(i, m_Heap[child]);
