@@ -4,10 +4,6 @@
 
 namespace kyl::Data::Feature {
 
-int FSphere::InitBest(const Cloud::PointCloud&, MF_CreateMethod_Sphere, double, unsigned, double*, double*,
-                      Cloud::PointCloud*, Cloud::PointCloud*) {
-    NotBuiltYet("best sphere of a cloud");
-}
 MFeature* FSphere::CreateNewMeasuredFeature(unsigned) const { NotBuiltYet("measured sphere"); }
 
 }  // namespace kyl::Data::Feature

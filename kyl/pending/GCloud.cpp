@@ -8,10 +8,4 @@ namespace kyl::Data::Cloud {
 int GCloud::IsSelected(Selection::GCompSelRect&) { NotBuiltYet("selecting a cloud by a rectangle"); }
 int GCloud::IsSelected(Selection::GCompSel&) { NotBuiltYet("picking a cloud"); }
 
-// Best circle
-int GCloud::BestCircle(GPointDouble&, GVector3&, double&, unsigned, bool, Line::Multiline*, double*, double*,
-                       Thermometer*) const {
-    NotBuiltYet("best circle of a cloud");
-}
-
 }  // namespace kyl::Data::Cloud

@@ -9,10 +9,6 @@ namespace kyl::Data::Feature {
 
 using Cloud::PointCloud;
 
-int FCircle::InitBest(const PointCloud&, MF_CreateMethod_Circle, unsigned, unsigned, std::array<double, 5>*,
-                      PointCloud*, PointCloud*, Thermometer*) {
-    NotBuiltYet("circle fitted to a cloud");
-}
 MFeature* FCircle::CreateNewMeasuredFeature(unsigned) const { NotBuiltYet("measured circle"); }
 
 int FRegularPolygon::InitBest(const PointCloud&, MF_CreateMethod_RegularPolygon, unsigned, PointCloud*, PointCloud*,

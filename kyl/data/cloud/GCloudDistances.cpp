@@ -8,6 +8,7 @@
 
 #include "kyl/algo/approximation/ApproxPlaneFromCloud.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/Rejection.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointInfo.h"
 #include "kyl/data/feature/FCone.h"
@@ -213,37 +214,6 @@ int GCloud::BestPlane(GPointDouble& point, GVector3& normal, bool drawPlane, Lin
 
 // ---- Best plane without the farthest points
 
-namespace {
-
-// The points with the greatest distances, so many of them; of equally far ones the first.
-template <class Distance>
-std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Distance& distance, std::size_t count) {
-    std::vector<double> distances(cloud.GetNumber());
-    TBBHelper::ParallelForRange(PointsOf(cloud), [&](const auto& chunk) {
-        std::size_t i = chunk.begin().GetPointIndex();
-        for (const GPointDouble& p : chunk) distances[i++] = distance(p);
-    });
-    std::vector<double> sorted = distances;
-    const auto last = sorted.begin() + std::ptrdiff_t(count - 1);
-    std::nth_element(sorted.begin(), last, sorted.end(), std::greater<>());
-    const double limit = *last;
-    auto ties = std::size_t(std::count(sorted.begin(), last + 1, limit));  // that belong to the farthest
-
-    std::vector<GCloudPointRef> farthest;
-    farthest.reserve(count);
-    CloudCursor cursor(cloud, 0);
-    for (const double d : distances) {
-        if (d > limit || (d == limit && ties > 0)) {
-            if (d == limit) --ties;
-            farthest.push_back({cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())});
-        }
-        cursor.Increment();
-    }
-    return farthest;
-}
-
-}  // namespace
-
 int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& normal, double& maxDeviation,
                       double& rmsDeviation, Line::Multiline* outline, GCloud* rejected, GCloud* kept, unsigned flags,
                       Thermometer* progress) const {
@@ -268,7 +238,7 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         for (int i = 0; i < MaximumRefits && !failed && maxDeviation != lastMax && rmsDeviation != lastRms; ++i) {
             lastMax = maxDeviation, lastRms = rmsDeviation;
             for (const GCloudPointRef& p : farthest) inside.SetBit(p, true);
-            farthest = FindFarthest(*this, ToPlane(point, normal, true), rejectedCount);
+            farthest = Fit::FindFarthest(*this, ToPlane(point, normal, true), rejectedCount);
             for (const GCloudPointRef& p : farthest) inside.SetBit(p, false);
             failed = fit(inside, true);
         }

@@ -1,0 +1,164 @@
+#include "kyl/data/cloud/fit/Fitting.h"
+
+#include <random>
+
+#include "kyl/algo/approximation/BestElementShared.h"
+#include "kyl/algo/approximation/MatrixFit.h"
+#include "kyl/algo/approximation/NormalEquations.h"
+#include "kyl/data/line/Multiline.h"
+
+namespace kyl::Data::Cloud::Fit {
+
+using Algo::Approximation::MatrixFit;
+
+// ---- Points
+
+Points PointsOf(const GCloud& cloud) {
+    Points points;
+    Algo::Approximation::BestElementShared::transformPointsToCentroid(&cloud, {}, points);
+    return points;
+}
+
+const GPointDouble& Nearest(const Points& points, const GPointDouble& place) {
+    return Highest(points, [&](const GPointDouble& p) { return -(p - place).SquareLength(); });
+}
+
+std::array<GPointDouble, 3> ThreeFarApart(const Points& points, const GPointDouble& low, const GPointDouble& high) {
+    const GPointDouble a = Nearest(points, low), b = Nearest(points, high);
+    const auto toNearer = [&](const GPointDouble& p) {
+        return std::min((p - a).SquareLength(), (p - b).SquareLength());
+    };
+    return {a, b, Highest(points, toNearer)};
+}
+
+Points Flattened(Points points, const GPointDouble& onPlane, const GVector3& unitNormal) {
+    for (GPointDouble& p : points) p -= Dot(p - onPlane, unitNormal) * unitNormal;
+    return points;
+}
+
+Deviations HeightsOf(const Points& points, const GPointDouble& origin, const GVector3& direction) {
+    return SumOver<Deviations>(points,
+                               [&](Deviations& sum, const GPointDouble& p) { sum.Add(Dot(p - origin, direction)); });
+}
+
+// ---- Iterating
+
+Sample::Sample(const Points& all, std::size_t budget) : m_All(&all), m_Budget(budget) { Choose(); }
+
+void Sample::Grow() {
+    m_Budget *= 2;
+    Choose();
+}
+
+void Sample::Choose() {
+    m_Chosen.clear();
+    const std::size_t stride = m_All->size() / m_Budget;
+    // Always the first of each stride might be the same place of each scan line.
+    std::minstd_rand random;
+    for (std::size_t i = 0; stride > 1 && i + stride <= m_All->size(); i += stride) {
+        m_Chosen.push_back((*m_All)[i + random() % stride]);
+    }
+}
+
+Matrix3x4 Pairs::Align(bool mayScale) const {
+    Matrix3x4 motion;
+    MatrixFit::InitBestAlign(motion, Targets, Feet, mayScale ? MatrixFit::Similar : MatrixFit::Rigid,
+                             MatrixFit::AllFreedoms, nullptr, nullptr);
+    return motion;
+}
+
+double Extrapolation::FactorFor(const std::array<GVector3, 2>& step) const {
+    constexpr double Longest = 1e6;
+    double factor = 0.0;
+    for (std::size_t i = 0; i < step.size(); ++i) {
+        const double length = step[i].Length(), before = m_Remembered[i].Length();
+        if (length == 0.0) continue;
+        if (Dot(step[i], m_Remembered[i]) < 0.0 || !(length < before)) return 0.0;
+        factor = std::min(factor == 0.0 ? Longest : factor, 1.0 / (1.0 - length / before));
+    }
+    return factor;
+}
+
+bool Extrapolation::Take(const GVector3& first, const GVector3& second, const std::function<bool(double)>& accept) {
+    if (m_Phase == Phase::Leap) {
+        m_Phase = Phase::Plain;
+        for (double factor = FactorFor({first, second}); factor > 1.0; factor /= 2.0) {
+            if (accept(factor)) return true;
+        }
+        m_Phase = Phase::Remember;
+    }
+    m_Phase = m_Phase == Phase::Plain ? Phase::Remember : Phase::Leap;
+    m_Remembered = {first, second};
+    return accept(1.0);
+}
+
+// ---- Round shapes
+
+namespace {
+
+// The unknowns, in the shape's own frame: moves along x, y and z, the lean of the axis towards x and y, and the radius.
+using RoundEquations = Algo::Approximation::NormalEquations<6>;
+
+RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& points, double nearCentre) {
+    const Matrix3x3 frame = FrameAlong(shape.Axis);
+    return SumOver<RoundEquations>(points, [&](RoundEquations& equations, const GPointDouble& p) {
+        const GVector3 q = frame * (p - shape.Centre);
+        GVector3 outwards(q.x, q.y, kind == RoundKind::Sphere ? q.z : 0.0);
+        const double distance = outwards.Normalize(), lever = kind == RoundKind::Sphere ? 0.0 : q.z;
+        if (distance < nearCentre) return;
+        equations.Add(distance - shape.Radius,
+                      {-outwards.x, -outwards.y, -outwards.z, -lever * outwards.x, -lever * outwards.y, -1.0});
+        if (kind == RoundKind::Circle) equations.Add(q.z, {0.0, 0.0, -1.0, q.x, q.y, 0.0});
+    });
+}
+
+Round Moved(const Round& shape, const RoundEquations::Vector& step, double share) {
+    const Matrix3x3 toWorld = FrameAlong(shape.Axis).Transpose();
+    return {shape.Centre + toWorld * GVector3(step[0], step[1], step[2]) * share,
+            (shape.Axis + toWorld * GVector3(step[3], step[4], 0.0) * share).Normalized(),
+            shape.Radius + step[5] * share};
+}
+
+}  // namespace
+
+void Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
+    constexpr int MostSteps = 50;
+    constexpr double Straight = 1000.0;     // times the extent: the radius of what bends by a ten-thousandth of it
+    constexpr double ShortestShare = 1e-3;  // of a step that is still tried
+    constexpr double Negligible = 1e-12;    // a gain, against the sum of squares
+    // Points on the shape must stay clear of this however large it is, or a step could gain by dropping them.
+    const double nearCentre = std::sqrt(NearCentre) * std::min(shape.Radius, extent);
+    RoundEquations equations = Linearise(shape, kind, points, nearCentre);
+    for (int i = 0; i < MostSteps; ++i) {
+        const RoundEquations::Vector step = equations.Solve(kept);
+        if (!(equations.GainOf(step) > Negligible * equations.GetSumOfSquares())) return;
+        bool isBetter = false;
+        for (double share = 1.0; !isBetter && share > ShortestShare; share /= 2.0) {
+            const Round next = Moved(shape, step, share);
+            if (!(next.Radius > 0.0) || next.Radius > std::max(shape.Radius, Straight * extent)) continue;
+            const RoundEquations there = Linearise(next, kind, points, nearCentre);
+            isBetter = there.GetSumOfSquares() < equations.GetSumOfSquares();
+            if (isBetter) shape = next, equations = there;
+        }
+        if (!isBetter) return;
+    }
+}
+
+void DrawTurn(Line::Multiline& drawing, const GPointDouble& first, const GPointDouble& centre, const GVector3& axis) {
+    Matrix3x3 turn;
+    turn.InitRot(axis, 2.0, 1);
+    GVector3 spoke = first - centre;
+    for (int i = 0; i <= 180; ++i, spoke = turn * spoke) drawing.InsertBack(centre + spoke, 0.0);
+}
+
+void DrawCircle(Line::Multiline& drawing, const Round& circle) {
+    DrawTurn(drawing, circle.Centre + circle.Radius * FrameAlong(circle.Axis).Row(0), circle.Centre, circle.Axis);
+}
+
+Matrix3x3 FrameAlong(const GVector3& z) {
+    Matrix3x3 frame;
+    frame.InitLandmarkZ(z);
+    return frame;
+}
+
+}  // namespace kyl::Data::Cloud::Fit

@@ -1,0 +1,181 @@
+// The cone nearest to the points, by steps of Gauss and Newton. They only lead there from nearby, so without a given
+// axis or angle several are tried, on a sample; the best cone then takes its last steps on all points.
+#include <numbers>
+#include <optional>
+
+#include "kyl/algo/approximation/BestElementShared.h"
+#include "kyl/algo/approximation/NormalEquations.h"
+#include "kyl/data/cloud/fit/Fitting.h"
+#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/data/feature/FCone.h"
+
+namespace kyl::Data::Cloud {
+
+using namespace Fit;
+using std::numbers::pi;
+namespace BestElementShared = Algo::Approximation::BestElementShared;
+
+namespace {
+
+constexpr double Degree = pi / 180.0;
+constexpr std::size_t FewestPoints = 6;
+
+// At a height z over the point, the radius is Radius + z * tan(HalfAngle).
+struct ConeFitParameters {
+    GPointDouble Point;
+    GVector3 Axis;
+    double Radius = 0.0;
+    double HalfAngle = 0.0;  // in radians; to start from, 0 is none
+    double Length = 0.0;
+    double Deviation = Unmeasured;  // stays so when there is no fit
+};
+
+// The unknowns, in the cone's own frame: its moves along x and y; its radius; its half angle; the lean of its axis
+// towards x and y. The radius of a steep cone, one that is nearly a plane, tells little: it moves along z instead.
+using Equations = Algo::Approximation::NormalEquations<6>;
+
+Equations BuildConeNormalEquations(const Points& points, bool isSteep, const ConeFitParameters& cone,
+                                   const Matrix3x3& frame) {
+    const double sine = std::sin(cone.HalfAngle), cosine = std::cos(cone.HalfAngle);
+    return SumOver<Equations>(points, [&](Equations& equations, const GPointDouble& p) {
+        const GVector3 q = frame * (p - cone.Point);
+        const double distance = std::sqrt(q.x * q.x + q.y * q.y);
+        if (distance < 1e-8) return;
+        const double x = q.x / distance, y = q.y / distance, beside = distance - cone.Radius,
+                     lever = q.z * cosine + distance * sine;
+        equations.Add(beside * cosine - q.z * sine, {-x * cosine, -y * cosine, isSteep ? sine : -cosine,
+                                                     -beside * sine - q.z * cosine, -x * lever, -y * lever});
+    });
+}
+
+bool IsSteep(double halfAngle) { return std::abs(std::remainder(halfAngle, pi)) >= 65.0 * Degree; }
+
+ConeFitParameters IterateConeFit(const Points& points, ConeFitParameters cone) {
+    constexpr int MostSteps = 102;
+    constexpr double Settled = 1e-10, GoodEnough = 1e-5, Astray = 1e6;  // the sizes of steps
+    const bool isSteep = IsSteep(cone.HalfAngle);
+    double size = 1.0, squares = 0.0;
+    for (int i = 0; i < MostSteps && size >= Settled && size <= Astray; ++i) {
+        const Matrix3x3 frame = FrameAlong(cone.Axis), toWorld = frame.Transpose();
+        const Equations equations = BuildConeNormalEquations(points, isSteep, cone, frame);
+        const Equations::Vector step = equations.Solve();
+        cone.Point += toWorld * GVector3(step[0], step[1], isSteep ? step[2] : 0.0);
+        if (!isSteep) cone.Radius += step[2];
+        cone.HalfAngle += step[3];
+        cone.Axis = (toWorld * GVector3(step[4], step[5], 1.0)).Normalized();
+        size = Equations::SizeOf(step), squares = equations.GetSumOfSquares();
+    }
+    const auto spare = double(points.size() - FewestPoints);
+    cone.Deviation = !(size < GoodEnough) ? Unmeasured : spare > 0.0 ? std::sqrt(squares / spare) : 0.0;
+    return cone;
+}
+
+// A deviation below "close" ends the search.
+ConeFitParameters FitConeFromAxis(const Points& points, ConeFitParameters start, double close) {
+    if (start.HalfAngle != 0.0) return IterateConeFit(points, start);
+    ConeFitParameters best;
+    for (const double degrees : {45.0, 5.0, 85.0, -45.0}) {
+        start.HalfAngle = degrees * Degree;
+        const ConeFitParameters cone = IterateConeFit(points, start);
+        if (cone.Deviation == Unmeasured) continue;
+        const bool isFoundTwice = std::abs(cone.Deviation - best.Deviation) < 1e-6 * cone.Deviation;
+        if (cone.Deviation < best.Deviation) best = cone;
+        if (cone.Deviation < close || isFoundTwice) break;
+    }
+    return best;
+}
+
+// Makes it begin at the narrow end of the points, and widen along its axis.
+void NormaliseConeExtent(const Points& points, ConeFitParameters& cone) {
+    if (std::tan(cone.HalfAngle) <= 0.0) cone.Axis = -cone.Axis;
+    const double slope = std::abs(std::tan(cone.HalfAngle));
+    const Deviations heights = HeightsOf(points, cone.Point, cone.Axis);
+    cone.Point += heights.Lowest * cone.Axis;
+    cone.Radius += heights.Lowest * slope;
+    cone.HalfAngle = std::atan(slope);
+    cone.Length = heights.Highest - heights.Lowest;
+}
+
+std::optional<ConeFitParameters> FitConeOnCloud(const GCloud& cloud, ConeFitParameters start) {
+    constexpr std::size_t SampleSize = 1000;
+    if (cloud.GetNumber() < FewestPoints || !(cloud.GetMaxDimension() > 0.0)) return {};
+    GPointDouble centroid;
+    cloud.GetCentroid(centroid);
+    Points points;
+    BestElementShared::transformPointsToCentroid(&cloud, centroid, points);
+
+    std::vector<GVector3> axes{start.Axis};
+    if (!(start.Axis.Length() > 0.1)) {
+        Matrix3x3 spread;
+        cloud.GetInertiaOrientation(spread, nullptr, nullptr, nullptr);
+        axes = {GVector3::ZDir, GVector3::XDir, GVector3::YDir, {1.0, 1.0, 1.0},
+                spread.Row(0),  spread.Row(1),  spread.Row(2)};
+    }
+    // On a small cone, a wrong fit comes within any fixed distance too.
+    const double close = std::min(0.005, 1e-4 * cloud.GetMaxDimension());
+    const Sample sample(points, SampleSize);
+    ConeFitParameters best;
+    for (const GVector3& axis : axes) {
+        start.Axis = axis.Normalized();
+        const ConeFitParameters cone = FitConeFromAxis(sample.Get(), start, close);
+        if (cone.Deviation < best.Deviation) best = cone;
+        if (best.Deviation < close) break;
+    }
+    if (best.Deviation != Unmeasured && sample.Get().size() < points.size()) best = IterateConeFit(points, best);
+    if (best.Deviation == Unmeasured) return {};
+    NormaliseConeExtent(points, best);
+    best.Point += GVector3(centroid);
+    return best;
+}
+
+Feature::FCone FeatureOf(const ConeFitParameters& cone) {
+    const double length = std::max(cone.Length, Math::Utility::s_AbsoluteAccuracySquare);
+    Feature::FCone feature(cone.Point, -cone.HalfAngle / Degree, cone.Axis, cone.Radius, length);
+    feature.Reverse();
+    return feature;
+}
+
+}  // namespace
+
+int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double& radius, double& angle, double& length,
+                     double& maxDeviation, double& deviation, Thermometer*, unsigned rejectCount, GCloud* rejected,
+                     GCloud* kept) const {
+    constexpr double NoAngle = 99999999.99;  // and beyond, in radians: the same as 0
+    if (GetNumber() < FewestPoints) return 1;
+    if ((flags & 1) && axis.equals({})) return 3;
+    const ConeFitParameters start{{}, axis, radius, std::abs(angle * Degree) < NoAngle ? -angle * Degree : 0.0};
+    const GCloud all(*this);  // shares the points, and this cloud may also be an output
+    const Points points = PointsOf(all);
+
+    GCloud inside(all);
+    ConeFitParameters cone{.Point = {}, .Axis = {}, .Deviation = 0.0};
+    maxDeviation = 0.0;
+    int result = 0;
+    for (int i = 0; i < MostRefits; ++i) {
+        const std::optional<ConeFitParameters> fitted = FitConeOnCloud(inside, start);
+        if (!fitted) {
+            result = 1;
+            break;
+        }
+        const Feature::FCone feature = FeatureOf(*fitted);
+        const auto residualOf = [&](const GPointDouble& p) { return std::abs(feature.SqPointDistance(p, nullptr)); };
+        const double largest = SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) {
+                                   sum.Add(residualOf(p));
+                               }).Largest();
+        const bool isSame = fitted->Deviation == cone.Deviation || largest == maxDeviation;
+        cone = *fitted, maxDeviation = largest;
+        if (rejectCount > 0) Split(all, residualOf, rejectCount, rejected, inside);
+        if (rejectCount == 0 || isSame) break;
+    }
+
+    point = cone.Point, axis = cone.Axis, radius = cone.Radius, length = cone.Length;
+    angle = -cone.HalfAngle / Degree, deviation = cone.Deviation;
+    if (rejected && rejectCount > 0) rejected->AutoCompact();
+    if (kept) {
+        *kept = inside;
+        kept->AutoCompact();
+    }
+    return result;
+}
+
+}  // namespace kyl::Data::Cloud

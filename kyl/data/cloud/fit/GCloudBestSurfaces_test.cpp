@@ -1,0 +1,190 @@
+#include <gtest/gtest.h>
+
+#include "kyl/data/line/Multiline.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/Scans.h"
+
+namespace kyl::Data::Cloud {
+namespace {
+
+using namespace Testing::Scans;
+using Testing::Clouds::From;
+
+const PointCloud& InOneSpot() {
+    static const PointCloud cloud = From(Testing::Clouds::Points(9, {1, 2, 3}));
+    return cloud;
+}
+
+struct Fitted {
+    GPointDouble First, Second;
+    GVector3 Axis;
+    double Radius = 0.0, Angle = 0.0, Length = 0.0, Max = 0.0, Rms = 0.0, Range[2] = {7.0, 7.0};
+    Line::Multiline Drawing;
+    GCloud Rejected, Kept;
+
+    int Sphere(const PointCloud& cloud, unsigned flags = 0, unsigned rejectCount = 0) {
+        return cloud.Convert().BestSphere(rejectCount, First, Radius, flags, Max, Rms, &Drawing, &Rejected, &Kept,
+                                          nullptr, Range);
+    }
+    int Cylinder(const PointCloud& cloud, unsigned flags = 0, unsigned rejectCount = 0) {
+        return cloud.Convert().BestCylinder(rejectCount, flags, First, Second, Radius, Max, Rms, &Drawing, &Rejected,
+                                            &Kept, nullptr);
+    }
+    int Cone(const PointCloud& cloud, unsigned flags = 0, unsigned rejectCount = 0) {
+        return cloud.Convert().BestCone(flags, First, Axis, Radius, Angle, Length, Max, Rms, nullptr, rejectCount,
+                                        &Rejected, &Kept);
+    }
+};
+
+TEST(GCloudBestSphere, FindsNoisyCaps) {
+    unsigned seed = 0;
+    for (const double degrees : {180.0, 60.0, 15.0}) {
+        for (const unsigned flags : {0u, 1u}) {
+            SCOPED_TRACE(++seed);
+            Bench bench(seed, OnTheMap);
+            Fitted fit;
+            fit.Radius = flags ? 0.0725 : 5.0;
+            ASSERT_EQ(fit.Sphere(bench.Scan(Cap(0.0725, degrees), 8000, 1e-4), flags), 0);
+            EXPECT_LT((fit.First - bench.Centre()).Length(), 1e-5 * std::pow(180.0 / degrees, 2));
+            EXPECT_NEAR(fit.Radius, 0.0725, flags ? 0.0 : 1e-5 * std::pow(180.0 / degrees, 2));
+            EXPECT_NEAR(fit.Rms, 1e-4, 4e-6);
+            EXPECT_EQ(fit.Max, std::max(-fit.Range[0], fit.Range[1]));
+            EXPECT_EQ(fit.Drawing.GetPointCount(), 543u);
+        }
+    }
+}
+
+TEST(GCloudBestSphere, FewPointsAndAKeptCentre) {
+    Fitted fit;
+    ASSERT_EQ(fit.Sphere(From({{3, 0, 0}, {-1, 0, 0}, {1, 2, 0}, {1, 0, 2}})), 0);
+    EXPECT_EQ(fit.First, GPointDouble(1, 0, 0));
+    EXPECT_EQ(fit.Radius, 2.0);
+    EXPECT_EQ(fit.Range[0], 7.0);
+
+    const PointCloud flat = From({{1, 0, 0}, {5, 0, 0}, {1, 2, 0}, {1, -3, 0}});
+    ASSERT_EQ(fit.Sphere(flat, 2), 0);  // the point at the centre tells no radius, but deviates
+    EXPECT_DOUBLE_EQ(fit.Radius, 3.0);
+    EXPECT_DOUBLE_EQ(fit.Rms, std::sqrt(11.0 / 4.0));
+    EXPECT_EQ(fit.Sphere(flat, 1), 0);
+    EXPECT_EQ(fit.Sphere(flat), 1);
+    EXPECT_EQ(fit.Sphere(From({{3, 0, 0}, {-1, 0, 0}, {1, 2, 0}})), 1);
+    EXPECT_EQ(fit.Sphere(InOneSpot()), 1);
+}
+
+TEST(GCloudBestSphere, SetsItsStemAside) {
+    Bench bench(1);
+    PointCloud cloud = bench.Scan(Cap(10.0, 100.0), 2000, 0.01);
+    cloud.AddCloud(
+        bench.Scan([](double u, double v) { return Pipe(1.0, 3.0)(u, v) + GVector3(0, 0, 10.5); }, 100, 0.01));
+    Fitted fit;
+    ASSERT_EQ(fit.Sphere(cloud, 0, 100), 0);
+    EXPECT_LT((fit.First - bench.Centre()).Length(), 0.003);
+    EXPECT_GT(fit.Rejected.GetValMin(), 0.4f);
+    EXPECT_EQ(fit.Kept.GetNumber(), 2000u);
+
+    cloud.AddPoint(bench.At(0.1, 0.0, 0.0));
+    cloud.AddPoint(bench.At(99.0, 0.0, 0.0));
+    SplitCloudBySphereDeviation(cloud.Convert(), fit.First, fit.Radius, 1, &fit.Rejected, fit.Kept);
+    EXPECT_LT((fit.Rejected.GetPoint(0) - bench.Centre()).Length(), 1.0);
+
+    ASSERT_EQ(fit.Sphere(From({{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}}), 0, 9),
+              0);  // exact
+    EXPECT_EQ(fit.Rejected.GetNumber(), 2u);
+    EXPECT_EQ(fit.Kept.GetNumber(), 4u);
+}
+
+TEST(GCloudBestCylinder, FindsRingsPipesAndShells) {
+    unsigned seed = 0;
+    for (const double degrees : {360.0, 120.0, 45.0}) {
+        for (const double length : {2.0, 24.5, 200.0}) {  // at 24.5, a whole one spreads alike in all directions
+            for (const unsigned flags : {0u, 1u}) {
+                SCOPED_TRACE(++seed);
+                Bench bench(seed, OnTheMap);
+                Fitted fit;
+                fit.Radius = flags ? 10.0 : 1.0;
+                ASSERT_EQ(fit.Cylinder(bench.Scan(Pipe(10.0, length, degrees), 1500, 0.01), flags), 0);
+                EXPECT_NEAR(fit.Rms, 0.01, 0.001);
+                EXPECT_NEAR(fit.Radius, 10.0, flags ? 0.0 : 0.001 * std::pow(360.0 / degrees, 2));
+                EXPECT_LT(SineBetween(fit.Second - fit.First, bench.Axis()), 0.03 / length);
+                EXPECT_NEAR((fit.Second - fit.First).Length(), length, 0.1 + 0.01 * length);
+                EXPECT_EQ(fit.Drawing.GetPointCount(), 364u);
+            }
+        }
+    }
+}
+
+TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
+    const Bench bench(1);
+    PointCloud cloud;
+    for (int i = 0; i < 3200 * 20; ++i)
+        cloud.AddPoint(bench.Pose * Pipe(1.0, 5.0, 150.0)(i % 20 / 20.0, i / 20 / 3200.0));
+    Fitted fit;
+    ASSERT_EQ(fit.Cylinder(cloud), 0);
+    EXPECT_LT(fit.Max, 1e-5);
+}
+
+TEST(GCloudBestCylinder, KeepsWhatItIsTold) {
+    Bench bench(2);
+    PointCloud cloud = bench.Scan(Pipe(10.0, 30.0, 250.0), 1000, 0.001);
+    cloud.AddCloud(bench.Scan(Pipe(12.0, 5.0, 30.0), 20, 0.001));
+    const GPointDouble point = bench.At(0.01, 0.0, 12.0), other = bench.At(0.01, 0.001, 14.0);
+    for (const unsigned flags : {0u, 1u, 4u, 5u, 16u, 17u, 20u, 21u, 42u, 38u}) {
+        SCOPED_TRACE(flags);
+        Fitted fit;
+        fit.First = point, fit.Second = other, fit.Radius = 10.01;
+        ASSERT_EQ(fit.Cylinder(cloud, flags, 20), 0);
+        const GVector3 axis = (fit.Second - fit.First).Normalized();
+        EXPECT_EQ(fit.Radius == 10.01, bool(flags & 1));
+        EXPECT_EQ(Cross(point - fit.First, axis).Length() < 1e-9, bool(flags & 4));
+        EXPECT_EQ(SineBetween(axis, other - point) < 1e-9, bool(flags & 16));
+        EXPECT_LT(fit.Max, 0.04);
+        EXPECT_NEAR(fit.Rejected.GetValMin(), 2.0, 0.05);
+    }
+    EXPECT_EQ(Fitted().Cylinder(cloud, 16), 1);  // no direction to keep
+    EXPECT_EQ(Fitted().Cylinder(InOneSpot()), 1);
+    EXPECT_EQ(Fitted().Cylinder(From({{3, 0, 0}, {-1, 0, 0}, {1, 2, 0}})), 1);
+}
+
+TEST(GCloudBestCone, FindsSlimAndFlatOnesOfAnySize) {
+    unsigned seed = 0;
+    for (const double degrees : {360.0, 140.0}) {
+        for (const double angle : {2.0, 30.0, 75.0}) {
+            for (const double unit : {1.0, 0.001}) {
+                SCOPED_TRACE(++seed);
+                Bench bench(seed, OnTheMap);
+                const double length = (angle > 60.0 ? 3.0 : 15.0) * unit;
+                Fitted fit;
+                ASSERT_EQ(fit.Cone(bench.Scan(Cone(5.0 * unit, angle, length, degrees), 2500, 0.002 * unit)), 0);
+                EXPECT_NEAR(fit.Angle, -angle, 0.03);
+                EXPECT_GT(Dot(fit.Axis, bench.Axis()), 1.0 - 1e-6);
+                EXPECT_LT((fit.First - bench.Centre()).Length(), 0.05 * unit);
+                EXPECT_NEAR(fit.Radius, 5.0 * unit, 0.05 * unit);
+                EXPECT_NEAR(fit.Length, length, 0.08 * unit);
+                EXPECT_NEAR(fit.Rms, 0.002 * unit, 0.0002 * unit);
+            }
+        }
+    }
+}
+
+TEST(GCloudBestCone, StartsFromWhatIsGivenAndSetsPointsAside) {
+    Bench bench(3);
+    PointCloud cloud = bench.Scan(Cone(5.0, 20.0, 15.0), 800, 0.001);
+    cloud.AddCloud(
+        bench.Scan([](double u, double v) { return Cone(7.0, 20.0, 5.0, 60.0)(u, v) + GVector3(0, 0, 4); }, 20, 0.0));
+    Fitted fit;
+    EXPECT_EQ(fit.Cone(cloud, 1), 3);
+    fit.Axis = -bench.Axis(), fit.Angle = 15.0, fit.Radius = 7.0;
+    ASSERT_EQ(fit.Cone(cloud, 1, 20), 0);
+    EXPECT_NEAR(fit.Angle, -20.0, 0.005);
+    EXPECT_GT(Dot(fit.Axis, bench.Axis()), 0.99999);
+    EXPECT_NEAR(fit.Max, std::pow((2.0 - 4.0 * std::tan(20.0 * Degree)) * std::cos(20.0 * Degree), 2), 0.001);
+    EXPECT_EQ(fit.Kept.GetNumber(), 800u);
+    EXPECT_EQ(fit.Rejected.GetNumber(), 20u);
+
+    EXPECT_EQ(fit.Cone(cloud, 0, 5000), 1);
+    EXPECT_EQ(fit.Cone(bench.Scan(Cone(5.0, 20.0, 15.0), 5, 0.0)), 1);
+    EXPECT_EQ(fit.Cone(InOneSpot()), 1);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Cloud

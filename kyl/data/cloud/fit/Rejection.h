@@ -1,0 +1,41 @@
+// Fitting a shape without the points that lie farthest from it. For the sources of the fits only.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+
+namespace kyl::Data::Cloud::Fit {
+
+using Residual =
+    std::function<double(const Math::Algebra::GPointDouble&)>;  // larger is worse; asked by several threads
+constexpr double RejectedFirst = double(1e38f);
+constexpr int MostRefits = 10;
+
+// The points with the greatest residuals, so many of them; of equal ones the first.
+std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Residual& residual, std::size_t count);
+// These points and the others, in clouds that share them with the first.
+void Split(const GCloud& cloud, const Residual& residual, std::size_t count, GCloud* rejected, GCloud& kept);
+
+// What a kind of shape brings to FitWithRejection. The functions work on the caller's variables.
+struct RejectingFit {
+    std::size_t FewestPoints;
+    std::size_t FewestKept;
+    bool IsOutline = false;   // its deviations begin at 0 instead of 1, and each fit has the same share of the progress
+    bool SplitsLast = false;  // by the final shape; else the kept points are those that it was fitted to
+    std::function<int(const GCloud& points, bool isRefit, General::Thermometer* progress)> FitOnce;  // 0 when it worked
+    Residual ResidualOf;
+    std::function<std::unique_ptr<Feature::GFeature>()> MakeFeature;
+};
+
+// Fits all points, and then the best ones of all, until one of the deviations, which FitOnce writes, stays the same.
+// 0, or 1 on failure: "kept" is then untouched.
+int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
+                     double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
+
+inline GCloud* CloudBehind(PointCloud* cloud) { return cloud ? &cloud->Convert() : nullptr; }
+
+}  // namespace kyl::Data::Cloud::Fit

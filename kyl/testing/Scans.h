@@ -1,0 +1,91 @@
+// Noisy scans of round and straight shapes whose measures are known, anywhere in the world.
+#pragma once
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/math/Matrix3x4.h"
+
+namespace kyl::Testing::Scans {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Algebra::Matrix3x4;
+
+constexpr double Degree = std::numbers::pi / 180.0;
+constexpr GPointDouble OnTheMap(651234.0, 5412345.0, 312.0);
+
+// A shape about the origin and the z axis: its point for two numbers from 0 to 1.
+using Shape = std::function<GPointDouble(double u, double v)>;
+
+inline Shape Cone(double radius, double halfAngle, double length, double degrees = 360.0) {
+    return [=](double u, double v) {
+        const double r = radius + v * length * std::tan(halfAngle * Degree);
+        return GPointDouble(r * std::cos(u * degrees * Degree), r * std::sin(u * degrees * Degree), v * length);
+    };
+}
+inline Shape Pipe(double radius, double length, double degrees = 360.0) { return Cone(radius, 0.0, length, degrees); }
+inline Shape Arc(double radius, double degrees = 360.0) { return Pipe(radius, 0.0, degrees); }
+inline Shape Cap(double radius, double degreesFromPole = 180.0) {
+    return [=](double u, double v) {
+        const double z = radius * (1.0 - v * (1.0 - std::cos(degreesFromPole * Degree)));
+        return Arc(std::sqrt(radius * radius - z * z))(u, v) + GVector3(0.0, 0.0, z);
+    };
+}
+// Each side of the closed outline gets as many points.
+inline Shape Outline(const std::vector<GPointDouble>& corners) {
+    return [=](double u, double v) {
+        const auto i = std::size_t(u * double(corners.size()));
+        return corners[i] + v * (corners[(i + 1) % corners.size()] - corners[i]);
+    };
+}
+inline Shape Rectangle(double length, double width) {
+    const double x = length / 2.0, y = width / 2.0;
+    return Outline({{x, y, 0.0}, {-x, y, 0.0}, {-x, -y, 0.0}, {x, -y, 0.0}});
+}
+
+// Turned at random by the seed, and moved to a place.
+class Bench {
+public:
+    explicit Bench(unsigned seed, const GPointDouble& place = {3.0, -2.0, 5.0}) : m_Random(seed) {
+        Pose.InitRot(GPointDouble(), Noise(1.0), 180.0 * Next(), 1);
+        Pose.t = GVector3(place);
+    }
+
+    // Sigma is that of the noise along each axis.
+    Data::Cloud::PointCloud Scan(const Shape& shape, int count, double sigma) {
+        Data::Cloud::PointCloud cloud;
+        for (int i = 0; i < count; ++i) {
+            const double u = Next(), v = Next();
+            cloud.AddPoint(Pose * shape(u, v) + Noise(sigma));
+        }
+        return cloud;
+    }
+
+    GPointDouble At(double x, double y, double z) const { return Pose * GPointDouble(x, y, z); }
+    GPointDouble Centre() const { return At(0.0, 0.0, 0.0); }
+    GVector3 XDir() const { return Pose * GVector3::XDir; }
+    GVector3 Axis() const { return Pose * GVector3::ZDir; }
+
+    Matrix3x4 Pose;
+
+private:
+    double Next() { return std::uniform_real_distribution<double>()(m_Random); }
+    GVector3 Noise(double sigma) {
+        std::normal_distribution<double> next;
+        return GVector3{next(m_Random), next(m_Random), next(m_Random)} * sigma;
+    }
+
+    std::mt19937 m_Random;
+};
+
+inline double SineBetween(const GVector3& a, const GVector3& b) {
+    return Cross(a.Normalized(), b.Normalized()).Length();
+}
+
+}  // namespace kyl::Testing::Scans
