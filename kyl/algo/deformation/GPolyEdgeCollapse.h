@@ -51,6 +51,9 @@ enum RemoveVertexOption : unsigned {
 
 // ---- The triangles around an edge (GPolyEdgeCollapseNeighborhood.cpp)
 
+// Whether an edit can follow its links: three different corners, and neighbours that lead back, oriented alike.
+bool IsSound(const Triangle& t);
+
 using FanCursor = Data::Primitive::TriangleFanCursor;
 inline FanCursor& TurnAroundVertex(FanCursor& cursor, int edge) {
     cursor.Step(edge);
@@ -163,8 +166,8 @@ using FlipCriterion = std::function<bool(Triangle& t1, Triangle& t2, const Simul
 // Flips the edge between two triangles if that is acceptable, and recursively then tries the edges around them.
 bool EdgeCollapseFlipEdgeForReduce(Triangle& t1, Triangle& t2, bool recursively, const Matrix3x3* frame,
                                    const FlipCriterion& criterion, double param);
-// The edge isn't marked, the other diagonal is no edge yet, the sum of the aspect ratios falls, nothing turns over, and
-// the criterion agrees.
+// Both are sound, the edge isn't marked, the other diagonal is no edge yet, the sum of the aspect ratios falls, nothing
+// turns over, and the criterion agrees.
 bool IsFlipAcceptable(Triangle& t1, Triangle& t2, const Matrix3x3* frame, const FlipCriterion& criterion, double param);
 // (p, s, r) from t1 = (p, q, r), and (q, r, s) from its neighbour t2 = (q, p, s). Empty when they aren't such.
 SimulatedSurface SimulateFlip(const Triangle& t1, const Triangle& t2);

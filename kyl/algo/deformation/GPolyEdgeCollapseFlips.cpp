@@ -76,7 +76,7 @@ bool IsFlipAcceptable(Triangle& t1, Triangle& t2, const Matrix3x3* frame, const 
     const double before = TriangleAspectRatio(t1, frame) + TriangleAspectRatio(t2, frame);
     const double after = TriangleAspectRatio(t1.Corner(e1), s->Position, r->Position, frame) +
                          TriangleAspectRatio(t2.Corner(e2), r->Position, s->Position, frame);
-    if (!(after < before) || MayBeJoined(t1, r, s)) return false;
+    if (!(after < before) || !IsSound(t1) || !IsSound(t2) || MayBeJoined(t1, r, s)) return false;
     const SimulatedSurface flipped = SimulateFlip(t1, t2);
     return KeepsOrientation(t1, t2, flipped, frame) && (!criterion || criterion(t1, t2, flipped, param));
 }

@@ -4,12 +4,14 @@
 
 #include "kyl/algo/deformation/GPolyEdgeCollapse.h"
 #include "kyl/algo/deformation/ReduceExtraData.h"
+#include "kyl/data/surface/TriangleLinks.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::EdgeBack;
 
 namespace {
 
@@ -47,6 +49,15 @@ bool AddMeetingBorders(const MeshVertex* a, const MeshVertex* b, const TriangleL
 }
 
 }  // namespace
+
+bool IsSound(const Triangle& t) {
+    for (int k = 0; k < 3; ++k) {
+        if (t.Vertex[k] == t.Vertex[NextCorner(k)]) return false;
+        const int back = EdgeBack(t, k);
+        if (t.Neighbor[k] && (back < 0 || t.Neighbor[k]->Vertex[back] == t.Vertex[k])) return false;
+    }
+    return true;
+}
 
 bool CollectTrianglesAroundVertex(const FanCursor& start, TriangleList& fan) {
     const Triangle* const t = start.GetTriangle();

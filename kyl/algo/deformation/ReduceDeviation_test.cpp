@@ -259,16 +259,19 @@ TEST(ReduceDeviation, SurvivesRaggedMeshes) {
     }
 }
 
+// As in a mesh that is being loaded, and isn't oriented yet. The slant makes edges worth flipping.
 TEST(ReduceDeviation, KeepsAwayFromTrianglesThatFaceTheOtherWay) {
-    GPolyhedron source = Shapes::Sheet(10, 10);
-    Triangle& turned = *source.Triangles[111];
-    turned.Invert(0);
+    GPolyhedron source = Shapes::Sheet(20, 20);
+    for (MeshVertex* const v : source.Vertices) v->Position.x += 2.3 * v->Position.y;
+    std::vector<Triangle*> turned;
+    for (unsigned i = 0; i < 400; i += 17) turned.push_back(source.Triangles[i]);
+    for (Triangle* const t : turned) t->Invert(0);
     Mesh mesh(&source, Data::Conversion::DontTakeOwnership());
     ReduceDeviation::InOut inOut{mesh};
     EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
-    turned.Invert(0);
+    for (Triangle* const t : turned) t->Invert(0);
     ExpectSound(source);
-    EXPECT_LT(source.Triangles.size(), 80u);
+    EXPECT_LT(source.Triangles.size(), 400u);
 }
 
 TEST(ReduceDeviation, EmptyMeshesAndStops) {

@@ -33,16 +33,6 @@ DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInsta
 
 double SquareLimit(double deviation) { return deviation * deviation + Math::Utility::s_AbsoluteAccuracySquare; }
 
-// Whether a collapse can follow its links: three different corners, and neighbours that lead back, oriented alike.
-bool IsSound(const Triangle& t) {
-    for (int k = 0; k < 3; ++k) {
-        if (t.Vertex[k] == t.Vertex[NextCorner(k)]) return false;
-        const int back = EdgeBack(t, k);
-        if (t.Neighbor[k] && (back < 0 || t.Neighbor[k]->Vertex[back] == t.Vertex[k])) return false;
-    }
-    return true;
-}
-
 bool IsOnSharpEdge(const MeshVertex* v) {
     const ReduceVertexED* const data = ReduceDataOf(v);
     return data && data->OnSharpEdge;
