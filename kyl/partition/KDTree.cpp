@@ -29,6 +29,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/Simd.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -46,18 +47,8 @@ constexpr std::size_t ParallelSize = 4096;  // fewer points are handled faster o
 
 std::size_t LeafCapacity(std::size_t count) { return (count / 5'000'000 + 1) * 50; }
 
-using Float4 = float __attribute__((vector_size(16)));
-using Int4 = int __attribute__((vector_size(16)));
-using Double2 = double __attribute__((vector_size(16)));
+using namespace Simd;
 
-template <class Vector>
-Vector Min(Vector a, Vector b) {
-    return a < b ? a : b;
-}
-template <class Vector>
-Vector Max(Vector a, Vector b) {
-    return a > b ? a : b;
-}
 template <class Value, class Number>
 Value Load(const Number* from) {
     Value value;

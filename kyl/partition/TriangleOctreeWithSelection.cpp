@@ -8,7 +8,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/partition/selection/SelPrcTriPnt.h"
+#include "kyl/partition/NearestTriangle.h"
 
 namespace kyl::Data::Primitive {
 
@@ -44,15 +44,14 @@ void TriangleOctreeWithSelection::ResetInSelection(const Surface::Mesh& mesh, bo
 Triangle* TriangleOctreeWithSelection::GetTriangle(const GPointDouble& p, double goodEnough, int& where,
                                                    double& squareDistance, double maximumDistance,
                                                    const GVector3* direction, double minimumCosine) {
-    std::vector<Partition::Octree3D::VoxOcExplo3D> roots;
-    for (TriangleSearchOctree* const octree : {&m_Selected, &m_Unselected}) {
-        if (octree->GetFirstVoxel())
-            roots.push_back({octree->GetSize(), 0.0, octree->GetCenter(), octree->GetFirstVoxel()});
-    }
+    using Partition::Octree3D::VoxOcExplo3D;
+    const auto rootOf = [](TriangleSearchOctree& octree) {
+        return VoxOcExplo3D{octree.GetSize(), 0.0, octree.GetCenter(), octree.GetFirstVoxel()};
+    };
+    const VoxOcExplo3D roots[] = {rootOf(m_Selected), rootOf(m_Unselected)};
     Partition::Selection::SelPrcTriPnt3 nearest(p, maximumDistance * maximumDistance, goodEnough, direction,
                                                 minimumCosine);
-    Partition::Selection::SelectedComp best;
-    Select(Collection::Span<Partition::Octree3D::VoxOcExplo3D>(roots), nearest, nullptr, nullptr, &best, nullptr);
+    const auto best = FindNearestTriangle(roots, nearest);
     where = nearest.m_BestFeature;
     squareDistance = best.m_Score;
     return static_cast<Triangle*>(best.m_Comp);

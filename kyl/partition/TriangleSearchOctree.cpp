@@ -7,7 +7,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/partition/selection/SelPrcTriPnt.h"
+#include "kyl/partition/NearestTriangle.h"
 #include "kyl/partition/selection/SelPrcTriPnt2.h"
 #include "kyl/partition/TriangleTree.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -147,14 +147,13 @@ int TriangleSearchOctree::Init(Span<Triangle* const> triangles, const GBBox& box
 
 void TriangleSearchOctree::Init(const GPolyhedron& mesh, const TriangleSearchOctree& other) {
     const auto copyBelow = [&mesh](const auto& self, const VoxOctree3D& from, VoxOctree3D& to) -> void {
+        to.count = from.count;
         if (from.IsInternal()) {
-            to.count = from.count;
             for (int i = 0; i < 8; ++i)
                 if (from.children[i]) self(self, *from.children[i], *(to.children[i] = new VoxOctree3D));
             return;
         }
         to.TablesCreate();
-        to.tables.values = from.tables.values;
         const auto copyTable = [](const auto& elements, const auto& twins, Collection::TableSimple& table) {
             table.Reserve(std::uint32_t(elements.size()));
             for (const auto* const element : elements)
@@ -233,8 +232,8 @@ Triangle* TriangleSearchOctree::GetTriangle(const GPointDouble& p, double goodEn
                                             double minimumCosine) {
     Partition::Selection::SelPrcTriPnt3 nearest(p, maximumDistance * maximumDistance, goodEnough, direction,
                                                 minimumCosine);
-    Partition::Selection::SelectedComp best;
-    if (m_Root) Select(VoxOcExplo3D{m_Size, 0.0, m_Center, m_Root}, nearest, nullptr, nullptr, &best, nullptr);
+    const VoxOcExplo3D roots[] = {{m_Size, 0.0, m_Center, m_Root}};
+    const auto best = FindNearestTriangle(roots, nearest);
     where = nearest.m_BestFeature;
     squareDistance = best.m_Score;
     return static_cast<Triangle*>(best.m_Comp);

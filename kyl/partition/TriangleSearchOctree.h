@@ -80,7 +80,7 @@ public:
                           double maximumDistance, const GVector3* direction, double minimumCosine) override;
     Triangle* FindClosestTriangle2D(const GPointDouble& p, const GVector3& direction);
 
-    // Whether the octree is exactly what inserting these triangles gives.
+    // Whether the octree is what inserting these triangles gives, in some order.
     bool IsValid(Collection::Span<Triangle* const> triangles, Thermometer* progress) const;
     bool IsValid(const GPolyhedron& mesh, Thermometer* progress) const;
 
@@ -93,7 +93,7 @@ private:
     VoxOctree3D* m_Root = nullptr;
     GPointDouble m_Center;
     double m_Size = 0.0;
-    double m_LeafSize;  // cubes that are half as large are never split
+    double m_LeafSize;  // smaller cubes aren't split for their vertices
 };
 
 }  // namespace kyl::Data::Primitive

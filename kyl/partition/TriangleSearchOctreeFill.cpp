@@ -24,9 +24,9 @@ namespace kyl::Data::Primitive {
 using Collection::TableSimple;
 using Multithread::Indices;
 using Partition::Cell;
-using Partition::Octree3D::SurfaceSlab;
 using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
+namespace SurfaceSlab = Partition::Octree3D::SurfaceSlab;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
@@ -118,13 +118,13 @@ private:
 
     // The node's triangles are those from "first" on. "share" is its part of the whole work, for the progress.
     void BuildNode(VoxOctree3D& node, const Place& place, Work& work, std::size_t first, double share) {
-        const std::size_t count = work.triangles.size() - first;
-        const bool isLeaf = !m_Tree.IsTooMany(count, 0, place.cell) && CollectVertices(place, work, first);
+        const std::span triangles = std::span(work.triangles).subspan(first);
+        const bool isLeaf = !m_Tree.AreTooMany(triangles, place.cell) && CollectVertices(place, work, first);
         if (isLeaf) node.TablesCreate();
-        if (count <= MostInSlab) SurfaceSlab::Set(node, std::span(work.triangles).subspan(first), place.cell);
+        if (triangles.size() <= MostInSlab) SurfaceSlab::Set(node, triangles, place.cell);
         if (!isLeaf) return BuildChildren(node, place, work, first, share);
         WriteTable(std::span(work.vertices), TriangleTree::VerticesOf(node));
-        WriteTable(std::span(work.triangles).subspan(first), TriangleTree::TrianglesOf(node));
+        WriteTable(triangles, TriangleTree::TrianglesOf(node));
     }
 
     void BuildChildren(VoxOctree3D& node, const Place& place, Work& work, std::size_t first, double share) {
@@ -182,7 +182,7 @@ private:
         for (std::size_t i = first; i < work.triangles.size(); ++i) {
             for (MeshVertex* const v : work.triangles[i]->Vertex)
                 if (place.Owns(v->Position) && isNew(*v)) work.vertices.push_back(v);
-            if (m_Tree.IsTooMany(count, work.vertices.size(), place.cell)) return false;
+            if (m_Tree.AreTooMany(work.vertices.size(), place.cell)) return false;
         }
         return true;
     }

@@ -85,11 +85,42 @@ GPolyhedron Fan() {
     return Shapes::FromArrays(points, triangles);
 }
 
+// Each triangle has vertices of its own, which lie up to "gap" beside those of its neighbours.
+GPolyhedron Unwelded(const GPolyhedron& mesh, double gap) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> step(-gap / 4, gap / 4);
+    std::vector<GPointDouble> points;
+    std::vector<Shapes::Corners> triangles;
+    for (const Triangle* const t : mesh.Triangles) {
+        const auto first = unsigned(points.size());
+        triangles.push_back({first, first + 1, first + 2});
+        for (int k = 0; k < 3; ++k) points.push_back(t->Corner(k) + GVector3(step(random), step(random), step(random)));
+    }
+    return Shapes::FromArrays(points, triangles);
+}
+
+// Large triangles in a few planes through one line.
+GPolyhedron Overlapping(unsigned count) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> place(-1.0, 1.0);
+    std::vector<GPointDouble> points;
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < count; ++i) {
+        for (int k = 0; k < 3; ++k) {
+            const double across = place(random);
+            points.emplace_back(place(random), across * std::cos(i % 3), across * std::sin(i % 3));
+        }
+        triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+    }
+    return Shapes::FromArrays(points, triangles);
+}
+
 std::deque<Sample> Samples() {
     std::deque<Sample> samples;
     samples.push_back({"one", Soup(1, 1, 0.5)});
     samples.push_back({"small ones", Soup(1, 3000, 0.02)});
     samples.push_back({"large ones", Soup(2, 200, 0.7)});
+    samples.push_back({"overlapping", Overlapping(100)});
     samples.push_back({"degenerate", Degenerate()});
     samples.push_back({"fan", Fan()});
     samples.push_back({"steps", Shapes::Sheet(16, 16, [](double x, double) { return std::floor(x / 4) * 4; })});
@@ -128,7 +159,7 @@ std::vector<GPointDouble> Queries(const Sample& soup, const TriangleSearchOctree
     std::vector<GPointDouble> points;
     const GVector3 size = soup.box.GetDiagonal();
     for (int i = 0; i < 150; ++i) {
-        const double reach = i % 3 == 0 ? 10.0 : 1.2;
+        const double reach = i % 15 == 0 ? 1e7 : i % 3 == 0 ? 10.0 : 1.2;
         const GVector3 v(unit(random) - 0.5, unit(random) - 0.5, unit(random) - 0.5);
         points.push_back(soup.box.GetCenter() + reach * GVector3(v.x * size.x, v.y * size.y, v.z * size.z));
         const Triangle& t = *soup.triangles[random() % soup.triangles.size()];
@@ -298,6 +329,69 @@ TEST(TriangleSearchOctree, FollowsChanges) {
         double square;
         EXPECT_EQ(octree.GetTriangle({}, 0.0, where, square, Unlimited, nullptr, 0.0), nullptr);
         EXPECT_EQ(square, std::numeric_limits<double>::max());
+    }
+}
+
+struct Load {
+    std::size_t entries = 0, fullestLeaf = 0;
+};
+Load LoadOf(const TriangleSearchOctree& octree) {
+    Load load;
+    Testing::ForEachNode(octree.GetFirstVoxel(), Root(octree), [&](const VoxOctree3D& node, const Box&) {
+        if (node.IsInternal()) return;
+        load.entries += TriangleTree::TrianglesOf(node).size();
+        load.fullestLeaf = std::max(load.fullestLeaf, TriangleTree::TrianglesOf(node).size());
+    });
+    return load;
+}
+
+TEST(TriangleSearchOctree, StaysSmallWhereLargeTrianglesCross) {
+    for (const Sample& soup : {Sample{"crossing", Soup(1, 800, 2.0)}, Sample{"overlapping", Overlapping(800)}}) {
+        SCOPED_TRACE(soup.name);
+        EXPECT_LT(LoadOf(TriangleSearchOctree(soup.triangles, soup.box, nullptr)).entries, 1000 * soup.triangles.size());
+    }
+}
+
+TEST(TriangleSearchOctree, PartsItsTrianglesBesideAFarOutlier) {
+    for (const double far : {1e4, 1e9}) {
+        SCOPED_TRACE(far);
+        Sample soup{"", Shapes::Sphere(4)};
+        const Sample outlier{"", Shapes::FromArrays({{far, 0, 0}, {far, 1, 0}, {far, 0, 1}}, {{0, 1, 2}})};
+        soup.triangles.push_back(outlier.triangles[0]);
+        soup.box.Update(outlier.triangles[0]->Corner(0));
+        TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+        EXPECT_LE(LoadOf(octree).fullestLeaf, TriangleTree::MostTriangles);
+        for (const GPointDouble p : {GPointDouble(0.3, 0.4, 0.8), GPointDouble(0.4 * far, 5, 5)}) {
+            int where;
+            double square;
+            octree.GetTriangle(p, 0.0, where, square, Unlimited, nullptr, 0.0);
+            EXPECT_DOUBLE_EQ(square, SquareDistance(soup.triangles, p));
+        }
+    }
+}
+
+TEST(TriangleSearchOctree, StaysValidThroughChangesAmongVerticesAtOnePlace) {
+    for (const double gap : {0.0, Math::Utility::s_AbsoluteAccuracy}) {
+        SCOPED_TRACE(gap);
+        Sample soup{"", Unwelded(Shapes::Sheet(12, 12), gap)};
+        TriangleSearchOctree octree;
+        octree.Init({}, gap > 0.0 ? RoundBox() : soup.box, nullptr, nullptr);  // borders pass between the twins
+        std::mt19937 random(1);
+        std::set<Triangle*> present;
+        for (int step = 1; step <= 1500; ++step) {
+            Triangle* const t = soup.triangles[random() % soup.triangles.size()];
+            if (present.insert(t).second) {
+                octree.InsertTriangle(t);
+            } else {
+                if (step % 2) octree.RemoveVertex(t->Vertex[0]);
+                octree.RemoveTriangle(t);
+                present.erase(t);
+            }
+            if (step % 20 != 0) continue;
+            ASSERT_TRUE(octree.IsValid(std::vector(present.begin(), present.end()), nullptr)) << step;
+        }
+        for (Triangle* const t : present) octree.RemoveVertex(t->Vertex[0]);
+        EXPECT_FALSE(octree.IsValid(std::vector(present.begin(), present.end()), nullptr));
     }
 }
 

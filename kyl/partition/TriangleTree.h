@@ -4,12 +4,15 @@
 //
 // Each node also has a SurfaceSlab.
 //
-// A leaf is full with more than 15 triangles, or more than 4 vertices at different places. It is split unless it is too
-// small for that.
+// A leaf is split when it has more than 15 triangles that smaller cells could part, or more than 4 vertices at different
+// places. Triangles that are far larger than the cell don't count: where many of them cross or lie on each other, cells
+// would get ever more numerous and hardly emptier. So each triangle is the cause of a limited number of nodes.
+// Small triangles are parted however small their cells get beside the root, which one far outlier may have made huge.
 #pragma once
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -41,11 +44,9 @@ public:
     static bool IsUsable(const Triangle* t);
     static bool Contains(const Box& cell, const Triangle& t);
 
-    bool IsTooMany(std::size_t triangles, std::size_t vertices, const Box& cell) const {
-        const double side = 4 * cell.Quarter;
-        const bool isFull =
-            (triangles > MostTriangles && 2 * side > m_LeafSize) || (vertices > MostVertices && side > m_LeafSize);
-        return isFull && cell.CanBeHalved();
+    bool AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const;
+    bool AreTooMany(std::size_t vertices, const Box& cell) const {
+        return vertices > MostVertices && 4 * cell.Quarter > m_LeafSize && CanBeSplit(cell);
     }
     // The children of a cell that a triangle touches, as bits; it must touch the cell itself.
     unsigned TouchedChildren(const Triangle& t, const Box& cell) const { return TouchedChildren(t, cell, m_Margin); }
@@ -56,13 +57,16 @@ public:
     void Insert(Triangle* t, const Box& cell, VoxOctree3D& node) const;
     // Unless told to skip the test, a vertex stays out when another one of its leaf lies at the same place.
     void Insert(MeshVertex* v, Box cell, VoxOctree3D& node, bool skipDuplicateTest) const;
-    static bool HaveSameElements(const VoxOctree3D& a, const VoxOctree3D& b);  // in nodes at the same places
+    // In nodes at the same places. Of several corners at one place, any may stand for the others.
+    static bool HaveSameElements(const VoxOctree3D& a, const VoxOctree3D& b);
     // True when nothing is left of the node: then it is deleted. Each leaf also loses the triangle's vertices that none
-    // of its other triangles has.
+    // of its other triangles has; their twins, which had to stay out, take their places.
     bool Remove(const Triangle* t, const Box& cell, VoxOctree3D* node) const;
 
 private:
     static unsigned TouchedChildren(const Triangle& t, const Box& cell, double margin);
+    bool Remove(const Triangle* t, const Box& cell, VoxOctree3D* node, std::vector<MeshVertex*>& heirs) const;
+    bool CanBeSplit(const Box& cell) const;
     void SplitIfFull(const Box& cell, VoxOctree3D& leaf) const;
 
     double m_LeafSize;

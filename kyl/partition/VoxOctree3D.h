@@ -50,7 +50,6 @@ public:
     // The leaf of a mesh's octree, or of any other.
     struct TableLeaf {
         Collection::TableSimple table[2];  // in a mesh's octree the vertices, then the triangles
-        std::array<float, 4> values = {};  // and their SurfaceSlab
 
         Collection::TableSimple& operator[](int i) { return table[i]; }
         const Collection::TableSimple& operator[](int i) const { return table[i]; }
@@ -76,8 +75,8 @@ public:
     std::uint8_t normalState : 4 = NormalUnknown;
     OrientationState orientationState = NotVisited;
     RepresentativeState representativeState = NoRepresentative;
-    // Inner node: points below, once counted, or in a mesh's octree the SurfaceSlab. Point leaf: which point is the
-    // representative.
+    // Inner node: points below, once counted. Point leaf: which point is the representative. In a mesh's octree: the
+    // SurfaceSlab.
     std::uint32_t count = 0;
 
     VoxOctree3D() : children{} {}

@@ -6,7 +6,6 @@
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/TriangleTests.h"
-#include "kyl/partition/SurfaceSlab.h"
 
 namespace kyl::Partition::Selection {
 
@@ -87,13 +86,7 @@ void SelPrcTriPnt3::Init(const GPointDouble& center) {
 }
 
 SelProc_VoxSelectedOutput SelPrcTriPnt3::VoxSelected(VoxOcExplo3D* cell) const {
-    // From some distance, what is known of the surface in the cell tells much more than the cube, and is worth its
-    // price.
-    if (ScoreByDistance(m_Center, *cell) > 4 * cell->size * cell->size && cell->voxel) {
-        const auto slab = Octree3D::SurfaceSlab::Of(*cell->voxel);
-        cell->score = slab.SquareDistance(m_Center, cell->centre, cell->size * 0.5);
-    }
-    return cell->score < m_SqDist ? SelProc_VoxExplore : SelProc_VoxAllOut;
+    return ScoreByDistance(m_Center, *cell) < m_SqDist ? SelProc_VoxExplore : SelProc_VoxAllOut;
 }
 
 SelProc_CompSelectedOutput SelPrcTriPnt3::CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current) {

@@ -26,7 +26,8 @@ struct SelPrcTriPnt : SelectProc3D {
     SelProc_CompSelectedOutput CompSelected(void* triangle, const Data::Cloud::GCloudSubset*, SelectedComp* current);
 };
 
-// The nearest triangle. Among those that meet in the nearest vertex, one at the border of the mesh wins.
+// The nearest triangle. Among those that meet in the nearest vertex, one at the border of the mesh wins. Far from the
+// mesh, FindNearestTriangle runs it much faster than Select does.
 struct SelPrcTriPnt3 : SelectProc3D {
     Math::Algebra::GPointDouble m_Center;
     double m_SqDist;        // triangles beyond don't count

@@ -1,0 +1,22 @@
+// A few numbers that the processor works on at once. They have the arithmetic of single numbers; a comparison gives a
+// mask, by which ?: chooses in each lane.
+#pragma once
+
+namespace kyl::Partition::Simd {
+
+using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int __attribute__((vector_size(16)));
+using Double2 = double __attribute__((vector_size(16)));
+
+template <class Vector>
+Vector Min(Vector a, Vector b) {
+    return a < b ? a : b;
+}
+template <class Vector>
+Vector Max(Vector a, Vector b) {
+    return a > b ? a : b;
+}
+inline Float4 Abs(Float4 a) { return Float4(Int4(a) & 0x7FFFFFFF); }
+inline Float4 ToFloat(Int4 a) { return __builtin_convertvector(a, Float4); }
+
+}  // namespace kyl::Partition::Simd
