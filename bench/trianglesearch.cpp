@@ -1,7 +1,7 @@
 // The search octree of a bumpy surface of a million triangles: built on one thread and on all, and searched for the
-// triangle nearest to points near the surface, anywhere around it, and on its vertices. The rates are those of
-// triangles and of queries. Run with --benchmark_enable_random_interleaving --benchmark_repetitions=5 and compare the
-// smallest times.
+// triangle nearest to points near the surface, anywhere around it, far away, and on its vertices. The rates are those
+// of triangles and of queries. Run with --benchmark_enable_random_interleaving --benchmark_repetitions=5 and compare
+// the smallest times.
 #include <benchmark/benchmark.h>
 #include <tbb/global_control.h>
 
@@ -67,7 +67,7 @@ void Build(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * std::int64_t(mesh.triangles.size()));
 }
 
-enum Queries { NearSurface, AlongSurface, Around, OnVertices };
+enum Queries { NearSurface, AlongSurface, Around, FarAway, OnVertices };
 
 void GetTriangle(benchmark::State& state) {
     const Surface& mesh = Mesh();
@@ -87,6 +87,9 @@ void GetTriangle(benchmark::State& state) {
                 break;
             case Around:
                 points.push_back(GPointDouble() + 120.0 * noise);
+                break;
+            case FarAway:
+                points.push_back(GPointDouble() + 1000.0 * noise);
                 break;
             case OnVertices:
                 points.push_back(mesh.vertices[random() % mesh.vertices.size()].Position);

@@ -159,6 +159,19 @@ TEST(KylSeg2D, KnowsTheOrderAroundAVertex) {
     EXPECT_EQ(first.GetNextSeg(0, 0), nullptr);
 }
 
+TEST(KylSeg2D, ReplacesAndForgetsALinkOnItsOwnSideOnly) {
+    KylSeg2D a = Make({0, 0, 0}, {1, 0, 0}), twin = Make({0, 2, 0}, {0, 0, 0});
+    KylSeg2D up({0, 0, 0}, {0, 1, 0}, &a, 0, nullptr, 0);
+    EXPECT_DOUBLE_EQ(a.ComputeAngle(0, twin, -1), 1.0);
+    EXPECT_EQ(a.ComputeAngle(1, twin, -1), 5.0);  // it doesn't meet that end
+    a.Prev = a.Ends[1].Closest = &up;
+    a.LinkReplace(&up, &twin);
+    EXPECT_TRUE(a.Prev == &twin && a.Ends[1].Closest == &twin && a.GetNextSeg(0, 0) == &twin);
+    a.LinkRemove(&twin);
+    EXPECT_TRUE(!a.Prev && !a.Ends[1].Closest && !a.GetNextSeg(0, 0));
+    EXPECT_EQ(up.GetNextSeg(0, 0), &a);
+}
+
 TEST(KylSeg2D, IsCutInTwo) {
     KylSeg2D a = Make({0, 0, 0}, {4, 0, 4});
     KylSeg2D before({-1, 1, 0}, {0, 0, 0}, nullptr, 0, &a, 0), after({4, 0, 4}, {5, 1, 0}, &a, 1, nullptr, 0);

@@ -1,8 +1,8 @@
 // The nearest cell comes first, and the search ends where the next one is farther than the best triangle.
 //
-// Its time goes into waiting for memory and into branches that can't be foreseen. So the children of a node are measured
-// together and queue as one family, most of whose members never get their turn; and what will be needed is asked for
-// early, and all at once.
+// Its time goes into waiting for memory and into branches that can't be foreseen. So the children of a node are
+// measured together and queue as one family, most of whose members never get their turn; and what will be needed is
+// asked for early, and all at once.
 #include "kyl/partition/NearestTriangle.h"
 
 #include <algorithm>

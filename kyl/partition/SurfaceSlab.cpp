@@ -1,5 +1,5 @@
-// Places are measured from the centre of the cell, in half sides. The components of a slab's normal, taken positive, sum
-// up to 1, and the last one isn't negative. So the corners of the cell lie at heights from -1 to 1 along it.
+// Places are measured from the centre of the cell, in half sides. The components of a slab's normal, taken positive,
+// sum up to 1, and the last one isn't negative. So the corners of the cell lie at heights from -1 to 1 along it.
 //
 // The bytes of the code, from the highest: x and y of the normal, in signed steps; how much of the cell is empty below
 // the slab, and above it.
@@ -141,8 +141,9 @@ std::array<double, 8> SurfaceSlab::SquareDistances(const GPointDouble& p, const 
         const auto code = [&](int child) { return int(node.children[child]->count); };
         const Int4 child{a, b, c, d};
         const FourVectors centre{ToFloat(child >> 1 & 2) - 1, ToFloat(child & 2) - 1, ToFloat(child << 1 & 2) - 1};
-        const Float4 excess = 3 - 2 * (x * centre.x + y * centre.y + z * centre.z) +
-                              Excess({x - centre.x, y - centre.y, z - centre.z}, Int4{code(a), code(b), code(c), code(d)});
+        const Float4 excess =
+            3 - 2 * (x * centre.x + y * centre.y + z * centre.z) +
+            Excess({x - centre.x, y - centre.y, z - centre.z}, Int4{code(a), code(b), code(c), code(d)});
         const auto distance = [&](int lane) { return std::max(0.0, (toCentre + excess[lane]) * unit); };
         distances[a] = distance(0), distances[b] = distance(1), distances[c] = distance(2), distances[d] = distance(3);
     }

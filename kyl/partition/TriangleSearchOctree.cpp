@@ -185,8 +185,8 @@ void TriangleSearchOctree::InsertTriangle(Triangle* t) {
     GrowTo(*t);
     const TriangleTree tree = Tree();
     const Box root{m_Center, m_Size / 4};
+    tree.Insert(t, root, *m_Root);  // first: a leaf that splits looks for hidden twins among its triangles' corners
     for (MeshVertex* const v : t->Vertex) tree.Insert(v, root, *m_Root, false);
-    tree.Insert(t, root, *m_Root);
 }
 
 void TriangleSearchOctree::InsertVertex(MeshVertex* v, double quarter, GPointDouble centre, VoxOctree3D* node,

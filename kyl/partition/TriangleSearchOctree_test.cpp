@@ -15,6 +15,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/partition/selection/SelPrcTriPnt.h"
 #include "kyl/partition/TriangleOctreeWithSelection.h"
 #include "kyl/partition/TriangleTree.h"
 #include "kyl/testing/Shapes.h"
@@ -190,6 +191,13 @@ TEST(TriangleSearchOctree, FindsTheNearestTriangle) {
                 ASSERT_EQ(square, SquareDistance(*t, p));
                 ASSERT_TRUE(where >= -1 && where < 6);
 
+                Partition::Selection::SelPrcTriPnt3 nearest(p, Unlimited * Unlimited, 0.0, nullptr, 0.0);
+                Partition::Selection::SelectedComp best;
+                Select(Partition::Octree3D::VoxOcExplo3D{octree.GetSize(), 0.0, octree.GetCenter(),
+                                                         octree.GetFirstVoxel()},
+                       nearest, nullptr, nullptr, &best, nullptr);
+                ASSERT_NEAR(best.m_Score, square, 1e-12 * (1 + square));
+
                 const double distance = std::sqrt(expected);
                 EXPECT_TRUE(octree.GetTriangle(p, 0.0, where, square, distance + 1e-6, nullptr, 0.0));
                 EXPECT_EQ(octree.GetTriangle(p, 0.0, where, square, distance - 1e-6, nullptr, 0.0) != nullptr,
@@ -348,7 +356,8 @@ Load LoadOf(const TriangleSearchOctree& octree) {
 TEST(TriangleSearchOctree, StaysSmallWhereLargeTrianglesCross) {
     for (const Sample& soup : {Sample{"crossing", Soup(1, 800, 2.0)}, Sample{"overlapping", Overlapping(800)}}) {
         SCOPED_TRACE(soup.name);
-        EXPECT_LT(LoadOf(TriangleSearchOctree(soup.triangles, soup.box, nullptr)).entries, 1000 * soup.triangles.size());
+        EXPECT_LT(LoadOf(TriangleSearchOctree(soup.triangles, soup.box, nullptr)).entries,
+                  1000 * soup.triangles.size());
     }
 }
 

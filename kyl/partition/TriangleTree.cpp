@@ -30,7 +30,8 @@ bool IsSmallBeside(const Triangle& t, const TriangleTree::Box& cell) {
 }
 
 bool IsUsed(const MeshVertex* v, std::span<Triangle* const> triangles) {
-    return std::any_of(triangles.begin(), triangles.end(), [v](const Triangle* t) { return t->FindVertexIndex(v) >= 0; });
+    return std::any_of(triangles.begin(), triangles.end(),
+                       [v](const Triangle* t) { return t->FindVertexIndex(v) >= 0; });
 }
 
 // The other corners that lie at the place of a vertex.
@@ -152,7 +153,8 @@ void TriangleTree::SplitIfFull(const Box& cell, VoxOctree3D& leaf) const {
     }
     // A vertex beside a new border no longer stands for its twins beyond it.
     std::vector<MeshVertex*> twins;
-    for (const MeshVertex* const v : VerticesOf(std::as_const(full))) AppendTwins(*v, TrianglesOf(std::as_const(full)), twins);
+    for (const MeshVertex* const v : VerticesOf(std::as_const(full)))
+        AppendTwins(*v, TrianglesOf(std::as_const(full)), twins);
     for (MeshVertex* const twin : twins)
         if (cell.Contains(twin->Position)) Insert(twin, cell, leaf, false);
 }
@@ -187,7 +189,8 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node)
 }
 
 // Also looks into every leaf beside the triangle's way.
-bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node, std::vector<MeshVertex*>& heirs) const {
+bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
+                          std::vector<MeshVertex*>& heirs) const {
     if (!node->IsInternal()) {
         const bool isRemoved = TrianglesOf(*node).RemoveElm(static_cast<const void*>(t), 1) != 0;
         const std::span others = TrianglesOf(std::as_const(*node));

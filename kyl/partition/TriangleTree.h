@@ -4,10 +4,11 @@
 //
 // Each node also has a SurfaceSlab.
 //
-// A leaf is split when it has more than 15 triangles that smaller cells could part, or more than 4 vertices at different
-// places. Triangles that are far larger than the cell don't count: where many of them cross or lie on each other, cells
-// would get ever more numerous and hardly emptier. So each triangle is the cause of a limited number of nodes.
-// Small triangles are parted however small their cells get beside the root, which one far outlier may have made huge.
+// A leaf is split when it has more than 15 triangles that smaller cells could part, or more than 4 vertices at
+// different places. Triangles that are far larger than the cell don't count: where many of them cross or lie on each
+// other, cells would get ever more numerous and hardly emptier. So each triangle is the cause of a limited number of
+// nodes. Small triangles are parted however small their cells get beside the root, which one far outlier may have made
+// huge.
 #pragma once
 
 #include <cstdint>

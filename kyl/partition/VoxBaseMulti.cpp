@@ -27,6 +27,11 @@ namespace {
 // Trees of fewer nodes aren't worth other threads.
 constexpr std::uint32_t FewNodes = 1001;
 
+// As the root is before the first point comes.
+bool IsBare(const VoxOctree3D& node) {
+    return node.IsInternal() && std::ranges::none_of(node.children, [](const VoxOctree3D* child) { return child; });
+}
+
 void DeleteInParallel(VoxOctree3D* root) {
     const Subtrees subtrees(root);
     for (const Subtrees::Part& part : subtrees.top) {
@@ -197,7 +202,7 @@ void VoxBaseMulti::GrowRoot(std::uint8_t octant) {
 // Takes the points that lie outside the bounds out of a subtree, and the nodes that it leaves empty. Only those next to
 // the upper faces given by the bits matter when the cuts are exact.
 void VoxBaseMulti::TakeStrays(VoxOctree3D*& node, const Cell<3>& cell, int faces, Strays& strays) {
-    if (!node || (strays.isExact && faces == 0)) return;
+    if (!node || (strays.isExact && faces == 0 && !IsBare(*node))) return;
     if (node->IsInternal()) {
         const GPointDouble low = strays.low, high = strays.high;
         bool isEmpty = true;

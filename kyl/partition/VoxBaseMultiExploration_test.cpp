@@ -104,6 +104,19 @@ TEST(VoxBaseMulti, GivesPointsFromCoarseToFine) {
     }
 }
 
+TEST(VoxBaseMulti, GivesTheRestOfARound) {
+    Sample sample{"", GCloud()};
+    for (int i = 0; i < 200; ++i) sample.cloud.AddPointInMemory(GPointDouble(i % 20, i / 20, 0));
+    VoxBaseMulti octree;
+    Fill(octree, sample);
+    const auto [representatives, rounds] = CoarseToFine(octree);
+    for (std::size_t i = 0; i < representatives.size(); ++i) octree.GetNextPoint(1, nullptr, nullptr);
+    Points round{octree.GetNextPoint(1, nullptr, nullptr).Point};
+    while (const GPointSimple* point = octree.GetNextAllPoint(nullptr).Point) round.push_back(point);
+    EXPECT_EQ(round, Points(rounds.begin(), rounds.begin() + octree.leafCount));
+    EXPECT_EQ(octree.GetNextPoint(1, nullptr, nullptr).Point, rounds[octree.leafCount]);
+}
+
 TEST(VoxBaseMultiPointCursor, WithMarksGivesEachPointOnce) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);

@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/GPointSimple.h"
+#include "kyl/partition/Cells.h"
 #include "kyl/partition/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -305,6 +306,35 @@ TEST(VoxBaseMultiNormals, TurnTowardsTheScanner) {
         VoxBaseMulti::NormalOrientRec(storage, *octree.GetRoot(), octree.rootCentre, octree.rootSide);
         check();
     }
+}
+
+TEST(VoxBaseMultiNormals, FollowTheOrientedNeighboursAndLeadTheOthers) {
+    GCloud cloud;
+    for (int i = 0; i < 900; ++i) cloud.AddPointInMemory(GPointDouble(i % 30, i / 30, 0));
+    VoxBaseMulti octree;
+    Fill(octree, cloud);
+    octree.NormalCompute(0);
+    VoxOcExplo3D middle{octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()};
+    while (middle.voxel->IsInternal()) middle = middle.Child(Cell<3>{middle.centre, 1.0}.ChildAt({12, 12, 0}));
+    for (VoxOctree3D* leaf : LeavesOf(octree)) leaf->leaf.normal[2] = leaf == middle.voxel ? -1.0f : 1.0f;
+
+    middle.voxel->orientationState = VoxOctree3D::Oriented;
+    std::vector<VoxOcExplo3D> neighbours, others;
+    double minCos = 0.0;
+    EXPECT_EQ(octree.CheckOrient(middle, neighbours, minCos), 0);
+    EXPECT_NEAR(minCos, 1.0, 1e-6);
+    ASSERT_FALSE(neighbours.empty());
+    for (const VoxOcExplo3D& n : neighbours) {
+        EXPECT_EQ(n.voxel->leaf.normal[2], -1.0f);
+        n.voxel->leaf.normal[2] = 1.0f;
+        n.voxel->orientationState = VoxOctree3D::Oriented;
+    }
+    EXPECT_EQ(octree.CheckOrient(middle, others, minCos), 1);
+    EXPECT_EQ(middle.voxel->leaf.normal[2], 1.0f);
+    EXPECT_TRUE(others.empty());
+
+    octree.GetRoot()->ResetOrientCheck();
+    for (const VoxOctree3D* leaf : LeavesOf(octree)) EXPECT_EQ(leaf->orientationState, VoxOctree3D::NotVisited);
 }
 
 TEST(VoxBaseMultiNormals, TurnToTheSameSideFromNeighbourToNeighbour) {

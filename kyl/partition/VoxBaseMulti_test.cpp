@@ -143,6 +143,23 @@ TEST(VoxBaseMulti, GrowsTowardsItsPointsAndLosesThemAgain) {
     }
 }
 
+TEST(VoxBaseMulti, KeepsNoEmptyNodeWhereItBeganToGrow) {
+    for (const double side : {-1.0, 1.0}) {
+        GCloudSubset subset;
+        GPointSimple *const point = subset.AddPointInMemory(GPointDouble(side, side, side), nullptr, false),
+                            *representative;
+        VoxBaseMulti octree;
+        octree.CreateRootPtVoxel({0, 0, 0});
+        octree.Insert({point, &subset, 0}, InsertAlways, representative);
+        EXPECT_TRUE(IsSound(octree, 1, true)) << side;
+
+        VoxOctree3D* const root = octree.GetRoot();
+        octree.RemoveFirstVoxel(true);
+        EXPECT_EQ(octree.Count(), 0u);
+        EXPECT_EQ(*octree.GetVoxelToDelete(), std::vector{root});
+    }
+}
+
 TEST(VoxBaseMulti, SizesItsRootByDoublingTheLeaf) {
     struct Case {
         const char* name;

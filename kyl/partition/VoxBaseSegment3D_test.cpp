@@ -152,6 +152,16 @@ TEST(VoxBaseSegment3D, LinksTheSegmentsOfAPolyline) {
     ExpectFindsAll(single, {single.GetLinkedSegments()[0], gone, single.GetLinkedSegments()[2]});
 }
 
+TEST(VoxBaseSegment3D, FreesTheDataOfItsSegmentsOnce) {  // the checked build sees leaks
+    Segment3D given[] = {{{0, 0, 0}, {1, 0, 0}}, {{0, 5, 0}, {1, 5, 0}}};
+    for (Segment3D& s : given) s.Data = Malloc(16);
+    VoxBaseSegment3D grid(Segments{&given[0], &given[1]});
+    grid.OwnsData = true;
+    grid.Remove(&grid.GetPlainSegments()[0], 1);
+    ASSERT_EQ(grid.GetPlainSegments().size(), 1u);
+    EXPECT_EQ(grid.GetPlainSegments()[0].Data, given[1].Data);
+}
+
 TEST(VoxBaseSegment3D, SegmentsWithoutLengthDontSplitLeavesForEver) {
     Segment3D points[5];
     for (Segment3D& s : points) s.SetPoints({7, 8, 1e11}, {7, 8, 1e11});

@@ -43,9 +43,25 @@ std::unique_ptr<VoxOctree2D> NewLeaf() {
     return leaf;
 }
 
+std::unique_ptr<VoxOctree2D> Clone(const VoxOctree2D* node) {
+    if (!node) return nullptr;
+    auto copy = node->IsInternal() ? std::make_unique<VoxOctree2D>() : NewLeaf();
+    if (node->IsInternal()) {
+        for (int i = 0; i < 4; ++i) copy->children[i] = Clone(node->children[i]).release();
+    } else {
+        copy->table = node->table;
+    }
+    return copy;
+}
+
 }  // namespace
 
 VoxBaseVertex2D::VoxBaseVertex2D(const GVector3* direction) { SetDirection(direction); }
+
+VoxBaseVertex2D::VoxBaseVertex2D(const VoxBaseVertex2D& other)
+    : VoxOcExplo2D(other), matrix(other.matrix ? std::make_unique<Matrix3x3>(*other.matrix) : nullptr) {
+    voxel = Clone(other.voxel).release();
+}
 
 VoxBaseVertex2D::~VoxBaseVertex2D() { Clear(); }
 

@@ -41,7 +41,7 @@ public:
 
     explicit VoxBaseVertex2D(const Math::Algebra::GVector3* direction = nullptr);  // null: along z
     ~VoxBaseVertex2D();
-    VoxBaseVertex2D(const VoxBaseVertex2D&) = delete;
+    VoxBaseVertex2D(const VoxBaseVertex2D& other);  // with nodes of its own, over the same vertices
     VoxBaseVertex2D& operator=(const VoxBaseVertex2D&) = delete;
 
     void SetDirection(const Math::Algebra::GVector3* direction);  // for vertices to come

@@ -204,6 +204,17 @@ TEST(VoxBaseVertex2D, GrowsWithItsVertices) {
     EXPECT_EQ(tree.Insert(v.Add({1e4, 0, 0}), tree.voxel, tree.centre, tree.size / 4, false), 1);
 }
 
+TEST(VoxBaseVertex2D, CopiesOutliveTheirSource) {
+    const Vertices vertices(100, [](std::size_t i) { return GPointDouble(double(i % 10), double(i / 10), 1); });
+    const GVector3 direction(0, 0.6, 0.8);
+    VoxBaseVertex2D tree(&direction);
+    tree.Insert(vertices.list, nullptr);
+    const VoxBaseVertex2D copy(tree);
+    EXPECT_EQ(Image(copy), Image(tree));
+    tree.Clear();
+    ExpectSound(copy, 100);
+}
+
 TEST(VoxBaseVertex2D, KeepsManyVerticesOfOnePlace) {
     Vertices v(8, [](std::size_t) { return GPointDouble(0, 0, 1); });
     VoxBaseVertex2D tree;

@@ -159,6 +159,31 @@ TEST(VoxOctree3D, ChangesItsKindInPlaceAndCopiesAllKinds) {
 }
 
 // Whether a triangle meets a cube, by looking at many of its points.
+TEST(VoxOctree3D, KnowsTheSubsetOfEachPoint) {
+    GPointSimple places[3];
+    const GCloudSubset a, b, c;
+    VoxOctree3D root;
+    VoxOctree3D& leaf = *(root.children[5] = new VoxOctree3D);
+    leaf.PointerTableCreate();
+    for (std::uint32_t i = 0; i < 3; ++i) leaf.leaf.points.Add({&places[i], &a, i});
+    const auto subsets = [&] {
+        std::vector<const GCloudSubset*> all;
+        for (std::uint32_t i = 0; i < leaf.GetSubsetNumber(); ++i)
+            all.push_back(VoxOctree3D::GetLeafPoint(&leaf, i).Subset);
+        return all;
+    };
+    VoxOctree3D::UpdateOctreeSubsets(&root, {{&a, &b}});
+    EXPECT_EQ(subsets(), (std::vector{&b, &b, &b}));
+    leaf.SetPointSubset(2, &a);
+    leaf.SetPointSubset(0, nullptr);  // is ignored
+    EXPECT_EQ(subsets(), (std::vector{&b, &b, &a}));
+    VoxOctree3D::UpdateOctreeSubsets(&root, {{&a, &c}, {&b, &a}});
+    EXPECT_EQ(subsets(), (std::vector{&a, &a, &c}));
+    EXPECT_EQ(leaf.GetLastSubset(), &c);
+    leaf.ClearSubsetList();
+    EXPECT_EQ(subsets(), std::vector<const GCloudSubset*>(3));
+}
+
 TEST(VoxOctree3D, FindsTrianglesThatMeetACube) {
     std::mt19937 random(1);
     const auto next = [&] { return double(random() % 4001) / 1000.0 - 2.0; };

@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/GCloudReadWritePolicy.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
+#include "kyl/platform/Log.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {
@@ -126,6 +127,7 @@ int GCloudExtraDataContainer::LoadFromExternalFile(IO::ReadWrite& stream, Thermo
         } else {
             Record::Skip(stream, std::uint64_t(count) * OldSizes[code]);
         }
+        Log::Warn("Values of the unknown type \"{}\" are left out of a cloud", label.substr(0, 100));
         return Unregistered;
     }
     if (!ExtraData::Details::GetCloudExtraDataPolicy(typeId)) return 1;
