@@ -1,7 +1,8 @@
-// STL and PLY files of two million triangles, beside as many bytes that are copied through memory. All files lie in the
-// system's cache.
+// Files of two million triangles, beside as many bytes that are copied through memory. All files lie in the system's
+// cache. Parse only hands out the triangles; the meshes have their vertices welded, and links.
 #include <benchmark/benchmark.h>
 #include <unistd.h>
+#include <optional>
 
 #include <cmath>
 #include <filesystem>
@@ -11,6 +12,7 @@
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/PolyLoadHelper.h"
 #include "kyl/io/ply/PLYFileLoader.h"
 #include "kyl/io/surface/experimental/STL.h"
 #include "kyl/platform/File.h"
@@ -22,7 +24,7 @@ using kyl::Data::Cloud::GCloud;
 using kyl::Data::Surface::GPolyhedron;
 using kyl::General::KylString;
 using kyl::IO::FilePath;
-using Saver = int (GPolyhedron::*)(const KylString&, kyl::General::Thermometer*) const;
+using Saver = int (*)(const KylString& path);
 
 const GPolyhedron& Waves() {
     static const auto mesh = [] {
@@ -42,18 +44,31 @@ const GPolyhedron& Waves() {
     return *mesh;
 }
 
+int BinaryStl(const KylString& path) { return Waves().SaveStlBin(path, nullptr); }
+int BinaryPly(const KylString& path) { return Waves().SaveBinaryPly(path, nullptr); }
+int TextStl(const KylString& path) { return Waves().SaveStl(path, nullptr); }
+int TextPly(const KylString& path) { return Waves().SaveAsciiPly(path, nullptr); }
+int Obj(const KylString& path) { return Waves().SaveObj(path, nullptr, true, "waves", nullptr, false); }
+int Msh(const KylString& path) { return Waves().SaveMsh(path, 0, nullptr); }
+
 struct TempFile {
-    std::string Path = (kyl::IO::GetTempDir() / ("kyl_bench_meshes" + std::to_string(getpid()))).ToUtf8();
+    static inline int Count = 0;
+    std::string Path =
+        (kyl::IO::GetTempDir() / ("kyl_bench_meshes" + std::to_string(getpid()) + "_" + std::to_string(++Count)))
+            .ToUtf8();
     explicit TempFile(Saver save = nullptr) {
-        if (save) (Waves().*save)(Path, nullptr);
+        if (save) save(Path);
     }
-    ~TempFile() { kyl::IO::RemoveFile(Path); }
+    ~TempFile() {
+        kyl::IO::RemoveFile(Path);
+        kyl::IO::RemoveFile(Path + ".mtl");
+    }
     std::int64_t GetSize() const { return std::int64_t(std::filesystem::file_size(Path)); }
 };
 
 void Save(benchmark::State& state, Saver save) {
     const TempFile file(save);
-    for (auto _ : state) (Waves().*save)(file.Path, nullptr);
+    for (auto _ : state) save(file.Path);
     state.SetBytesProcessed(state.iterations() * file.GetSize());
 }
 
@@ -67,38 +82,57 @@ void Copy(benchmark::State& state, Saver save) {
     state.SetBytesProcessed(state.iterations() * file.GetSize());
 }
 
+// The reader gives what it made, or null. Deleting that isn't counted.
 template <class Read>
 void Load(benchmark::State& state, Saver save, const Read& read) {
     const TempFile file(save);
-    for (auto _ : state)
-        if (!read(file.Path)) state.SkipWithError("can't be read");
+    for (auto _ : state) {
+        auto made = read(file.Path);
+        if (!made) state.SkipWithError("can't be read");
+        state.PauseTiming();
+        made.reset();
+        state.ResumeTiming();
+    }
     state.SetBytesProcessed(state.iterations() * file.GetSize());
 }
 
-bool ReadStl(const std::string& path) {
-    return kyl::IO::Surface::Experimental::STL::Load({path}).Output.Meshes.size() == 1;
+auto ReadStl(const std::string& path) {
+    const auto meshes = kyl::IO::Surface::Experimental::STL::Load({path}).Output.Meshes;
+    return meshes.size() == 1 ? std::make_unique<kyl::Data::Surface::Mesh>(meshes[0]) : nullptr;
 }
-bool ReadPlyCloud(const std::string& path) {
-    GCloud cloud;
-    return kyl::LoaderPLY::PLYFileLoader(path).LoadCloudPLY(cloud, 0, nullptr) == 0;
+auto ReadPlyCloud(const std::string& path) {
+    auto cloud = std::make_unique<GCloud>();
+    return kyl::LoaderPLY::PLYFileLoader(path).LoadCloudPLY(*cloud, 0, nullptr) == 0 ? std::move(cloud) : nullptr;
 }
 template <unsigned Format>
-bool ReadMeshes(const std::string& path) {
+auto CountTriangles(const std::string& path) {
+    int count = 0;
+    GPolyhedron::ReadExplodedPolyAndReduce(path, "", count, nullptr, Format, 0.0, -1.0,
+                                           kyl::Data::Surface::Helper::PolyLoadHelper::CountOnly, nullptr, nullptr);
+    return count > 0 ? std::optional(count) : std::nullopt;
+}
+template <unsigned Format>
+auto ReadMeshes(const std::string& path) {
     int err = 0;
-    return GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, Format, 0.0, true) != nullptr;
+    return GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, Format, 0.0, true);
 }
 
-#define KYL_MESH_FILES(save, cloudOrSoup, format)                                                                 \
-    BENCHMARK_CAPTURE(Copy, save, &GPolyhedron::save)->Unit(benchmark::kMillisecond)->UseRealTime();              \
-    BENCHMARK_CAPTURE(Save, save, &GPolyhedron::save)->Unit(benchmark::kMillisecond)->UseRealTime();              \
-    BENCHMARK_CAPTURE(Load, save, &GPolyhedron::save, cloudOrSoup)->Unit(benchmark::kMillisecond)->UseRealTime(); \
-    BENCHMARK_CAPTURE(Load, save##AsMeshes, &GPolyhedron::save, ReadMeshes<format>)                               \
-        ->Unit(benchmark::kMillisecond)                                                                           \
-        ->UseRealTime();
+#define KYL_MEASURE(...) BENCHMARK_CAPTURE(__VA_ARGS__)->Unit(benchmark::kMillisecond)->UseRealTime()
+#define KYL_MESH_FILES(save, format)                              \
+    KYL_MEASURE(Copy, save, save);                                \
+    KYL_MEASURE(Save, save, save);                                \
+    KYL_MEASURE(Load, save##Parse, save, CountTriangles<format>); \
+    KYL_MEASURE(Load, save##AsMeshes, save, ReadMeshes<format>)
 
-KYL_MESH_FILES(SaveStlBin, ReadStl, 4)
-KYL_MESH_FILES(SaveBinaryPly, ReadPlyCloud, 9)
-KYL_MESH_FILES(SaveStl, ReadStl, 4)
-KYL_MESH_FILES(SaveAsciiPly, ReadPlyCloud, 9)
+KYL_MESH_FILES(BinaryStl, 4);
+KYL_MESH_FILES(BinaryPly, 9);
+KYL_MESH_FILES(TextStl, 4);
+KYL_MESH_FILES(TextPly, 9);
+KYL_MESH_FILES(Obj, 5);
+KYL_MESH_FILES(Msh, 6);
+KYL_MEASURE(Load, BinaryStlAsSolids, BinaryStl, ReadStl);
+KYL_MEASURE(Load, TextStlAsSolids, TextStl, ReadStl);
+KYL_MEASURE(Load, BinaryPlyAsCloud, BinaryPly, ReadPlyCloud);
+KYL_MEASURE(Load, TextPlyAsCloud, TextPly, ReadPlyCloud);
 
 }  // namespace

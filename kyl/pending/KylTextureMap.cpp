@@ -15,6 +15,10 @@ int KylTextureMap::SaveInExternalFile(IO::ReadWrite&, Thermometer*, char*, short
 }
 int KylTextureMap::LoadFromExternalFile(IO::ReadWrite&, Thermometer*, char*) { NotBuiltYet("stored texture maps"); }
 
+bool KylTextureMap::ProjectTriToImage(const Data::Primitive::Triangle*, std::array<std::array<double, 2>, 3>&) const {
+    NotBuiltYet("triangles in the image of a texture map");
+}
+
 KylTextureMap& KylTextureMap::operator+=(const Math::Algebra::GVector3&) { NotBuiltYet("moving a texture map"); }
 KylTextureMap& KylTextureMap::operator*=(const Math::Algebra::Matrix3x4&) { NotBuiltYet("moving a texture map"); }
 

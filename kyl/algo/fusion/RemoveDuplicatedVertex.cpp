@@ -34,7 +34,7 @@ using Multithread::TBBHelper::ParallelForEach;
 namespace {
 
 // The largest triangle around a vertex tells best where it faces.
-double NormalWeight(const MeshVertex& v) {
+double ComputeNormalWeight(const MeshVertex& v) {
     double area = 0.0;
     Data::Primitive::WalkFan(v.TriUsing, &v, [&area](const Triangle& t, int) { area = std::max(area, t.GetArea()); });
     return area;
@@ -82,7 +82,7 @@ public:
             ForEachAtSamePlace(*m_Mesh.Vertices[i], [&](MeshVertex* v) { group.push_back(v); });
             std::sort(group.begin(), group.end(),
                       [](const MeshVertex* a, const MeshVertex* b) { return a->TableIndex < b->TableIndex; });
-            if (group.front()->TableIndex == i) MergeGroup(group);  // else it came with an earlier one
+            if (group.front()->TableIndex == i) MergeNormals(group);  // else it came with an earlier one
         }
         ParallelForEach(Indices(m_Mesh.Triangles), [&](std::size_t i) {
             if (!m_Mesh.Triangles[i]) return;
@@ -107,7 +107,7 @@ private:
         if (v != by) m_Replaced[v->TableIndex] = by;
     }
 
-    void MergeGroup(const std::vector<MeshVertex*>& group) {
+    void MergeNormals(const std::vector<MeshVertex*>& group) {
         std::vector<Cluster> clusters;                       // of exact normals
         Cluster common{nullptr, GSolidAngle(), GVector3()};  // of all others
         std::vector<const MeshVertex*> inCommon;
@@ -116,7 +116,7 @@ private:
             if (kind != 0) {
                 if (!common.kept) common.kept = v;
                 inCommon.push_back(v);
-                if (kind > 0) common.Add(v->GetCompressedNormal(), NormalWeight(*v));
+                if (kind > 0) common.Add(v->GetCompressedNormal(), ComputeNormalWeight(*v));
                 continue;
             }
             const GVector3 normal = v->GetCompressedNormal();
@@ -124,7 +124,7 @@ private:
                                         [&](Cluster& c) { return c.directions.Insert(normal) != 0; });
             if (cluster == clusters.end())
                 cluster = clusters.insert(clusters.end(), {v, GSolidAngle(normal, m_MinimumCosine), GVector3()});
-            cluster->Add(normal, NormalWeight(*v));
+            cluster->Add(normal, ComputeNormalWeight(*v));
             Replace(v, cluster->kept);
         }
         if (clusters.size() == group.size()) return;

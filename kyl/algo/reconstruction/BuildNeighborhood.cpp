@@ -8,6 +8,7 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -58,14 +59,14 @@ void LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
 void BuildNeighborhood(Data::Surface::Mesh& handle) {
     const GPolyhedron& mesh = handle.Convert();
     // The edges of vertex v are edges[ends[v - 1]] up to, not including, edges[ends[v]].
-    std::vector<std::uint32_t> ends(mesh.Vertices.size());
+    std::vector<std::uint32_t> ends = MakeLarge<std::uint32_t>(mesh.Vertices.size());
     ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
         ForEachEdge(mesh.Triangles[i],
                     [&](std::uint32_t v, Edge) { std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed); });
     });
     std::uint32_t count = 0;
     for (std::uint32_t& end : ends) end = std::exchange(count, count + end);
-    std::vector<Edge> edges(count);
+    std::vector<Edge> edges = MakeLarge<Edge>(count);
     ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
         ForEachEdge(mesh.Triangles[i], [&](std::uint32_t v, Edge edge) {
             edges[std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed)] = edge;

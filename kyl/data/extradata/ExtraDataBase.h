@@ -6,6 +6,7 @@
 #pragma once
 
 #include "kyl/platform/Factory.h"
+#include "kyl/platform/Pool.h"
 
 namespace kyl::Data::ExtraData {
 
@@ -38,6 +39,16 @@ template <class T>
 class MeshExtraData : public MeshExtraDataBase {
 public:
     int GetPID() const override { return General::GetFactoryTypeId<T>(); }
+
+    // There are as many of them as triangles and vertices, so they come from the same pools.
+    static void* operator new(std::size_t size) { return PooledObject::operator new(size); }
+    static void* operator new(std::size_t size, const std::nothrow_t&) noexcept try {
+        return PooledObject::operator new(size);
+    } catch (...) {
+        return nullptr;
+    }
+    static void operator delete(void* block, std::size_t size) noexcept { PooledObject::operator delete(block, size); }
+    static void operator delete(void* block, const std::nothrow_t&) noexcept { operator delete(block, sizeof(T)); }
 };
 
 }  // namespace kyl::Data::ExtraData

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "kyl/data/extradata/TriangleExtraLegacyID.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -40,6 +41,21 @@ template <class F>
 void ForEachMap(const Collection::TableSimpleOf<Texture::KylTexture>& textures, const F& f) {
     for (Texture::KylTexture* const texture : textures)
         if (texture && texture->GetTextureType() == TextureType::Map) f(static_cast<Texture::KylTextureMap&>(*texture));
+}
+
+template <class Data>
+Data& FindOrAdd(Primitive::Triangle& t) {
+    auto* data = static_cast<Data*>(t.ExtraData.GetExtraData(General::GetFactoryTypeId<Data>()));
+    if (!data) t.ExtraData.AddExtraData(*(data = new Data));
+    return *data;
+}
+
+// Fixes where the triangle lies in the image, whose rows run the other way than those of a static texture.
+void StoreProjection(const Texture::KylTextureMap& map, Primitive::Triangle& t) {
+    std::array<std::array<double, 2>, 3> uv;
+    if (!map.ProjectTriToImage(&t, uv)) return;
+    auto& coordinates = FindOrAdd<ExtraData::TriangleUVCoords>(t);
+    for (unsigned short k = 0; k < 3; ++k) coordinates.SetCoords(k, {uv[k][0], -uv[k][1]});
 }
 
 }  // namespace
@@ -127,6 +143,48 @@ void GPolyhedron::CopyTextureFrom(const GPolyhedron& source) {
     Textures.Reserve(source.Textures.size());
     for (const KylTexture* const texture : source.Textures)
         if (KylTexture* const copy = texture ? texture->GetCopy() : nullptr) Textures.Add(copy);
+}
+
+std::unique_ptr<GPolyhedron> GPolyhedron::TextureSubPolyGet(unsigned texture, bool withLegacyId) const {
+    const KylTexture* const source = texture < Textures.size() ? Textures[texture] : nullptr;
+    if (!source && texture != NoTexture) return nullptr;
+    auto part = std::make_unique<GPolyhedron>();
+    part->SetType(m_Type);
+    part->SetGradientRange(m_GradientMin, m_GradientMax);
+
+    std::vector<Triangle*> triangleCopies(Triangles.size());
+    std::vector<MeshVertex*> vertexCopies(Vertices.size());
+    for (const Triangle* const t : Triangles) {
+        if (!t || t->Texture != texture) continue;
+        Triangle* const copy = triangleCopies[t->TableIndex] = new Triangle;
+        part->InsertInTable(copy);
+        copy->Flags = t->Flags;
+        copy->ExtraData = t->ExtraData;
+        for (int k = 0; k < 3; ++k) {
+            MeshVertex*& v = vertexCopies[t->Vertex[k]->TableIndex];
+            if (!v) {
+                part->Vertices.RecordNewElm(v = new MeshVertex(*t->Vertex[k]));
+                v->TriUsing = copy;
+            }
+            copy->Vertex[k] = v;
+        }
+        if (withLegacyId) FindOrAdd<ExtraData::TriangleExtraLegacyID>(*copy).LegacyID = t->TableIndex;
+        if (source && !AsStatic(source)) StoreProjection(static_cast<const Texture::KylTextureMap&>(*source), *copy);
+    }
+    if (part->Triangles.empty()) return nullptr;
+
+    for (std::size_t i = 0; i < triangleCopies.size(); ++i) {
+        for (int k = 0; triangleCopies[i] && k < 3; ++k) {
+            const Triangle* const n = Triangles[i]->Neighbor[k];
+            if (Triangles.IsPresent(n)) triangleCopies[i]->Neighbor[k] = triangleCopies[n->TableIndex];
+        }
+    }
+    if (source) {
+        using Texture::KylTextureStatic;
+        auto* const fixed = AsStatic(source) ? new KylTextureStatic(*AsStatic(source)) : new KylTextureStatic(*source);
+        part->TextureNumberSet(part->AddTexture(fixed), true);
+    }
+    return part;
 }
 
 void GPolyhedron::MoveTextures(const GVector3& translation) {

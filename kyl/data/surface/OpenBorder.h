@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface {
 
@@ -26,9 +27,11 @@ public:
     // Places are equal when their coordinates are.
     Number Find(const GPointDouble& p) const {
         if (m_Table.empty()) return None;
-        for (std::size_t i = Hash(p) & Mask();; i = (i + 1) & Mask()) {
-            const Number v = m_Table[i];
+        const std::uint32_t hash = Hash(p);
+        for (std::size_t i = hash & Mask();; i = (i + 1) & Mask()) {
+            const Number v = m_Table[i].vertex;
             if (v == None) return None;
+            if (m_Table[i].hash != hash) continue;
             const GPointDouble& q = m_Vertices[v].vertex->Position;
             if (p.x == q.x && p.y == q.y && p.z == q.z) return v;
         }
@@ -37,7 +40,7 @@ public:
         if (2 * (m_Count + 1) > m_Table.size()) Grow();
         const Number v = Take(m_Vertices, m_FreeVertex);
         m_Vertices[v] = {vertex, 0, None};
-        Enter(v);
+        Enter({Hash(vertex->Position), v});
         ++m_Count;
         return v;
     }
@@ -90,52 +93,57 @@ private:
         Number other, next;
     };
 
+    struct Slot {
+        std::uint32_t hash = 0;  // so that other vertices needn't be looked at
+        Number vertex = None;
+    };
+
     std::size_t Mask() const { return m_Table.size() - 1; }
-    static std::size_t Hash(const GPointDouble& p) {
+    static std::uint32_t Hash(const GPointDouble& p) {
         std::uint64_t hash = 0;
         for (const double c : {p.x, p.y, p.z}) {
             hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;  // -0 is 0
             hash ^= hash >> 32;
         }
-        return hash;
+        return std::uint32_t(hash);
     }
     static Number NextFree(const Vertex& v) { return v.firstEdge; }
     static Number NextFree(const Edge& e) { return e.next; }
     template <class Record>
     static Number Take(std::vector<Record>& records, Number& free) {
         if (free != None) return std::exchange(free, NextFree(records[free]));
-        records.emplace_back();
+        AppendLarge(records, Record());
         return Number(records.size() - 1);
     }
 
     // The table holds each vertex at its hash or, where that is taken, behind it without a gap.
-    void Enter(Number v) {
-        std::size_t i = Hash(m_Vertices[v].vertex->Position) & Mask();
-        while (m_Table[i] != None) i = (i + 1) & Mask();
-        m_Table[i] = v;
+    void Enter(Slot slot) {
+        std::size_t i = slot.hash & Mask();
+        while (m_Table[i].vertex != None) i = (i + 1) & Mask();
+        m_Table[i] = slot;
     }
     void Remove(Number v) {
         std::size_t gap = Hash(m_Vertices[v].vertex->Position) & Mask();
-        while (m_Table[gap] != v) gap = (gap + 1) & Mask();
+        while (m_Table[gap].vertex != v) gap = (gap + 1) & Mask();
         for (std::size_t i = gap;;) {
             i = (i + 1) & Mask();
-            if (m_Table[i] == None) break;
-            const std::size_t home = Hash(m_Vertices[m_Table[i]].vertex->Position) & Mask();
+            if (m_Table[i].vertex == None) break;
+            const std::size_t home = m_Table[i].hash & Mask();
             if (((i - home) & Mask()) >= ((i - gap) & Mask())) m_Table[std::exchange(gap, i)] = m_Table[i];
         }
-        m_Table[gap] = None;
+        m_Table[gap] = Slot();
     }
     void Grow() {
-        std::vector<Number> old(std::max<std::size_t>(1024, 4 * m_Table.size()), None);
+        std::vector<Slot> old = MakeLarge<Slot>(std::max<std::size_t>(1024, 4 * m_Table.size()));
         old.swap(m_Table);
-        for (const Number v : old)
-            if (v != None) Enter(v);
+        for (const Slot slot : old)
+            if (slot.vertex != None) Enter(slot);
     }
 
     std::vector<Vertex> m_Vertices;
     std::vector<Edge> m_Edges;
     Number m_FreeVertex = None, m_FreeEdge = None;
-    std::vector<Number> m_Table;
+    std::vector<Slot> m_Table;
     std::size_t m_Count = 0;
 };
 

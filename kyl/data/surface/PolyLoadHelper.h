@@ -41,7 +41,7 @@ struct LoadParameters {
 struct LoadResult {
     enum class Status : std::uint32_t { Built = 0, Counted = 1, UnknownFormat = 2 };
 
-    std::uint32_t Code = 0;  // triangles that were refused; how many there are with CountOnly
+    std::uint32_t Code = 0;  // faces and triangles that were refused; how many there are with CountOnly
     std::unique_ptr<GPolyhedron> Mesh;
     Math::Algebra::GPointDouble Min{2e100, 2e100, 2e100}, Max{-2e100, -2e100, -2e100};  // of what was reduced
     // Of MeshImportFormat::IndexedTriangles: which record a triangle was made of.
@@ -54,9 +54,8 @@ struct LoadResult {
 LoadResult LoadFacets(const LoadParameters& parameters, const General::KylString& path, void* memory,
                       IO::MeshImport::MeshReport& report, General::Thermometer* progress, Cloud::GCloud* cloud);
 
-// The same from a source that is open. The path is that of an Obj file: its materials stand beside it.
-LoadResult LoadFacets(const LoadParameters& parameters, const General::KylString& path,
-                      IO::MeshImport::MeshLineParser& source, IO::MeshImport::MeshReport& report,
-                      General::Thermometer* progress, Cloud::GCloud* cloud);
+// The same from a source that is open.
+LoadResult LoadFacets(const LoadParameters& parameters, IO::MeshImport::MeshLineParser& source,
+                      IO::MeshImport::MeshReport& report, General::Thermometer* progress, Cloud::GCloud* cloud);
 
 }  // namespace kyl::Data::Surface::Helper::PolyLoadHelper

@@ -6,7 +6,6 @@
 #include <limits>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/meshimport/MemorySources.h"
 #include "kyl/testing/Shapes.h"
@@ -25,26 +24,14 @@ using Primitive::Triangle;
 
 struct Source : IO::MeshImport::MeshLineParser {
     using Corners = std::array<GPointDouble, 3>;
-    struct Facet {
-        Corners corners;
-        std::array<int, 3> textureIndices{-1, -1, -1};
-        std::string material = {};
-    };
-    std::vector<Facet> Facets;
+    std::vector<Corners> Facets;
     std::size_t Done = 0;
 
-    Source() = default;
-    explicit Source(const std::vector<Corners>& triangles) {
-        for (const Corners& corners : triangles) Facets.push_back({corners});
-    }
-    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
+    explicit Source(std::vector<Corners> triangles) : Facets(std::move(triangles)) {}
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
         if (Done == Facets.size()) return false;
-        const Facet& facet = Facets[Done++];
-        for (std::size_t k = 0; k < 3; ++k) {
-            corners[k].Position = facet.corners[k];
-            info.TextureIndices[k] = facet.textureIndices[k];
-        }
-        Material = facet.material;
+        for (std::size_t k = 0; k < 3; ++k) corners[k].Position = Facets[Done][k];
+        ++Done;
         return true;
     }
 };
@@ -55,11 +42,10 @@ std::vector<Source::Corners> CornersOf(const GPolyhedron& mesh) {
     return all;
 }
 
-LoadResult Load(Source&& source, LoadParameters parameters = {}, const General::KylString& path = {},
-                const General::KylString& log = {}) {
+LoadResult Load(Source&& source, LoadParameters parameters = {}, const General::KylString& log = {}) {
     MeshReport report(log);
     source.Done = 0;
-    return LoadFacets(parameters, path, source, report, nullptr, nullptr);
+    return LoadFacets(parameters, source, report, nullptr, nullptr);
 }
 
 TEST(PolyLoadHelper, LooseTrianglesFindEachOther) {
@@ -124,7 +110,7 @@ TEST(PolyLoadHelper, UnfitTrianglesAreReported) {
         {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}},
     };
     const General::KylString log = folder / "log.txt";
-    const LoadResult result = Load(Source(triangles), {}, {}, log);
+    const LoadResult result = Load(Source(triangles), {}, log);
     EXPECT_EQ(result.Code, 4u);
     EXPECT_EQ(result.Mesh->Triangles.size(), 1u);
     EXPECT_EQ(result.Mesh->Vertices.size(), 3u);
@@ -160,46 +146,20 @@ TEST(PolyLoadHelper, CountsAndSteps) {
     Cloud::GCloud cloud;
     MeshReport report;
     source.Done = 0;
-    LoadFacets({}, {}, source, report, nullptr, &cloud);
+    LoadFacets({}, source, report, nullptr, &cloud);
     EXPECT_EQ(cloud.GetNumber(), 8u);
     parameters.Format = MeshImportFormat(103);
     EXPECT_EQ(LoadFacets(parameters, {}, static_cast<void*>(nullptr), report, nullptr, nullptr).Status,
               LoadResult::Status::UnknownFormat);
 }
 
-TEST(PolyLoadHelper, MaterialsOfObjFiles) {
-    const Testing::TempFolder folder;
-    const auto write = [&folder](const char* name, const std::string& text) {
-        General::Buffer::SaveToFile({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()},
-                                    IO::FilePath(folder / name));
-    };
-    write("mesh.obj", "# made by hand\r\nmtllib my colours.mtl\r\n");
-    write("my colours.mtl",
-          "map_Kd early.png\nnewmtl wood\n Kd 1 0 0\nmap_Kd other.png\n map_Ka  wood.png\nnewmtl bare\n"
-          "newmtl oak\nmap_Kd wood.png\nnewmtl gone\nmap_Kd missing.png\nnewmtl stone\nmap_Kd stone.png");
-    write("wood.png", "x");
-    write("stone.png", "x");
-
-    Source source;
-    source.TextureCoordinates = {{0.25, 0.5}, {1.0, 0.0}, {0.0, 1.0}};
-    const auto corners = CornersOf(Shapes::Sheet(3, 1));
-    const char* const materials[] = {"", "wood", "bare", "oak", "gone", "stone"};
-    for (std::size_t i = 0; i < 6; ++i) source.Facets.push_back({corners[i], {5, 0, 1}, materials[i]});
+TEST(PolyLoadHelper, ObjFilesAreNeverReduced) {
     LoadParameters parameters;
-    double deviation = 0.0;
+    double deviation = 1.0;
     parameters.ReductionDeviation = &deviation;
     parameters.Format = MeshImportFormat::Obj;
-    const LoadResult result = Load(std::move(source), parameters, folder / "mesh.obj");
+    EXPECT_EQ(Load(Source(CornersOf(Shapes::Sheet(4, 4))), parameters).Mesh->Triangles.size(), 32u);
     EXPECT_EQ(deviation, -1.0);
-    ASSERT_EQ(result.Mesh->Textures.size(), 2u);
-    const std::uint16_t textures[] = {0xFFFF, 0, 0xFFFF, 0, 0xFFFF, 1};
-    for (std::uint32_t i = 0; i < 6; ++i) EXPECT_EQ(result.Mesh->Triangles[i]->Texture, textures[i]) << i;
-    const int id = General::GetFactoryTypeId<ExtraData::TriangleUVCoords>();
-    const auto* const uv =
-        static_cast<const ExtraData::TriangleUVCoords*>(result.Mesh->Triangles[2]->ExtraData.GetExtraData(id));
-    ASSERT_TRUE(uv);
-    EXPECT_EQ(uv->GetCoords(0).x, 0.0);
-    EXPECT_EQ(uv->GetCoords(1).y, 0.5);
 }
 
 // A ribbon, which has nothing to reduce, nearly fills the first piece; the sphere lies across its end.

@@ -16,8 +16,8 @@ const std::string Pose = "#:Pose Transformation\n0 -1 0 10\n1 0 0 20\n0 0 1 30\n
 
 template <class... Values>
 std::string Record(std::size_t size, const Values&... values) {
-    std::string bytes;
-    IO::AppendBytes(bytes, values...);
+    std::string bytes((sizeof values + ...), 0);
+    IO::PutBytes(bytes.data(), values...);
     bytes.resize(size);
     return bytes;
 }

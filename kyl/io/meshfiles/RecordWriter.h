@@ -27,6 +27,16 @@ public:
             },
             progress);
     }
+    // For records of just this size: fill(i, bytes) puts record i there.
+    template <class Fill>
+    void WriteFixedRecords(std::size_t count, std::size_t size, const Fill& fill, General::ThermProgress* progress) {
+        const auto append = [&](std::size_t first, std::size_t last, std::string& bytes) {
+            bytes.resize((last - first) * size);
+            char* next = bytes.data();
+            for (std::size_t i = first; i < last; ++i, next += size) fill(i, next);
+        };
+        WriteChunks(count, size, append, progress);
+    }
     int Finish();  // 0 when the file is in its place, else 1: then an older one is as it was
 
 private:
@@ -37,12 +47,11 @@ private:
     FileContainer m_File;
 };
 
+// As they lie in memory. Tells where they end.
 template <class... Values>
-void AppendBytes(std::string& bytes, const Values&... values) {  // as they lie in memory
-    char together[(sizeof(Values) + ...)];
-    char* next = together;
-    ((std::memcpy(next, &values, sizeof values), next += sizeof values), ...);
-    bytes.append(together, sizeof together);
+char* PutBytes(char* bytes, const Values&... values) {
+    ((std::memcpy(bytes, &values, sizeof values), bytes += sizeof values), ...);
+    return bytes;
 }
 
 }  // namespace kyl::IO

@@ -48,17 +48,17 @@ int GPolyhedron::SaveStlBin(const KylString& path, Thermometer* progress) const 
     IO::RecordWriter file(path, IO::EFileOpenMode::BinaryWriteRead);
     General::ThermProgress count(Triangles.size() < ManyTriangles ? nullptr : progress, Triangles.size());
     file.Write(IO::MakeStlHeader(IO::StlMaker()));
-    std::string number;
-    IO::AppendBytes(number, Triangles.size());
+    std::string number(4, 0);
+    IO::PutBytes(number.data(), Triangles.size());
     file.Write(number);
-    const auto appendRecord = [&](std::size_t i, std::string& bytes) {
+    const auto putRecord = [&](std::size_t i, char* bytes) {
         const Triangle& t = *Triangles[i];
         const GVector3 n = t.GetNormal(1);
         const GPointDouble &a = t.Corner(0), &b = t.Corner(1), &c = t.Corner(2);
-        IO::AppendBytes(bytes, float(n.x), float(n.y), float(n.z), float(a.x), float(a.y), float(a.z), float(b.x),
-                        float(b.y), float(b.z), float(c.x), float(c.y), float(c.z), std::uint16_t(0));
+        IO::PutBytes(bytes, float(n.x), float(n.y), float(n.z), float(a.x), float(a.y), float(a.z), float(b.x),
+                     float(b.y), float(b.z), float(c.x), float(c.y), float(c.z), std::uint16_t(0));
     };
-    file.WriteRecords(Triangles.size(), 50, appendRecord, &count);
+    file.WriteFixedRecords(Triangles.size(), 50, putRecord, &count);
     return file.Finish();
 }
 

@@ -14,7 +14,7 @@ bool TextLines::Next() {
     if (m_Left.size() < MostCharacters + 2 && !Fill() && m_Left.empty()) return false;
     const std::string_view longest = m_Left.substr(0, MostCharacters);
     std::size_t length = std::min(longest.find('\n'), longest.size());
-    length = std::min(longest.find('\r'), length);
+    length = std::min(longest.substr(0, length).find('\r'), length);
     m_Line = m_Left.substr(0, length);
     m_Left.remove_prefix(length);
     if (m_Left.starts_with('\r')) {
@@ -36,16 +36,12 @@ bool TextLines::Fill() {
     return added != 0;
 }
 
-bool IsWord(std::string_view word, std::string_view lowerCase) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c; };
-    return std::ranges::equal(word, lowerCase, {}, lower);
-}
-
 StlKind FindStlKind(const FilePath& path) {
     FileContainer file(path, EFileOpenMode::TextRead);
     if (!file.IsOpen()) return StlKind::Missing;
     TextLines lines(file);
-    for (int vertices = 0; lines.Next();) {
+    int vertices = 0;
+    while (lines.Next()) {
         if (lines.Get().size() == TextLines::MostCharacters) return StlKind::Binary;
         General::TextScanner line(lines.Get());
         const std::string_view word = line.TakeWord();
@@ -58,7 +54,7 @@ StlKind FindStlKind(const FilePath& path) {
         if (!TakePoint(line, p)) return StlKind::Damaged;
         if (++vertices == 3) return StlKind::Ascii;
     }
-    return StlKind::Binary;
+    return vertices == 0 ? StlKind::Binary : StlKind::Damaged;
 }
 
 }  // namespace kyl::IO

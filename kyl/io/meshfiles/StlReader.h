@@ -1,6 +1,7 @@
 // What all readers of STL files share.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -48,7 +49,7 @@ private:
 
 enum class StlKind { Missing, Ascii, Binary, Damaged };
 // A text file is one that has three vertices in a row. Missing: it can't be opened; damaged: it has a line that begins
-// as a vertex and isn't one.
+// as a vertex and isn't one, or ends among its first three.
 StlKind FindStlKind(const FilePath& path);
 
 // The lines of a text file, whichever way they end; pieces of them where they are longer than MostCharacters.
@@ -75,7 +76,9 @@ private:
     std::string_view m_Left, m_Line;
 };
 
-bool IsWord(std::string_view word, std::string_view lowerCase);  // in any spelling
+inline bool IsWord(std::string_view word, std::string_view lowerCase) {  // of letters, in any spelling
+    return std::ranges::equal(word, lowerCase, [](char c, char lower) { return (c | 0x20) == lower; });
+}
 inline bool IsVertexWord(std::string_view word) { return word == "vertex" || word == "VERTEX"; }
 
 template <class Point>

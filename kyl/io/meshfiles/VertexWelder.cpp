@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::IO {
 
@@ -27,8 +28,10 @@ bool AreEqual(const GPointDouble& a, const GPointDouble& b) { return std::memcmp
 
 }  // namespace
 
-VertexWelder::VertexWelder(std::size_t expectedTriangles) : m_Slots(std::bit_ceil(expectedTriangles + 1024)) {
-    Triangles.reserve(3 * expectedTriangles);
+VertexWelder::VertexWelder(std::size_t expectedTriangles)
+    : m_Slots(MakeLarge<Slot>(std::bit_ceil(expectedTriangles * 5 / 4 + 1024))) {
+    ReserveLarge(Triangles, 3 * expectedTriangles);
+    ReserveLarge(Points, expectedTriangles * 2 / 3);  // half as many, and those on borders
 }
 
 void VertexWelder::Add(std::span<const GPointSimple> corners) {
@@ -44,7 +47,7 @@ void VertexWelder::Add(std::span<const GPointSimple> corners) {
         if (v[0] == v[1] || v[1] == v[2] || v[2] == v[0])
             ++CollapsedTriangles;
         else
-            Triangles.insert(Triangles.end(), v, v + 3);
+            for (const unsigned corner : v) AppendLarge(Triangles, corner);
     }
 }
 
@@ -56,7 +59,7 @@ unsigned VertexWelder::FindOrAdd(const GPointSimple& p, std::uint64_t hash) {
         Slot& slot = m_Slots[i];
         if (slot.point == None) {
             slot = {tag, std::uint32_t(Points.size())};
-            Points.push_back(position);
+            AppendLarge(Points, position);
             return slot.point;
         }
         if (slot.tag == tag && AreEqual(Points[slot.point], position)) return slot.point;
@@ -65,7 +68,7 @@ unsigned VertexWelder::FindOrAdd(const GPointSimple& p, std::uint64_t hash) {
 
 void VertexWelder::Grow() {
     if (Points.size() >= None / 2) throw Exception::E_NotEnoughMemory();
-    std::vector<Slot> old(2 * m_Slots.size());
+    std::vector<Slot> old = MakeLarge<Slot>(4 * m_Slots.size());
     old.swap(m_Slots);
     const std::size_t mask = m_Slots.size() - 1;
     for (const Slot& slot : old) {

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/platform/Progress.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -20,25 +20,30 @@ struct Pieces {
     std::vector<std::uint32_t> Counts;  // of triangles
 };
 
+// One pass in the order of the table, which is that of memory: each triangle joins the sets of its earlier neighbours.
+// A set is known by its first triangle, and each member names an earlier one.
 Pieces FindPieces(const GPolyhedron& mesh) {
-    constexpr std::uint32_t None = ~0u;
-    Pieces pieces{std::vector<std::uint32_t>(mesh.Triangles.size(), None), {}};
-    std::vector<const Triangle*> reached;
-    for (const Triangle* const seed : mesh.Triangles) {
-        const auto reach = [&](const Triangle* t) {
-            if (!mesh.Triangles.IsPresent(t) || pieces.Of[t->TableIndex] != None) return;
-            pieces.Of[t->TableIndex] = std::uint32_t(pieces.Counts.size()) - 1;
-            ++pieces.Counts.back();
-            reached.push_back(t);
-        };
-        if (pieces.Of[seed->TableIndex] != None) continue;
-        pieces.Counts.push_back(0);
-        reach(seed);
-        while (!reached.empty()) {
-            const Triangle* const t = reached.back();
-            reached.pop_back();
-            for (const Triangle* const n : t->Neighbor) reach(n);
+    std::vector<std::uint32_t> earlier = MakeLarge<std::uint32_t>(mesh.Triangles.size());
+    std::iota(earlier.begin(), earlier.end(), 0u);
+    const auto findFirst = [&earlier](std::uint32_t i) {
+        while (earlier[i] != i) i = earlier[i] = earlier[earlier[i]];
+        return i;
+    };
+    for (const Triangle* const t : mesh.Triangles) {
+        std::uint32_t own = t->TableIndex;
+        for (const Triangle* const n : t->Neighbor) {
+            if (!n || n->TableIndex > t->TableIndex || !mesh.Triangles.IsPresent(n)) continue;
+            const std::uint32_t other = findFirst(n->TableIndex);
+            earlier[std::max(own, other)] = std::min(own, other);
+            own = std::min(own, other);
         }
+    }
+    Pieces pieces{std::move(earlier), {}};
+    for (std::uint32_t i = 0; i < pieces.Of.size(); ++i) {
+        const bool isFirst = pieces.Of[i] == i;
+        if (isFirst) pieces.Counts.push_back(0);
+        pieces.Of[i] = isFirst ? std::uint32_t(pieces.Counts.size()) - 1 : pieces.Of[pieces.Of[i]];
+        ++pieces.Counts[pieces.Of[i]];
     }
     return pieces;
 }

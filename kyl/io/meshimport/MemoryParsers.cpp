@@ -13,7 +13,7 @@ namespace {
 class GlArrays : public MeshLineParser {
 public:
     explicit GlArrays(const GlPolyArrays& arrays) : m_Arrays(arrays) {
-        Total = std::uint64_t(std::max(0, arrays.TriangleCount));
+        Total = ExpectedTriangles = std::uint64_t(std::max(0, arrays.TriangleCount));
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
         for (; Consumed < Total; ++ErrorCount) {
@@ -54,7 +54,7 @@ private:
 class PointTriples : public MeshLineParser {
 public:
     explicit PointTriples(const Collection::TableClusterOf<GPointDouble>& points) : m_Points(points) {
-        Total = points.size() / 3;
+        Total = ExpectedTriangles = points.size() / 3;
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
         if (Consumed == Total) return false;
@@ -70,7 +70,7 @@ private:
 class IndexedTriangles : public MeshLineParser {
 public:
     explicit IndexedTriangles(IndexedTriangleSet& set) : m_Set(set) {
-        Total = set.Triangles.size();
+        Total = ExpectedTriangles = set.Triangles.size();
         if (set.HasValues) ValueType = 1;
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {

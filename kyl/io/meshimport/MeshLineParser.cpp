@@ -17,9 +17,9 @@ std::unique_ptr<MeshLineParser> MeshLineParser::Open(MeshImportFormat format, co
         case MeshImportFormat::BinaryStl:
             return OpenBinaryStl(path);
         case MeshImportFormat::Obj:
-            return OpenObj(path, report);
+            return OpenObj(path, report, progress);
         case MeshImportFormat::Msh:
-            return OpenMsh(path, report);
+            return OpenMsh(path, report, progress);
         case MeshImportFormat::Off:
             return OpenOff(path, report);
         case MeshImportFormat::Ply:

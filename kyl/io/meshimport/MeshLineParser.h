@@ -11,8 +11,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <string>
-#include <vector>
+#include <span>
 
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/platform/File.h"
@@ -44,6 +43,7 @@ public:
     explicit MeshReport(General::KylString path = {}) : m_Path(std::move(path)) {}  // empty: nothing is written
 
     [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...);  // may throw E_ImpossibleToOpenFile
+    void PrintUnknownVertex(int lineNumber);                            // of a face that is left out for it
 
 private:
     General::KylString m_Path;
@@ -56,6 +56,7 @@ struct TriangleRecord;
 struct ParsedTriangleInfo {
     TriangleRecord* Source = nullptr;               // of IndexedTriangles
     std::int32_t TextureIndices[3] = {-1, -1, -1};  // of Obj: into its texture coordinates; -1 for none
+    const FilePath* Image = nullptr;                // of Obj: what its material names, as long as the parser lives
     const float* TextureCoordinates[3] = {};        // of GlArrays: u and v of each corner, or null
 };
 
@@ -74,15 +75,14 @@ public:
     // alone. False after the last triangle. Damaged files end early, or throw an exception of EFileError.
     virtual bool Next(Data::Primitive::MeshVertex (&corners)[3], ParsedTriangleInfo& info) = 0;
 
-    std::uint64_t Total = 0;       // of what Consumed counts: bytes of a file, triangles in memory
-    std::uint64_t Consumed = 0;    // grows up to about Total
-    std::uint32_t ErrorCount = 0;  // faces that were left out
-    int ValueType = -1;            // a GPolyhedron::ValueType, known with the first triangle; -1: the format has none
+    std::uint64_t Total = 0;              // of what Consumed counts: bytes of a file, triangles in memory
+    std::uint64_t Consumed = 0;           // grows up to about Total
+    std::uint64_t ExpectedTriangles = 0;  // to take memory for: no more than the source can hold; 0 when unknown
+    std::uint32_t ErrorCount = 0;         // faces that were left out
+    int ValueType = -1;  // a GPolyhedron::ValueType, known with the first triangle; -1: the format has none
     float ValueMin = 0, ValueMax = 0;  // the range of the values, with ValueType 1 and 3
 
-    // Of Obj: the texture coordinates of the file, and the material that the last triangle is made of.
-    std::vector<std::array<double, 2>> TextureCoordinates;
-    std::string Material;
+    std::span<const std::array<double, 2>> TextureCoordinates;  // of Obj
 
 protected:
     MeshLineParser() = default;

@@ -18,4 +18,11 @@ void MeshReport::Print(const char* format, ...) {
     m_File.PutString(text);
 }
 
+void MeshReport::PrintUnknownVertex(int lineNumber) {
+    Print(
+        "At line number %d the vertex do not belongs to the table of points!\n"
+        "This facet has been suppressed from the polyhedron\n\n",
+        lineNumber);
+}
+
 }  // namespace kyl::IO::MeshImport

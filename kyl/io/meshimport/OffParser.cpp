@@ -36,9 +36,8 @@ public:
             Consumed = std::uint64_t(m_IsBinary ? m_File.GetPosition() : m_Lines.GetPosition());
             if (count == 0) continue;
             if (std::any_of(face, face + count, [this](std::uint32_t v) { return v >= m_Vertices.size(); })) {
-                LeaveOut(
-                    "At line number %d the vertex do not belongs to the table of points!\n"
-                    "This facet has been suppressed from the polyhedron\n\n");
+                ++ErrorCount;
+                m_Report.PrintUnknownVertex(m_LineNumber);
                 continue;
             }
             MeshVertex all[MostCorners];
@@ -57,10 +56,6 @@ private:
     bool NextLine() {
         ++m_LineNumber;
         return m_Lines.Next();
-    }
-    void LeaveOut(const char* message) {
-        ++ErrorCount;
-        m_Report.Print(message, m_LineNumber);
     }
 
     // ---- Text
@@ -92,9 +87,11 @@ private:
         for (; line.Take(number); ++count)
             if (count < MostCorners) face[count] = number;
         if (count == 3 || count == 4) return count;
-        LeaveOut(
+        ++ErrorCount;
+        m_Report.Print(
             "At line number %d the facet is inconsistent: more than 4 vertices !\n"
-            "It has been suppressed from the polyhedron\n\n");
+            "It has been suppressed from the polyhedron\n\n",
+            m_LineNumber);
         return 0;
     }
 

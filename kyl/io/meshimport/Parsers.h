@@ -1,4 +1,5 @@
-// The sources behind MeshLineParser::Open, one for each format.
+// The sources behind MeshLineParser::Open, one for each format. Those that read their whole file at first take half of
+// the progress for it.
 #pragma once
 
 #include "kyl/io/meshimport/MeshLineParser.h"
@@ -11,8 +12,8 @@ struct IndexedTriangleSet;
 std::unique_ptr<MeshLineParser> OpenDxf(const FilePath& path);
 std::unique_ptr<MeshLineParser> OpenAsciiStl(const FilePath& path);
 std::unique_ptr<MeshLineParser> OpenBinaryStl(const FilePath& path);
-std::unique_ptr<MeshLineParser> OpenObj(const FilePath& path, MeshReport& report);
-std::unique_ptr<MeshLineParser> OpenMsh(const FilePath& path, MeshReport& report);
+std::unique_ptr<MeshLineParser> OpenObj(const FilePath& path, MeshReport& report, General::Thermometer* progress);
+std::unique_ptr<MeshLineParser> OpenMsh(const FilePath& path, MeshReport& report, General::Thermometer* progress);
 std::unique_ptr<MeshLineParser> OpenOff(const FilePath& path, MeshReport& report);
 std::unique_ptr<MeshLineParser> OpenPly(const FilePath& path, General::Thermometer* progress);
 std::unique_ptr<MeshLineParser> OpenGlArrays(const GlPolyArrays& arrays);

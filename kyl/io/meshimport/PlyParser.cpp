@@ -2,6 +2,7 @@
 
 #include "kyl/io/meshimport/Parsers.h"
 #include "kyl/io/ply/PLYFileLoader.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
 
@@ -15,7 +16,7 @@ public:
     Ply(const FilePath& path, General::Thermometer* progress) {
         OpenToRead(path, EFileOpenMode::BinaryRead);
         if (LoaderPLY::PLYFileLoader(path).LoadPolyPLY(m_Vertices, m_Faces, progress) != 0) m_Faces = {};
-        Total = m_Faces.Ends.size();
+        Total = ExpectedTriangles = m_Faces.Ends.size();
         if (m_Vertices.ValueType == 0) return;
         ValueType = m_Vertices.ValueType;
         ValueMin = m_Vertices.Min;
@@ -58,7 +59,8 @@ private:
 }  // namespace
 
 std::unique_ptr<MeshLineParser> OpenPly(const FilePath& path, General::Thermometer* progress) {
-    return std::make_unique<Ply>(path, progress);
+    General::Thermometer reading(0.5, progress);
+    return std::make_unique<Ply>(path, progress ? &reading : nullptr);
 }
 
 }  // namespace kyl::IO::MeshImport

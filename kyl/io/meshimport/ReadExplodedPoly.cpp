@@ -8,6 +8,7 @@
 #include "kyl/data/surface/PolyLoadHelper.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/meshfiles/StlReader.h"
+#include "kyl/io/meshimport/BuildMeshes.h"
 #include "kyl/io/meshimport/ExplodePoly.h"
 #include "kyl/io/meshimport/MemorySources.h"
 #include "kyl/io/meshimport/Stitching.h"
@@ -17,9 +18,11 @@
 
 namespace kyl::Data::Surface {
 
+using namespace Helper::PolyLoadHelper;
 using General::KylString;
 using General::Thermometer;
 using IO::MeshImport::MeshImportFormat;
+using IO::MeshImport::MeshReport;
 using Math::Algebra::GPointDouble;
 using MeshTable = GPolyhedron::MeshTable;
 
@@ -59,6 +62,33 @@ void Reduce(GPolyhedron& mesh, double deviation, int flags, const double* sharpE
     ReduceDeviation::Compute(input, inOut);
 }
 
+double WithDefault(double accuracy) { return accuracy > 0.0 ? accuracy : Math::Utility::s_AbsoluteAccuracy; }
+
+// All that follows the loading, with the second half of the progress.
+std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& parameters, MeshReport& report, int& err,
+                                  Thermometer* progress) {
+    if (loaded.Status != LoadResult::Status::UnknownFormat) err = int(loaded.Code);
+    if (loaded.Status != LoadResult::Status::Built) return nullptr;
+
+    Thermometer finishing(0.5, progress);
+    double deviation = parameters.ReductionDeviation ? *parameters.ReductionDeviation : NoReduction;
+    const bool isReduced = deviation >= 0.0;
+    Stitch(loaded, parameters.Accuracy, isReduced, report, progress ? &finishing : nullptr);
+    err = int(loaded.Code);
+    std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
+    if (!(parameters.Flags & SkipOrientation)) GPolyhedron2::CheckInvertPolyTri(*mesh);
+    if (isReduced) {
+        if (deviation == 0.0) deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
+        Reduce(*mesh, deviation, int(parameters.Flags), parameters.SharpEdgeDeviation, parameters.SharpEdgeAngle);
+    }
+    if (parameters.Flags & Explode) return Details::ExplodePoly(*mesh);  // selects all, too
+    mesh->ResetAttribSelect(1);
+    auto table = std::make_unique<MeshTable>();
+    table->Add(mesh.get());
+    (void)mesh.release();
+    return table;
+}
+
 }  // namespace
 
 std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylString& path, const KylString& log,
@@ -67,7 +97,6 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
                                                                    int flags, Cloud::GCloud* cloud, const int* step,
                                                                    const double* sharpEdgeDeviation,
                                                                    const double* sharpEdgeAngle) {
-    using namespace Helper::PolyLoadHelper;
     KylString file = path;
     IO::SanitizeFilePath(file);
     if (deviation == 0.0) deviation = FindDeviation(file, memory, format, flags);
@@ -82,42 +111,23 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
     if (parameters.Format == MeshImportFormat::Ply && IO::FileExists(IO::FilePath(file)) &&
         !LoaderPLY::PLYFileLoader(IO::FilePath(file)).HasFace())
         return nullptr;
-    parameters.Accuracy = accuracy > 0.0 ? accuracy : Math::Utility::s_AbsoluteAccuracy;
+    parameters.Accuracy = WithDefault(accuracy);
     parameters.ReductionDeviation = &deviation;
     parameters.Flags = unsigned(flags);
     parameters.TriangleStep = step;
     parameters.SharpEdgeDeviation = sharpEdgeDeviation;
     parameters.SharpEdgeAngle = sharpEdgeAngle;
 
-    IO::MeshImport::MeshReport report(log);
+    MeshReport report(log);
     Thermometer loading(0.5, progress);
     LoadResult loaded = LoadFacets(parameters, file, memory, report, progress ? &loading : nullptr, cloud);
     loading.ProgressUntilMaxi();
-    if (loaded.Status != LoadResult::Status::UnknownFormat) err = int(loaded.Code);
-    if (loaded.Status != LoadResult::Status::Built) return nullptr;
-
-    Thermometer finishing(0.5, progress);
-    const bool isReduced = deviation >= 0.0;
-    Stitch(loaded, parameters.Accuracy, isReduced, report, progress ? &finishing : nullptr);
-    err = int(loaded.Code);
-    std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
-    if (!(flags & SkipOrientation)) CheckInvertPolyTri(*mesh);
-    if (isReduced) {
-        if (deviation == 0.0) deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
-        Reduce(*mesh, deviation, flags, sharpEdgeDeviation, sharpEdgeAngle);
-    }
-    mesh->ResetAttribSelect(1);
-    if (flags & Explode) return Details::ExplodePoly(*mesh);
-    auto table = std::make_unique<MeshTable>();
-    table->Add(mesh.get());
-    (void)mesh.release();
-    return table;
+    return Finish(std::move(loaded), parameters, report, err, progress);
 }
 
 std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPoly(const KylString& path, const KylString& log, void* memory,
                                                           int& err, Thermometer* progress, unsigned format,
                                                           double accuracy, bool orient) {
-    using namespace Helper::PolyLoadHelper;
     return ReadExplodedPolyAndReduce(path, log, memory, err, progress, format, accuracy, NoReduction,
                                      orient ? Explode : Explode | SkipOrientation, nullptr, nullptr, nullptr, nullptr);
 }
@@ -156,3 +166,13 @@ std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int dou
 }
 
 }  // namespace kyl::Data::Surface
+
+std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::BuildMeshes(
+    MeshLineParser& source, Data::Surface::LoadParameters parameters, MeshReport& report, int& err,
+    General::Thermometer* progress, Data::Cloud::GCloud* cloud) {
+    parameters.Accuracy = Data::Surface::WithDefault(parameters.Accuracy);
+    General::Thermometer loading(0.5, progress);
+    auto loaded = LoadFacets(parameters, source, report, progress ? &loading : nullptr, cloud);
+    loading.ProgressUntilMaxi();
+    return Data::Surface::Finish(std::move(loaded), parameters, report, err, progress);
+}

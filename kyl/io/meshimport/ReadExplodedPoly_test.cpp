@@ -84,7 +84,8 @@ TEST(ReadExplodedPoly, ArraysOfAllKinds) {
         EXPECT_EQ((*pieces)[0]->Vertices.size(), vertices);
         EXPECT_DOUBLE_EQ((*pieces)[0]->GetSurface(), vertices == 4 ? 1.0 : 0.5);
     };
-    expectSquare(GPolyhedron::ReadGlPoly(floats, 0, 4, narrow, 0, 3, true, "", err, nullptr, 0.0), 4);  // one is wrong
+    expectSquare(GPolyhedron::ReadGlPoly(floats, 0, 4, narrow, 0, 3, true, "", err, nullptr, 0.0), 4);
+    EXPECT_EQ(err, 1);  // there is no vertex 9
     expectSquare(GPolyhedron::ReadGlPoly(doubles, 1, 4, wide, 1, 2, false, "", err, nullptr, 0.0), 4);
     expectSquare(GPolyhedron::ReadGlPoly(doubles, 1, 4, nullptr, 0, 1, false, "", err, nullptr, 0.0), 3);
 }
@@ -127,7 +128,7 @@ TEST(ReadExplodedPoly, TextFormats) {
         }
     }
     int err = 0;
-    for (const unsigned format : {1u, 2u, 3u, 4u, 8u, 9u})
+    for (const unsigned format : {1u, 2u, 3u, 4u, 5u, 6u, 8u, 9u})
         EXPECT_THROW(GPolyhedron::ReadExplodedPoly(folder / "missing", "", err, nullptr, format, 0.0, true),
                      Exception::EFileError::E_ImpossibleToOpenFile);
     Testing::WriteText(path, Off.substr(0, 20) + "x\n");
@@ -145,10 +146,21 @@ TEST(ReadExplodedPoly, SurvivesDamagedFiles) {
     for (const std::uint32_t count : {4, 2, 0}) add(count);
     for (const float c : {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0}) add(c);
     for (const std::uint32_t i : {3, 0, 1, 2, 3, 0, 2, 3}) add(i);
+    const GPolyhedron square = Shapes::Sheet(1, 1);
+    const auto saved = [&](auto save) {
+        (square.*save)(folder / "mesh", nullptr);
+        return Testing::ReadText(folder / "mesh");
+    };
     const struct {
         unsigned Format;
         std::string Text;
-    } files[] = {{1, Dxf + Fourth + "0\nEOF\n"}, {8, Off + "4 0 1 2 3\n"}, {8, binary}};
+    } files[] = {{4, saved(&GPolyhedron::SaveStl)},
+                 {4, saved(&GPolyhedron::SaveStlBin)},
+                 {9, saved(&GPolyhedron::SaveAsciiPly)},
+                 {9, saved(&GPolyhedron::SaveBinaryPly)},
+                 {1, Dxf + Fourth + "0\nEOF\n"},
+                 {8, Off + "4 0 1 2 3\n"},
+                 {8, binary}};
     for (const auto& [format, text] : files) {
         const auto read = [&, f = format](const std::string& path) -> std::unique_ptr<GPolyhedron::MeshTable> {
             int err = 0;

@@ -14,6 +14,7 @@
 #include "kyl/io/meshimport/MemorySources.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/partition/VoxBaseAccur.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
@@ -32,15 +33,10 @@ bool HasFreeEdge(const Triangle& t) { return !t.Neighbor[0] || !t.Neighbor[1] ||
 // The triangles around each vertex, whatever their links say. Lists that change are kept apart.
 class TrianglesOfVertices {
 public:
-    explicit TrianglesOfVertices(const GPolyhedron& mesh) : m_Mesh(mesh), m_Ends(mesh.Vertices.size() + 1) {
-        for (const Triangle* const t : mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex) ++m_Ends[v->TableIndex];
-        std::exclusive_scan(m_Ends.begin(), m_Ends.end(), m_Ends.begin(), std::size_t(0));
-        m_Triangles.resize(m_Ends.back());
-        for (const Triangle* const t : mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex) m_Triangles[m_Ends[v->TableIndex]++] = t->TableIndex;
-    }
+    explicit TrianglesOfVertices(const GPolyhedron& mesh) : m_Mesh(mesh) {}
+
     std::vector<Triangle*>& Get(const MeshVertex* v) {
+        if (m_Ends.empty()) Collect();  // most meshes have nothing to merge
         const auto [place, isNew] = m_Changed.try_emplace(v);
         if (isNew) {
             const std::size_t i = v->TableIndex;
@@ -51,6 +47,16 @@ public:
     }
 
 private:
+    void Collect() {
+        m_Ends = MakeLarge<std::size_t>(m_Mesh.Vertices.size() + 1);
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (const MeshVertex* const v : t->Vertex) ++m_Ends[v->TableIndex];
+        std::exclusive_scan(m_Ends.begin(), m_Ends.end(), m_Ends.begin(), std::size_t(0));
+        m_Triangles = MakeLarge<std::uint32_t>(m_Ends.back());
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (const MeshVertex* const v : t->Vertex) m_Triangles[m_Ends[v->TableIndex]++] = t->TableIndex;
+    }
+
     const GPolyhedron& m_Mesh;
     std::vector<std::size_t> m_Ends;
     std::vector<std::uint32_t> m_Triangles;
@@ -71,13 +77,14 @@ public:
     void Run(General::Thermometer* progress) {
         General::ThermProgress steps(progress, m_Mesh.Triangles.size());
         for (Triangle* const t : m_Mesh.Triangles) {
-            if (HasFreeEdge(*t)) m_Queue.push_back(t);
+            if (!HasFreeEdge(*t)) continue;
+            m_Queue.push_back(t);
             while (!m_Queue.empty()) {
                 Triangle* const next = m_Queue.front();
                 m_Queue.pop_front();
                 if (!IsRemoved(next)) Process(*next);
             }
-            steps.Progress(1.0, 2);
+            steps.Progress(t->TableIndex, 1);
         }
         for (std::uint32_t i = m_Mesh.Triangles.size(); i-- > 0;) {  // the last one moves into the gap
             if (!m_IsRemoved[i]) continue;
@@ -88,6 +95,7 @@ public:
             }
             m_Mesh.RemoveTriAndDel(t);
         }
+        if (m_HasChanged || m_MarkSeams) m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
 
 private:
@@ -95,7 +103,7 @@ private:
 
     // It stays in the mesh until the end, without links.
     void Remove(Triangle& t) {
-        m_IsRemoved[t.TableIndex] = true;
+        m_IsRemoved[t.TableIndex] = m_HasChanged = true;
         for (Triangle*& n : t.Neighbor) {
             if (!n) continue;
             for (Triangle*& back : n->Neighbor)
@@ -124,6 +132,7 @@ private:
 
     void Merge(MeshVertex* merged, MeshVertex* kept) {
         Data::Surface::Details::ResetDivergentVertexNormal(*merged, *kept, true);
+        m_HasChanged = true;
         std::vector<Triangle*> moved;
         moved.swap(m_Around.Get(merged));
         std::erase_if(moved, [this](const Triangle* t) { return IsRemoved(t); });
@@ -196,18 +205,15 @@ private:
     std::vector<bool> m_IsRemoved;  // by table index
     Partition::Octree3D::VoxBaseAccur<MeshVertex> m_Welder{false};
     std::deque<Triangle*> m_Queue;
+    bool m_HasChanged = false;
 };
 
 }  // namespace
 
 void Stitch(LoadResult& loaded, double accuracy, bool markSeams, MeshReport& report, General::Thermometer* progress) {
-    GPolyhedron& mesh = *loaded.Mesh;
-    if (std::ranges::any_of(mesh.Triangles, [](const Triangle* t) { return HasFreeEdge(*t); })) {
-        Stitcher(loaded, accuracy, markSeams, report).Run(progress);
-        mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    }
+    Stitcher(loaded, accuracy, markSeams, report).Run(progress);
     if (markSeams)
-        for (Triangle* const t : mesh.Triangles) t->Flags ^= Triangle::SelectedFlag;
+        for (Triangle* const t : loaded.Mesh->Triangles) t->Flags ^= Triangle::SelectedFlag;
 }
 
 }  // namespace kyl::IO::MeshImport

@@ -44,6 +44,7 @@ public:
     explicit BinaryStl(const FilePath& path) : m_File(OpenToRead(path, EFileOpenMode::BinaryRead)), m_Reader(m_File) {
         Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
         Consumed = BinaryStlReader::HeaderSize;
+        ExpectedTriangles = std::min<std::uint64_t>(m_Reader.GetCount(), Total / BinaryStlReader::RecordSize);
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {

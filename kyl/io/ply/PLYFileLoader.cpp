@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/io/ply/RecordReader.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/TableCluster.h"
 #include "kyl/platform/TextNumbers.h"
@@ -148,6 +149,11 @@ void PLYFileLoader::Init(const IO::FilePath& path) {
 
 namespace {
 
+// What memory is taken for: the header may lie, and hardly a vertex or face is shorter than "0 0 0".
+std::size_t ExpectedCount(const PLYElement& element, std::int64_t fileSize) {
+    return std::size_t(std::clamp<std::int64_t>(fileSize / 6, 0, element.Count));
+}
+
 // Colour and intensity of the vertices, as clouds and meshes keep them.
 class ValueReader {
 public:
@@ -258,14 +264,18 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
         const bool isVertex = &element == m_Vertices;
         General::ThermProgress count(isVertex ? progress : nullptr, element.Count);
         record.Values.fill(0.0);
+        if (faces && element.Records == PLYElement::Kind::Face) {
+            ReserveLarge(faces->Ends, ExpectedCount(element, file.GetFileSize()));
+            ReserveLarge(faces->Indices, 3 * faces->Ends.capacity());
+        }
         for (std::uint32_t i = 0; i < element.Count; ++i) {
             if (!record.Read(file, m_Format, element)) return 4;
             if (isVertex) {
                 addVertex(record);
                 count.Progress(1.0, 2);
             } else if (faces && element.Records == PLYElement::Kind::Face) {
-                faces->Indices.insert(faces->Indices.end(), record.Indices.begin(), record.Indices.end());
-                faces->Ends.push_back(faces->Indices.size());
+                for (const std::uint32_t index : record.Indices) AppendLarge(faces->Indices, index);
+                AppendLarge(faces->Ends, faces->Indices.size());
             }
         }
     }
@@ -299,11 +309,12 @@ int PLYFileLoader::LoadPolyPLY(VertexList& vertices, FaceList& faces, General::T
     ValueReader values(*m_Vertices);
     const bool hasValues = values.GetValueType() != GCloud::NoValue;
     std::vector<float> intensities;
+    ReserveLarge(vertices.Points, ExpectedCount(*m_Vertices, FileBytes(m_Path).GetFileSize()));
     const auto add = [&](const Record& record) {
-        vertices.Points.emplace_back(record[X], record[Y], record[Z]);
+        AppendLarge(vertices.Points, {record[X], record[Y], record[Z]});
         if (!hasValues) return;
         values.Read(record);
-        vertices.Values.push_back(values.Value);
+        AppendLarge(vertices.Values, values.Value);
         if (values.HasColour && values.HasIntensity) intensities.push_back(values.Single);
     };
     if (const int error = ReadRecords(add, &faces, progress)) return error;

@@ -26,7 +26,7 @@ constexpr std::size_t Size(DataType type) {
     return sizes[int(type)];
 }
 
-double Number(const std::byte* bytes, DataType type, bool isUnsigned, bool isReversed) {
+inline double Number(const std::byte* bytes, DataType type, bool isUnsigned, bool isReversed) {
     switch (type) {
         case DataType::Byte:
             return isUnsigned ? double(std::uint8_t(*bytes)) : double(std::int8_t(*bytes));
@@ -78,13 +78,27 @@ bool Record::ReadBinary(FileBytes& file, FileFormat format, const PLYElement& el
     for (const PLYElmtProperty& property : element.Properties) {
         if (property.Type == DataType::Unknown) return false;
         const std::size_t size = Size(property.Type);
+        if (property.Property <= PropertyType::NormalZ && !property.IsList) {  // most of a vertex
+            const std::byte* const bytes = file.Take(size);
+            if (!bytes) return false;
+            (*this)[property.Property] = Number(bytes, property.Type, property.IsUnsigned, isReversed);
+            continue;
+        }
         const bool isIndex = property.Property == PropertyType::VertexIndex;
         std::uint32_t count = 1;
         if (property.IsList) {
             if (property.CountType == DataType::Unknown) return false;
             const std::byte* const bytes = file.Take(Size(property.CountType));
             if (!bytes) return false;
-            count = ToIndex(Number(bytes, property.CountType, true, isReversed));
+            count = property.CountType == DataType::Byte ? std::uint32_t(*bytes)
+                                                         : ToIndex(Number(bytes, property.CountType, true, isReversed));
+        }
+        if (isIndex && property.Type == DataType::Int && count <= 255) {  // as nearly all faces are
+            const std::byte* const bytes = file.Take(4 * count);
+            if (!bytes) return false;
+            for (std::uint32_t i = 0; i < count; ++i)
+                Indices.push_back(Value<std::uint32_t>(bytes + 4 * i, isReversed));
+            continue;
         }
         for (; count > 0; --count) {
             const std::byte* const bytes = file.Take(size);
@@ -95,7 +109,7 @@ bool Record::ReadBinary(FileBytes& file, FileFormat format, const PLYElement& el
     return true;
 }
 
-void Record::Store(const PLYElmtProperty& property, double number) {
+inline void Record::Store(const PLYElmtProperty& property, double number) {
     if (property.Property == PropertyType::VertexIndex) {
         Indices.push_back(ToIndex(number));
     } else {

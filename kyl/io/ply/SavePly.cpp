@@ -10,6 +10,8 @@ using General::KylString;
 
 namespace {
 
+constexpr std::size_t Ahead = 48;  // elements that are fetched early: binary files mostly wait for memory
+
 struct VertexColumns {
     bool HasColour, HasValue;
     float Min = 0.0f, Max = 0.0f;
@@ -76,22 +78,24 @@ int GPolyhedron::SaveBinaryPly(const KylString& path, Thermometer* progress) con
     IO::RecordWriter file(path, IO::EFileOpenMode::BinaryWriteRead);
     General::ThermProgress count(progress, double(Vertices.size()) + double(Triangles.size()));
     file.Write(Header(*this, columns, "binary_little_endian") + "\n");
-    const auto appendVertex = [&](std::size_t i, std::string& bytes) {
+    const auto putVertex = [&](std::size_t i, char* bytes) {
+        __builtin_prefetch(Vertices.GetElm(i + Ahead));
         const MeshVertex& v = *Vertices[i];
-        IO::AppendBytes(bytes, v.Position.x, v.Position.y, v.Position.z);
+        bytes = IO::PutBytes(bytes, v.Position.x, v.Position.y, v.Position.z);
         if (columns.HasColour) {
             std::uint8_t rgb[3];
             v.Colour.GetRGB(rgb);
-            IO::AppendBytes(bytes, rgb);
+            bytes = IO::PutBytes(bytes, rgb);
         }
-        if (columns.HasValue) IO::AppendBytes(bytes, v.Colour.GetValue(columns.Min, columns.Max));
+        if (columns.HasValue) IO::PutBytes(bytes, v.Colour.GetValue(columns.Min, columns.Max));
     };
-    file.WriteRecords(Vertices.size(), 32, appendVertex, &count);
-    const auto appendFace = [&](std::size_t i, std::string& bytes) {
+    file.WriteFixedRecords(Vertices.size(), 24 + 3 * columns.HasColour + 4 * columns.HasValue, putVertex, &count);
+    const auto putFace = [&](std::size_t i, char* bytes) {
+        __builtin_prefetch(Triangles.GetElm(i + Ahead));
         MeshVertex* const* const v = Triangles[i]->Vertex;
-        IO::AppendBytes(bytes, std::uint8_t(3), v[0]->TableIndex, v[1]->TableIndex, v[2]->TableIndex);
+        IO::PutBytes(bytes, std::uint8_t(3), v[0]->TableIndex, v[1]->TableIndex, v[2]->TableIndex);
     };
-    file.WriteRecords(Triangles.size(), 13, appendFace, &count);
+    file.WriteFixedRecords(Triangles.size(), 13, putFace, &count);
     return file.Finish();
 }
 
