@@ -5,8 +5,6 @@
 // doubles don't, when points lie on a common sphere or plane; so each face is looked at, and where the point doesn't
 // see it, the tetrahedron behind gives way too. The spheres of the new tetrahedra, needed anyway, tell. Nothing is
 // changed before all faces have passed.
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -17,6 +15,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Predicates.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface {
 
@@ -430,14 +429,6 @@ std::uint64_t Spread(std::uint64_t bits) {
     return (bits | bits << 2) & 0x249249249249;
 }
 
-// For memory that nobody has written to yet. Getting it in pages of 4 KB would take a tenth of the whole time.
-void UseLargePages(const void* from, const void* to) {
-    constexpr std::uintptr_t page = std::uintptr_t(2) << 20;
-    const std::uintptr_t first = (reinterpret_cast<std::uintptr_t>(from) + page - 1) / page * page;
-    const std::uintptr_t end = reinterpret_cast<std::uintptr_t>(to) / page * page;
-    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-}
-
 std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points) {
     GPointDouble low(1e300, 1e300, 1e300), high(-1e300, -1e300, -1e300);
     for (const GPointDouble& p : points) {
@@ -454,7 +445,7 @@ std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points
     };
     std::vector<Entry> entries;
     entries.reserve(points.size());
-    UseLargePages(entries.data(), entries.data() + points.size());
+    AdviseLargePages(entries.data(), points.size() * sizeof entries[0]);
     for (std::size_t i = 0; i < points.size(); ++i) {
         const GVector3 d = IsFinite(points[i]) ? points[i] - low : GVector3();
         const std::uint64_t random = (i + 1) * 0x9e3779b97f4a7c15u;
@@ -474,7 +465,7 @@ std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points
 std::vector<std::uint32_t> GPolyVolum::PrepareInsertion(std::span<const GPointDouble> points) {
     const auto makeRoom = [](auto& table, std::size_t count) {
         table.Reallocate(table.size() + count, false);
-        UseLargePages(table.end(), table.end() + count);
+        AdviseLargePages(table.end(), count * sizeof table[0]);
     };
     makeRoom(Vertices, points.size());
     makeRoom(Tetras, 8 * points.size());  // as many as most surfaces need

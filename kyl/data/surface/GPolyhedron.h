@@ -383,7 +383,7 @@ public:
     int SaveMsh(const General::KylString& path, int append, Thermometer* progress) const;  // as one more block
     // One file for each texture, or one for all, with a material library and copies of the images beside it. Groups and
     // materials get the name and a number. The colour, 0xBBGGRR or null, is that of what has no texture. 3 when the
-    // mesh can't be taken apart by its textures.
+    // mesh can't be taken apart by its textures; 1 also when all is written but an image couldn't be copied.
     int SaveObj(const General::KylString& path, Thermometer* progress, bool oneFile, const General::KylString& name,
                 const unsigned* colour, bool withNormals) const;
     // As ReadExplodedPoly below, but never null. With several groups in the file, each material of each is read alone.
