@@ -4,10 +4,18 @@
 
 namespace kyl::IO {
 
-constexpr std::size_t BlockSize = 256 << 10;
+namespace {
+
+std::size_t BufferSize(const FileContainer& file) {
+    constexpr std::int64_t Most = 256 << 10;
+    const std::int64_t size = file.GetFileSize();
+    return std::size_t(size > 0 && size < Most ? size + 1 : Most);  // pipes have no size
+}
+
+}  // namespace
 
 FileBytes::FileBytes(const FilePath& path, std::int64_t start)
-    : m_File(path, EFileOpenMode::BinaryRead), m_Buffer(BlockSize), m_Next(m_Buffer.data()), m_End(m_Next) {
+    : m_File(path, EFileOpenMode::BinaryRead), m_Buffer(BufferSize(m_File)), m_Next(m_Buffer.data()), m_End(m_Next) {
     if (m_File.IsOpen() && start != 0) m_File.SetPosition(0, start);
 }
 
