@@ -1,8 +1,8 @@
 // Range attributes in native streams. A block of points stores one record for each kind of attribute, in the order
 // stripes, patches, tiles.
-#include "kyl/data/cloud/CloudRecord.h"
 #include "kyl/data/cloud/GCloudAttributeSet.h"
 #include "kyl/data/cloud/GCloudAttributeSetTable.h"
+#include "kyl/foundation/Record.h"
 #include "kyl/math/GPointSimple.h"
 
 namespace kyl::Data::Cloud {

@@ -1,9 +1,9 @@
 // The record of a block of points in native streams: the points as one raw table, and the range attributes.
 //
 // Old versions also stored a header with the reference point, extra data, and a table of bits.
-#include "kyl/data/cloud/CloudRecord.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/GCloudExtraDataSetTable.h"
+#include "kyl/foundation/Record.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/TableBits.h"
 

@@ -4,13 +4,13 @@
 // stream is read all the same.
 #include <optional>
 
-#include "kyl/data/cloud/CloudRecord.h"
 #include "kyl/data/cloud/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/GCloudExtraDataSetTable.h"
 #include "kyl/data/cloud/GCloudReadWritePolicy.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/platform/Log.h"
+#include "kyl/foundation/Record.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {

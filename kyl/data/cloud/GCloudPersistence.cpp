@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kyl/data/cloud/CloudRecord.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/foundation/Record.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Progress.h"
 

@@ -2,10 +2,10 @@
 // extra data. What it shares with subsets written before is only named.
 #include <algorithm>
 
-#include "kyl/data/cloud/CloudRecord.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/GCloudReadWritePolicy.h"
 #include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/foundation/Record.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {

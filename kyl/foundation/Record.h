@@ -1,5 +1,5 @@
-// What the records of clouds in native streams are made of: plain values as they lie in memory, and texts. Only the
-// sources that read and write such records include this.
+// What the records in native streams are made of: plain values as they lie in memory, and texts. Only the sources that
+// read and write such records include this.
 //
 // Every call throws Exception::PrematureEOF when the stream doesn't give or take all of its bytes.
 #pragma once
@@ -12,7 +12,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Stream.h"
 
-namespace kyl::Data::Cloud::Record {
+namespace kyl::Record {
 
 using Versions = IO::ReadWrite::GlobalVersionStruct;
 
@@ -61,4 +61,4 @@ std::uint32_t WriteVersion(IO::ReadWrite& stream, const Versions (&versions)[N])
     return version;
 }
 
-}  // namespace kyl::Data::Cloud::Record
+}  // namespace kyl::Record
