@@ -1,5 +1,6 @@
 #include "kyl/selection/GCompSel.h"
 
+#include "kyl/graphics/Camera.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/Distance.h"
 
@@ -32,6 +33,16 @@ GCompSel::GCompSel(const SelectionSettings& view, double aperture, short flags, 
         SetProjDir(&view.m_ViewDir);
     }
 }
+
+GCompSel::GCompSel(const GPointDouble& screenPoint, const Camera& camera, double aperture, short flags,
+                   GCompSelClippingPlane* clip)
+    : GCompSel(SelectionSettings{camera.IsPerspective(), screenPoint, camera.GetPosition(), camera.GetDirection()},
+               aperture, flags, clip) {}
+
+GCompSel::GCompSel(const Camera* camera, const GPointDouble& screenPoint, double aperture, short flags,
+                   GCompSelClippingPlane* clip)
+    : GCompSel(camera ? GCompSel(screenPoint, *camera, aperture, flags, clip)
+                      : GCompSel(screenPoint, aperture, flags, clip)) {}
 
 GCompSel::GCompSel(const GPointDouble& point, double aperture, short flags, GCompSelClippingPlane* clip)
     : m_Point(point), m_Flags(flags), m_ScreenPoint(point), m_ClippingPlane(clip), m_Aperture(aperture) {}

@@ -1,5 +1,6 @@
 #include "kyl/selection/GCompSelRect.h"
 
+#include "kyl/graphics/Camera.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
 namespace kyl::Selection {
@@ -20,6 +21,10 @@ GCompSelRect::GCompSelRect(const Multiline& polygon, ESelType type, const GPoint
 GCompSelRect::GCompSelRect(const Multiline& polygon, ESelType type, const SelectionSettings& view, std::uint32_t mask,
                            GCompSelClippingPlane* clip)
     : GCompSelRect(polygon, type, view.m_IsPerspective ? &view.m_Eye : nullptr, mask, clip) {}
+
+GCompSelRect::GCompSelRect(const Multiline& polygon, ESelType type, const Graphics::Camera& camera, std::uint32_t mask,
+                           GCompSelClippingPlane* clip)
+    : GCompSelRect(polygon, type, camera.IsPerspective() ? &camera.GetPosition() : nullptr, mask, clip) {}
 
 GCompSelRect::GCompSelRect(const GCompSelRect& other) : GCompSelRect(other, other.m_Polygon) {}
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/graphics/Camera.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
 namespace kyl::Selection {
@@ -22,6 +23,9 @@ TEST(GCompSelRect, Spheres) {
     two = one;
     two.AddPlane(GPointDouble(7, 0, 0), GVector3::XDir);
     const GPointDouble eye(0.5, 0.5, 2), middle(0.5, 0.5, 0);
+    Graphics::Camera parallel, perspective;
+    perspective.SetPosition(eye, true);
+    perspective.SetPerspective();
     const struct {
         const char* Name;
         GCompSelRect Rectangle;
@@ -37,6 +41,8 @@ TEST(GCompSelRect, Spheres) {
         {"over its edge, crossing", {Square, Type::Crossing, nullptr}, {1.2, 0.5, 0}, 0.5, Is::Partial},
         {"in the pyramid", {Square, Type::Inside, &eye}, {0.5, 0.5, -8}, 1, Is::Selected},
         {"behind the eye", {Square, Type::Inside, &eye}, {0.5, 0.5, 3}, 0.5, Is::NotSelected},
+        {"in the pyramid of a camera", {Square, Type::Inside, perspective}, {2, 0.5, -18}, 1, Is::Selected},
+        {"beside the prism of a camera", {Square, Type::Inside, parallel}, {3, 0.5, -18}, 1, Is::NotSelected},
         {"cut by a plane", {Square, Type::Inside, nullptr, SelMask::All, &one}, middle, 0.1, Is::Selected},
         {"cut by one of two", {Square, Type::Inside, nullptr, SelMask::All, &two}, middle, 0.1, Is::Partial},
         {"no rectangle",

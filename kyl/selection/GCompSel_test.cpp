@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/graphics/Camera.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
 namespace kyl::Selection {
@@ -78,6 +79,30 @@ TEST(GCompSel, RayOfAView) {
     EXPECT_EQ(parallel.m_ProjDir, GVector3::ZDir);
     EXPECT_FALSE(parallel.m_ScreenNormal);
     EXPECT_EQ(parallel.m_Point, view.m_ScreenPoint);
+}
+
+TEST(GCompSel, RayOfACamera) {
+    Graphics::Camera camera;
+    camera.SetPosition({0, 0, 1}, false);
+    camera.SetTarget({0, 0, 3}, false);
+    const GPointDouble click(0, 3, 5);
+    const GCompSel parallel(click, camera, 0.1, 0, nullptr);
+    EXPECT_EQ(parallel.m_Point, click);
+    EXPECT_EQ(parallel.m_ProjDir, GVector3::ZDir);
+    EXPECT_FALSE(parallel.m_ScreenNormal);
+
+    camera.SetPerspective();
+    const GCompSel perspective(&camera, click, 0.1, GCompSel::EdgePick, nullptr);
+    EXPECT_EQ(perspective.m_Point, camera.GetPosition());
+    EXPECT_EQ(perspective.m_ScreenPoint, click);
+    EXPECT_EQ(perspective.m_ProjDir, GVector3(0, 0.6, 0.8));
+    EXPECT_EQ(perspective.m_ScreenNormal, GVector3::ZDir);
+    EXPECT_EQ(perspective.m_Aperture, 0.1);
+    EXPECT_EQ(perspective.m_Flags, GCompSel::EdgePick);
+
+    const GCompSel without(nullptr, click, 0.1, 0, nullptr);
+    EXPECT_EQ(without.m_Point, click);
+    EXPECT_FALSE(without.m_ProjDir);
 }
 
 TEST(GCompSel, BestOfTwo) {
