@@ -49,6 +49,26 @@ inline Shape Rectangle(double length, double width) {
     return Outline({{x, y, 0.0}, {-x, y, 0.0}, {-x, -y, 0.0}, {x, -y, 0.0}});
 }
 
+// With a corner at that angle.
+inline Shape Polygon(int sides, double acrossFlats, double degrees) {
+    std::vector<GPointDouble> corners;
+    const Shape around = Arc(acrossFlats / 2.0 / std::cos(std::numbers::pi / sides));
+    for (int i = 0; i < sides; ++i) corners.push_back(around(double(i) / sides + degrees / 360.0, 0.0));
+    return Outline(corners);
+}
+// Each end and each side gets a quarter of the points.
+inline Shape RoundSlot(double length, double width) {
+    return [=](double u, double v) {
+        const double straight = (length - width) / 2.0, sign = u < 0.5 ? 1.0 : -1.0;
+        if (std::fmod(u, 0.5) < 0.25) return GPointDouble(straight * (2.0 * v - 1.0), width / 2.0, 0.0) * sign;
+        return (Arc(width / 2.0, 180.0)(v - 0.5, 0.0) + GVector3(straight, 0.0, 0.0)) * sign;
+    };
+}
+// The first part of a shape, in the order of u.
+inline Shape PartOf(const Shape& shape, double share) {
+    return [=](double u, double v) { return shape(u * share, v); };
+}
+
 // Turned at random by the seed, and moved to a place.
 class Bench {
 public:

@@ -30,7 +30,7 @@ public:
     // size, for fewer than three points, and for points in line without a normal.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* normal,
              const GVector3* xDir, const double* width, const double* length);
-    // Takes the result of a measured slot on the cloud. 0; else 1 or 3, and the slot is null.
+    // Fits the slot to all points of a cloud, whatever the method. 0; else 1, and the slot is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_RoundSlot method, Cloud::PointCloud* rejected,
                  Cloud::PointCloud* used);
 

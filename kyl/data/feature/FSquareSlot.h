@@ -37,6 +37,13 @@ public:
     // Fits the slot to a cloud, without its rejectCount worst points. 0; else 1 or 3, and the slot is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_SquareSlot method, unsigned rejectCount,
                  Cloud::PointCloud* rejected, Cloud::PointCloud* used, unsigned fixFlags, Thermometer* progress);
+    // The same with nothing fixed. 0; else 1, and the slot stays as it is.
+    int InitBestRectangle(const Cloud::PointCloud& cloud, unsigned rejectCount, double& maxDeviation,
+                          double& rmsDeviation, Cloud::PointCloud* rejected, Cloud::PointCloud* kept,
+                          Thermometer* progress);
+    // Refines a slot that lies near the points, by a line through those of each side. Length becomes the larger size.
+    // 0; 1 when the lines make no four corners: the slot then stays as it is.
+    int BestFit(const Cloud::PointCloud& cloud);
 
     GComp* GetCopy() const override { return new (std::nothrow) FSquareSlot(*this); }
     int IsSelected(GCompSelRect& rectangle) override;

@@ -8,7 +8,10 @@
 #include "kyl/data/feature/FCircle.h"
 #include "kyl/data/feature/FCone.h"
 #include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/FRegularPolygon.h"
+#include "kyl/data/feature/FRoundSlot.h"
 #include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/FSquareSlot.h"
 #include "kyl/data/feature/Outline.h"
 
 namespace kyl::Data::Feature {
@@ -191,6 +194,56 @@ int FCone::InitBest(const PointCloud& cloud, MF_CreateMethod_Cone, double reject
         Report(deviation, sigma);
         return cone;
     });
+}
+
+int FRegularPolygon::InitBest(const PointCloud& cloud, MF_CreateMethod_RegularPolygon method, unsigned,
+                              PointCloud* rejected, PointCloud* kept, unsigned fixFlags, Thermometer* progress) {
+    return BecomeBest(
+        *this, cloud, rejected, kept, Outputs::InPlace, [&](FitClouds& clouds) -> std::optional<FRegularPolygon> {
+            if (method != MF_CreateMethod_RegularPolygon::BestFit || !(fixFlags & FixNormal) || !(fixFlags & FixXDir))
+                return {};
+            const unsigned flags = (fixFlags & (FixNormal | FixXDir | FixSize | FixCenter)) |
+                                   unsigned(GCloud::BestRectangleForce::ForceSquare);
+            FRegularPolygon best = *this;
+            double width = 0.0, largest = 0.0, rms = 0.0;
+            if (clouds.All.BestN_Polygon(0, flags, SideCount, best.Center, best.Normal, best.XDir, best.Size, width,
+                                         largest, rms, nullptr, kept ? &clouds.Kept.Convert() : nullptr,
+                                         progress) != 0) {
+                return {};
+            }
+            return FRegularPolygon(best.Center, best.Normal, best.XDir, SideCount, best.Size);
+        });
+}
+
+int FSquareSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_SquareSlot method, unsigned rejectCount,
+                          PointCloud* rejected, PointCloud* used, unsigned fixFlags, Thermometer* progress) {
+    return BecomeBest(
+        *this, cloud, rejected, used, Outputs::InPlace, [&](FitClouds& clouds) -> std::optional<FSquareSlot> {
+            const auto flags =
+                GCloud::BestRectangleForce(fixFlags & (FixNormal | FixXDir | FixLength | FixWidth | FixCenter));
+            FSquareSlot best = *this;
+            double largest = 0.0, rms = 0.0;
+            if (method != MF_CreateMethod_SquareSlot::BestFit ||
+                clouds.All.BestRectangle(rejectCount, flags, best.Center, best.Normal, best.XDir, best.Length,
+                                         best.Width, largest, rms, &clouds.Rejected.Convert(),
+                                         used ? &clouds.Kept.Convert() : nullptr, progress) != 0) {
+                return {};
+            }
+            return FSquareSlot(best.Center, best.Normal, best.XDir, best.Length, best.Width);
+        });
+}
+
+int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, PointCloud* rejected, PointCloud* used) {
+    return BecomeBest(
+        *this, cloud, rejected, used, Outputs::InPlace, [&](FitClouds& clouds) -> std::optional<FRoundSlot> {
+            FRoundSlot best;
+            double largest = 0.0, rms = 0.0;
+            if (clouds.All.BestRoundSlot(0, {}, best.Center, best.Normal, best.XDir, best.Length, best.Width, largest,
+                                         rms, nullptr, used ? &clouds.Kept.Convert() : nullptr, nullptr, false) != 0) {
+                return {};
+            }
+            return FRoundSlot(best.Center, best.Normal, best.XDir, best.Length, best.Width);
+        });
 }
 
 }  // namespace kyl::Data::Feature

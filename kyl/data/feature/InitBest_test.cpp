@@ -3,7 +3,10 @@
 #include "kyl/data/feature/FCircle.h"
 #include "kyl/data/feature/FCone.h"
 #include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/FRegularPolygon.h"
+#include "kyl/data/feature/FRoundSlot.h"
 #include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/FSquareSlot.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Scans.h"
 
@@ -123,6 +126,77 @@ TEST(InitBest, ConeStandsOnItsWideEnd) {
     EXPECT_NEAR(sigma, 0.001, 0.0001);
     EXPECT_EQ(cone.InitBest(rejected, MF_CreateMethod_Cone(), -1.0, nullptr, nullptr, nullptr, nullptr, &kept), 1);
     EXPECT_TRUE(kept.IsEmpty() && !cone.IsInitialized());
+}
+
+TEST(InitBest, PolygonInItsOwnFrame) {
+    using Polygon = FRegularPolygon;
+    Bench bench(5, OnTheMap);
+    for (const int sides : {4, 6}) {
+        const PointCloud cloud = bench.Scan(Testing::Scans::Polygon(sides, 13.0, sides == 4 ? 45.0 : 0.0), 500, 0.002);
+        Polygon polygon({}, bench.Axis(), bench.XDir(), std::uint64_t(sides), 1.0);
+        PointCloud kept;
+        const auto fit = [&](unsigned flags) {
+            return polygon.InitBest(cloud, MF_CreateMethod_RegularPolygon::BestFit, 0, nullptr, &kept, flags, nullptr);
+        };
+        ASSERT_EQ(fit(Polygon::FixNormal | Polygon::FixXDir), 0);
+        EXPECT_NEAR(polygon.Size, 13.0, 0.001);
+        EXPECT_LT((polygon.Center - bench.Centre()).Length() + (polygon.XDir - bench.XDir()).Length(), 0.001);
+        EXPECT_NEAR(kept.Convert().GetValMax(), 0.007, 0.003);
+        EXPECT_EQ(fit(Polygon::FixNormal), 1);
+        EXPECT_FALSE(polygon.IsInitialized());
+    }
+}
+
+template <class Slot>
+void ExpectThirtyByTen(const Slot& slot, const Bench& bench) {
+    EXPECT_NEAR(slot.Length, 30.0, 0.003);
+    EXPECT_NEAR(slot.Width, 10.0, 0.003);
+    EXPECT_LT((slot.Center - bench.Centre()).Length(), 0.003);
+    EXPECT_LT(SineBetween(slot.XDir, bench.XDir()) + SineBetween(slot.Normal, bench.Axis()), 0.001);
+}
+
+TEST(InitBest, SlotsFromPoints) {
+    Bench bench(6, OnTheMap);
+    PointCloud cloud = bench.Scan(Rectangle(30.0, 10.0), 400, 0.002), rejected;
+    auto points = TableOf(cloud);
+    FSquareSlot slot(points);
+    ExpectThirtyByTen(slot, bench);
+    const GVector3 xDir = bench.XDir();
+    const double width = 10.0;
+    ASSERT_EQ(slot.Init(points, nullptr, nullptr, &xDir, &width, nullptr), 0);
+    ExpectThirtyByTen(slot, bench);
+
+    cloud.AddPoint(bench.At(1.0, 1.0, 0.0));
+    double largest = 0.0, rms = 0.0;
+    slot = {};
+    ASSERT_EQ(slot.InitBestRectangle(cloud, 1, largest, rms, &rejected, nullptr, nullptr), 0);
+    EXPECT_EQ(slot.InitBestRectangle(rejected, 0, largest, rms, nullptr, nullptr, nullptr), 1);
+    ExpectThirtyByTen(slot, bench);
+    EXPECT_EQ(slot.InitBest(rejected, MF_CreateMethod_SquareSlot::BestFit, 0, nullptr, nullptr, 0, nullptr), 1);
+    EXPECT_FALSE(slot.IsInitialized());
+
+    FRoundSlot round;
+    ASSERT_EQ(
+        round.InitBest(bench.Scan(RoundSlot(30.0, 10.0), 400, 0.002), MF_CreateMethod_RoundSlot(), nullptr, &cloud), 0);
+    ExpectThirtyByTen(round, bench);
+    EXPECT_EQ(cloud.GetPointCount(), 400u);
+}
+
+TEST(InitBest, SquareSlotIsRefinedSideBySide) {
+    Bench bench(7, OnTheMap);
+    FSquareSlot slot(bench.At(0.03, -0.02, 0.1), bench.Axis(), bench.Pose * GVector3(0.002, 1.0, 0.0), 10.05, 29.96);
+    ASSERT_EQ(slot.BestFit(bench.Scan(Rectangle(30.0, 10.0), 1000, 0.002)), 0);
+    ExpectThirtyByTen(slot, bench);
+    EXPECT_GT(Dot(slot.Normal, bench.Axis()), 0.0);
+    ASSERT_EQ(slot.BestFit({}), 0);
+    ExpectThirtyByTen(slot, bench);
+
+    slot.Init({}, GVector3::ZDir, GVector3::XDir, 8.0, 4.0);
+    ASSERT_EQ(slot.BestFit(Testing::Clouds::From({{5, 0, 0}})), 0);  // moves one side
+    EXPECT_NEAR(slot.Length, 9.0, 1e-9);
+    EXPECT_NEAR(slot.Center.x, 0.5, 1e-9);
+    EXPECT_EQ(slot.BestFit(Testing::Clouds::From({{5, 0, 0}, {6, 0, 0}})), 1);  // and turns it parallel to the next
+    EXPECT_NEAR(slot.Length, 9.0, 1e-9);
 }
 
 }  // namespace

@@ -112,36 +112,21 @@ RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& point
     });
 }
 
-Round Moved(const Round& shape, const RoundEquations::Vector& step, double share) {
-    const Matrix3x3 toWorld = FrameAlong(shape.Axis).Transpose();
-    return {shape.Centre + toWorld * GVector3(step[0], step[1], step[2]) * share,
-            (shape.Axis + toWorld * GVector3(step[3], step[4], 0.0) * share).Normalized(),
-            shape.Radius + step[5] * share};
-}
-
 }  // namespace
 
 void Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
-    constexpr int MostSteps = 50;
-    constexpr double Straight = 1000.0;     // times the extent: the radius of what bends by a ten-thousandth of it
-    constexpr double ShortestShare = 1e-3;  // of a step that is still tried
-    constexpr double Negligible = 1e-12;    // a gain, against the sum of squares
+    constexpr double Straight = 1000.0;  // times the extent: the radius of what bends by a ten-thousandth of it
     // Points on the shape must stay clear of this however large it is, or a step could gain by dropping them.
     const double nearCentre = std::sqrt(NearCentre) * std::min(shape.Radius, extent);
-    RoundEquations equations = Linearise(shape, kind, points, nearCentre);
-    for (int i = 0; i < MostSteps; ++i) {
-        const RoundEquations::Vector step = equations.Solve(kept);
-        if (!(equations.GainOf(step) > Negligible * equations.GetSumOfSquares())) return;
-        bool isBetter = false;
-        for (double share = 1.0; !isBetter && share > ShortestShare; share /= 2.0) {
-            const Round next = Moved(shape, step, share);
-            if (!(next.Radius > 0.0) || next.Radius > std::max(shape.Radius, Straight * extent)) continue;
-            const RoundEquations there = Linearise(next, kind, points, nearCentre);
-            isBetter = there.GetSumOfSquares() < equations.GetSumOfSquares();
-            if (isBetter) shape = next, equations = there;
-        }
-        if (!isBetter) return;
-    }
+    const auto move = [&](const Round& from, const RoundEquations::Vector& step) -> std::optional<Round> {
+        const double radius = from.Radius + step[5];
+        if (!(radius > 0.0) || radius > std::max(from.Radius, Straight * extent)) return {};
+        const Matrix3x3 toWorld = FrameAlong(from.Axis).Transpose();
+        return Round{from.Centre + toWorld * GVector3(step[0], step[1], step[2]),
+                     (toWorld * GVector3(step[3], step[4], 1.0)).Normalized(), radius};
+    };
+    Minimise(
+        shape, kept, [&](const Round& round) { return Linearise(round, kind, points, nearCentre); }, move);
 }
 
 void DrawTurn(Line::Multiline& drawing, const GPointDouble& first, const GPointDouble& centre, const GVector3& axis) {

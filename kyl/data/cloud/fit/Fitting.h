@@ -2,13 +2,14 @@
 //
 // Most of them pair each point with its foot on the shape, and move the shape as the feet would best move onto the
 // points. That is slow, but finds its way from a poor start. It runs on a Sample that grows as the shape settles, and
-// an Extrapolation lengthens its steps.
+// an Extrapolation lengthens its steps. Minimise then takes the last ones on all points.
 #pragma once
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -176,6 +177,34 @@ void DropLosers(std::vector<Candidate>& candidates, const Direction& directionOf
     candidates.erase(std::remove_if(candidates.begin() + 1, candidates.end(), loses), candidates.end());
 }
 
+// Alignments see no more than a sample of this size, and leave the rest to Minimise.
+constexpr std::size_t AlignedPoints = 3200;
+
+// Brings a shape that is near the least squares right there, by a few steps of Gauss and Newton. Alignments would take
+// hundreds where a size and a place can trade with each other at little cost, as on a short arc. linearise(shape) gives
+// its NormalEquations, and move(shape, step) the next shape, if there is one. Returns the sum of squares.
+template <class Shape, class Linearise, class Move>
+double Minimise(Shape& shape, unsigned frozen, const Linearise& linearise, const Move& move) {
+    constexpr int MostSteps = 50, MostHalvings = 10;
+    constexpr double Negligible = 1e-12;  // a gain, against the sum of squares
+    auto equations = linearise(shape);
+    bool isBetter = true;
+    for (int i = 0; isBetter && i < MostSteps; ++i) {
+        auto step = equations.Solve(frozen);
+        if (!(equations.GainOf(step) > Negligible * equations.GetSumOfSquares())) break;
+        isBetter = false;
+        for (int halvings = 0; !isBetter && halvings < MostHalvings; ++halvings) {
+            if (const std::optional<Shape> next = move(shape, step)) {
+                const auto there = linearise(*next);
+                isBetter = there.GetSumOfSquares() < equations.GetSumOfSquares();
+                if (isBetter) shape = *next, equations = there;
+            }
+            for (double& part : step) part /= 2.0;
+        }
+    }
+    return equations.GetSumOfSquares();
+}
+
 // ---- Round shapes
 
 struct Round {
@@ -185,11 +214,7 @@ struct Round {
 };
 enum class RoundKind { Sphere, Cylinder, Circle };  // a circle fitted in its plane is a cylinder
 enum Kept : unsigned { KeptCentre = 0b111, KeptAxis = 0b11000, KeptRadius = 0b100000 };
-// The alignments of round shapes see no more than a sample of this size, and leave the rest to Settle.
-constexpr std::size_t AlignedPoints = 3200;
-// Brings a shape that is near the least squares right there, by a few steps of Gauss and Newton. Alignments would take
-// hundreds on a short arc or a small cap, where centre and radius can trade with each other at little cost. It stops
-// where the shape is all but straight for points of that extent.
+// Minimise for a round shape. It stops where that is all but straight for points of such an extent.
 void Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent);
 
 // Appends the first point, and 180 more up to a full turn about the axis.

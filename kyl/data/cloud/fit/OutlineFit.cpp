@@ -1,0 +1,293 @@
+// Rectangles and round slots are placed by alignments, and after each one take their sizes from the mean distances of
+// the points on their ends and on their sides.
+#include "kyl/data/cloud/fit/OutlineFit.h"
+
+#include <optional>
+
+#include "kyl/algo/approximation/BestElementShared.h"
+#include "kyl/algo/approximation/NormalEquations.h"
+
+namespace kyl::Data::Cloud::Fit {
+
+using Force = GCloud::BestRectangleForce;
+
+Forced::Forced(unsigned flags)
+    : Normal(flags & unsigned(Force::ForceNormal)),
+      Plane(flags & unsigned(Force::ForcePlane)),
+      Direction(flags & unsigned(Force::ForceDirection)),
+      Length(flags & unsigned(Force::ForceLength)),
+      Width(flags & unsigned(Force::ForceWidth)),
+      Square(flags & unsigned(Force::ForceSquare)),
+      BestPlane(flags & unsigned(Force::ForceBestPlane)),
+      Center(flags & unsigned(Force::ForceCenter)) {}
+
+int CheckForced(const Forced& forced, const GeneralSlotData& given) {
+    if (forced.Direction && forced.HasNormal() && Dot(given.direction, given.axis) > s_AbsoluteAccuracy) return 2;
+    if (((forced.Normal || forced.Plane) && !given.axis.IsValid()) || (forced.Direction && !given.direction.IsValid()))
+        return 3;
+    if ((forced.Length && !(given.length > s_AbsoluteAccuracy)) ||
+        (forced.Width && !(given.width > s_AbsoluteAccuracy)))
+        return 4;
+    return 0;
+}
+
+// ---- The outline
+
+Outline::Outline(OutlineKind kind, const GeneralSlotData& shape)
+    : m_Kind(kind),
+      m_Centre(shape.center),
+      m_Frame(Algo::Approximation::BestElementShared::GetTransf({}, shape.axis, shape.direction).Linear()),
+      m_HalfLength(shape.length / 2.0),
+      m_HalfWidth(shape.width / 2.0) {}
+
+Outline::Contact Outline::Meet(const GPointDouble& p) const {
+    const GVector3 q = m_Frame * (p - m_Centre);
+    if (m_Kind == OutlineKind::Rectangle) {
+        const double pastEnd = std::abs(q.x) - m_HalfLength, pastSide = std::abs(q.y) - m_HalfWidth;
+        const double past = std::max(pastEnd, pastSide), pastCorner = std::max(std::min(pastEnd, pastSide), 0.0);
+        const bool isOnEnd = pastEnd > pastSide;
+        const GVector3 outwards =
+            isOnEnd ? GVector3::XDir * std::copysign(1.0, q.x) : GVector3::YDir * std::copysign(1.0, q.y);
+        return {q, outwards, past, past * past + pastCorner * pastCorner + q.z * q.z, isOnEnd};
+    }
+    const double straight = std::max(m_HalfLength - m_HalfWidth, 0.0);
+    GVector3 outwards(q.x - std::clamp(q.x, -straight, straight), q.y, 0.0);
+    const double past = outwards.Normalize() - m_HalfWidth;
+    return {q, outwards, past, past * past, std::abs(q.x) >= straight};
+}
+
+GPointDouble Outline::FootOf(const GPointDouble& p) const {
+    const Contact contact = Meet(p);
+    const GVector3 foot = contact.Point - contact.Past * contact.Outwards;
+    return m_Centre + foot.x * m_Frame.Row(0) + foot.y * m_Frame.Row(1);
+}
+
+Deviations Outline::DeviationsOf(const Points& points) const {
+    return SumOver<Deviations>(points,
+                               [&](Deviations& sum, const GPointDouble& p) { sum.Add(std::sqrt(Meet(p).Square)); });
+}
+
+// ---- The fit
+
+namespace {
+
+constexpr int MostIterations = 1000;
+
+double ExtentAlong(const Points& points, const GVector3& direction) {
+    const Deviations heights = HeightsOf(points, points[0], direction.Normalized());
+    return heights.Highest - heights.Lowest;
+}
+
+// Brings both vectors to length 1, and the one that is free to a right angle with the other.
+void Square(GeneralSlotData& shape, const Forced& forced) {
+    shape.axis.Normalize(), shape.direction.Normalize();
+    if (!forced.HasNormal()) {
+        shape.axis = PartAcross(shape.axis, shape.direction).Normalized();
+    } else if (!forced.Direction) {
+        shape.direction = PartAcross(shape.direction, shape.axis).Normalized();
+    }
+}
+
+// Centre and normal.
+bool FindPlane(const GCloud& cloud, const Forced& forced, GeneralSlotData& shape) {
+    GPointDouble onPlane = shape.center;
+    if ((forced.BestPlane || !forced.HasNormal()) && cloud.BestPlane(onPlane, shape.axis, nullptr) != 0) return false;
+    shape.axis.Normalize();
+    if (!forced.Center || (forced.Plane && !forced.BestPlane))
+        shape.center = forced.BestPlane ? onPlane : cloud.GetBBoxCenter();
+    if (forced.Plane || forced.BestPlane) shape.center = onPlane + PartAcross(shape.center - onPlane, shape.axis);
+    return true;
+}
+
+// Around the points, as far as the shape isn't forced.
+GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, const Forced& forced,
+                           const Points& points) {
+    shape.direction = direction;
+    Square(shape, forced);
+    const GVector3 across = Cross(shape.axis, shape.direction).Normalized();
+    const double length = ExtentAlong(points, shape.direction), width = ExtentAlong(points, across);
+    if (!forced.Center) {
+        for (const GVector3& axis :
+             {shape.direction, across, forced.Plane || forced.BestPlane ? GVector3() : shape.axis}) {
+            const Deviations heights = HeightsOf(points, shape.center, axis);
+            shape.center += axis * ((heights.Lowest + heights.Highest) / 2.0);
+        }
+    }
+    const double side = forced.Length ? shape.length : forced.Width ? shape.width : (length + width) / 2.0;
+    if (!forced.Length) shape.length = forced.Square ? side : length;
+    if (!forced.Width) shape.width = forced.Square ? side : width;
+    return shape;
+}
+
+struct Dimension {
+    double Squares = 0.0;
+    Deviations PastEnds, PastSides;
+
+    friend Dimension operator+(const Dimension& a, const Dimension& b) {
+        return {a.Squares + b.Squares, a.PastEnds + b.PastEnds, a.PastSides + b.PastSides};
+    }
+};
+
+Dimension ComputeDimension(const Points& points, const Outline& outline) {
+    return SumOver<Dimension>(points, [&](Dimension& sum, const GPointDouble& p) {
+        const Outline::Contact contact = outline.Meet(p);
+        sum.Squares += contact.Square;
+        (contact.IsOnEnd ? sum.PastEnds : sum.PastSides).Add(contact.Past);
+    });
+}
+
+class Candidate {
+public:
+    Candidate(OutlineKind kind, const Forced& forced, const GeneralSlotData& start, const Points& points,
+              std::size_t budget)
+        : Shape(start), m_Kind(kind), m_Forced(forced), m_Descent(points, budget) {}
+
+    void Step(int iteration) {
+        const Points& points = m_Descent.Sampled.Get();
+        const GeneralSlotData from = Shape;
+        const Outline outline(m_Kind, from);
+        m_Descent.Paired.Clear();
+        for (const GPointDouble& p : points) m_Descent.Paired.Add(p, outline.FootOf(p));
+        const Matrix3x4 motion = m_Descent.Paired.Align(true);
+
+        GVector3 shift = m_Forced.Center ? GVector3() : motion * from.center - from.center;
+        if (m_Forced.Plane || m_Forced.BestPlane) shift = PartAcross(shift, from.axis);
+        const GVector3 turn = m_Forced.Direction ? GVector3() : motion * from.direction - from.direction;
+        std::optional<double> moved;
+        m_Descent.Steps.Take(shift, turn, [&](double factor) {
+            GeneralSlotData next = from;
+            next.center += factor * shift, next.direction += factor * turn;
+            if (!m_Forced.HasNormal()) next.axis = motion * from.axis;
+            Square(next, m_Forced);
+            const Dimension dimension = ComputeDimension(points, Outline(m_Kind, next));
+            if (!(dimension.Squares < m_Descent.Error)) return false;
+            Shape = next, m_Descent.Error = dimension.Squares,
+            Rms = std::sqrt(dimension.Squares / double(points.size()));
+            Resize(dimension);
+            moved = std::max({factor * shift.Length(), factor * turn.Length(), std::abs(Shape.length - from.length),
+                              std::abs(Shape.width - from.width)});
+            return true;
+        });
+
+        if (!moved) {
+            IsRunning = m_Descent.Refine();
+        } else if (!m_Descent.Sampled.IsWhole()) {
+            if (Descent::IsSampleSpent(iteration, *moved, Rms)) m_Descent.Refine();
+        } else {
+            IsRunning = Rms >= s_AbsoluteAccuracy && *moved >= s_AbsoluteAccuracy / (MostIterations - iteration);
+        }
+    }
+
+    GeneralSlotData Shape;
+    double Rms = Unmeasured;
+    bool IsRunning = true;
+
+private:
+    void Resize(const Dimension& dimension) {
+        const auto sizeOf = [&](double size, const Deviations& past, const GVector3& along) {
+            return past.Count >= 2.0 ? size + 2.0 * past.Mean() : ExtentAlong(m_Descent.Sampled.Get(), along);
+        };
+        if (!m_Forced.Square) {
+            const double toTips = m_Kind == OutlineKind::RoundSlot ? std::max(Shape.length, Shape.width) : Shape.length;
+            if (!m_Forced.Length) Shape.length = sizeOf(toTips, dimension.PastEnds, Shape.direction);
+            if (!m_Forced.Width)
+                Shape.width = sizeOf(Shape.width, dimension.PastSides, Cross(Shape.axis, Shape.direction));
+        } else if (!m_Forced.Length && !m_Forced.Width) {
+            Shape.length = Shape.width =
+                sizeOf(Shape.length, dimension.PastEnds + dimension.PastSides, Shape.direction);
+        }
+    }
+
+    OutlineKind m_Kind;
+    Forced m_Forced;
+    Descent m_Descent;
+};
+
+// Within its plane. The unknowns: moves along and across, the turn, half the length, and half the width.
+double Settle(GeneralSlotData& shape, OutlineKind kind, const Forced& forced, const Points& points) {
+    using Equations = Algo::Approximation::NormalEquations<5>;
+    const auto linearise = [&](const GeneralSlotData& at) {
+        const Outline outline(kind, at);
+        return SumOver<Equations>(points, [&](Equations& equations, const GPointDouble& p) {
+            const auto [q, outwards, past, square, isOnEnd] = outline.Meet(p);
+            const double byLength = forced.Square ? 1.0 : std::abs(outwards.x);
+            equations.Add(past,
+                          {-outwards.x, -outwards.y, outwards.x * q.y - outwards.y * q.x, -byLength, byLength - 1.0});
+        });
+    };
+    const auto move = [&](GeneralSlotData next, const Equations::Vector& step) -> std::optional<GeneralSlotData> {
+        const GVector3 across = Cross(next.axis, next.direction).Normalized();
+        next.center += step[0] * Cross(across, next.axis) + step[1] * across;
+        next.direction = (next.direction + step[2] * across).Normalized();
+        next.length += 2.0 * step[3];
+        next.width = forced.Square && step[3] != 0.0 ? next.length : next.width + 2.0 * step[4];
+        if (kind == OutlineKind::RoundSlot && !forced.Length) next.length = std::max(next.length, next.width);
+        if (!(next.length > 0.0 && next.width > 0.0)) return {};
+        return next;
+    };
+    const bool keepsLength = forced.Length || (forced.Square && forced.Width);
+    return Minimise(
+        shape,
+        (forced.Center ? 3u : 0u) | (forced.Direction ? 4u : 0u) | (keepsLength ? 8u : 0u) | (forced.Width ? 16u : 0u),
+        linearise, move);
+}
+
+// That in which the points spread most comes first. But a stubby shape, or an uneven scan, may spread any way.
+std::vector<GVector3> FindDirections(const GCloud& cloud, const GVector3& normal, bool sizesMayTrade) {
+    Matrix3x3 spread;
+    cloud.GetInertiaOrientation(spread, nullptr, nullptr, nullptr);
+    const GVector3 most =
+        PartAcross(spread.Row(std::abs(Dot(spread.Row(0), normal)) < 0.7 ? 0 : 1), normal).Normalized();
+    const GVector3 across = Cross(normal, most);
+    if (sizesMayTrade) return {most, most + across};
+    return {most, most + across, across, across - most};
+}
+
+void Race(std::vector<Candidate>& candidates, Thermometer* progress) {
+    ThermProgress iterations(progress, MostIterations);
+    for (int i = 0; i < MostIterations && std::ranges::any_of(candidates, &Candidate::IsRunning); ++i) {
+        iterations.Progress(i, 1);
+        for (Candidate& candidate : candidates) {
+            if (candidate.IsRunning) candidate.Step(i);
+        }
+        if (i > 2) DropLosers(candidates, [](const Candidate& candidate) { return candidate.Shape.direction; });
+    }
+    iterations.Progress(MostIterations, 1);
+}
+
+}  // namespace
+
+int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoints, const ShapeArguments& shape,
+               double& maxDeviation, double& rmsDeviation, Thermometer* progress) {
+    GeneralSlotData given = shape.Get();
+    if (const int failed = CheckForced(forced, given)) return failed;
+    if (!FindPlane(cloud, forced, given)) return 1;
+    const Points points = PointsOf(cloud);
+    const Sample aligned(points, allPoints ? points.size() : AlignedPoints);
+    const std::size_t budget = allPoints ? points.size() : kind == OutlineKind::Rectangle ? 200 : 2000;
+
+    const bool sizesMayTrade = kind == OutlineKind::Rectangle && !forced.Direction && !forced.Length && !forced.Width;
+    std::vector<Candidate> candidates;
+    for (const GVector3& direction :
+         forced.Direction ? std::vector{given.direction} : FindDirections(cloud, given.axis, sizesMayTrade)) {
+        candidates.emplace_back(kind, forced, StartAlong(direction, given, forced, aligned.Get()), aligned.Get(),
+                                budget);
+    }
+    Race(candidates, progress);
+    for (Candidate& candidate : candidates)
+        candidate.Rms = std::sqrt(Settle(candidate.Shape, kind, forced, aligned.Get()) / double(aligned.Get().size()));
+    GeneralSlotData best = Leader(candidates).Shape;
+    if (aligned.Get().size() < points.size()) Settle(best, kind, forced, points);
+
+    if (!(best.length > 0.0 && best.width > 0.0) || !Cross(best.axis, best.direction).IsValid()) return 1;
+    if (sizesMayTrade && best.width > best.length) {
+        std::swap(best.length, best.width);
+        best.direction = Cross(best.axis, best.direction);
+    }
+    shape.Set(best);
+    const Deviations deviations = Outline(kind, best).DeviationsOf(points);
+    maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();
+    return 0;
+}
+
+}  // namespace kyl::Data::Cloud::Fit
