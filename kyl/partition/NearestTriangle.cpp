@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <limits>
@@ -24,29 +26,54 @@ namespace kyl::Partition::Octree3D {
 namespace {
 
 using Data::Primitive::Triangle;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
 using Selection::SelectedComp;
 using Selection::SelPrcTriPnt3;
 
-constexpr double Infinity = std::numeric_limits<double>::infinity();
-
 // The children of a node, which wait for their turn.
-struct Family {
-    const VoxOctree3D* parent;
-    Cell<3> cell;
-    std::array<double, 8> distances;  // squared; infinite for those that are missing or have had their turn
-    int nearest;
-
-    double FindNearest() {
-        double least = distances[0];
-        int which = 0;
-        for (int i = 1; i < 8; ++i) {
-            which += (i - which) * (distances[i] < least);
-            least = std::min(least, distances[i]);
-        }
-        nearest = which;
-        return least;
+class Family {
+public:
+    Family(const VoxOctree3D& parent, const Cell<3>& cell, const GPointDouble& p) : m_Parent(&parent), m_Cell(cell) {
+        const std::array<double, 8> distances = SurfaceSlab::SquareDistances(p, parent, cell);
+#pragma GCC unroll 8
+        for (unsigned i = 0; i < 8; ++i) m_Keys[i] = (std::bit_cast<std::uint64_t>(distances[i]) & ~ChildBits) | i;
+        FindNearest();
     }
+
+    // Of the nearest one. When none is left, the distance isn't below any other.
+    double SquareDistance() const { return std::bit_cast<double>(m_Nearest & ~ChildBits); }
+    const VoxOctree3D& Node() const { return *m_Parent->children[m_Nearest & ChildBits]; }
+    Cell<3> NodeCell() const { return m_Cell.Child(int(m_Nearest & ChildBits)); }
+    void DropNearest() {
+        m_Keys[m_Nearest & ChildBits] = std::bit_cast<std::uint64_t>(std::numeric_limits<double>::infinity());
+        FindNearest();
+    }
+
+private:
+    // Numbers that aren't negative have the order of their bits. So a key is a distance that ends in the child's
+    // number.
+    static constexpr std::uint64_t ChildBits = 7;
+
+    void FindNearest() {
+        const auto least = [](std::uint64_t a, std::uint64_t b) { return a < b ? a : b; };
+        const auto& k = m_Keys;
+        m_Nearest = least(least(least(k[0], k[1]), least(k[2], k[3])), least(least(k[4], k[5]), least(k[6], k[7])));
+    }
+
+    const VoxOctree3D* m_Parent;
+    Cell<3> m_Cell;
+    std::uint64_t m_Keys[8];
+    std::uint64_t m_Nearest;
 };
+
+// Seen from afar, a triangle comes hardly nearer than its corners do along the line to one of them.
+bool IsBeyond(const Triangle& t, const GPointDouble& p, double squareDistance) {
+    const GVector3 line = t.Corner(0) - p;
+    const double square = line.SquareLength();
+    const double along = std::min(std::min(Dot(t.Corner(1) - p, line), Dot(t.Corner(2) - p, line)), square);
+    return along * std::abs(along) > squareDistance * square * (1 + 1e-9);
+}
 
 // A node touches two lines of the cache. (A function that only prefetches is dropped unless it is inlined.)
 [[gnu::always_inline]] inline void PrefetchContent(const VoxOctree3D& node) {
@@ -90,47 +117,46 @@ private:
 
     bool MayBeat(double distance) const { return distance <= m_Best.m_Score && distance < m_Procedure.m_SqDist; }
 
-    void Enqueue(std::uint32_t index, double distance) {
-        if (!MayBeat(distance)) return;
+    void Enqueue(std::uint32_t index) {
         const Family& family = m_Families[index];
-        PrefetchContent(*family.parent->children[family.nearest]);
-        m_Queue.push_back({distance, index});
+        if (!MayBeat(family.SquareDistance())) return;
+        PrefetchContent(family.Node());
+        m_Queue.push_back({family.SquareDistance(), index});
         std::push_heap(m_Queue.begin(), m_Queue.end());
     }
 
     // The others of the family go on waiting.
     std::pair<const VoxOctree3D*, Cell<3>> TakeNearest(std::uint32_t index) {
         Family& family = m_Families[index];
-        const int child = family.nearest;
-        family.distances[child] = Infinity;
-        Enqueue(index, family.FindNearest());
-        return {family.parent->children[child], family.cell.Child(child)};
+        const std::pair nearest(&family.Node(), family.NodeCell());
+        family.DropNearest();
+        Enqueue(index);
+        return nearest;
     }
 
     // Goes down as long as no other cell is nearer. False when the procedure has found what it wants.
     bool Visit(const VoxOctree3D* node, Cell<3> cell) {
         while (node->IsInternal()) {
             const auto index = std::uint32_t(m_Families.size());
-            m_Families.push_back({node, cell, SurfaceSlab::SquareDistances(m_Procedure.m_Center, *node, cell), 0});
-            Family& family = m_Families.back();
-            const double distance = family.FindNearest();
-            if (!MayBeat(distance)) return true;
-            if (!m_Queue.empty() && m_Queue.front().distance < distance) {
-                Enqueue(index, distance);
+            const Family& family = m_Families.emplace_back(*node, cell, m_Procedure.m_Center);
+            if (!MayBeat(family.SquareDistance())) return true;
+            if (!m_Queue.empty() && m_Queue.front().distance < family.SquareDistance()) {
+                Enqueue(index);
                 return true;
             }
-            PrefetchContent(*node->children[family.nearest]);
+            PrefetchContent(family.Node());
             std::tie(node, cell) = TakeNearest(index);
         }
         return TestTriangles(TriangleTree::TrianglesOf(*node));
     }
 
     bool TestTriangles(std::span<Triangle* const> triangles) {
-        for (const Triangle* const t : triangles) __builtin_prefetch(&t->SearchNumber);
+        for (const Triangle* const t : triangles) __builtin_prefetch(t->Vertex);
         for (const Triangle* const t : triangles)
             for (const auto* const v : t->Vertex) __builtin_prefetch(v);
         return std::none_of(triangles.rbegin(), triangles.rend(), [this](Triangle* t) {
-            return m_Procedure.CompSelected(t, nullptr, &m_Best) == Selection::SelProc_CompStopIn;
+            return !IsBeyond(*t, m_Procedure.m_Center, m_Best.m_Score) &&
+                   m_Procedure.CompSelected(t, nullptr, &m_Best) == Selection::SelProc_CompStopIn;
         });
     }
 
