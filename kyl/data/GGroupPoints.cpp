@@ -2,9 +2,8 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/GFeature.h"
-#include "kyl/data/GCompFactory.h"
+#include "kyl/data/feature/MF_Circle.h"
 #include "kyl/data/GGroup.h"
-#include "kyl/data/GGroup_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GPointComp.h"
@@ -48,6 +47,17 @@ bool AddPointsOfFeature(const GFeature& feature, PointCloud& cloud, bool centers
     return true;
 }
 
+// False without a result.
+bool AddPointsOfMeasuredCircle(const Feature::MF_Circle& circle, PointCloud& cloud, bool centerOnly) {
+    if (!circle.IsInitialized(Feature::MF_ACTUAL)) return false;
+    if (centerOnly) {
+        cloud.AddPoint(circle.GetCenter(Feature::MF_ACTUAL));
+    } else {
+        AddVertices(circle.Discretize(Feature::MF_ACTUAL, 360.0).Convert(), cloud);
+    }
+    return true;
+}
+
 }  // namespace
 
 int GGroup::insertPointInCloud(PointCloud& cloud, int centersOnly) const {
@@ -63,8 +73,8 @@ int GGroup::insertPointInCloud(PointCloud& cloud, int centersOnly) const {
             AddVertices(*line, cloud);
         } else if (const auto* const feature = dynamic_cast<const GFeature*>(member)) {
             if (!AddPointsOfFeature(*feature, cloud, centersOnly != 0)) result = 1;
-        } else if (GetStoredType(*member) == StoredType::MeasuredCircle) {
-            if (Details::AddPointsOfMeasuredCircle(*member, cloud, centersOnly != 0) != 0) result = 1;
+        } else if (const auto* const circle = dynamic_cast<const Feature::MF_Circle*>(member)) {
+            if (!AddPointsOfMeasuredCircle(*circle, cloud, centersOnly != 0)) result = 1;
         } else if (const auto* const point = dynamic_cast<const Primitive::GPointComp*>(member)) {
             cloud.AddPoint(*point);
         }

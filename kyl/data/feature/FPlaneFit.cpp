@@ -1,4 +1,4 @@
-// A plane from points: the cloud finds the best one, and the rectangle is then drawn around the points that were kept.
+// A plane from points: a measured plane finds the best one, and draws the rectangle around the points that were kept.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -7,6 +7,8 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/Measuring.h"
+#include "kyl/data/feature/MF_Plane.h"
 #include "kyl/data/feature/Outline.h"
 #include "kyl/math/Distance.h"
 
@@ -18,27 +20,6 @@ using Math::Algebra::GVector3;
 using Points = Collection::TableSimpleOf<GPointDouble>;
 
 namespace {
-
-// Of the points along a direction, from an origin.
-struct Extent {
-    Extent(const GCloud& cloud, const GPointDouble& origin, const GVector3& direction) {
-        double range[2] = {};
-        cloud.GetRangeOfDist2Plane(origin, direction, range, false);
-        Low = range[0], High = range[1];
-    }
-    double Size() const { return High - Low; }
-    double Middle() const { return (Low + High) / 2.0; }
-    double Reach() const { return std::max(std::abs(Low), std::abs(High)); }
-
-    double Low, High;
-};
-
-void DrawAround(const GCloud& cloud, bool keepCenter, FPlane& plane) {
-    const Extent x(cloud, plane.Center, plane.XDir), y(cloud, plane.Center, plane.YDir);
-    plane.Length = Details::AtLeastTiny(keepCenter ? 2.0 * x.Reach() : x.Size());
-    plane.Width = Details::AtLeastTiny(keepCenter ? 2.0 * y.Reach() : y.Size());
-    if (!keepCenter) plane.Center += x.Middle() * plane.XDir + y.Middle() * plane.YDir;
-}
 
 // The first point tells the length, and the second one the width.
 int FitToTwo(const GPointDouble& a, const GPointDouble& b, const GPointDouble& center, const GVector3* normal,
@@ -90,45 +71,20 @@ int FPlane::Init(Points& points, const GPointDouble* center, const GVector3* nor
 int FPlane::InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Plane method, double rejectionCount,
                      unsigned fixedFlags, double* flatness, double* maxDistance, double* deviation,
                      Cloud::PointCloud* otherPoints, Cloud::PointCloud* usedPoints) {
-    constexpr double SteepestXDir = 0.95;  // its cosine with the normal; beyond, too little of it lies in the plane
-    try {
-        const GCloud points(cloud.Convert());  // shares them, and the cloud may also be an output
-        if (otherPoints) otherPoints->Convert().Empty();
-        if (usedPoints) usedPoints->Convert().Empty();
+    return Details::OneOnException([&] {
+        MF_Plane measured;
+        measured.CreateMethod = method;
+        measured.RejectedPointCount = float(rejectionCount);
+        measured.IsCenterFixed = fixedFlags & FixCenter;
+        measured.IsNormalFixed = fixedFlags & FixNormal;
+        if (const int failed = Details::FitThrough(measured, *this, cloud, otherPoints, usedPoints)) return failed;
 
-        const unsigned rejected =
-            method == MF_CreateMethod_Plane::LeastSquares ? Details::WholeCount(rejectionCount) : 0;
-        FPlane best;
-        best.Center = Center;
-        GVector3 normal = Normal;
-        double largest = 0.0, rootMeanSquare = 0.0;
-        Cloud::PointCloud keptCloud;
-        GCloud& kept = keptCloud.Convert();
-        if (points.BestPlane(rejected, best.Center, normal, largest, rootMeanSquare, nullptr,
-                             otherPoints ? &otherPoints->Convert() : nullptr, &kept,
-                             fixedFlags & (FixCenter | FixNormal), nullptr) != 0) {
-            InitNull();
-            return 1;
-        }
-        if (std::abs(Dot(XDir, normal)) > SteepestXDir || best.SetNormals(normal, XDir) != 0) best.SetNormalDir(normal);
-        DrawAround(kept, fixedFlags & FixCenter, best);
-
-        if (flatness || maxDistance) {
-            const Extent heights(kept, best.Center, best.Normal);
-            if (flatness) *flatness = heights.Size();
-            if (maxDistance) *maxDistance = heights.Reach();
-        }
-        if (deviation) *deviation = kept.GetStdDevOfDist2Plane(best.Center, best.Normal, nullptr, false);
-        if (usedPoints) *usedPoints = keptCloud;
-        for (Cloud::PointCloud* const output : {otherPoints, usedPoints}) {
-            if (output && !output->IsEmpty()) output->Convert().ComputeDeviationsToFeature(best);
-        }
-        *this = best;
+        const Details::Range heights{measured.LowestDeviation, measured.HighestDeviation};
+        if (flatness) *flatness = heights.Size();
+        if (maxDistance) *maxDistance = heights.Reach();
+        if (deviation) *deviation = measured.StdDeviation;
         return 0;
-    } catch (...) {
-        HandleException();
-        return 1;
-    }
+    });
 }
 
 int FPlane::OptimizeOrientation(const GCloud& cloud) {
@@ -143,13 +99,13 @@ int FPlane::OptimizeOrientation(const GCloud& cloud) {
     int best = 0, begin = 0, end = 1800;
     for (const int step : {100, 10, 1}) {
         for (int angle = begin; angle < end; angle += step) {
-            const double size = Extent(cloud, Center, directionAt(angle)).Size();
+            const double size = Details::Range::AlongAxis(cloud, Center, directionAt(angle)).Size();
             if (size < least) least = size, best = angle;
         }
         begin = best - step, end = best + step;
     }
     SetNormals(Normal, directionAt(best));
-    DrawAround(cloud, false, *this);
+    Details::DrawAround(cloud, false, *this);
     return 0;
 }
 

@@ -7,6 +7,8 @@
 
 namespace kyl::Data::Feature {
 
+using Details::ReadVersion;
+using Details::ReportingErrors;
 using Math::Algebra::GVector3;
 using Math::Algebra::Matrix3x3;
 using Math::Algebra::Matrix3x4;
@@ -14,25 +16,7 @@ using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {
 
-constexpr std::uint8_t BlockVersion = 1;
 constexpr IO::ReadWrite::GlobalVersionStruct FrameVersions[] = {{1, 0}, {2, 4}};  // the second has OutwardNormal
-
-// Done for a version from 1 up to the newest.
-int ReadVersion(IO::ReadWrite& stream, std::uint8_t newest, std::uint8_t& version) {
-    if (stream.ReadNext(&version, sizeof version) != 0) return BinCode::Ended;
-    return version >= 1 && version <= newest ? BinCode::Done : BinCode::Skipped;
-}
-
-template <class Work>
-int ReportingErrors(const StoredForm& form, const Work& work) {
-    try {
-        return work();
-    } catch (...) {
-        HandleException();
-        if (form.PassesErrorsOn) throw;
-        return BinCode::Failed;
-    }
-}
 
 Matrix3x4 FromAxes(const GVector3& x, const GVector3& y, const GVector3& z, const GVector3& origin) {
     Matrix3x3 axes;
@@ -110,31 +94,17 @@ std::vector<Line::Multiline> GFeature::GetBorders() const { return {}; }
 // ---- Files
 
 int GFeature::BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const {
-    const StoredForm form = GetStoredForm();
-    return ReportingErrors(form, [&] {
-        IO::FileBlocWrite block(stream, form.Type);
-        GComp::BinSave(stream, progress, message);
-        FieldStream(stream, BlockVersion, form.OnShortWrite).Write(BlockVersion);
-        const int result = SaveInExternalFile(stream, progress, message);
-        if (block.Complete() != 0) form.OnShortWrite();
-        return result;
-    });
+    return Details::SaveBlock(*this, GetStoredForm(), stream, progress, message);
 }
 
 int GFeature::BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) {
-    const StoredForm form = GetStoredForm();
-    return ReportingErrors(form, [&] {
-        if (GComp::BinRead(stream, progress, message) != BinCode::Done) form.OnWrongMarker();
-        std::uint8_t version = 0;
-        const int result = ReadVersion(stream, BlockVersion, version);
-        return result == BinCode::Done ? LoadFromExternalFile(stream, progress, message) : result;
-    });
+    return Details::ReadBlock(*this, GetStoredForm(), stream, progress, message);
 }
 
-int GFeature::SaveInExternalFile(IO::ReadWrite& stream, Thermometer*, char*) const {
+int GFeature::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*) const {
     const StoredForm form = GetStoredForm();
     return ReportingErrors(form, [&]() -> int {
-        FieldStream fields(stream, form.Version, form.OnShortWrite);
+        FieldStream fields(stream, form.Version, form.OnShortWrite, progress);
         fields.Write(form.Version);
         WriteFrame(stream);
         WriteFields(fields);
@@ -142,13 +112,13 @@ int GFeature::SaveInExternalFile(IO::ReadWrite& stream, Thermometer*, char*) con
     });
 }
 
-int GFeature::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer*, char*) {
+int GFeature::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*) {
     const StoredForm form = GetStoredForm();
     return ReportingErrors(form, [&]() -> int {
         std::uint8_t version = 0;
         if (const int result = ReadVersion(stream, form.Version, version); result != BinCode::Done) return result;
         if (const int result = ReadFrame(stream); result != BinCode::Done) return result;
-        FieldStream fields(stream, version, form.OnShortRead);
+        FieldStream fields(stream, version, form.OnShortRead, progress);
         ReadFields(fields);
         return BinCode::Done;
     });
@@ -158,7 +128,7 @@ void GFeature::WriteFrame(IO::ReadWrite& stream) const {
     const auto version = static_cast<std::uint8_t>(stream.GetLocalVersion(FrameVersions, 2));
     FieldStream fields(stream, version, Throw<Exception::PrematureEOF>);
     fields.Write(version, Type, Center, Normal, XDir, YDir);
-    if (version == 2) fields.Write(std::uint8_t(OutwardNormal));
+    if (version == 2) fields.Write(OutwardNormal);
 }
 
 int GFeature::ReadFrame(IO::ReadWrite& stream) {
@@ -167,11 +137,7 @@ int GFeature::ReadFrame(IO::ReadWrite& stream) {
     FieldStream fields(stream, version, Throw<Exception::PrematureEOF>);
     GFeatureType type;  // not taken over: callers cast by Type, which a damaged file must not change
     fields.Read(type, Center, Normal, XDir, YDir);
-    if (version == 2) {
-        std::uint8_t outward = 0;
-        fields.Read(outward);
-        OutwardNormal = outward != 0;
-    }
+    if (version == 2) fields.Read(OutwardNormal);
     return BinCode::Done;
 }
 
