@@ -17,6 +17,9 @@
 #include "kyl/data/feature/FSphere.h"
 #include "kyl/data/feature/FSquareSlot.h"
 #include "kyl/data/feature/FSurfacePoint.h"
+#include "kyl/data/feature/MF_Circle.h"
+#include "kyl/data/feature/MF_Plane.h"
+#include "kyl/data/feature/MF_SurfacePoint.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/ISerialize.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -25,9 +28,9 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSel.h"
 #include "kyl/testing/HandledExceptions.h"
-#include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoredComponents.h"
 
 namespace kyl::Data {
 namespace {
@@ -39,8 +42,9 @@ using Math::Algebra::Matrix3x4;
 using Primitive::GPointComp;
 namespace Shapes = Testing::Shapes;
 using Testing::HandledExceptions;
-using Testing::MemoryStream;
 using Testing::QuietLog;
+using Testing::ReadBack;
+using Testing::Stored;
 
 // A component that counts its objects, and refuses to be moved when it is told to.
 class Counted : public GComp {
@@ -67,31 +71,6 @@ public:
 };
 const RegisterComponent<Counted> Registration(Counted::Type);
 
-// What reading the stream gives; an exception counts as Failed.
-struct Read {
-    int Result = BinCode::Failed;
-    int Type = 0;
-    std::unique_ptr<GComp> Component;
-
-    explicit Read(IO::ReadWrite& stream) {
-        GComp* component = nullptr;
-        try {
-            Result = IGCompFactory::GetInstance()->ReadComponent(stream, Type, component, nullptr);
-        } catch (const std::exception&) {
-            EXPECT_EQ(component, nullptr);
-        }
-        Component.reset(component);
-        if (GGroup* const group = GetGroup()) group->setRecursiveM_Del(1);
-    }
-    GGroup* GetGroup() const { return dynamic_cast<GGroup*>(Component.get()); }
-};
-
-std::string Stored(const GComp& component) {
-    MemoryStream stream;
-    EXPECT_EQ(component.BinSave(stream, nullptr, nullptr), BinCode::Done);
-    return stream.Bytes;
-}
-
 // A point, a plane and two counted components, one of them in a group within.
 std::unique_ptr<GGroup> MixedGroup() {
     auto group = std::make_unique<GGroup>(1);
@@ -109,13 +88,12 @@ TEST(GGroup, ReadsBackWhatItWrote) {
     EXPECT_EQ(bytes.substr(0, 2), std::string("\x33\0", 2));                  // the type
     EXPECT_EQ(bytes.substr(10, 10), std::string("d\1\1\0\0\0\4\0\0\0", 10));  // behind the length
 
-    MemoryStream stream(bytes);
-    const Read read(stream);
+    const ReadBack read(bytes);
     ASSERT_EQ(read.Result, BinCode::Done);
     EXPECT_EQ(read.Type, StoredType::Group);
-    EXPECT_EQ(stream.Position, bytes.size());
-    ASSERT_EQ(read.GetGroup()->Members.size(), 4u);
-    EXPECT_EQ(dynamic_cast<GPointComp&>(*read.GetGroup()->Members[0]).y, 2.0);
+    EXPECT_EQ(read.Position, bytes.size());
+    ASSERT_EQ(read.As<GGroup>()->Members.size(), 4u);
+    EXPECT_EQ(dynamic_cast<GPointComp&>(*read.As<GGroup>()->Members[0]).y, 2.0);
     EXPECT_EQ(Stored(*read.Component), bytes);
 }
 
@@ -124,15 +102,11 @@ TEST(GGroup, DamagedStreamsLeaveNothingBehind) {
     const std::string bytes = Stored(*MixedGroup());
     for (std::size_t i = 0; i < bytes.size(); ++i) {
         SCOPED_TRACE(i);
-        {
-            MemoryStream cut(bytes.substr(0, i));
-            EXPECT_NE(Read(cut).Result, BinCode::Done);
-        }
+        EXPECT_NE(ReadBack(bytes.substr(0, i)).Result, BinCode::Done);
         for (const int damage : {0x01, 0x02, 0x80, 0xFF}) {
             std::string damaged = bytes;
             damaged[i] = char(damaged[i] ^ damage);
-            MemoryStream stream(damaged);
-            const Read read(stream);
+            const ReadBack read(damaged);
             EXPECT_FALSE(read.Result == BinCode::Failed && read.Component);
         }
         ASSERT_EQ(Counted::Living, 0);
@@ -158,10 +132,7 @@ TEST(GGroup, HostileNestingEnds) {
     // of an unknown type. Going back to the stated ends would take 2 to the power of 60 steps.
     for (int i = 0; i < 60; ++i) looping += GroupStart(10, 2);
     looping += std::string("\x5A\0\0\0\0\0\0\0\0\0", 10);
-    for (const std::string& bytes : {deep, looping}) {
-        MemoryStream stream(bytes);
-        EXPECT_NE(Read(stream).Result, BinCode::Done);
-    }
+    for (const std::string& bytes : {deep, looping}) EXPECT_NE(ReadBack(bytes).Result, BinCode::Done);
 }
 
 TEST(GCompFactory, ResultCodes) {
@@ -190,11 +161,10 @@ TEST(GCompFactory, ResultCodes) {
     const HandledExceptions handled;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Name);
-        MemoryStream stream(c.Bytes + (c.Bytes.size() < point.size() ? "" : "next"));
-        const Read read(stream);
+        const ReadBack read(c.Bytes + (c.Bytes.size() < point.size() ? "" : "next"));
         EXPECT_EQ(read.Result, c.Result);
         EXPECT_EQ(read.Component != nullptr, c.HasComponent);
-        EXPECT_EQ(stream.Position, c.Position);
+        EXPECT_EQ(read.Position, c.Position);
     }
     EXPECT_EQ(handled.Count<Exception::PrematureEOF>(), 2);  // the point, then the factory
 }
@@ -362,6 +332,42 @@ TEST(GGroup, PointsOfCircles) {
     ASSERT_EQ(centres.GetPointCount(), 1u);
     EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
     EXPECT_EQ(rims.GetPointCount(), 42u);  // pi / acos(1 - 1 / 360)
+    for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
+}
+
+TEST(GGroup, KindsOfMeasuredFeatures) {
+    const struct {
+        GComp* Member;
+        unsigned Shape;
+        int Result;
+    } cases[] = {{new Feature::MF_Circle, 0x8000, 0},
+                 {new Feature::MF_SurfacePoint, 0x2000000, 0},
+                 {new Feature::MF_Plane, 0x80000, 2}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Shape);
+        GGroup group(1);
+        group.Members.Add(c.Member);
+        EXPECT_EQ(group.checkValidGComp(0x4000 | c.Shape), c.Result);
+        EXPECT_NE(group.checkValidGComp(~0x4000u), 0);
+        EXPECT_NE(group.checkValidGComp(~c.Shape), 0);
+        EXPECT_EQ(group.getCircleNumber(), c.Shape == 0x8000 ? 1 : 0);
+    }
+}
+
+TEST(GGroup, AMeasuredCircleStandsForItsResult) {
+    GGroup group(1);
+    auto* const circle = new Feature::MF_Circle;
+    group.Members.Add(circle);
+    circle->SetNominal(Feature::FCircle({9, 9, 9}, {1, 0, 0}, 1.0));
+    Cloud::PointCloud centres, rims;
+    EXPECT_EQ(group.insertPointInCloud(centres, 1), 1);
+
+    circle->ActualFeature.reset(new Feature::FCircle({1, 2, 3}, {0, 0, 1}, 10.0));
+    EXPECT_EQ(group.insertPointInCloud(centres, 1), 0);
+    ASSERT_EQ(centres.GetPointCount(), 1u);
+    EXPECT_EQ(centres.GetPoint(0), Math::Algebra::GPointDouble(1, 2, 3));
+    EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
+    EXPECT_GE(rims.GetPointCount(), 4u);
     for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
 }
 

@@ -36,7 +36,7 @@ ContourSection ReadSection(FieldStream& fields) {
     const auto lines = GMultiLine::LoadFromExternalFile(fields.GetStream(), fields.GetProgress(), nullptr);
     fields.Check(!lines);
     if (lines->size() > 0) section.Section = std::move(*(*lines)[0]);
-    for (auto left = fields.Next<std::uint32_t>(); left > 0; --left) section.Curvatures.Add(fields.Next<double>());
+    for (auto left = fields.Next<std::uint32_t>(); left > 0; --left) section.Curvatures.New(fields.Next<double>());
     for (auto left = fields.Next<std::uint32_t>(); left > 0; --left) fields.Read(section.Normals.emplace_back());
     fields.Read(section.MaxCurvaturePoint);
     return section;
@@ -86,7 +86,7 @@ int FContour::GetBoundingBox(GPointDouble& low, GPointDouble& high) const {
 
 double FContour::PointDistance(const GPointDouble& p, bool, GPointDouble* projection, GVector3* normal) const {
     GPointDouble foot;
-    Math::Projection::ProjPtLine(foot, p, Center, Center + Normal);
+    Math::Projection::ProjPtLine(foot, p, Center, Center + Normal, 0);
     const double distance = (p - foot).Length();
     if (projection) *projection = Center;
     if (normal) *normal = Normal;
