@@ -167,7 +167,7 @@ int GCloudExtraDataSetTable::SaveInExternalFile(IO::ReadWrite& stream, Thermomet
     Write(stream, std::uint32_t(m_Containers.size()));
     for (const Container& container : m_Containers) {
         const bool isNew = !policy->IsCloudDataContainerAlreadySaved(container);
-        Write(stream, std::uint32_t(isNew), reinterpret_cast<std::uint64_t>(container.get()));
+        Write(stream, std::uint32_t(isNew), policy->GetId(container.get()));
         if (!isNew) continue;
         Thermometer part(1.0 / double(m_Containers.size()), progress);
         if (const int result = container->SaveInExternalFile(stream, &part, message); result != 0) return result;

@@ -1,7 +1,8 @@
 // What a stream remembers of the clouds in it, so that a block of points or a container of values that several subsets
 // use, of one cloud or of many, is written once, and shared again after reading.
 //
-// In the stream an object is known by an id, its address in the program that wrote it.
+// In the stream an object is known by an id. These are counted up, so that equal clouds give equal bytes; older files
+// hold addresses.
 #pragma once
 
 #include <cstdint>
@@ -27,6 +28,7 @@ public:
     // Writing. An object that has another length by now counts as a new one; other changes aren't noticed, so whoever
     // writes a cloud again after changing its points or values takes a new stream. The setters return false when the
     // object was there already.
+    std::uint64_t GetId(const void* object) { return m_Ids.try_emplace(object, m_Ids.size() + 1).first->second; }
     bool IsCloudDataAlreadySaved(const std::shared_ptr<GCloudData>& data) const;
     bool SetCloudDataAsSaved(const std::shared_ptr<GCloudData>& data);
     bool IsCloudDataContainerAlreadySaved(const std::shared_ptr<GCloudExtraDataContainer>& container) const;
@@ -50,6 +52,7 @@ private:
         std::size_t Length = 0;
     };
 
+    std::unordered_map<const void*, std::uint64_t> m_Ids;
     std::unordered_map<const void*, Saved> m_Saved;
     std::map<std::uint64_t, std::weak_ptr<GCloudData>> m_ReadData;
     std::map<std::uint64_t, std::shared_ptr<GCloudExtraDataContainer>> m_ReadContainers;

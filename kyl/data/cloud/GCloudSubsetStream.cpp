@@ -44,7 +44,7 @@ int GCloudSubset::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progres
     Write(stream, GetLowerPoint(), GetUpperPoint(), m_AuxiliaryVector);
 
     const bool isNew = !policy->IsCloudDataAlreadySaved(m_Data);
-    Write(stream, std::uint32_t(isNew), reinterpret_cast<std::uint64_t>(m_Data.get()), stored);
+    Write(stream, std::uint32_t(isNew), policy->GetId(m_Data.get()), stored);
     const double half = HalfOfShare(stored, cloudPointCount);
     if (isNew) {
         if (version <= 7) Write(stream, std::uint32_t(0));
