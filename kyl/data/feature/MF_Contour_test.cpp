@@ -14,7 +14,7 @@ using Math::Algebra::GVector3;
 void Fill(FContour& contour) {
     contour.Center = {1, 2, 3};
     contour.SetNormalDir(GVector3::ZDir);
-    contour.Init({.Sections = {}, .SmoothingDeviation = 0.02, .MasterPoint = {{4, 5, 6}, {}, {}}});
+    contour.getContour().SmoothingDeviation = 0.02;
     contour.getContour().Sections[0].Section = {{0, 0, 0}, {1, 0, 0}};
     contour.getContour().Sections[0].Curvatures.New(0.5);
     contour.setGap_Or_Flushness_Or_Radius(0.75);

@@ -203,7 +203,7 @@ TEST(MFeature, FittedFeaturesMakeTheirMeasuredOnes) {
         {std::make_shared<FRoundSlot>(), Bytes(3, 0, 0, 0, 0)},
         {std::make_shared<FSquareSlot>(), Bytes(3, 0, 0, 0, 0)},
     };
-    constexpr std::size_t BeforeFields = 12 + 1 + 3 + 76 + 16 + 2;  // block, versions, flags, values and empty notes
+    constexpr std::size_t BeforeFields = 12 + 1 + 3 + 80 + 16 + 2;  // block, versions, flags, values and empty notes
     for (const auto& c : cases) {
         SCOPED_TRACE(int(c.Fitted->Type));
         const std::unique_ptr<MFeature> measured(c.Fitted->CreateNewMeasuredFeature(3));
