@@ -1,4 +1,4 @@
-// A plane from points: a measured plane finds the best one, and draws the rectangle around the points that were kept.
+// A plane from points and from what is given of it, and the narrowest rectangle around a cloud.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -8,7 +8,6 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FPlane.h"
 #include "kyl/data/feature/Measuring.h"
-#include "kyl/data/feature/MF_Plane.h"
 #include "kyl/data/feature/Outline.h"
 #include "kyl/math/Distance.h"
 
@@ -66,25 +65,6 @@ int FPlane::Init(Points& points, const GPointDouble* center, const GVector3* nor
     *this = fitted;
     if (result != 0) InitNull();
     return result;
-}
-
-int FPlane::InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Plane method, double rejectionCount,
-                     unsigned fixedFlags, double* flatness, double* maxDistance, double* deviation,
-                     Cloud::PointCloud* otherPoints, Cloud::PointCloud* usedPoints) {
-    return Details::OneOnException([&] {
-        MF_Plane measured;
-        measured.CreateMethod = method;
-        measured.RejectedPointCount = float(rejectionCount);
-        measured.IsCenterFixed = fixedFlags & FixCenter;
-        measured.IsNormalFixed = fixedFlags & FixNormal;
-        if (const int failed = Details::FitThrough(measured, *this, cloud, otherPoints, usedPoints)) return failed;
-
-        const Details::Range heights{measured.LowestDeviation, measured.HighestDeviation};
-        if (flatness) *flatness = heights.Size();
-        if (maxDistance) *maxDistance = heights.Reach();
-        if (deviation) *deviation = measured.StdDeviation;
-        return 0;
-    });
 }
 
 int FPlane::OptimizeOrientation(const GCloud& cloud) {

@@ -63,8 +63,8 @@ int MF_Circle::Fit(PointCloud* rejected, Thermometer* progress) {
                                : points.BestCircle(rejectCount, actual.Center, normal, radius, flags, true, largest,
                                                    rootMeanSquare, nullptr, rejected, &kept, progress);
         actual.SetRadius(radius);
-        actual.SetNormalDir(normal);
-        return result;
+        const short hasNoPlane = actual.SetNormalDir(normal);
+        return result != 0 ? result : int(hasNoPlane);
     });
 }
 

@@ -15,6 +15,35 @@ const RegisterComponent<MF_Cylinder> Registration(StoredType::MeasuredCylinder);
 // Of GCloud::BestCylinder.
 enum FitFlag : unsigned { KeepRadius = 1, KeepStart = 4, KeepDirection = 16, StartFromAll = 2 | 8 | 32 };
 
+struct Attempt {
+    FCylinder Cylinder;
+    double Rms = 0.0;
+    PointCloud Rejected, Kept;
+    int Result = 1;
+};
+
+// The axis keeps the sense of the nominal one.
+Attempt TryFit(const GCloud& points, unsigned rejectCount, unsigned flags, const FCylinder& nominal) {
+    Attempt fit;
+    GFeature::GPointDouble start = nominal.Center, end = start + nominal.Normal * std::max(nominal.Length, 1.0);
+    double radius = nominal.Radius, largest = 0.0;
+    fit.Result = points.BestCylinder(rejectCount, flags, start, end, radius, largest, fit.Rms, nullptr,
+                                     &fit.Rejected.Convert(), &fit.Kept.Convert(), nullptr);
+    if (Dot(end - start, nominal.Normal) < 0.0) std::swap(start, end);
+    fit.Cylinder.Init(start, end - start, radius, (end - start).Length());
+    return fit;
+}
+
+// The nominal cylinder may be null, or so poor a start that it leads to another one: so there is a search without it.
+Attempt FindBest(const GCloud& points, unsigned rejectCount, unsigned fixed, const FCylinder& nominal) {
+    constexpr double ClearlyBetter = 0.99;
+    const Attempt near =
+        nominal.IsInitialized() ? TryFit(points, rejectCount, fixed | StartFromAll, nominal) : Attempt();
+    if (near.Result == 0 && (near.Rms <= Math::Utility::s_AbsoluteAccuracy || (fixed & KeepDirection))) return near;
+    const Attempt free = TryFit(points, rejectCount, fixed, nominal);
+    return near.Result != 0 || (free.Result == 0 && free.Rms < ClearlyBetter * near.Rms) ? free : near;
+}
+
 }  // namespace
 
 MFeature* FCylinder::CreateNewMeasuredFeature(unsigned) const { return new (std::nothrow) MF_Cylinder; }
@@ -38,14 +67,13 @@ int MF_Cylinder::Fit(PointCloud* rejected) {
     const unsigned rejectCount =
         CreateMethod == MF_CreateMethod_Cylinder::LeastSquares ? WholeCount(RejectedPointCount) : 0;
     const unsigned fixed = KeepRadius * IsRadiusFixed | KeepStart * IsCenterFixed | KeepDirection * IsNormalFixed;
-    const unsigned flags = getNominal() ? StartFromAll | fixed : 0u;
     return FitActual<FCylinder>(*this, 3, [&](FCylinder& actual, const GCloud& points, PointCloud& kept) {
-        GPointDouble start = GetCenter(MF_NOMINAL), end = start + GetLength(MF_NOMINAL) * GetNormalDir(MF_NOMINAL);
-        double radius = GetRadius(MF_NOMINAL), largest = 0.0, rootMeanSquare = 0.0;
-        const int result = points.BestCylinder(rejectCount, flags, start, end, radius, largest, rootMeanSquare, nullptr,
-                                               ConvertIfGiven(rejected), &kept.Convert(), nullptr);
-        actual.Init(start, end - start, radius, AtLeastTiny((end - start).Length()));
-        return result;
+        const FCylinder* const nominal = getNominal();
+        Attempt best = FindBest(points, rejectCount, nominal ? fixed : 0, nominal ? *nominal : FCylinder());
+        actual = best.Cylinder;
+        kept = best.Kept;
+        if (rejected) GCloud::Swap(rejected->Convert(), best.Rejected.Convert());
+        return best.Result;
     });
 }
 

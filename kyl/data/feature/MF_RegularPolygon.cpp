@@ -29,6 +29,7 @@ int MF_RegularPolygon::ExtractCloud() {
 int MF_RegularPolygon::Fit(PointCloud* rejected, Thermometer* progress) {
     FixedValues fixed(*this);
     double size = fixed.Take(IsInnerDiameterFixed, FRegularPolygon::FixSize, GetInnerDiameter(MF_NOMINAL));
+    fixed.Flags |= unsigned(GCloud::BestRectangleForce::ForceSquare);  // or four sides would give a rectangle
     double otherSize = 0.0, largest = 0.0;
     const std::uint64_t sides = Get(MF_NOMINAL, &FRegularPolygon::SideCount);
     PointCloud kept;
@@ -37,8 +38,7 @@ int MF_RegularPolygon::Fit(PointCloud* rejected, Thermometer* progress) {
                                                              ConvertIfGiven(rejected), &kept.Convert(), progress);
     ActualFeature = std::make_unique<FRegularPolygon>();
     if (result == 0) Select<FRegularPolygon>(MF_ACTUAL)->Init(fixed.Center, fixed.Normal, fixed.XDir, sides, size);
-    MeasuredCloud = kept;
-    StoreDeviations(*this, rejected);
+    MeasuredCloud = kept;  // with the distances that the fit gave them: a polygon itself knows none
     return result;
 }
 

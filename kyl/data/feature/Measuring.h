@@ -175,28 +175,6 @@ private:
     bool m_HasNominal;
 };
 
-// The body of InitBest: fits a feature to a whole cloud through a measured one, of which it is the nominal element.
-// 0, and "used", which may be null, gets the kept points; else 1 or 3, and the feature is null.
-template <class Element>
-int FitThrough(auto& measured, Element& feature, const PointCloud& cloud, PointCloud* rejected, PointCloud* used,
-               General::Thermometer* progress = nullptr) {
-    GCloud points(cloud.Convert());  // shares them, and the cloud may also be an output
-    for (PointCloud* const output : {rejected, used}) {
-        if (output) output->Convert().Empty();
-    }
-    measured.SetMeasuredOn(&points);
-    measured.SetNominal(feature);
-    const int result = measured.UpdateMeasuredFeature(rejected, progress);
-    measured.ClearMeasuredOnTable();
-    if (result != 0 || !measured.getResult()) {
-        feature.InitNull();
-        return result == 3 ? 3 : 1;
-    }
-    feature = *measured.getResult();
-    if (used) *used = measured.MeasuredCloud;
-    return 0;
-}
-
 // ---- The nominal element
 
 // The member of the nominal table, when it is the only one and of that class.

@@ -275,6 +275,33 @@ TEST(MF_Cone, Angles) {
     EXPECT_EQ(cone->GetAngle(MF_ACTUAL), 0.0);
 }
 
+TEST(Measuring, PolygonsAndSquareSlotsAreFittedOrSayWhyNot) {
+    Scans::Bench bench(5);
+    PointCloud hexagon = bench.Scan(Scans::Polygon(6, 13, 0), 500, 0.002), rejected;
+    PointCloud rectangle = bench.Scan(Scans::Rectangle(30, 10), 500, 0.002);
+    const auto polygon = With<MF_RegularPolygon>(FRegularPolygon(O, bench.Axis(), bench.XDir(), 6, 12));
+    polygon->IsNormalFixed = polygon->IsXDirFixed = true;
+    EXPECT_NEAR(Measure(*polygon, hexagon).Size, 13.0, 0.002);
+    EXPECT_NEAR(polygon->StdDeviation, 0.002, 0.0005);
+    polygon->IsInnerDiameterFixed = true;
+    EXPECT_NEAR(Measure(*polygon, hexagon).Size, 12.0, 1e-9);
+    polygon->IsNormalFixed = false;
+    EXPECT_NE(polygon->UpdateMeasuredFeature(nullptr, nullptr), 0);
+    EXPECT_FALSE(polygon->IsInitialized(MF_ACTUAL));
+
+    const auto slot = With<MF_SquareSlot>(FSquareSlot(O, Z, X, 31, 10.01));
+    rectangle.AddPoint(bench.At(1, 1, 0));
+    slot->SetMeasuredOn(&rectangle.Convert());
+    slot->RejectedPointCount = 1, slot->IsWidthFixed = true;
+    ASSERT_EQ(slot->UpdateMeasuredFeature(&rejected, nullptr), 0);
+    EXPECT_NEAR(slot->GetLength(MF_ACTUAL), 30.0, 0.002);
+    EXPECT_NEAR(slot->GetWidth(MF_ACTUAL), 10.01, 1e-9);
+    EXPECT_NEAR(rejected.Convert().GetValMax(), 4.0, 0.01);
+    slot->CreateMethod = {};  // fits nothing
+    EXPECT_NEAR(Measure(*slot, hexagon).Length, 30.0, 0.002);
+    EXPECT_EQ(slot->StdDeviation, 0.0);
+}
+
 TEST(MF_RoundSlot, GivesThePointsTheirDistances) {
     MF_RoundSlot feature;
     feature.ActualFeature.reset(new FRoundSlot(O, Z, X, 6, 2));
