@@ -163,6 +163,11 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
         finished.Progress(double(starts.size()) - double(running), 4);
         if (running == 0) break;
     }
+    // A single ring of points lies in a plane too, and so on a huge cylinder: that only wins by a clear margin.
+    constexpr double Huge = 10.0, Margin = 2.0;  // times the extent, and times the deviation
+    for (Candidate& candidate : candidates) {
+        if (candidate.Cylinder.Radius > Huge * extent) candidate.Rms = Margin * candidate.Rms + s_AbsoluteAccuracy;
+    }
     return Leader(candidates).Cylinder;
 }
 
@@ -202,7 +207,7 @@ int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& seco
 
     const Deviations deviations = DeviationsFrom(cylinder, points),
                      heights = HeightsOf(points, cylinder.Centre, cylinder.Axis);
-    if (deviations.Count == 0.0) return 1;
+    if (deviations.Count == 0.0 || !(cylinder.Radius > 0.0)) return 1;
     maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();
     radius = cylinder.Radius;
     // The two points also tell the direction, so they stay apart for a flat ring too.

@@ -113,6 +113,16 @@ TEST(GCloudBestCylinder, FindsRingsPipesAndShells) {
     }
 }
 
+TEST(GCloudBestCylinder, ASingleRingIsNoPlane) {
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Fitted fit;
+        ASSERT_EQ(fit.Cylinder(Bench(seed).Scan(Arc(5.0), 500, seed % 2 ? 0.0 : 0.001)), 0);
+        EXPECT_NEAR(fit.Radius, 5.0, 0.001) << seed;
+    }
+    Fitted line;  // which lies on any cylinder along it, but not on one without a radius
+    EXPECT_TRUE(line.Cylinder(From({{0, 0, 0}, {1, 0, 0}, {0, 0, 0}, {1, 0, 0}})) != 0 || line.Radius > 0.0);
+}
+
 TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
     const Bench bench(1);
     PointCloud cloud;
