@@ -28,14 +28,14 @@ namespace kyl::Data::Cloud {
 using PointBits = std::vector<Collection::QuickTableOfBit>;
 
 // Applies a procedure to an octree, and switches on the bits of the points on one side. Returns what Select would.
-struct PointSelection {
+struct PointWalk {
     enum Side { Selected, Rejected, Neither };  // Neither: only for the result, and for what the procedure learns
 
     virtual int Run(const Partition::Octree3D::VoxOcExplo3D& root, Side side, PointBits& bits,
                     General::Thermometer* progress) = 0;
 
 protected:
-    ~PointSelection() = default;
+    ~PointWalk() = default;
 };
 
 // Switches on the bits of listed points, which may stand in the list several times.
@@ -55,7 +55,7 @@ struct JudgedCell {
 
 // The parts of a tree for which there are threads enough.
 template <class Procedure>
-class ParallelWalk final : public PointSelection {
+class ParallelWalk final : public PointWalk {
 public:
     explicit ParallelWalk(const Procedure& procedure) : m_Procedure(procedure) {}
 
@@ -165,7 +165,7 @@ private:
 
 // For procedures that learn from one element for the next.
 template <class Procedure>
-class ListingWalk final : public PointSelection {
+class ListingWalk final : public PointWalk {
 public:
     explicit ListingWalk(Procedure& procedure) : m_Procedure(procedure) {}
 

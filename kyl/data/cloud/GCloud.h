@@ -89,7 +89,7 @@ class GCloudPointData;
 class PointCloud;
 struct GCloudPointRef;
 struct PointInfo;
-struct PointSelection;
+struct PointWalk;
 struct SplitEDataTable;
 
 // Whether an extra data type holds the colours or values of a cloud: CloudColorExtraData, CloudInspectionExtraData and
@@ -821,7 +821,7 @@ private:
     void EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback callback, void* context);
 
     // GCloudSelection.cpp
-    int Separate(PointSelection& walk, int isSelectedSmaller, GCloud* selected, GCloud* rejected, Thermometer* progress,
+    int Separate(PointWalk& walk, int isSelectedSmaller, GCloud* selected, GCloud* rejected, Thermometer* progress,
                  AutoCompactOption option) const;
     void PopulateFromBits(const std::vector<Collection::QuickTableOfBit>& bits, GCloud& out) const;
     void PopulateFromSelectedComp(const Collection::TableClusterOf<Partition::Selection::SelectedComp>& points,

@@ -60,24 +60,24 @@ void MarkPoints(const Collection::TableClusterOf<LightSelectedComp>& points, Poi
 
 // ---- Procedures
 
-int GCloud::Separate(PointSelection& walk, int isSelectedSmaller, GCloud* selected, GCloud* rejected,
-                     Thermometer* progress, AutoCompactOption option) const {
+int GCloud::Separate(PointWalk& walk, int isSelectedSmaller, GCloud* selected, GCloud* rejected, Thermometer* progress,
+                     AutoCompactOption option) const {
     const VoxBaseMulti* const octree = GetOctree(true);
     if (!octree) return 3;
     if (isSelectedSmaller < 0) isSelectedSmaller = selected || !rejected;
-    const PointSelection::Side side = !selected && !rejected ? PointSelection::Neither
-                                      : isSelectedSmaller    ? PointSelection::Selected
-                                                             : PointSelection::Rejected;
+    const PointWalk::Side side = !selected && !rejected ? PointWalk::Neither
+                                 : isSelectedSmaller    ? PointWalk::Selected
+                                                        : PointWalk::Rejected;
 
-    PointBits bits = side == PointSelection::Neither ? PointBits() : NoBits(GetSubsets());
+    PointBits bits = side == PointWalk::Neither ? PointBits() : NoBits(GetSubsets());
     const int found = walk.Run(Partition::Octree3D::ConstructVoxOcExplo3D(*this), side, bits, progress);
     if (found == 7) return 3;
     const int result = found == 3 || found == 5 ? 2 : found == 4 || found == 6 ? 1 : 0;
-    if (side == PointSelection::Neither) return result;
+    if (side == PointWalk::Neither) return result;
 
     // "Some" has the marked points, or none; "others" the rest.
     const bool isUndecided = found != 3 && found != 4;
-    const bool isSomeSelected = isUndecided ? side == PointSelection::Selected : found == 4;
+    const bool isSomeSelected = isUndecided ? side == PointWalk::Selected : found == 4;
     const bool areOthersWanted = isSomeSelected ? rejected : selected;
     const std::unique_ptr<GCloud> some(GetClone()), others(areOthersWanted ? new GCloud(*this) : nullptr);
     if (isUndecided) {
