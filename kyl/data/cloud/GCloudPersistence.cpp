@@ -3,10 +3,14 @@
 //
 // Nothing that is read is trusted. A stream that is damaged leaves an empty cloud behind, and an answer that says so.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <set>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/GCloudReadWritePolicy.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/primitive/ColorValue.h"
@@ -159,25 +163,61 @@ short GCloud::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress,
     return short(result);
 }
 
+namespace {
+
+void ReplaceValuesOfWrongLength(GCloudSubset& subset, GCloudReadWritePolicy& policy) {
+    for (GCloudExtraDataContainer* const values : subset.GetExtraDataSetTable().GetContainerPointers()) {
+        if (values->GetNumber() == subset.GetTotalNumber()) continue;
+        subset.ReplaceExtraData(values, policy.GetDefaultValues(subset.GetData(), values->GetPID()));
+    }
+}
+
+// All subsets need the colours or values of the cloud, if it has any, and the types that go to all when one has them.
+void AddMissingValues(std::span<GCloudSubset* const> subsets, int colorType, GCloudReadWritePolicy& policy) {
+    std::set<int> types;
+    if (colorType != -1) types.insert(colorType);
+    for (const GCloudSubset* const subset : subsets) {
+        for (const auto& values : subset->GetExtraDataSetTable().GetContainers()) {
+            if (values->ShouldExtendExtraData()) types.insert(values->GetPID());
+        }
+    }
+    for (GCloudSubset* const subset : subsets) {
+        for (const int type : types) {
+            if (subset->IsExtraDataDefined(type)) continue;
+            const auto values = policy.GetDefaultValues(subset->GetData(), type);
+            subset->GetExtraDataSetTable().AddExtraData(values);
+            values->ReferenceSubset(*subset);
+        }
+    }
+}
+
+}  // namespace
+
 int GCloud::ReadSubsets(IO::ReadWrite& stream, Thermometer* progress) {
     Clear();
     const auto version = Read<std::uint32_t>(stream);
     if (version != 1 && version != 2) return 3;
     const auto type = Read<std::uint16_t>(stream);
     if (type > Intensity) return 1;
-    if (version == 2) Read(stream, m_NormalTableSize);
+    if (version == 2) {
+        const auto size = Read<double>(stream);
+        if (!std::isfinite(size) || size < 0.0) return 1;  // the cloud would get neither normal table nor octree
+        m_NormalTableSize = size;
+    }
+    auto* const policy = IO::ReadWrite::GetOrCreatePolicy<GCloudReadWritePolicy>(stream);
+    if (!policy) return 1;
     for (auto left = Read<std::uint32_t>(stream); left > 0; --left) {
         auto subset = std::make_unique<GCloudSubset>();
         const int result = subset->LoadFromExternalFile(stream, progress, nullptr, m_Header.PointCount);
         if (result != 0) return result;
         if (m_Header.Version == 6) subset->SetMatrix(m_Header.Frame, false);
-        subset->CheckAndRepairBadCloud();
+        ReplaceValuesOfWrongLength(*subset, *policy);
         const bool isEmpty = subset->GetNumber() == 0;
         const bool hasOwnBlock = subset->GetTotalNumber() > 0 && !subset->IsSharingGCData();
         TakeSubset(subset.release());
         if (isEmpty) RemoveSubsetOld(m_Subsets.size() - 1, hasOwnBlock ? &stream : nullptr);
     }
-    GiveAllSubsetsTheSameDefaults();
+    AddMissingValues(GetSubsets(), GetColorPIDOfType(type), *policy);
     m_Type = type;
     return 0;
 }

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <random>
+#include <set>
 
 #include "kyl/data/cloud/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -234,8 +235,9 @@ void Use(GCloud& cloud) {
                            General::GetFactoryTypeId<CloudTile>()}) {
         cloud.GetTotalAttributeCount(kind, false);
     }
+    EXPECT_TRUE(cloud.GetType() == GCloud::NoValue || cloud.IsExtraDataDefinedOnAllPoints(cloud.GetColorPID()));
     cloud.GetLowerPoint();
-    cloud.GetOctree(true);
+    EXPECT_TRUE(cloud.GetOctree(true));
     cloud.AddPointInMemory(GPointDouble(1.0, 2.0, 3.0));
     const std::unique_ptr<GCloud> copy(cloud.GetDeepCopy());
     EXPECT_EQ(copy->GetNumber(), count + 1);
@@ -250,24 +252,76 @@ void ReadDamaged(std::string bytes) {
         cloud = ReadNext(stream);
     } catch (const Exception::ExceptionBase&) {
     }
-    if (cloud) Use(*cloud);
+    if (!cloud) return;
+    EXPECT_LE(cloud->GetMemorySize(), 2 * stream.Bytes.size());
+    Use(*cloud);
 }
 
 TEST(GCloudPersistence, DamagedStreamsGiveAnErrorOrAValidCloud) {
     const Testing::QuietLog quiet;
     for (const int version : {INT32_MAX, 0}) {
-        const std::string whole = Save(*MakeCloud(OldTypes(), {4, 2}), version);
+        const auto cloud = MakeCloud(OldTypes(), {4, 2});
+        cloud->SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, false);
+        cloud->AppendNewSubset(new GCloudSubset(*cloud->GetSubsets()[1], false, false));  // only names what it holds
+        cloud->NormalTableCreate(1.0, nullptr, 0);
+        const std::string whole = Save(*cloud, version);
         const std::size_t before = PeakMemory();
         for (std::size_t i = 0; i < whole.size(); ++i) {
             SCOPED_TRACE(i);
-            if (i > 60 && i < 970) continue;  // of the header, which only the point count is used of
+            if (i > 250 && i < 950) continue;  // the zeros that fill up the header
             ReadDamaged(whole.substr(0, i));
-            std::string damaged = whole;
-            damaged[i] = char(damaged[i] ^ (i % 2 ? 0xFF : 1 << (i / 2 % 8)));
-            ReadDamaged(std::move(damaged));
+            for (const int change : {0xFF, 1 << i % 8}) {
+                std::string damaged = whole;
+                damaged[i] = char(damaged[i] ^ change);
+                ReadDamaged(std::move(damaged));
+            }
         }
         EXPECT_LT(PeakMemory() - before, 600u << 20);
     }
+}
+
+// Many subsets name one block. What each of them lacks must not be made anew for each.
+TEST(GCloudPersistence, ViewsOfABlockShareTheValuesThatTheyLack) {
+    const int time = General::GetFactoryTypeId<ExtraData::CloudTimestampExtraData>();
+    const int classes = General::GetFactoryTypeId<ExtraData::CloudClassificationExtraData>();
+    GCloud cloud(GCloud::NoValue, 0, 20'000);
+    cloud.AddExtraData(time);
+    for (int i = 0; i < 50; ++i) cloud.AppendNewSubset(new GCloudSubset(*cloud.GetSubsets()[0], false, false));
+    cloud.GetSubsets()[7]->AddExtraData(classes, false);
+    cloud.GetExtraData(time, 0)->Resize(1);
+
+    MemoryStream stream(Save(cloud));
+    const auto read = ReadNext(stream);
+    ASSERT_TRUE(read);
+    std::set<GCloud::Container> containers;
+    for (const GCloudSubset* const subset : read->GetSubsets()) {
+        for (const int type : {time, classes}) {
+            ASSERT_TRUE(subset->GetExtraData(type));
+            EXPECT_EQ(subset->GetExtraData(type)->GetNumber(), 20'000u);
+            containers.insert(subset->GetExtraData(type));
+        }
+    }
+    EXPECT_EQ(containers.size(), 3u);  // the times, the stored classes, and the others
+    EXPECT_TRUE(read->IsExtraDataShared(time) && read->IsExtraDataShared(classes)) << "so writing unshares them";
+}
+
+TEST(GCloudPersistence, BitsMustCoverTheBlockAsItWasStored) {
+    GCloud cloud(GCloud::NoValue, 0, 1000);
+    MemoryStream stream;
+    cloud.BinSave(stream, nullptr, nullptr);
+    cloud.BinSave(stream, nullptr, nullptr);
+    cloud.GetSubsets()[0]->ApplyBitTable(Collection::LightTableOfBit(8, Collection::BitInit::AllOn));
+    cloud.BinSave(stream, nullptr, nullptr);
+
+    stream.Position = 0;
+    const auto first = ReadNext(stream);
+    ASSERT_TRUE(first);
+    first->AddPointInMemory(GPointDouble(1.0, 2.0, 3.0));
+    const auto second = ReadNext(stream);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->GetNumber(), 1000u);
+    EXPECT_EQ(second->GetNumberGlobal(), 1001u);
+    EXPECT_FALSE(ReadNext(stream));
 }
 
 // ---- Records that this program doesn't write any more

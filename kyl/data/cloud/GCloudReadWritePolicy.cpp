@@ -40,11 +40,15 @@ bool GCloudReadWritePolicy::SetCloudDataContainerAsSaved(const std::shared_ptr<G
 }
 
 void GCloudReadWritePolicy::AddToMap(std::uint64_t id, const std::shared_ptr<GCloudData>& data) {
-    m_ReadData[id] = data;
+    m_ReadData[id] = {data, data->GetTotalNumber()};
 }
 std::shared_ptr<GCloudData> GCloudReadWritePolicy::GetFromMap(std::uint64_t id) const {
     const auto found = m_ReadData.find(id);
-    return found == m_ReadData.end() ? nullptr : found->second.lock();
+    return found == m_ReadData.end() ? nullptr : found->second.Object.lock();
+}
+std::size_t GCloudReadWritePolicy::GetLengthAsRead(std::uint64_t id) const {
+    const auto found = m_ReadData.find(id);
+    return found == m_ReadData.end() ? 0 : found->second.Length;
 }
 
 void GCloudReadWritePolicy::AddToContainerMap(std::uint64_t id,
@@ -66,6 +70,14 @@ const GCloudExtraDataSetTable* GCloudReadWritePolicy::GetFromExtraDataMap(std::u
 
 void GCloudReadWritePolicy::AddRemovedSubset(std::unique_ptr<GCloudSubset> subset) {
     m_RemovedSubsets.push_back(std::move(subset));
+}
+
+std::shared_ptr<GCloudExtraDataContainer> GCloudReadWritePolicy::GetDefaultValues(const GCloudData& data, int typeId) {
+    std::shared_ptr<GCloudExtraDataContainer>& values = m_DefaultValues[{&data, typeId}];
+    if (!values || values->GetPID() != typeId || values->GetNumber() != data.GetTotalNumber()) {
+        values = std::make_shared<GCloudExtraDataContainer>(typeId, data.GetTotalNumber());
+    }
+    return values;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "kyl/platform/Stream.h"
@@ -38,23 +39,29 @@ public:
     // a cloud that couldn't be read.
     void AddToMap(std::uint64_t id, const std::shared_ptr<GCloudData>& data);
     std::shared_ptr<GCloudData> GetFromMap(std::uint64_t id) const;
+    std::size_t GetLengthAsRead(std::uint64_t id) const;  // of a block, which may have grown since; 0 for none
     void AddToContainerMap(std::uint64_t id, const std::shared_ptr<GCloudExtraDataContainer>& container);
     std::shared_ptr<GCloudExtraDataContainer> GetFromContainerMap(std::uint64_t id) const;
     void AddToExtraDataMap(std::uint64_t id, std::unique_ptr<GCloudExtraDataSetTable> table);  // of old files
     const GCloudExtraDataSetTable* GetFromExtraDataMap(std::uint64_t id) const;
     // Keeps a subset that its cloud gave up, for the sake of its block, which later records may name.
     void AddRemovedSubset(std::unique_ptr<GCloudSubset> subset);
+    // Default values for all points of a block, in place of values that the stream lacks. All subsets of the block get
+    // the same container: a few bytes of a damaged stream must not cost a container each.
+    std::shared_ptr<GCloudExtraDataContainer> GetDefaultValues(const GCloudData& data, int typeId);
 
 private:
     // The weak pointer tells an object from a later one at the same address.
-    struct Saved {
-        std::weak_ptr<const void> Object;
+    template <class T>
+    struct Known {
+        std::weak_ptr<T> Object;
         std::size_t Length = 0;
     };
 
     std::unordered_map<const void*, std::uint64_t> m_Ids;
-    std::unordered_map<const void*, Saved> m_Saved;
-    std::map<std::uint64_t, std::weak_ptr<GCloudData>> m_ReadData;
+    std::unordered_map<const void*, Known<const void>> m_Saved;
+    std::map<std::uint64_t, Known<GCloudData>> m_ReadData;
+    std::map<std::pair<const GCloudData*, int>, std::shared_ptr<GCloudExtraDataContainer>> m_DefaultValues;
     std::map<std::uint64_t, std::shared_ptr<GCloudExtraDataContainer>> m_ReadContainers;
     std::map<std::uint64_t, std::unique_ptr<GCloudExtraDataSetTable>> m_LegacyTables;
     std::vector<std::unique_ptr<GCloudSubset>> m_RemovedSubsets;

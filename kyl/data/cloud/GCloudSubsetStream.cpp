@@ -108,8 +108,10 @@ int GCloudSubset::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progr
     const auto selected = Read<std::uint32_t>(stream);
     if (selected > 0) {
         if (const int result = ReadBits(stream, version, bits); result != 0) return result;
+        // Too few bits would take memory that the stream hasn't paid for, once in each subset of the block.
+        if (bits.size() != policy->GetLengthAsRead(id)) return 1;
     }
-    // A block may have grown since another subset brought it.
+    // The block may have grown since another cloud brought it.
     if (bits.size() > data->GetTotalNumber() || bits.GetNumberOnBits() != selected) return 1;
     bits.Resize(data->GetTotalNumber());
 
