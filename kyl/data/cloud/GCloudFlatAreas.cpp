@@ -4,12 +4,16 @@
 // middle, so a dense side weighs no more than a sparse one, and the work stays bounded. The least eigenvalue of their
 // scatter matrix is the value: 0 on a plane, more on a curved or rough surface.
 //
+// A point has some hundred neighbours, and shares most of them with the points beside it. So the tree is searched once
+// for a small group of points, and each of them only sorts that list into its cells, four neighbours at a time.
+//
 // Some values are always far out, at edges and among stray points. So the scale of the colours runs from the value
 // below which lie 5 % of all to that above which lie 5 %.
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <Eigen/Eigenvalues>
+#include <span>
 #include <vector>
 
 #include "kyl/algo/toolbox/CloudToolbox.h"
@@ -19,6 +23,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/platform/Progress.h"
@@ -31,114 +36,258 @@ using Math::Algebra::GVector3;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
 using Primitive::ColorValue;
+using Primitive::GBBox;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr int Side = 8;          // of the grid, in cells
+constexpr int Side = 8;  // of the grid, in cells
+constexpr int CellCount = Side * Side * Side;
 constexpr int MinimumCount = 8;  // of cells with a point
 
-// What the scanner knew. Empty tables where it doesn't matter.
-struct ScannerTables {
-    std::vector<std::uint32_t> Stripes;  // by point index
-    std::vector<GVector3> Directions;    // by the point's place in its part
+// ---- Groups of points that lie close together
+
+struct Place {
+    std::array<float, 3> Position;  // relative to the centre of the tree
+    std::uint32_t GroupSize;        // for the first point of a group, else 0
+    std::size_t Index;              // in the part
+
+    GVector3 GetPosition() const { return {Position[0], Position[1], Position[2]}; }
 };
 
-class Neighbourhood final : public KDTree::Visitor {
+GBBox BoxOf(std::span<const Place> places) {
+    GBBox box;
+    for (const Place& place : places) box.Update(GPointDouble(place.GetPosition()));
+    return box;
+}
+
+// Halves the points across their longest side, again and again.
+void FormGroups(std::span<Place> places, double greatestSide) {
+    constexpr std::size_t GreatestGroup = 256, WorthAThread = 8192;
+    if (places.empty()) return;
+    const GBBox box = BoxOf(places);
+    const GVector3 sides = box.GetUpperPt() - box.GetLowerPt();
+    const int axis = sides.x >= std::max(sides.y, sides.z) ? 0 : sides.y >= sides.z ? 1 : 2;
+    std::size_t lowerCount = places.size() / 2;
+    if (sides[axis] > greatestSide) {
+        const double middle = box.GetLowerPt()[axis] + sides[axis] / 2.0;
+        const auto upper = std::ranges::partition(places, [&](const Place& p) { return p.Position[axis] < middle; });
+        lowerCount = places.size() - upper.size();
+    } else if (places.size() <= GreatestGroup) {
+        places[0].GroupSize = std::uint32_t(places.size());
+        return;
+    }
+    const std::array halves{places.first(lowerCount), places.subspan(lowerCount)};
+    const auto form = [&](std::span<Place> half) { FormGroups(half, greatestSide); };
+    if (places.size() < WorthAThread) {
+        std::ranges::for_each(halves, form);
+    } else {
+        TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(halves, 1), form);
+    }
+}
+
+// Group after group. Points that are nowhere are left out.
+std::vector<Place> GroupPoints(const GCloud& cloud, const GPointDouble& centre, double greatestSide) {
+    std::vector<Place> places(cloud.GetNumber());
+    TBBHelper::ParallelForRange(Multithread::Indices(places), [&](const auto& chunk) {
+        std::size_t i = *chunk.begin();
+        for (const GPointDouble& point : CloudRange(cloud, i, *chunk.end(), Component::Coordinate())) {
+            const GVector3 offset = point - centre;
+            places[i] = {{float(offset.x), float(offset.y), float(offset.z)}, 0, i};
+            ++i;
+        }
+    });
+    std::erase_if(places, [](const Place& place) { return !GPointDouble(place.GetPosition()).IsValid(); });
+    FormGroups(places, greatestSide);
+    return places;
+}
+
+// ---- The value of a point
+
+// What the scanner knew, by the index of a point in its part. Empty where it doesn't matter.
+struct ScannerTables {
+    std::span<const std::uint32_t> Stripes;
+    std::vector<GVector3> Directions;
+};
+
+constexpr std::size_t Lanes = 4;
+using Float4 = float __attribute__((vector_size(16)));
+using Int4 = std::int32_t __attribute__((vector_size(16)));
+
+// The candidates of a group: the points within the radius of any of its members.
+class Neighbourhood final : private KDTree::Visitor {
 public:
-    // First: the point index of the first point in the tree.
-    Neighbourhood(double radius, const ScannerTables& scanner, std::size_t first)
-        : m_SquareRadius(radius * radius),
+    Neighbourhood(const KDTree& tree, double radius, const ScannerTables& scanner)
+        : m_Tree(tree),
+          m_Radius(radius),
           m_CellsPerLength(0.5 * Side / radius),
           // Keeps the values of tiny neighbourhoods away from 0.
           m_BaseWeight(radius >= 0.1 ? 1.0 : std::pow(10.0, 1.0 - std::floor(std::log10(radius)))),
-          m_Scanner(scanner),
-          m_First(first) {
-        m_SquareDistances.fill(Empty);
+          m_Scanner(scanner) {
+        m_Nearest.fill(Empty);
     }
 
-    // Of a point by its index; no value when there are too few neighbours.
-    float Measure(const KDTree& tree, std::size_t index, const GPointDouble& point) {
-        m_Centre = point - tree.GetCentre();
-        m_Corner = m_Centre * m_CellsPerLength - GVector3(0.5 * Side, 0.5 * Side, 0.5 * Side);
-        m_Direction = m_Scanner.Directions.empty() ? GVector3() : m_Scanner.Directions[index - m_First];
-        m_HasDirection = m_Direction.IsValid();
-        m_OwnStripe = m_Scanner.Stripes.empty() ? 0 : m_Scanner.Stripes[index];
-        for (int i = 0; i < m_Count; ++i) m_SquareDistances[m_Filled[i]] = Empty;
-        m_Count = 0;
-        tree.RadiusSearch(point, m_SquareRadius, *this);
-        return m_Count >= MinimumCount && HasTwoStripes() ? GetLeastSpread() : ColorValue::NoValue;
+    void Gather(std::span<const Place> group) {
+        const GBBox box = BoxOf(group);
+        const GVector3 half = (box.GetUpperPt() - box.GetLowerPt()) / 2.0;
+        m_Centre = GVector3(box.GetLowerPt()) + half;
+        m_Candidates.clear();
+        m_Quads.clear();
+        // The tree rounds the centre to floats.
+        const double reach = m_Radius + half.Length() + 1e-7 * m_Centre.Length();
+        m_Tree.RadiusSearch(m_Tree.GetCentre() + m_Centre, reach * reach, *this);
     }
 
-    // Called some hundred times for each point.
-    void Visit(const KNNResult& point) override {
-        if (!m_Scanner.Stripes.empty() && GetStripe(point) == m_OwnStripe) return;
-        if (m_HasDirection && GetWeight(point) < 0.0) return;  // seen from the other side
-
-        const GVector3 place = GVector3(point.Point) * m_CellsPerLength - m_Corner;
-        const auto cellAt = [](double x) { return std::clamp(int(x), 0, Side - 1); };
-        const int x = cellAt(place.x), y = cellAt(place.y), z = cellAt(place.z);
-        const auto squareDistance = float((place - GVector3(x + 0.5, y + 0.5, z + 0.5)).SquareLength());
-        const auto cell = std::size_t((z * Side + y) * Side + x);
-        if (squareDistance >= m_SquareDistances[cell]) return;
-        if (m_SquareDistances[cell] == Empty) m_Filled[m_Count++] = std::uint16_t(cell);
-        m_SquareDistances[cell] = squareDistance;
-        m_Points[cell] = point;
+    // Of a member of the group; no value when it has too few neighbours.
+    float Measure(const Place& place) {
+        const GVector3 offset = place.GetPosition() - m_Centre;
+        const std::uint32_t stripe = GetStripe(place.Index);
+        const GVector3 direction = GetDirection(place.Index);
+        if (m_Scanner.Stripes.empty() && !direction.IsValid()) {
+            FillCells(offset, [](std::size_t) { return true; });
+        } else {
+            FillCells(offset, [&](std::size_t i) {
+                const Candidate& other = m_Candidates[std::min(i, m_Candidates.size() - 1)];
+                const bool isFromOtherSide = Dot(direction, other.Direction) < 0.0;
+                return !isFromOtherSide && (m_Scanner.Stripes.empty() || other.Stripe != stripe);
+            });
+        }
+        const std::span<const std::uint32_t> chosen = EmptyCells();
+        if (chosen.size() < MinimumCount || !HasTwoStripes(chosen)) return ColorValue::NoValue;
+        return GetLeastSpread(chosen, direction);
     }
 
 private:
-    static constexpr std::size_t CellCount = Side * Side * Side;
-    static constexpr float Empty = 2e37f;
+    struct Candidate {
+        GVector3 Offset;     // from the centre of the group
+        GVector3 Direction;  // to the scanner, or null
+        std::uint32_t Stripe;
+    };
+    struct Quad {  // the offsets of four candidates, in cells
+        Float4 X, Y, Z;
+    };
 
-    std::uint32_t GetStripe(const KNNResult& point) const { return m_Scanner.Stripes[m_First + point.Index]; }
-    double GetWeight(const KNNResult& point) const {
-        if (!m_HasDirection) return m_BaseWeight;
-        const GVector3& direction = m_Scanner.Directions[point.Index];
-        return direction.IsValid() ? m_BaseWeight * Dot(m_Direction, direction) : m_BaseWeight;
+    // A cell holds the bits of a squared distance, which are in the order of the distances, and then a candidate.
+    static constexpr std::int64_t Empty = std::int64_t(INT32_MAX) << 32;
+
+    std::uint32_t GetStripe(std::size_t i) const { return m_Scanner.Stripes.empty() ? 0 : m_Scanner.Stripes[i]; }
+    GVector3 GetDirection(std::size_t i) const {
+        return m_Scanner.Directions.empty() || !m_Scanner.Directions[i].IsValid() ? GVector3()
+                                                                                  : m_Scanner.Directions[i];
+    }
+
+    void Visit(const KNNResult& point) override {
+        constexpr Float4 FarAway = Float4{} + 100.0f * Side;
+        const std::size_t lane = m_Candidates.size() % Lanes;
+        const GVector3 offset = GVector3(point.Point) - m_Centre, inCells = offset * m_CellsPerLength;
+        m_Candidates.push_back({offset, GetDirection(point.Index), GetStripe(point.Index)});
+        if (lane == 0) m_Quads.push_back({FarAway, FarAway, FarAway});
+        Quad& quad = m_Quads.back();
+        quad.X[lane] = float(inCells.x), quad.Y[lane] = float(inCells.y), quad.Z[lane] = float(inCells.z);
+    }
+
+    // Nearly all the time goes here. There is no branch: what lies beyond the radius falls into some cell too, but
+    // is never near enough to stay.
+    template <class Counts>
+    void FillCells(const GVector3& offset, const Counts& counts) {
+        constexpr float Half = Side / 2;
+        const GVector3 own = offset * m_CellsPerLength;
+        const float ownX = float(own.x), ownY = float(own.y), ownZ = float(own.z);
+        const auto rowOf = [](Float4 along, Float4& squareToMiddle) {
+            const Int4 row = __builtin_convertvector(along + Half, Int4);
+            const Float4 toMiddle = along - __builtin_convertvector(row, Float4) + (Half - 0.5f);
+            squareToMiddle += toMiddle * toMiddle;
+            return row & (Side - 1);
+        };
+        std::uint32_t candidate = 0;
+        for (const Quad& quad : m_Quads) {
+            const Float4 x = quad.X - ownX, y = quad.Y - ownY, z = quad.Z - ownZ;
+            const Int4 isWithin = x * x + y * y + z * z < 0.999999f * Half * Half;  // then no row is rounded up to Side
+            Float4 square{};
+            const Int4 column = rowOf(x, square), row = rowOf(y, square), layer = rowOf(z, square);
+            const Int4 cells = (layer * Side + row) * Side + column;
+            const Int4 distances = isWithin ? Int4(square) : INT32_MAX;
+#pragma GCC unroll 4
+            for (std::size_t lane = 0; lane < Lanes; ++lane, ++candidate) {
+                const std::int64_t offered = std::int64_t(distances[lane]) << 32 | candidate;
+                std::int64_t& nearest = m_Nearest[std::uint32_t(cells[lane])];
+                nearest = std::min(nearest, counts(candidate) ? offered : Empty);
+            }
+        }
+    }
+
+    // Gives the candidates that they held.
+    std::span<const std::uint32_t> EmptyCells() {
+        std::size_t count = 0;
+        for (const std::int64_t nearest : m_Nearest) {
+            m_Chosen[count] = std::uint32_t(nearest);
+            count += nearest != Empty;
+        }
+        m_Nearest.fill(Empty);
+        return {m_Chosen.data(), count};
     }
 
     // Neighbouring stripes lie a little above each other, and only several of them show the surface.
-    bool HasTwoStripes() const {
-        const auto begin = m_Filled.begin(), end = begin + m_Count;
-        return m_Scanner.Stripes.empty() || std::any_of(begin, end, [&](std::size_t cell) {
-                   return GetStripe(m_Points[cell]) != GetStripe(m_Points[*begin]);
-               });
+    bool HasTwoStripes(std::span<const std::uint32_t> chosen) const {
+        const auto isOfAnother = [&](std::uint32_t i) {
+            return m_Candidates[i].Stripe != m_Candidates[chosen[0]].Stripe;
+        };
+        return m_Scanner.Stripes.empty() || std::ranges::any_of(chosen, isOfAnother);
     }
 
-    float GetLeastSpread() const {
-        Eigen::Vector3d sum = Eigen::Vector3d::Zero();
-        Eigen::Matrix3d products = Eigen::Matrix3d::Zero();
+    float GetLeastSpread(std::span<const std::uint32_t> chosen, const GVector3& direction) const {
+        const bool hasDirection = direction.IsValid();
+        GVector3 sum, squares, products;  // of x, y, z; x², y², z²; xy, yz, zx
         double weights = 0.0;
-        for (int i = 0; i < m_Count; ++i) {
-            const KNNResult& point = m_Points[m_Filled[i]];
-            const GVector3 d = GVector3(point.Point) - m_Centre;
-            const double weight = GetWeight(point);
-            const Eigen::Vector3d offset(d.x, d.y, d.z), weighted = weight * offset;
+        for (const std::uint32_t i : chosen) {
+            const auto& [d, otherDirection, stripe] = m_Candidates[i];
+            const double weight = hasDirection && otherDirection.IsValid() ? Dot(direction, otherDirection) : 1.0;
+            const GVector3 weighted = d * weight;
             sum += weighted;
-            products += weighted * offset.transpose();
+            squares += GVector3(weighted.x * d.x, weighted.y * d.y, weighted.z * d.z);
+            products += GVector3(weighted.x * d.y, weighted.y * d.z, weighted.z * d.x);
             weights += weight;
         }
-        if (weights != 0.0) products -= sum * sum.transpose() / weights;
+        Eigen::Matrix3d scatter;
+        scatter << squares.x, products.x, products.z, products.x, squares.y, products.y, products.z, products.y,
+            squares.z;
+        const Eigen::Vector3d total(sum.x, sum.y, sum.z);
+        if (weights != 0.0) scatter -= total * total.transpose() / weights;
         Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> solver;
-        return float(std::abs(solver.computeDirect(products, Eigen::EigenvaluesOnly).eigenvalues()[0]));
+        return float(m_BaseWeight * std::abs(solver.computeDirect(scatter, Eigen::EigenvaluesOnly).eigenvalues()[0]));
     }
 
-    const double m_SquareRadius, m_CellsPerLength, m_BaseWeight;
+    const KDTree& m_Tree;
+    const double m_Radius, m_CellsPerLength, m_BaseWeight;
     const ScannerTables& m_Scanner;
-    const std::size_t m_First;
 
-    // Of the point that is measured.
-    GVector3 m_Centre;     // relative to that of the tree
-    GVector3 m_Corner;     // of the grid, in cells
-    GVector3 m_Direction;  // to the scanner
-    bool m_HasDirection = false;
-    std::uint32_t m_OwnStripe = 0;
-
-    std::array<float, CellCount> m_SquareDistances;  // of the point in each cell from the cell's middle, in cells
-    std::array<KNNResult, CellCount> m_Points;
-    std::array<std::uint16_t, CellCount> m_Filled;  // the cells that hold a point
-    int m_Count = 0;
+    GVector3 m_Centre;  // of the group, relative to that of the tree
+    std::vector<Candidate> m_Candidates;
+    std::vector<Quad> m_Quads;
+    std::array<std::int64_t, CellCount> m_Nearest;  // to the middle of each cell
+    std::array<std::uint32_t, CellCount> m_Chosen;
 };
+
+// The values of all points of a cloud, or of a patch as a cloud of its own.
+void MeasurePart(const GCloud& cloud, double radius, const ScannerTables& scanner, std::span<float> values,
+                 double share, General::Thermometer* progress) {
+    General::Thermometer building(0.2 * share, progress);
+    const KDTree tree(cloud);
+    // Larger groups have too many candidates, smaller ones search too often.
+    const std::vector<Place> places = GroupPoints(cloud, tree.GetCentre(), 0.6 * radius);
+    building.ProgressUntilMaxi();
+
+    General::Thermometer measuring(0.7 * share, progress);
+    const auto measure = [&](const auto& chunk) {  // the groups that begin in it
+        Neighbourhood neighbours(tree, radius, scanner);
+        for (const std::size_t first : chunk) {
+            const auto group = std::span(places).subspan(first, places[first].GroupSize);
+            if (!group.empty()) neighbours.Gather(group);
+            for (const Place& place : group) values[place.Index] = neighbours.Measure(place);
+        }
+    };
+    TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, places.size(), 2048), measure, &measuring);
+}
 
 // From the values to those that are shown.
 struct Scale {
@@ -179,34 +328,24 @@ short GCloud::ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, un
     if (radius == 0.0) {
         radius = 12.0 * Algo::CloudToolbox::ComputeMeanDistance(PointCloud(this, Conversion::DontTakeOwnership()));
     }
+    if (!(radius > 0.0)) return 3;
 
     std::vector<CloudPart> parts;
     if (perPatch) SplitIntoPatches(*this, parts);
     if (parts.empty()) parts.push_back({nullptr, 0, GetNumber()});
-    ScannerTables scanner;
+    std::vector<std::uint32_t> stripes;
     if (GetTotalAttributeCount(GetFactoryTypeId<Attribute::CloudStripe>(), false) > 1) {
-        BuildStripeIndexTable(*this, scanner.Stripes);
+        BuildStripeIndexTable(*this, stripes);
     }
 
     std::vector<float> values(GetNumber(), ColorValue::NoValue);
-    const double share = 1.0 / double(parts.size());
     for (const CloudPart& part : parts) {
         const GCloud& cloud = part.Cloud ? *part.Cloud : *this;
-        General::Thermometer building(0.2 * share, progress);
+        ScannerTables scanner;
+        if (!stripes.empty()) scanner.Stripes = std::span(stripes).subspan(part.First);
         if (useDirections) scanner.Directions = cloud.BuildScanDirTable();
-        const KDTree tree(cloud);
-        building.ProgressUntilMaxi();
-        General::Thermometer measuring(0.7 * share, progress);
-        const auto measure = [&](const auto& chunk) {
-            Neighbourhood neighbours(radius, scanner, part.First);
-            std::size_t i = *chunk.begin();
-            for (const GPointDouble& point :
-                 CloudRange(std::as_const(*this), i, *chunk.end(), Component::Coordinate())) {
-                values[i] = neighbours.Measure(tree, i, point);
-                ++i;
-            }
-        };
-        TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(part.First, part.End, 2048), measure, &measuring);
+        MeasurePart(cloud, radius, scanner, std::span(values).subspan(part.First), 1.0 / double(parts.size()),
+                    progress);
     }
 
     std::vector<float> known;

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <random>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/testing/Clouds.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -61,6 +63,78 @@ TEST(GCloudFlatAreas, ARidgeStandsOut) {
                 }
             }
         }
+    }
+}
+
+// The slow and obvious way, among the points that count. Negative without a value.
+template <class Weight>
+double MeasureByAllPoints(const std::vector<GPointDouble>& points, std::size_t own, double radius,
+                          const Weight& weightOf) {
+    std::map<std::array<double, 3>, std::pair<double, std::size_t>> cells;
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        const GVector3 d = (points[i] - points[own]) * (4.0 / radius);
+        if (d.SquareLength() >= 16.0 || weightOf(i) < 0.0) continue;
+        const GVector3 corner(std::floor(d.x), std::floor(d.y), std::floor(d.z));
+        const std::pair offered((d - corner - GVector3(0.5, 0.5, 0.5)).SquareLength(), i);
+        auto& nearest = cells.try_emplace({corner.x, corner.y, corner.z}, offered).first->second;
+        nearest = std::min(nearest, offered);
+    }
+    if (cells.size() < 8) return -1.0;
+    GVector3 sum;
+    double weights = 0.0;
+    for (const auto& [cell, nearest] : cells) {
+        sum += (points[nearest.second] - points[own]) * weightOf(nearest.second);
+        weights += weightOf(nearest.second);
+    }
+    Math::Algebra::Matrix3x3 scatter, left, singular, right;
+    scatter.InitNull();
+    for (const auto& [cell, nearest] : cells) {
+        const GVector3 d = points[nearest.second] - points[own] - sum / weights;
+        for (int k = 0; k < 9; ++k) scatter.m[k / 3][k % 3] += weightOf(nearest.second) * d[k / 3] * d[k % 3];
+    }
+    scatter.ComputeSVD(left, singular, right);
+    return std::abs(singular.m[2][2]);
+}
+
+TEST(GCloudFlatAreas, AreThoseOfASearchThroughAllPoints) {
+    constexpr std::size_t Stripe = 2000;
+    constexpr double Radius = 0.15;
+    const GVector3 directions[] = {
+        {0.0, 0.0, 1.0}, {0.6, 0.0, 0.8}, {0.0, 0.6, 0.8}, {-0.8, 0.0, 0.6}, {0.96, 0.0, 0.28}};
+    for (const bool hasStripes : {false, true}) {
+        SCOPED_TRACE(hasStripes);
+        GCloud cloud;
+        Randoms next;
+        for (const GVector3& direction : directions) {
+            if (hasStripes) cloud.NewStripe("", direction, nullptr);
+            for (std::size_t i = 0; i < Stripe; ++i) {
+                const double x = 2.0 * next() * next(), y = next();
+                cloud.AddPointInMemory(GPointDouble(x, y, 0.2 * std::sin(5.0 * x * y) + 0.01 * next()));
+            }
+        }
+        ASSERT_EQ(cloud.ComputeFlatAndCurvedAreas(Radius, nullptr, 4), 0);
+        const std::vector<GPointDouble> points = Testing::Clouds::PointsOf(GCloud(cloud));
+        const double low = cloud.GetValMin(), high = cloud.GetValMax();
+        for (std::size_t own = 0; own < points.size(); own += 47) {
+            const double value = MeasureByAllPoints(points, own, Radius, [&](std::size_t i) {
+                if (!hasStripes) return 1.0;
+                return i / Stripe == own / Stripe ? -1.0 : Dot(directions[i / Stripe], directions[own / Stripe]);
+            });
+            const double expected = value < 0.0 ? ColorValue::NoValue : std::clamp(value, low, high);
+            EXPECT_NEAR(ValueOf(cloud, own), expected, (high - low) / 120.0) << own;  // a step of the stored values
+        }
+    }
+}
+
+TEST(GCloudFlatAreas, OddPointsAndRadiiDoNoHarm) {
+    GCloud cloud = Roof(1000, 1.0);
+    for (int i = 0; i < 600; ++i) cloud.AddPointInMemory(GPointDouble(-0.5, 0.5, -0.5));
+    cloud.AddPointInMemory(GPointDouble(NAN, 0.0, 0.0));
+    EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.3, nullptr, 1), 0);
+    EXPECT_LE(ValueOf(cloud, 1599), 1.0f);
+    EXPECT_EQ(ValueOf(cloud, 1600), ColorValue::NoValue);
+    for (const double radius : {1e-30, -1.0, double(NAN), double(INFINITY)}) {
+        EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(radius, nullptr, 1), 3) << radius;
     }
 }
 
