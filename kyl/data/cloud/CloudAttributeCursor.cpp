@@ -38,7 +38,17 @@ void CloudAttributeCursor<T>::MoveNext(std::uint64_t n) {
 
 template <class T>
 void CloudAttributeCursor<T>::MoveTo(std::uint64_t pointIndex) {
-    while (!IsAtEnd() && m_Attribute.Last < pointIndex) MoveNext(1);
+    // Each chunk of a parallel loop comes here from the first attribute on: those on the way are only counted.
+    while (!IsAtEnd() && m_Attribute.Last < pointIndex) {
+        const Collection::LightTableOfBit& bits = GetSubsetBitTable();
+        const auto position = Collection::LightTableOfBit::Iterator(bits, pointIndex - m_SubsetStart).GetPosition();
+        const RangeAttribute* stored = m_Set->GetElm(m_Element);
+        do {
+            m_Index += stored->CoversAny(bits);
+            stored = m_Set->GetElm(++m_Element);
+        } while (stored && stored->Last < position);
+        FindValidAttribute();
+    }
 }
 
 template <class T>
