@@ -247,6 +247,7 @@ void GCloud::PopulateFromChoiceTable(const Collection::TableClusterOf<Algo::Tool
 }
 
 void GCloud::PopulateFromNormalTablePoly(const Surface::GPolyhedron& mesh, GCloud& out) const {
+    const ScopeOctreeRegen scope(out);
     SubsetsMap map;
     CopyWithSubsetsMap(*this, out, map);
     if (!m_NormalTable || !m_NormalTable->GetRoot()) return;

@@ -122,7 +122,9 @@ void GCloud::UnshareFromCloudSharingData(const std::vector<GCloud*>& clouds) {
     Clouds outsiders = SharingClouds(clouds);
     const std::unordered_set<GCloud*> insiders(clouds.begin(), clouds.end());
     std::erase_if(outsiders, [&](GCloud* cloud) { return insiders.contains(cloud); });
-    if (!outsiders.empty()) GCloudSubset::UnshareFromSubsetList(SubsetsOf(clouds), SubsetsOf(outsiders));
+    if (outsiders.empty()) return;
+    const Scopes scopes(clouds);  // their points get new addresses
+    GCloudSubset::UnshareFromSubsetList(SubsetsOf(clouds), SubsetsOf(outsiders));
 }
 
 bool GCloud::IsSharingGCData() const {

@@ -274,7 +274,9 @@ TEST(GCloudCombination, PointsInTheCellsOfVertices) {
     cloud.NormalTableCreate(10.0, nullptr, 0);
     Surface::GPolyhedron mesh;
     for (const double x : {20.0, 71.0}) mesh.Vertices.RecordNewElm(new Primitive::MeshVertex(GPointDouble(x, 0, 0)));
+    near.GetOctree(true);
     cloud.PopulateFromNormalTablePoly(mesh, near);
+    EXPECT_EQ(near.IsPointCloseTo(0.1, {20.0, 0.0, 0.0}), 1) << "its octree has the new points";
     const Points found = Read(near);
     EXPECT_GE(found.size(), 2u);
     EXPECT_LE(found.size(), 22u);

@@ -25,15 +25,11 @@ struct GPointDouble;
 namespace kyl::Data::Cloud {
 
 class GCloudExtraDataContainer;
-class GCloudSubset;
 
 struct ExtraDataStruct {
     int Type = -1;  // type id
     const void* Value = nullptr;
-
-    // Where the last value went.
-    std::shared_ptr<GCloudExtraDataContainer> Container;
-    const GCloudSubset* Subset = nullptr;
+    std::shared_ptr<GCloudExtraDataContainer> Container;  // where the last value went
 };
 
 class GCloudPointData {

@@ -238,14 +238,14 @@ int GCloud::AddWithExtraData(const GCloudPointData& point, unsigned subset, int&
     if (added < 0) return added;
     GCloudSubset& target = *m_Subsets[subset];
     for (ExtraDataStruct& entry : point.ExtraData) {
-        // The container of the last point, unless that went to another subset.
-        if (!entry.Container || entry.Subset != &target) {
+        // The container of the last point, unless that went to another subset, or this one got a copy of its own.
+        const auto& containers = target.GetExtraDataSetTable().GetContainers();
+        if (std::ranges::find(containers, entry.Container) == containers.end()) {
             entry.Container = target.GetExtraData(entry.Type);
             if (!entry.Container) {
                 target.AddExtraData(entry.Type, false);
                 entry.Container = target.GetExtraData(entry.Type);
             }
-            entry.Subset = &target;
         }
         entry.Container->SetLastElement(entry.Value, target.GetInverseMatrix());
     }
@@ -259,7 +259,7 @@ int GCloudPointData::_CreateExtraData(int typeId, const void* value) {
         return 0;
     }
     if (CheckExtraDataPID(typeId)) return 1;
-    ExtraData.push_back({typeId, value, nullptr, nullptr});
+    ExtraData.push_back({typeId, value, nullptr});
     return 0;
 }
 

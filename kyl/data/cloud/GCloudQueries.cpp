@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudData.h"
 #include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/ClosestPoint.h"
 #include "kyl/partition/selection/SelPrcInfCone.h"
@@ -220,6 +221,7 @@ short GCloud::RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3&, 
 
 int GCloud::NormalTableGetCloud(GCloud& out) const {
     try {
+        const ScopeOctreeRegen scope(out);
         SubsetsMap map;
         CopyWithSubsetsMap(*this, out, map);
         if (!m_NormalTable) return 1;

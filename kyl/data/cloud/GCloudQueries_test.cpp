@@ -174,7 +174,9 @@ TEST(GCloudQueries, PointsOfTheNormalTable) {
     GCloud cloud = RandomBox(1000, {1, 1, 1}), out;
     EXPECT_EQ(cloud.NormalTableGetCloud(out), 1);
     cloud.NormalTableCreate(0.1, nullptr, 0);
+    out.GetOctree(true);
     EXPECT_EQ(cloud.NormalTableGetCloud(out), 0);
+    EXPECT_EQ(out.IsPointCloseTo(1e-6, cloud.GetPoint(7)), 1) << "its octree has the new points";
     EXPECT_EQ(out.GetNumber(), cloud.GetNumber());
     EXPECT_TRUE(GCloud::IsClone(out, cloud, true));
 }

@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/testing/Clouds.h"
+
+namespace kyl::Data::Cloud {
+namespace {
+
+using General::GetFactoryTypeId;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GPointSimple;
+using Math::Algebra::GPointSimpleCol;
+using Math::Algebra::GVector3;
+using Primitive::ColorValue;
+
+GPointSimpleCol WithValue(float value) {
+    ColorValue stored;
+    stored.SetValueFloat(value);
+    return {GPointSimple(1.0f, 2.0f, 3.0f), stored.Word};
+}
+
+TEST(GCloudPoints, ValuesSetTheTypeAndWidenTheRange) {
+    GCloud cloud;
+    for (const float value : {5.0f, 7.0f, ColorValue::NoValue}) cloud.AddPointSimpleInMemory(WithValue(value), 0);
+    cloud.AddPointSimpleInMemory(GPointSimple(0.0f, 0.0f, 0.0f), 2);
+    EXPECT_EQ(cloud.GetSubsets().size(), 3u);
+    EXPECT_EQ(cloud.GetType(), GCloud::FloatValue);
+    EXPECT_EQ(cloud.GetValMin(), 5.0f);
+    EXPECT_EQ(cloud.GetValMax(), 7.0f);
+    EXPECT_EQ(cloud.GetAddressOfColorValue(3)->GetValueFloat(), ColorValue::NoValue);
+    cloud.SetFlagGlobal(0, false);
+    EXPECT_EQ(cloud.GetAddressOfColorValueGlobal(0)->GetValueFloat(), 5.0f);
+    EXPECT_EQ(cloud.GetAddressOfColorValueGlobal(99), nullptr);
+
+    GCloud coloured(GCloud::RgbColor);
+    coloured.AddPointInMemory(GPointDouble(1.0, 2.0, 3.0));
+    coloured.AddPointsInMemory({GPointSimple(1.0f, 1.0f, 1.0f)});
+    for (const std::size_t i : {0, 1}) EXPECT_EQ(coloured.GetAddressOfColorValue(i)->GetColorRef(), 0x808080);
+}
+
+TEST(GCloudPoints, GoWhereTheirExtraDataFit) {
+    const GPointDouble place(1.0, 2.0, 3.0);
+    const double time = 4.0;
+    GCloudPointData timed;
+    timed.Point = &place;
+    EXPECT_EQ(timed.AddExtraData<ExtraData::CloudTimestampExtraData>(time), 0);
+    EXPECT_EQ(timed.AddExtraData<ExtraData::CloudTimestampExtraData>(time), 1);
+
+    GCloud cloud;
+    int replaced = -1;
+    cloud.AddPointInMemory(place);
+    EXPECT_EQ(cloud.AddPointInDensity(timed, 0, replaced, 2, true), -1);
+    EXPECT_EQ(cloud.AddPoint(timed, true), 1);
+    EXPECT_EQ(cloud.AddPointInDensity(timed, 1, replaced, 2, true), 1);
+    cloud.AutoCompacts = false;
+    EXPECT_EQ(cloud.AddPointInDensity(place, replaced, 2, true), 1);
+    cloud.AutoCompactReset();
+    EXPECT_EQ(cloud.AddPointInDensity(place, replaced, 2, true), 2);
+    EXPECT_EQ(cloud.GetNumber(), 5u);
+}
+
+// A reader keeps one record for all its points, while the cloud may be copied in between.
+TEST(GCloudPoints, OfAReaderKeepTheirValuesWhenTheCloudIsCopied) {
+    const int type = GetFactoryTypeId<ExtraData::CloudTimestampExtraData>();
+    GPointDouble place;
+    double time = 0.0;
+    GCloudPointData point;
+    point.Point = &place;
+    point.AddExtraData<ExtraData::CloudTimestampExtraData>(time);
+    const auto timesOf = [&](const GCloud& cloud) {
+        std::vector<double> times;
+        for (const double t : CloudRange(cloud, Component::ReadExtraDataPID<double>{type})) times.push_back(t);
+        return times;
+    };
+    GCloud cloud;
+    time = 1.0, cloud.AddPoint(point, false);
+    const GCloud copy(cloud);
+    cloud.UnshareCloudData();
+    time = 2.0, cloud.AddPoint(point, false);
+    EXPECT_EQ(timesOf(cloud), std::vector({1.0, 2.0}));
+    EXPECT_EQ(timesOf(copy), std::vector({1.0}));
+}
+
+TEST(GCloudPoints, AreRemovedFromAllViewsOfTheirBlock) {
+    GCloud cloud(Testing::Clouds::InCube(20, 1.0).Convert());
+    const GCloud copy(cloud);
+    cloud.RemovePointFromMemoryGlobal(20);
+    cloud.RemovePointFromMemoryGlobal(3);
+    EXPECT_EQ(copy.GetNumber(), 19u);
+    EXPECT_FALSE(cloud.GetFlagGlobal(3) || cloud.IsAllTBit());
+
+    const auto& octree = *cloud.GetOctree(true);
+    cloud.RemoveLastPointFromMemoryGlobal(true);
+    EXPECT_FALSE(copy.GetFlagGlobal(19));
+    EXPECT_EQ(octree.Count(), 18u);
+
+    Collection::LightTableOfBit bits(20);
+    bits.SetBit(2, 4, true);
+    cloud.ApplyBitTable(bits, 0);
+    cloud.ApplyBitTable(Collection::LightTableOfBit(21), 0);  // of another size
+    EXPECT_EQ(cloud.GetNumber(), 3u);
+    EXPECT_EQ(octree.Count(), 3u);
+    EXPECT_EQ(cloud.GetClosestSelectedComp(cloud.GetPoint(1), nullptr, 0.0).Index, 3u);
+}
+
+TEST(GCloudPoints, FallBackToTheirStoredPlaces) {
+    GCloud cloud(Testing::Clouds::From({{1.0, 0.0, 0.0}, {3.0, 0.0, 0.0}}).Convert());
+    cloud += GVector3(10.0, 0.0, 0.0);
+    double leaf = 0.0, root = 0.0;
+    cloud.GetOctreeSize(leaf, root);
+    EXPECT_TRUE(0.0 < leaf && leaf < 2.0 && 2.0 <= root);
+    EXPECT_EQ(cloud.GetSubsets()[0]->GetAveragePoint(), GPointDouble(12.0, 0.0, 0.0));
+    cloud.ResetMatrix();
+    EXPECT_EQ(cloud.GetUpperPoint(), GPointDouble(3.0, 0.0, 0.0));
+    EXPECT_EQ(cloud.GetOctree(false), nullptr);
+}
+
+TEST(GCloud, DescribesItself) {
+    GCloud cloud(GCloud::RgbColor, 0, 5);
+    cloud.SetFlagGlobal(0, 1, false);
+    std::string text = cloud.GetProperty();
+    for (std::size_t at = 0; (at = text.find("0x")) != std::string::npos;) {
+        text.replace(at, text.find_first_not_of("0123456789abcdef", at + 2) - at, "@");
+    }
+    EXPECT_EQ(text,
+              "Type of cloud = 2\r\nSubset Count = 1\r\n\r\nSubset 0 :\r\n"
+              "  > 3 Points, 5 All bits, Has Local extradata = 1\r\n    Cloud data: @\r\n\r\n"
+              "  > Extra data count = 1 :\n- (@) Kyl_RGB_Label\r\n\r\n\r\n");
+}
+
+}  // namespace
+}  // namespace kyl::Data::Cloud
