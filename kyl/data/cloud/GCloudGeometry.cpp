@@ -32,7 +32,8 @@ using Partition::Octree3D::VoxOctree3D;
 
 namespace {
 
-constexpr std::size_t Grain = 8192;  // a chunk of points takes longer to start than most
+constexpr std::size_t Grain = 8192;     // a chunk of points takes longer to start than most
+constexpr std::size_t SubsetGrain = 4;  // large subsets use all cores by themselves; this is for many small ones
 constexpr double Infinity = std::numeric_limits<double>::infinity();
 
 auto PointsOf(const GCloud& cloud) {
@@ -116,16 +117,21 @@ double GCloud::GetMaxDimension() const {
 }
 
 void GCloud::UpdateBoundingBox() {
-    for (GCloudSubset* const subset : m_Subsets) subset->UpdateBoundingBox();
+    const auto subsets = GetSubsets();
+    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(subsets, SubsetGrain),
+                               [](GCloudSubset* subset) { subset->UpdateBoundingBox(); });
 }
 
 short GCloud::GetCentroid(GPointDouble& centroid) const {
     const std::size_t count = GetNumber();
     if (count == 0) return 1;
-    GPointDouble sum;
-    for (const GCloudSubset* const subset : m_Subsets) {
-        if (subset->GetNumber() > 0) sum += subset->GetCentroid() * double(subset->GetNumber());
-    }
+    const auto add = [](const auto& chunk, GPointDouble sum) {
+        for (const GCloudSubset* const subset : chunk) sum += subset->GetCentroid() * double(subset->GetNumber());
+        return sum;
+    };
+    const auto subsets = GetSubsets();
+    const GPointDouble sum = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(subsets, SubsetGrain),
+                                                                    GPointDouble(), add, std::plus<>());
     centroid = sum / double(count);
     return 0;
 }

@@ -101,7 +101,7 @@ TEST(GCloudOctree, FollowsThePoints) {
     }
 }
 
-TEST(GCloudOctree, ReadersMayAskForItTogether) {
+TEST(GCloudOctree, ThreadsMayAskForItTogether) {
     GCloud cloud;
     AddPoints(cloud, 1, 20'000);
     const GCloud& constant = cloud;
