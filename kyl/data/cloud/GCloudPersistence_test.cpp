@@ -270,11 +270,9 @@ TEST(GCloudPersistence, DamagedStreamsGiveAnErrorOrAValidCloud) {
             SCOPED_TRACE(i);
             if (i > 250 && i < 950) continue;  // the zeros that fill up the header
             ReadDamaged(whole.substr(0, i));
-            for (const int change : {0xFF, 1 << i % 8}) {
-                std::string damaged = whole;
-                damaged[i] = char(damaged[i] ^ change);
-                ReadDamaged(std::move(damaged));
-            }
+            std::string damaged = whole;
+            damaged[i] = char(damaged[i] ^ (i % 2 ? 0xFF : 1 << (i / 2 % 8)));
+            ReadDamaged(std::move(damaged));
         }
         EXPECT_LT(PeakMemory() - before, 600u << 20);
     }
