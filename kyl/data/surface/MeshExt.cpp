@@ -83,9 +83,11 @@ const Primitive::TriangleSearchOctree* MeshExt::GetSpaceTree(SpaceTreeWaitMode w
 void MeshExt::ResetTrianglesCompressedNormal() { m_Polyhedron->UpdateCompressedNormal(1); }
 void MeshExt::ResetVerticesCompressedNormal() { m_Polyhedron->UpdateCompressedNormal(2); }
 void MeshExt::UpdateTrianglesCompressedNormal(TrianglesNormalMode mode) {
-    m_Polyhedron->UpdateCompressedNormal(mode == TrianglesNormalMode::All ? 0 : 4);
+    if (mode == TrianglesNormalMode::All) m_Polyhedron->UpdateCompressedNormal(0);
+    if (mode == TrianglesNormalMode::Missing) m_Polyhedron->UpdateCompressedNormal(4);
 }
 void MeshExt::UpdateVerticesCompressedNormal(VerticesNormalMode mode) {
+    if (mode < VerticesNormalMode::All || mode > VerticesNormalMode::Missing) return;
     m_Polyhedron->UpdateCompressedNormal(5 + static_cast<int>(mode));
 }
 
@@ -116,5 +118,9 @@ void MeshExt::RemoveTexture(KylTexture& texture, bool renumber) {
     m_Polyhedron->RemoveTexture(m_Polyhedron->GetTextureID(&texture), renumber);
 }
 void MeshExt::ClearTextures() { m_Polyhedron->ClearTextures(); }
+
+void MeshExt::Details::FreeTriangleList(std::vector<Triangle*>& triangles) {
+    for (Triangle* const t : std::exchange(triangles, {})) delete t;
+}
 
 }  // namespace kyl::Data::Surface

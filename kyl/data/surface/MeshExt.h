@@ -79,6 +79,11 @@ public:
     std::vector<const KylTexture*> GetTextures() const;
     void RemoveTexture(KylTexture& texture, bool renumber);  // and deletes it; nothing when the mesh hasn't got it
     void ClearTextures();
+
+    struct Details {
+        // Deletes triangles that are in no mesh, and empties the list. Null is allowed in it.
+        static void FreeTriangleList(std::vector<Triangle*>& triangles);
+    };
 };
 
 }  // namespace kyl::Data::Surface

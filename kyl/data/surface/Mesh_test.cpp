@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -20,6 +21,7 @@ namespace {
 
 namespace Shapes = Testing::Shapes;
 using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
 using Primitive::MeshVertex;
 using Primitive::Triangle;
 
@@ -77,6 +79,50 @@ TEST(Mesh, EditsThroughTheHandle) {
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
 }
 
+TEST(Mesh, TurningOverTakesNormalsAndMarksAlong) {
+    const GVector3 up(0, 0, 1);
+    for (short what = 0; what < 8; ++what) {
+        SCOPED_TRACE(what);
+        GPolyhedron mesh = Shapes::Sheet(2, 2);
+        Triangle& t = *mesh.Triangles[0];
+        MeshVertex &a = *t.Vertex[0], &b = *t.Vertex[1];
+        t.SetCompressedNormal(up);
+        t.SetAttribEdge(0, 1);
+        a.SetCompressedNormal(up, 1);
+        b.ScanningDirectionSet(up);
+        const auto sign = [what](short bit) { return what & bit ? -1.0 : 1.0; };
+
+        mesh.Invert(what);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_LT(t.GetNormal(0).z, 0.0);
+        for (int k = 0; k < 3; ++k) EXPECT_EQ(t.GetAttribEdge(k) != 0, k == t.GetEdge(&a, &b));
+        EXPECT_EQ(t.CompressedNormal[2], 127 * sign(GPolyhedron::InvertTriangleNormals));
+        EXPECT_NEAR(a.GetCompressedNormal().z, sign(GPolyhedron::InvertVertexNormals), 0.01);
+        GVector3 direction;
+        ASSERT_EQ(b.ScanningDirectionGet(direction), 0);
+        EXPECT_NEAR(direction.z, sign(GPolyhedron::InvertScanningDirections), 0.01);
+    }
+}
+
+TEST(Mesh, BordersAreUnselected) {
+    using Which = GPolyhedron::AttribSelect;
+    // Of four squares by four, 24 triangles touch the border, and 16 vertices lie on it.
+    for (const auto& [which, triangles, vertices] : {std::tuple(Which::Triangles, 8u, 25u),
+                                                     {Which::Vertices, 32u, 9u},
+                                                     {Which::Both, 8u, 9u},
+                                                     {Which(3), 32u, 25u}}) {
+        MeshExt mesh(Shapes::Sheet(4, 4));
+        mesh.UnselectAllVertices();
+        EXPECT_EQ(mesh.CountSelectedVertices(), 0u);
+        mesh.SelectAllVertices();
+        mesh.SelectAllTriangles();
+        mesh.UpdateFreeEdgeAttrib();
+        mesh.Convert().UnselectFreeEdge(which);
+        EXPECT_EQ(mesh.CountSelectedTriangles(), triangles);
+        EXPECT_EQ(mesh.CountSelectedVertices(), vertices);
+    }
+}
+
 TEST(Mesh, ExtraDataOfAllTriangles) {
     using ExtraData::TriangleUVCoords;
     Mesh mesh(Shapes::Cube());
@@ -121,8 +167,59 @@ TEST(MeshExt, BuildsElementByElement) {
     EXPECT_TRUE(editor.IsTrianglePresent(u));
     editor.RemoveTriangle(u);
     EXPECT_FALSE(editor.IsTrianglePresent(u));
-    delete u;
+    std::vector<Triangle*> removed{nullptr, u};
+    MeshExt::Details::FreeTriangleList(removed);
+    EXPECT_TRUE(removed.empty());
     EXPECT_TRUE(mesh.IsEmpty());
+
+    editor.RemoveVertex(b);
+    EXPECT_FALSE(editor.IsVertexPresent(b));
+    EXPECT_EQ(&mesh.GetVertex(1), d);  // the last one takes its place
+    EXPECT_TRUE(editor.IsVertexPresent(d));
+    delete b;
+}
+
+TEST(MeshExt, NormalsAreComputedAsTheModeSays) {
+    using Triangles = MeshExt::TrianglesNormalMode;
+    using Vertices = MeshExt::VerticesNormalMode;
+    MeshExt mesh(Shapes::Sheet(2, 2));
+    Triangle &marked = mesh.GetTriangle(0), &bare = mesh.GetTriangle(1);
+    mesh.UpdateNormals();  // else those of the triangles count as missing
+    for (const auto& [mode, ofMarked, ofBare] :
+         {std::tuple(Triangles::All, 127, 127), {Triangles::Missing, -127, 127}, {Triangles(2), -127, 0}}) {
+        SCOPED_TRACE(int(mode));
+        mesh.ResetTrianglesCompressedNormal();
+        marked.SetCompressedNormal({0, 0, -1});
+        mesh.UpdateTrianglesCompressedNormal(mode);
+        EXPECT_EQ(marked.CompressedNormal[2], ofMarked);
+        EXPECT_EQ(bare.CompressedNormal[2], ofBare);
+    }
+    for (const auto& [mode, ofStale, ofBare] : {std::tuple(Vertices::AllButGiven, 1.0, 1.0),
+                                                {Vertices::Missing, -1.0, 1.0},
+                                                {Vertices(3), -1.0, 0.0},
+                                                {Vertices(-3), -1.0, 0.0}}) {
+        SCOPED_TRACE(int(mode));
+        mesh.ResetVerticesCompressedNormal();
+        mesh.GetVertex(0).SetCompressedNormal(GVector3(0, 0, -1), 2);  // measured
+        mesh.UpdateVerticesCompressedNormal(mode);
+        EXPECT_NEAR(mesh.GetVertex(0).GetCompressedNormal().z, ofStale, 0.01);
+        EXPECT_NEAR(mesh.GetVertex(1).GetCompressedNormal().z, ofBare, 0.01);
+    }
+}
+
+TEST(MeshExt, SpaceTreeComesAndGoes) {
+    using Wait = Mesh::SpaceTreeWaitMode;
+    MeshExt mesh(Shapes::Sphere(3));
+    EXPECT_FALSE(mesh.HasSpaceTree(Wait::Wait));
+    mesh.CreateSpaceTree(Wait::DontWait);
+    ASSERT_TRUE(mesh.GetSpaceTree(Wait(7)));  // unknown modes wait
+
+    const MeshExt clone = mesh.Clone();
+    EXPECT_TRUE(clone.HasSpaceTree(Wait::DontWait));
+    EXPECT_NE(clone.GetSpaceTree(Wait::Wait), mesh.GetSpaceTree(Wait::Wait));
+    mesh.DeleteSpaceTree(Wait::DontWait);
+    EXPECT_FALSE(mesh.HasSpaceTree(Wait::Wait));
+    EXPECT_EQ(clone.Convert().GetBrokenInvariant(), "");
 }
 
 TEST(MeshExt, TexturesAreCopiedOrMovedIn) {
@@ -145,7 +242,11 @@ TEST(SubMesh, ListsVerticesOnce) {
     EXPECT_EQ(part.GetTriangles().size(), 2u);
     EXPECT_EQ(part.GetVertices().size(), 4u);
     EXPECT_EQ(part.ComputeBoundingBox().GetUpperPt().z, 0.0);
-    EXPECT_EQ(SubMesh(cube.Convert()).GetVertices().size(), 8u);
+
+    SubMesh whole(cube.Convert());
+    whole.AddTriangle(&cube.GetTriangle(0), false);
+    EXPECT_EQ(whole.GetTriangles().size(), 13u);
+    EXPECT_EQ(whole.GetVertices().size(), 8u);
 }
 
 TEST(SubMesh, WhichTrianglesFitIn) {

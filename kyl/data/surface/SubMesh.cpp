@@ -50,6 +50,7 @@ SubMesh::SubMesh(const std::vector<Triangle*>& triangles) {
 void SubMesh::AddTriangle(Triangle* t, bool once) {
     if (once && std::find(m_Triangles.begin(), m_Triangles.end(), t) != m_Triangles.end()) return;
     m_Triangles.push_back(t);
+    if (m_Listed.empty()) m_Listed.insert(m_Vertices.begin(), m_Vertices.end());  // of a whole mesh, only now needed
     for (MeshVertex* const v : t->Vertex)
         if (m_Listed.insert(v).second) m_Vertices.push_back(v);
 }

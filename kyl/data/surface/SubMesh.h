@@ -30,7 +30,8 @@ private:
     std::unordered_set<const MeshVertex*> m_Listed;  // the vertices again, to find them
 };
 
-// Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing.
+// Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing, and
+// neither is an overlap within one plane.
 bool CheckTriangleInsertion(const std::vector<Primitive::Triangle*>& triangles, const Primitive::Triangle& candidate);
 
 }  // namespace kyl::Data::Surface
