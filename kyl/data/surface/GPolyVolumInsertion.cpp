@@ -9,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <limits>
 
 #include "kyl/data/surface/GPolyVolum.h"
 #include "kyl/math/GPointSimple.h"
@@ -128,6 +129,31 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
 
 // ---- The cavity ----
 
+namespace {
+
+// A point less deep in a sphere, as a part of the squared radius, is on it. With 1e-10 ties still add up; with 0 the
+// rounding of their coordinates decides among the points of a grid or a sphere, which takes up to three times as long.
+constexpr double TieDepth = 1e-12;
+constexpr double LongRounding = std::numeric_limits<long double>::epsilon() / std::numeric_limits<double>::epsilon();
+
+// The determinant of IsInSphereUpClose, with errors that are smaller by that factor.
+long double LongSphereDeterminant(const GTetrah& t, const GPointDouble& p) {
+    long double x[4], y[4], z[4], square[4];
+    for (int i = 0; i < 4; ++i) {
+        const GPointDouble& corner = t.Vertex[i]->Position;
+        x[i] = static_cast<long double>(corner.x) - p.x;
+        y[i] = static_cast<long double>(corner.y) - p.y;
+        z[i] = static_cast<long double>(corner.z) - p.z;
+        square[i] = x[i] * x[i] + y[i] * y[i] + z[i] * z[i];
+    }
+    const auto area = [&](int i, int j) { return x[i] * y[j] - x[j] * y[i]; };
+    const auto volume = [&](int i, int j, int k) { return z[i] * area(j, k) - z[j] * area(i, k) + z[k] * area(i, j); };
+    return square[0] * volume(1, 2, 3) - square[1] * volume(0, 2, 3) + square[2] * volume(0, 1, 3) -
+           square[3] * volume(0, 1, 2);
+}
+
+}  // namespace
+
 // The power of the point is the quotient of two determinants, of which the lower one is the volume. The margin is the
 // least depth in the sphere that counts, as a part of the squared radius.
 bool GPolyVolum::IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin) {
@@ -144,7 +170,12 @@ bool GPolyVolum::IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, doub
     const double x = largest(a.x, b.x, c.x, d.x), y = largest(a.y, b.y, c.y, d.y), z = largest(a.z, b.z, c.z, d.z);
     // 24 products of at most (x^2 + y^2 + z^2) * x * y * z, with 13 roundings each.
     const double error = 4e-14 * (x * x + y * y + z * z) * (x * y * z);
-    return determinant < -std::max(error, margin * t.SquareRadius * volume);
+    const double unit = t.SquareRadius * volume;
+    // In a sliver, that error is a noticeable part of the radius. Ties of that size would add up from one insertion to
+    // the next, as they do inside the tube of a torus.
+    if (margin == 0.0 && std::abs(determinant) <= error && error > TieDepth * unit)
+        return LongSphereDeterminant(t, p) < -std::max(error * LongRounding, TieDepth * unit);
+    return determinant < -std::max(error, margin * unit);
 }
 
 int GPolyVolum::VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& cavity) const {

@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/testing/SmallVolume.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -161,6 +162,58 @@ TEST(GPolyVolum, TakesAnyPoints) {
             EXPECT_EQ(Fault(*volume), "");
             EXPECT_NEAR(Volume(*volume) / whole, 1.0, 1e-6);
         }
+    }
+}
+
+// Each circle around the tube lies on one sphere, so the tube is full of slivers whose spheres are nearly the same.
+TEST(GPolyVolum, TiesDontAddUpInSlivers) {
+    const auto points = Testing::SurfacePoints::Torus(60'000);
+    const auto volume = Around(points);
+    EXPECT_TRUE(volume->InsertNewPoints(points).empty());
+    EXPECT_EQ(Fault(*volume), "");
+}
+
+TEST(GPolyVolum, IsDelaunayAfterEveryPoint) {
+    for (unsigned seed = 1; seed <= 10; ++seed) {
+        SCOPED_TRACE(seed);
+        GPolyVolum volume(-1, -1, -1, 2, 2, 2);
+        int i = 0;
+        for (GPointDouble p : RandomPoints(seed, 250)) {
+            // Every other one lies on a coarse grid: on faces, edges, spheres and earlier points.
+            if (++i % 2) p = GPointDouble(std::round(4 * p.x), std::round(4 * p.y), std::round(4 * p.z)) / 4;
+            const int expected = volume.PointToVertex(p) ? GPolyVolum::Refused : GPolyVolum::Inserted;
+            ASSERT_EQ(Insert(volume, p), expected) << i;
+            ASSERT_EQ(Fault(volume), "") << i;
+        }
+    }
+}
+
+TEST(GPolyVolum, FaultsAreFound) {
+    const struct {
+        const char* fault;
+        void (*spoil)(GPolyVolum& volume, GTetrah& inner);
+    } cases[] = {
+        {"a vertex doesn't know its position in the table",
+         [](GPolyVolum& v, GTetrah&) { v.Vertices[2]->TableIndex = 1; }},
+        {"a tetrahedron doesn't know its position in the table",
+         [](GPolyVolum& v, GTetrah&) { v.Tetras[0]->TableIndex = 1; }},
+        {"a mark was left", [](GPolyVolum&, GTetrah& t) { t.Info[0].Set(Primitive::GTetInfo::InCavity); }},
+        {"a link isn't mutual", [](GPolyVolum&, GTetrah& t) { t.Neighbor[1] = nullptr; }},
+        {"a tetrahedron is flat or inside out",
+         [](GPolyVolum& v, GTetrah&) { std::swap(v.Tetras[0]->Vertex[0], v.Tetras[0]->Vertex[1]); }},
+        {"a vertex points to a tetrahedron that doesn't have it",
+         [](GPolyVolum&, GTetrah& t) { t.Vertex[3]->Tetrah = t.Neighbor[0]; }},
+        {"a vertex lies inside of a sphere",
+         [](GPolyVolum& v, GTetrah&) {
+             v.InsertNewPointLocally({0.3, 0.4, 0.6}, 0.0, 0.0, nullptr, nullptr);
+         }},
+    };
+    for (const auto& [fault, spoil] : cases) {
+        const auto points = RandomPoints(1, 50);
+        const auto volume = Around(points);
+        volume->InsertNewPoints(points);
+        spoil(*volume, *volume->Vertices[20]->Tetrah);
+        EXPECT_EQ(Fault(*volume), fault);
     }
 }
 

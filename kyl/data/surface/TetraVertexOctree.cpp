@@ -31,6 +31,7 @@ void TetraVertexOctree::Insert(TetraVertex* v) {
     const GPointDouble& p = v->Position;
     if (!m_RootNode) {
         if (m_Root.Side == 0.0) m_Root.Centre = p;
+        while (!m_Root.Contains(p)) m_Root.Side *= 2.0;
         m_RootNode = v;
         return;
     }
