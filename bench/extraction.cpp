@@ -10,6 +10,7 @@
 #include "kyl/algo/reconstruction/Mesh3D.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyCont.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyVolum.h"
 
 namespace {
@@ -18,6 +19,13 @@ using kyl::Algo::Reconstruction::EHoleOption;
 using kyl::Data::Surface::GPolyCont;
 using kyl::Data::Surface::GPolyVolum;
 using kyl::Math::Algebra::GPointDouble;
+
+bool IsTorus(const GPolyCont& contour, std::size_t pointCount) {
+    const kyl::Data::Surface::GPolyhedron mesh(contour);
+    // Closed, it has three edges for two triangles, and as many edges as vertices and triangles together.
+    return contour.CheckAllPointsManifold() && mesh.IsClosed() && mesh.GetNumberOfPieces(true) == 1 &&
+           mesh.Vertices.size() == pointCount && mesh.Triangles.size() == 2 * pointCount;
+}
 
 void FindSurface(benchmark::State& state) {
     const auto count = static_cast<std::size_t>(state.range(0));
@@ -38,11 +46,12 @@ void FindSurface(benchmark::State& state) {
         state.ResumeTiming();
         volume->FindSurface_New(*contour, EHoleOption::CreateWaterTightMesh, -1.0, nullptr);
         state.PauseTiming();
+        if (!IsTorus(*contour, count)) state.SkipWithError("the surface isn't a closed torus through all points");
         contour.reset();
         state.ResumeTiming();
     }
     state.counters["points"] = benchmark::Counter(double(count), benchmark::Counter::kIsIterationInvariantRate);
 }
-BENCHMARK(FindSurface)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(FindSurface)->Arg(10'000)->Arg(100'000)->Arg(500'000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

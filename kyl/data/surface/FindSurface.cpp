@@ -69,6 +69,9 @@ GTetFace CornerOfHole(const TetraVertex* v, double maxSquaredLength) {
             const GTetFace face(t, f, v);
             if (face.GetVertex(0) != v || face.GetVertex(1) != next || face.GetVertex(2) != previous) continue;
             if (!NoNonManifold::CheckAllFree(&face)) return {};
+            // The last triangle of a hole may stand at any angle, as on a sharp edge, but not on the back of another.
+            const GTetFace back = face.OppositeFace();
+            if (e->GetSize(4) == 3 && back.Tetrah && !back.Tetrah->GetContTri(back.Face)) return face;
             for (int k = 0; k < 3; ++k) {
                 const TetraVertex* const corner = face.GetVertex(k);
                 GVector3 normal = corner->AccumulatedNormal;
