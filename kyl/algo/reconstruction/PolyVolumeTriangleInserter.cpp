@@ -114,6 +114,7 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::PrepareMes
         current.vertices[i] = FindVertex(t.Vertex[i]);
         if (!current.vertices[i] || !current.vertices[i]->Tetrah) cfg.failed = true;
     }
+    if (t.GetNormal(0).SquareLength() == 0.0) cfg.failed = true;
     if (cfg.failed) return cfg;
 
     if (GTetrah* const tetra = FindIntersectingTetras(current, crossedTetras)) {
@@ -127,6 +128,8 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::PrepareMes
         return cfg;
     }
 
+    // It is no face, so something is in its way, even if that only touches it.
+    cfg.failed = crossedTetras.empty();
     for (GTetrah* tetra : crossedTetras) Mark(tetra, true);
     for (GTetrah* tetra : crossedTetras)
         for (int f = 0; f < 4; ++f) {

@@ -7,10 +7,14 @@
 #include <random>
 #include <set>
 
+#include "kyl/algo/reconstruction/Mesh3D.h"
 #include "kyl/algo/reconstruction/Tetrahedrisation.h"
 #include "kyl/algo/reconstruction/TriangleInsertionHelpers.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyCont.h"
+#include "kyl/testing/Edits.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -85,6 +89,28 @@ TEST(PolyVolumeTriangleInserter, TrianglesBecomeFacesOrNothingChanges) {
     EXPECT_GT(crossed, 20);
 }
 
+// Here triangles run through vertices and along faces, and most have others in their plane.
+TEST(PolyVolumeTriangleInserter, OnAGridSuccessMeansAFace) {
+    int inserted = 0;
+    for (unsigned seed = 1; seed <= 400; ++seed) {
+        SCOPED_TRACE(seed);
+        Scene scene(seed, 0);
+        for (int i = 0; i < 27; ++i)
+            scene.inserter.AddVertex(&scene.points.emplace_back(GPointDouble(i % 3, i / 3 % 3, i / 9) / 2));
+        std::mt19937 random(seed);
+        const auto any = [&] { return &scene.points[random() % 27]; };
+        MeshVertex *const a = any(), *const b = any(), *const c = any();
+        const Triangle t(a, b, c);
+        const auto before = scene.Tetras();
+        const bool isIn = scene.inserter.InsertTriangle(&t);
+        ASSERT_EQ(scene.Fault(), "");
+        EXPECT_EQ(scene.FindForced(t) != nullptr, isIn);
+        EXPECT_TRUE(isIn || scene.Tetras() == before);
+        inserted += isIn;
+    }
+    EXPECT_GT(inserted, 20);
+}
+
 TEST(PolyVolumeTriangleInserter, VolumesStaySoundThroughThousandsOfEdits) {
     Scene scene(1, 50);
     std::mt19937 random(1);
@@ -112,7 +138,7 @@ TEST(PolyVolumeTriangleInserter, VolumesStaySoundThroughThousandsOfEdits) {
                               *const c = find(t->Neighbor[f]->Vertex[(t->Info[f].GetMatch() + 3) % 4]);
             if (a && b && c) inserted += scene.inserter.InsertTriangle(&triangles.emplace_back(a, b, c));
         }
-        if (i % 10 == 0) {
+        if (Testing::IsTimeToCheck(i, 10)) {
             ASSERT_EQ(scene.Fault(), "") << i;
         }
     }
@@ -142,6 +168,35 @@ TEST(PolyVolumeTriangleInserter, RemovesEdges) {
         }
     }
     EXPECT_GT(removed, 50);
+}
+
+TEST(PolyVolumeTriangleInserter, RemovingEdgesSparesTheSurface) {
+    GPolyVolum volume(-20, -20, -20, 20, 20, 20);
+    volume.InsertNewPoints(Testing::SurfacePoints::BumpyBall(150));
+    Data::Surface::GPolyCont contour;
+    volume.FindSurface(contour, EHoleOption::CreateWaterTightMesh, -1.0, nullptr);
+    ASSERT_GT(contour.Triangles.size(), 200u);
+
+    const auto countAround = [](const TetraVertex* v) {
+        std::vector<GTetrah*> around;
+        GTetrah::TetraAroundVrtx(v, around);
+        return around.size();
+    };
+    int fewer = 0;
+    for (std::uint32_t i = 0; i < contour.Triangles.size(); i += 10) {
+        TetraVertex* const v = contour.Triangles[i]->GetVertex(0);
+        const std::size_t before = countAround(v);
+        Tetrahedrisation::RemoveEdges(v, volume);
+        fewer += countAround(v) < before;
+        ASSERT_STREQ(volume.FindFault(false), nullptr);
+        for (const GContTri* const t : contour.Triangles) {
+            ASSERT_TRUE(volume.Tetras.IsPresent(t->Tetrah));
+            ASSERT_EQ(t->Tetrah->GetContTri(t->Face), t);
+            for (unsigned k = 0; k < 3; ++k)
+                ASSERT_TRUE(TriangleInsertionHelpers::HasVertex(t->GetFace(), t->GetVertex(k)));
+        }
+    }
+    EXPECT_GT(fewer, 10);
 }
 
 }  // namespace

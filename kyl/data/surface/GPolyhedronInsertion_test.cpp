@@ -7,6 +7,7 @@
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Predicates.h"
 #include "kyl/partition/VoxBaseVertex2D.h"
+#include "kyl/testing/Edits.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -63,7 +64,7 @@ TEST(PlanarInsertion, KeepsTheTriangulationDelaunay) {
         for (int i = 0; i < 3000; ++i) {
             const GPointDouble p = frame.Transpose() * GPointDouble(within(random), within(random), height(random));
             ASSERT_EQ(mesh.AddPointVoro2D(30, p, direction ? &frame : nullptr, 0, 1, 0.0, &quadtree, nullptr), Done);
-            if (i % 300 == 0) {
+            if (Testing::IsTimeToCheck(i, 300)) {
                 ASSERT_EQ(mesh.GetBrokenInvariant(), "");
             }
         }
@@ -123,8 +124,10 @@ TEST(PlanarInsertion, CopesWithTriangulationsThatArentDelaunay) {
         const GPointDouble p(within(random), within(random), 0.0);
         const int result = mesh.AddPointVoro2D(8, p, nullptr, 0, 1, 0.0, nullptr, nullptr);
         ASSERT_TRUE(result == Done || result == TooFlat) << result;
-        if (i % 100 == 0) {
+        if (Testing::IsTimeToCheck(i, 100)) {
             ASSERT_EQ(mesh.GetBrokenInvariant(), "") << i;
+        }
+        if (i % 100 == 0) {
             ASSERT_EQ(mesh.CheckIntegrity(nullptr, 0xF, nullptr), 0) << i;
         }
     }

@@ -8,6 +8,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/testing/Edits.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -19,6 +20,11 @@ using Primitive::MeshVertex;
 using Primitive::Triangle;
 using Primitive::TriangleSearchOctree;
 namespace Shapes = Testing::Shapes;
+
+// The first points change most; later the mesh's octree is too large to be checked each time.
+bool IsTimeToCheck(int point, int period) {
+    return point < 200 ? Testing::IsTimeToCheck(point, period) : point % period == 0;
+}
 
 int CountFreeEdges(const GPolyhedron& mesh) {
     int count = 0;
@@ -95,8 +101,10 @@ TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
                     c.mesh.AddPointVoro3D(6, v, 0.0, 1e30, 0.0, nullptr, 0, 0, nullptr, frameMode, limit, nullptr);
                 // On a vertex, or on an edge whose sides can't be seen together.
                 if (result != 0 && result != 4 && result != 13) ++refused;
-                if (i % 300 == 0) {
+                if (IsTimeToCheck(i, 300)) {
                     ASSERT_EQ(c.mesh.GetBrokenInvariant(), "") << i;
+                }
+                if (i % 300 == 0) {
                     ASSERT_EQ(CountFolds(c.mesh), 0) << i;
                 }
             }
@@ -134,8 +142,10 @@ TEST(SurfaceInsertion, GrowsAFlatMeshBeyondItsBorder) {
             for (int i = 0; i < 2000; ++i) {
                 MeshVertex v(within(random), within(random), 0.0);
                 mesh.AddPointVoro3D(6, v, 0.0, 1.0, 2.0, nullptr, borderMode, 0, &up, frameMode, 0.5, nullptr);
-                if (i % 100 == 0) {
+                if (IsTimeToCheck(i, 100)) {
                     ASSERT_EQ(mesh.GetBrokenInvariant(), "") << i;
+                }
+                if (i % 100 == 0) {
                     ASSERT_EQ(CountFolds(mesh), 0) << i;
                 }
             }
@@ -170,6 +180,24 @@ TEST(SurfaceInsertion, KeepsAHeightFieldFacingItsDirection) {
             EXPECT_EQ(CountFolds(mesh), 0);
             for (const Triangle* const t : mesh.GetTriangles()) ASSERT_GT(Dot(t->GetNormal(0), up), 0.0);
         }
+    }
+}
+
+TEST(SurfaceInsertion, RefusesPointsThatNoTriangleSuits) {
+    const struct {
+        const char* name;
+        GPointDouble point;
+        int result;
+    } cases[] = {
+        {"high over the border", {1.5, 0.0, 0.5}, 6},
+        {"farther beyond the border than triangles may reach", {1.5, -1.9, 0.0}, 8},
+        {"high over a vertex", {2.0, 2.0, 0.5}, 11},
+    };
+    for (const auto& [name, point, result] : cases) {
+        GPolyhedron mesh = Shapes::Sheet(4, 4);
+        MeshVertex v(point);
+        EXPECT_EQ(mesh.AddPointVoro3D(6, v, 0.0, 4.0, 1.0, nullptr, 1, 0, nullptr, 2, 0.5, nullptr), result) << name;
+        EXPECT_TRUE(mesh == Shapes::Sheet(4, 4)) << name;
     }
 }
 
