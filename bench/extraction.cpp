@@ -40,15 +40,16 @@ void FindSurface(benchmark::State& state) {
         state.PauseTiming();
         const std::unique_ptr<GPolyVolum> volume(
             GPolyVolum::Create(kyl::Data::Primitive::GBBox({-13, -13, -3}, {13, 13, 3})));
-        volume->InsertNewPoints(points);
+        const std::size_t taken = count - volume->InsertNewPoints(points).size();  // two may fall together
         auto contour = std::make_unique<GPolyCont>();
         contour->volume = volume.get();
         state.ResumeTiming();
         volume->FindSurface_New(*contour, EHoleOption::CreateWaterTightMesh, -1.0, nullptr);
         state.PauseTiming();
-        if (!IsTorus(*contour, count)) state.SkipWithError("the surface isn't a closed torus through all points");
+        const bool isTorus = IsTorus(*contour, taken);
         contour.reset();
         state.ResumeTiming();
+        if (!isTorus) return state.SkipWithError("the surface isn't a closed torus through all points");
     }
     state.counters["points"] = benchmark::Counter(double(count), benchmark::Counter::kIsIterationInvariantRate);
 }
