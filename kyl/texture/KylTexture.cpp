@@ -6,42 +6,29 @@
 #include <array>
 #include <vector>
 
-#include "kyl/foundation/Exceptions.h"
-#include "kyl/platform/Stream.h"
+#include "kyl/foundation/Record.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Texture {
 
 using IO::FilePath;
+using Record::Read;
+using Record::ReadText;
+using Record::Write;
 
 namespace {
 
-template <class T>
-void Write(IO::ReadWrite& stream, const T& value) {
-    if (stream.WriteNext(&value, sizeof value) != 0) throw Exception::PrematureEOF();
-}
-void WriteText(IO::ReadWrite& stream, const std::string& text) {
-    if (stream.WriteString(text) != 0) throw Exception::PrematureEOF();
-}
+void WriteText(IO::ReadWrite& stream, const std::string& text) { Record::Expect(stream.WriteString(text)); }
 
-template <class T>
-T Read(IO::ReadWrite& stream) {
-    T value;
-    if (stream.ReadNext(&value, sizeof value) != 0) throw Exception::PrematureEOF();
-    return value;
-}
-std::string ReadText(IO::ReadWrite& stream) {
-    std::string text;
-    if (stream.ReadString(text) != 0) throw Exception::PrematureEOF();
-    return text;
-}
-
-std::vector<std::uint8_t> ReadBytes(std::int64_t count, IO::ReadWrite& stream) {
+std::vector<std::uint8_t> ReadBytes(std::int64_t count, IO::ReadWrite& stream, General::Thermometer* progress) {
     if (count < 0 || !stream.MayHold(std::uint64_t(count), 1)) throw Exception::PrematureEOF();
     constexpr std::size_t Piece = 1 << 20;  // the count may be damaged: no more memory than there are bytes
+    General::ThermProgress steps(count >= 20480 ? progress : nullptr, double(count));
     std::vector<std::uint8_t> bytes;
     for (std::size_t done = 0; done < std::size_t(count); done = bytes.size()) {
         bytes.resize(std::min(std::size_t(count), done + Piece));
-        if (stream.ReadNext(bytes.data() + done, bytes.size() - done) != 0) throw Exception::PrematureEOF();
+        Record::Expect(stream.ReadNext(bytes.data() + done, bytes.size() - done));
+        steps.Progress(double(bytes.size()), 1);
     }
     return bytes;
 }
@@ -81,6 +68,7 @@ std::uint8_t KylTexture::RecordVersion(const IO::ReadWrite& stream) {
 }
 
 void KylTexture::WriteTextureRecord(IO::ReadWrite& stream) const {
+    if (std::int64_t position = 0; stream.GetPosition(position) != 0) throw Exception::FileError();
     const std::uint8_t version = RecordVersion(stream);
     if (version >= 2) Write(stream, version);
     std::string path = CurrentPath.ToUtf8();
@@ -99,9 +87,10 @@ void KylTexture::WriteTextureRecord(IO::ReadWrite& stream) const {
     Write(stream, std::int64_t(0));
 }
 
-void KylTexture::ReadTextureRecord(IO::ReadWrite& stream, bool readVersion) {
+void KylTexture::ReadTextureRecord(IO::ReadWrite& stream, General::Thermometer* progress, bool readVersion) {
     const std::uint8_t version = readVersion ? Read<std::uint8_t>(stream) : 1;
     if (version != 1 && version != 2) throw Exception::VersionError();
+    if (!stream.HasPosition()) throw Exception::FileError();
     // Of the path in the file only the name counts: the image lies with the temporary ones.
     const auto inTempDir = [](const FilePath& path) {
         const std::filesystem::path name = path.ToFileSystem().filename();
@@ -132,7 +121,7 @@ void KylTexture::ReadTextureRecord(IO::ReadWrite& stream, bool readVersion) {
             if (stream.ReadString(ignored) != 0) throw Exception::VersionError();
             Read<std::int64_t>(stream);
         }
-        const std::vector<std::uint8_t> image = ReadBytes(Read<std::int64_t>(stream), stream);
+        const std::vector<std::uint8_t> image = ReadBytes(Read<std::int64_t>(stream), stream, progress);
         SourcePath = CurrentPath;
         CurrentPath = ExtractImage(image);
     } catch (...) {

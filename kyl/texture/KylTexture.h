@@ -44,9 +44,9 @@ public:
 
 protected:
     // Paths and size, as both kinds store them. An image that an old file carries within it becomes a file in the
-    // folder for temporary ones. Failures throw PrematureEOF.
+    // folder for temporary ones. Failures throw PrematureEOF, and a stream without positions FileError.
     void WriteTextureRecord(IO::ReadWrite& stream) const;
-    void ReadTextureRecord(IO::ReadWrite& stream, bool readVersion);
+    void ReadTextureRecord(IO::ReadWrite& stream, General::Thermometer* progress, bool readVersion);
     static std::uint8_t RecordVersion(const IO::ReadWrite& stream);  // the one that the stream wants: 1 or 2
 
     KylTexture() = default;

@@ -1,40 +1,124 @@
-// A texture that is projected on a mesh through the model of a camera.
+// A photograph that colours a mesh by projection: a point takes the colour of the place where the camera saw it.
+//
+//     KylTextureMap map(FilePath("photo.jpg"), ProjectionType::Perspective);
+//     map.SetInternalParams(lens);
+//     map.SetExternalParams(pose);
+//     double uv[2];
+//     if (map.ProjectPtToImage(point, uv, 0, true)) ...
+//
+// Threads may project through a map together, as long as none changes it.
 #pragma once
 
 #include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
 
 #include "kyl/platform/Memory.h"
+#include "kyl/platform/TableSimple.h"
+#include "kyl/texture/CamExternalParams.h"
+#include "kyl/texture/CamInternalParams.h"
 #include "kyl/texture/KylTexture.h"
 
 namespace kyl::Data::Primitive {
 class Triangle;
 }
-namespace kyl::Math::Algebra {
-struct GVector3;
-struct Matrix3x4;
-}  // namespace kyl::Math::Algebra
 
 namespace kyl::Texture {
 
+struct distoUV;
+
+enum class ProjectionType : std::uint32_t {  // other values project like the fisheye
+    Perspective = 0,
+    Equirectangular = 1,  // longitude and latitude about the camera's axis; v runs from -1 to 0
+    Fisheye = 3,
+    Orthographic = 4,  // the size of the sensor is that of the area in the world
+};
+
+// A point of the world and its place in the image, from which a camera can be calibrated.
+struct KylTexRefPoint : AllocatedObject {
+    Math::Algebra::GPointDouble Point;
+    Math::Algebra::GPointDouble ImagePoint;  // u, v and 0
+    Math::Algebra::GVector3 Vector;          // for the users of the point
+    std::string Name;
+};
+
 class KylTextureMap : public KylTexture, public AllocatedObject {
 public:
-    KylTextureMap();
-    KylTextureMap(const KylTextureMap& other);
+    using GPointDouble = Math::Algebra::GPointDouble;
+    using GVector3 = Math::Algebra::GVector3;
+    using Matrix3x4 = Math::Algebra::Matrix3x4;
+    using RefPointTable = Collection::TableSimpleOf<KylTexRefPoint>;
+
+    ProjectionType Projection = ProjectionType::Perspective;
+    std::uint16_t Options = 0;         // for the users of the map
+    std::uint16_t VisibilityMode = 2;  // 0 colours hidden triangles too; 1 and 2 are two ways to find them
+    GVector3 Offset;                   // by which the reference points are shifted until a calibration
+
+    KylTextureMap() = default;
+    KylTextureMap(const IO::FilePath& path, ProjectionType projection) : KylTexture(path), Projection(projection) {}
 
     KylTextureMap* GetCopy() const override { return new (std::nothrow) KylTextureMap(*this); }
+    bool operator==(const KylTexture& other) const override;  // the names of reference points don't count
     TextureType GetTextureType() const override { return TextureType::Map; }
+
+    // ---- The camera. Until it has been given a pose, the world is the frame of the image: z forwards, y down.
+    const CamInternalParams& GetInternalParams() const { return m_Internal; }
+    CamInternalParams& GetInternalParams();  // for changes before the next projection
+    const CamExternalParams& GetExternalParams() const { return m_External; }
+    void SetInternalParams(const CamInternalParams& lens);
+    void SetExternalParams(const CamExternalParams& pose);
+
+    // Move the camera and its reference points with the mesh.
+    KylTextureMap& operator+=(const GVector3& translation);
+    KylTextureMap& operator*=(const Matrix3x4& matrix);
+
+    // ---- Projecting (KylTextureMapProjection.cpp)
+    // Whether the point falls into the image; one behind the camera may do so too. uv, which may be null, gets its
+    // texture coordinates, unless it has none. In an equirectangular image, the branches -1 and 1 reach across the
+    // left and the right seam.
+    bool ProjectPtToImage(const GPointDouble& point, double* uv, signed char branch, bool distort) const;
+    // Whether all corners fall into the image. The point isn't used.
+    bool ProjectTriToImage(const Data::Primitive::Triangle* triangle, GPointDouble& point) const;
+    // The places of the corners, and whether they lie within the image's width. An equirectangular image takes every
+    // triangle: one across the seam gets values of u above 1.
+    bool ProjectTriToImage(const Data::Primitive::Triangle* triangle, std::array<std::array<double, 2>, 3>& uv) const;
+
+    // ---- Reference points. The map deletes those that it is given.
+    const RefPointTable& GetRefPointTable() const { return m_RefPoints; }
+    void AddRefPoint(KylTexRefPoint* point);
+    void AddRefPointTable(const RefPointTable& points);
+    void ClearRefPoints() { m_RefPoints.DeleteAll(); }
+    // For each of them, where a pinhole would show it and where the image does.
+    void GetSimpleUVTableFromUserPoints(std::vector<distoUV>& table) const;
+    // Text with a point in each line: x, y, z, u, v, the vector, which may be missing, and the name, with tabs between
+    // them. Reading appends, and skips other lines. False when the file can't be read or written.
+    bool ReadRefPoints(const IO::FilePath& path);
+    bool SaveRefPoints(const IO::FilePath& path) const;
+
+    // ---- Streams (KylTextureMapStream.cpp). Reading appends reference points, and after an exception leaves the map
+    // partly filled. Streams of a global version below 18 hold less of the lens, and only as floats.
     int BinSave(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const override;
     int BinRead(IO::ReadWrite& stream, General::Thermometer* progress, char* message) override;
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message,
                            short withVersion) const override;
     int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) override;
 
-    // Whether all corners are seen in the image, and where.
-    bool ProjectTriToImage(const Data::Primitive::Triangle* t, std::array<std::array<double, 2>, 3>& uv) const;
+private:
+    struct OwnedPoints : Collection::TableSimpleDOf<KylTexRefPoint> {  // copies have points of their own
+        OwnedPoints() = default;
+        OwnedPoints(const OwnedPoints& other);
+        OwnedPoints(OwnedPoints&&) = default;
+        OwnedPoints& operator=(OwnedPoints other) noexcept { return Swap(other), *this; }
+    };
 
-    // Move the camera and its reference points with the mesh.
-    KylTextureMap& operator+=(const Math::Algebra::GVector3& translation);
-    KylTextureMap& operator*=(const Math::Algebra::Matrix3x4& matrix);
+    void WriteLegacyCamera(IO::ReadWrite& stream, General::Thermometer* progress) const;
+    void ReadLegacyCamera(IO::ReadWrite& stream, General::Thermometer* progress);
+
+    CamInternalParams m_Internal;
+    CamExternalParams m_External;
+    Matrix3x4 m_ProjectionMatrix;  // the pose's, but stored apart from it
+    OwnedPoints m_RefPoints;
 };
 
 }  // namespace kyl::Texture

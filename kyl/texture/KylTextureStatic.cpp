@@ -1,7 +1,6 @@
 #include "kyl/texture/KylTextureStatic.h"
 
-#include "kyl/foundation/Exceptions.h"
-#include "kyl/platform/Stream.h"
+#include "kyl/foundation/Record.h"
 
 namespace kyl::Texture {
 namespace {
@@ -29,26 +28,28 @@ int KylTextureStatic::BinRead(IO::ReadWrite& stream, General::Thermometer* progr
     return LoadFromExternalFile(stream, progress, message);
 }
 
-int KylTextureStatic::SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer*, char*, short) const {
-    const std::uint8_t version = RecordVersion(stream), isCentred = IsCentred;
-    if (stream.WriteNext(&version, 1) != 0) throw Exception::PrematureEOF();
+int KylTextureStatic::SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer*, char*, short) const try {
+    const std::uint8_t version = RecordVersion(stream);
+    Record::Write(stream, version);
     WriteTextureRecord(stream);
-    if (version >= 2 && (stream.WriteNext(&isCentred, 1) != 0 || stream.WriteNext(&HorizontalFactor, 4) != 0 ||
-                         stream.WriteNext(&VerticalFactor, 4) != 0))
-        throw Exception::PrematureEOF();
+    if (version >= 2) Record::Write(stream, IsCentred, HorizontalFactor, VerticalFactor);
     return 0;
+} catch (...) {
+    HandleException();
+    throw;
 }
 
-int KylTextureStatic::LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer*, char*) {
-    std::uint8_t version = 0, isCentred = 0;
-    if (stream.ReadNext(&version, 1) != 0) throw Exception::PrematureEOF();
+int KylTextureStatic::LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char*) try {
+    const auto version = Record::Read<std::uint8_t>(stream);
     if (version != 1 && version != 2) throw Exception::VersionError();
-    ReadTextureRecord(stream, version == 2);
-    if (version == 2 && (stream.ReadNext(&isCentred, 1) != 0 || stream.ReadNext(&HorizontalFactor, 4) != 0 ||
-                         stream.ReadNext(&VerticalFactor, 4) != 0))
-        throw Exception::PrematureEOF();
+    ReadTextureRecord(stream, progress, version == 2);
+    std::uint8_t isCentred = 0;
+    if (version == 2) Record::Read(stream, isCentred, HorizontalFactor, VerticalFactor);
     IsCentred = isCentred != 0;
     return 0;
+} catch (...) {
+    HandleException();
+    throw;
 }
 
 }  // namespace kyl::Texture

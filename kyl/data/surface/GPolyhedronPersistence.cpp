@@ -181,6 +181,17 @@ void LoadExtraData(const Collection::TableIndexOf<Element>& elements, IO::ReadWr
 
 bool IsOfType(const KylTexture* texture, TextureType type) { return texture && texture->GetTextureType() == type; }
 
+// The numbers that the textures have when they are read again. Older layouts store the static ones first.
+std::vector<std::uint16_t> StoredTextureNumbers(const GPolyhedron& mesh, std::int32_t layout) {
+    std::vector<std::uint16_t> numbers(mesh.Textures.size());
+    std::uint32_t nextStatic = 0, nextMap = mesh.GetNumberOfStaticTextures();
+    for (std::uint32_t i = 0; i < numbers.size(); ++i) {
+        std::uint32_t& next = IsOfType(mesh.Textures[i], TextureType::Static) ? nextStatic : nextMap;
+        numbers[i] = std::uint16_t(!mesh.Textures[i] ? 0xFFFF : layout <= WithTextureTypes ? i : next++);
+    }
+    return numbers;
+}
+
 void SaveTextures(const GPolyhedron& mesh, std::int32_t layout, IO::ReadWrite& stream, General::Thermometer* progress) {
     const auto save = [&](const KylTexture& texture, std::size_t count) {
         General::Thermometer part(0.5 / double(count), progress);
@@ -256,13 +267,15 @@ int GPolyhedron::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress
         else
             record = {NotANumber, NotANumber, NotANumber, 0, 0};
     };
-    const auto fillTriangle = [this](TriangleRecord& record, std::size_t i) {
+    const std::vector<std::uint16_t> textures = StoredTextureNumbers(*this, layout);
+    const auto fillTriangle = [&](TriangleRecord& record, std::size_t i) {
         const Triangle* const t = Triangles[i];
         for (int k = 0; k < 3; ++k) {
             record.corners[k] = t && Vertices.IsPresent(t->Vertex[k]) ? t->Vertex[k]->TableIndex : None;
             record.neighbors[k] = t && Triangles.IsPresent(t->Neighbor[k]) ? t->Neighbor[k]->TableIndex : None;
         }
         record.texture = t ? t->Texture : 0xFFFF;
+        if (record.texture < textures.size() && record.texture != 0xFFFF) record.texture = textures[record.texture];
     };
     const auto inParallel = [](const auto& fill) {
         return [&fill](std::size_t first, auto records) {
