@@ -86,7 +86,8 @@ bool GPointComp::IsInVolume(const GPointDouble& p, const GPointDouble& q0, const
     if (!eye) return Dot(e1, p0) >= 0.0 && Dot(e2, p0) >= 0.0 && Dot(e1, p2) <= 0.0 && Dot(e2, p2) <= 0.0;
 
     const GVector3 a = *eye - q0, b = *eye - q2;
-    if (Dot(a, p - *eye) > 0.0) return false;  // behind the eye
+    // Behind the eye. One corner wouldn't tell: a wide rectangle spans more than a right angle.
+    if (Dot(a, p - *eye) > 0.0 && Dot(b, p - *eye) > 0.0) return false;
     // The four planes through the eye and an edge. The rectangle lies on the side to which "inwards" points.
     const auto isInside = [](const GVector3& normal, const GVector3& inwards, const GVector3& fromEdge) {
         const double height = Dot(fromEdge, normal);

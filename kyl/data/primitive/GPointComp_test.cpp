@@ -102,5 +102,11 @@ TEST(GPointComp, VolumeOfARectangle) {
     EXPECT_GT(inside, 1000);
 }
 
+TEST(GPointComp, LiesInAWideRectangleUpToItsLastCorner) {
+    const GPointDouble eye, first(-2, -2, 1), second(2, -2, 1), third(2, 2, 1);
+    EXPECT_TRUE(GPointComp::IsInVolume({1.9, 1.9, 1}, first, second, third, &eye));
+    EXPECT_FALSE(GPointComp::IsInVolume({1.9, 1.9, -1}, first, second, third, &eye));
+}
+
 }  // namespace
 }  // namespace kyl::Data::Primitive
