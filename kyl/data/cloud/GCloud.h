@@ -435,8 +435,16 @@ public:
                                Thermometer* progress) const;
 
     // ---- Picking (GCloudPicking.cpp)
-    int IsSelected(Selection::GCompSelRect& rectangle) override;
+    int IsSelected(Selection::GCompSelRect& rectangle) override;  // by the points that its clipping planes leave
+    // The element of a hit is the point index; hidden parts aren't hit. Only ClosestToRay builds the octree. With one,
+    // the aperture of a parallel pick is a square, without one a circle.
     int IsSelected(Selection::GCompSel& pick) override;
+    // The same on the points that a viewer draws: x, y and z of each, from the centre of the cloud's box or from the
+    // given one. The hit is the cloud's point at the place of the drawn one. Rectangles don't ask the mask.
+    short IsSelectedArray(const float* xyz, std::uint32_t count, Selection::GCompSel& pick);
+    short IsSelectedArray(const float* xyz, std::uint32_t count, Selection::GCompSelRect& rectangle) const;
+    static short IsSelectedArray(const double* xyz, const GPointDouble& centre, std::uint32_t count,
+                                 Selection::GCompSelRect& rectangle);
 
     // ---- Parts in colours (GCloudSplitEData.cpp), for cleaning and splitting
     // Each point belongs to a numbered part. Those of a part with the colour SplitEData::HiddenColor are out of view.

@@ -9,8 +9,8 @@
 #include "kyl/data/cloud/GCloudReadWritePolicy.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
-#include "kyl/platform/Log.h"
 #include "kyl/foundation/Record.h"
+#include "kyl/platform/Log.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {
