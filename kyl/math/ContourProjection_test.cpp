@@ -147,6 +147,7 @@ TEST(ContourProjection, EdgesBesideALine) {
              Case{"the other way", {6, -1, 0}, {-2, -1, 0}, false, 1, {2, 1}, {0.25, 0.75}, 1.0},
              Case{"the line beside", {1, -1, 0}, {2, -1, 0}, true, 1, {1, 2}, {-1, 3}, 1.0},
              Case{"around a corner", {-2, 1, 0}, {1, -2, 0}, false, 2, {-3, 1, -1}, {0, 1}, 0.5},
+             Case{"around it backwards", {1, -2, 0}, {-2, 1, 0}, false, 2, {-1, 1, -3}, {0, 1}, 0.5},
              Case{"leaves through the edge", {1, 1, 0}, {3, -1, 0}, false, 1, {-1, -1}, {0.5, 1}, 0.0},
              Case{"inside", {1, 1, 0}, {1.5, 1, 0}, false, 0, {}, {}, -7.0},
              Case{"off the ends", {-3, -1, 0}, {-2, -1, 0}, false, 0, {}, {}, -7.0},

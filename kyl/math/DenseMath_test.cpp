@@ -354,5 +354,11 @@ TEST(DenseMath, RandomNumbers) {
     }
 }
 
+TEST(DenseMath, NormSumsInDoubles) {
+    std::vector<float> v(10001, 1.0f);
+    v[0] = 1e4f;  // beside its square, a float would lose all the others
+    EXPECT_FLOAT_EQ(DenseMath::Norm(v.data(), int(v.size())), 10000.5f);
+}
+
 }  // namespace
 }  // namespace kyl::Math::Utility

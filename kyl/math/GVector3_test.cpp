@@ -79,5 +79,19 @@ TEST(GVector3, CodeKeepsEveryOctant) {
     }
 }
 
+TEST(GVector3, RandomPointsCoverTheSphereEvenly) {
+    std::srand(1);
+    constexpr int count = 10000;
+    GVector3 sum, squares;
+    for (int i = 0; i < count; ++i) {
+        const GVector3 v = GVector3::RandomPointOnSphere();
+        ASSERT_NEAR(v.Length(), 1.0, 1e-15);
+        sum += v;
+        squares += GVector3(v.x * v.x, v.y * v.y, v.z * v.z);
+    }
+    ExpectNear(sum / count, {}, 0.03);
+    ExpectNear(squares / count, GVector3(1, 1, 1) / 3.0, 0.02);
+}
+
 }  // namespace
 }  // namespace kyl::Math::Algebra

@@ -122,5 +122,13 @@ TEST(Matrix3x4, InterpolationAndOrder) {
     EXPECT_FALSE(std::less<Matrix3x4>()(further, moved) || std::less<Matrix3x4>()(moved, moved));
 }
 
+TEST(Matrix3x4, ScalesAreThoseAppliedBeforeTheRotation) {
+    Matrix3x4 scaling;
+    scaling.InitScaleXYZ(Centre, 2, -3, 4);
+    GPointDouble scales;
+    (Matrix3x4(Centre, Probe, 0.7, 0) * scaling).GetScaleXYZ(scales.x, scales.y, scales.z);
+    ExpectNear(scales, {2, 3, 4});
+}
+
 }  // namespace
 }  // namespace kyl::Math::Algebra

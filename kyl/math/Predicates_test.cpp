@@ -103,10 +103,10 @@ private:
     std::mt19937 m_Random;
 };
 
-TEST(Predicates, SignsAreExactForNearlyDegeneratePoints) {
+void CompareWithExactSums(int count) {
     NearlyDegenerate random(11);
     int zeros = 0;
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < count; ++i) {
         SCOPED_TRACE(i);
         const double size = random.Size(), s = random.Whole(-2, 2), t = random.Fraction();
         const auto number = [&] { return random.Coordinate(i % 3, size); };
@@ -132,8 +132,12 @@ TEST(Predicates, SignsAreExactForNearlyDegeneratePoints) {
             ASSERT_TRUE(exact == 0 || answer == exact);
         }
     }
-    EXPECT_GT(zeros, 100);
+    EXPECT_GT(zeros, count / 30);
 }
+
+TEST(Predicates, SignsAreExactForNearlyDegeneratePoints) { CompareWithExactSums(3000); }
+// Too long for every run: ask for it with --gtest_also_run_disabled_tests after a change to a filter.
+TEST(Predicates, DISABLED_SignsAreExactAMillionTimes) { CompareWithExactSums(1'000'000); }
 
 TEST(Predicates, WholeRangeOfDoubles) {
     const double most = std::numeric_limits<double>::max(), least = std::numeric_limits<double>::denorm_min();

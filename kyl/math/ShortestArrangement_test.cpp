@@ -73,5 +73,15 @@ TEST(ShortestArrangement, FindsPartnersAgain) {
     EXPECT_LT(sum, 40.0);
 }
 
+TEST(ShortestArrangement, PartnersInOnePlaceArePartedOnRequest) {
+    std::vector<GPointSimple> a = {{0, 0, 0}, {5, 0, 0}}, b = {{0, 0, 0}, {6, 0, 0}};
+    for (const auto& [options, expected] : {std::pair(0u, Order{0, 1}), std::pair(4u, Order{1, 0})}) {
+        auto table = Table(b);
+        Order order;
+        ShortestArrangement(Table(a), table, order, options);
+        EXPECT_EQ(order, expected);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::General::Util1

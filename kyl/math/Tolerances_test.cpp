@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Math::Utility {
@@ -76,6 +78,22 @@ TEST(Tolerances, AccuracyOfAScope) {
     }
     EXPECT_EQ(s_AbsoluteAccuracy, before);
     EXPECT_DOUBLE_EQ(s_AbsoluteAccuracySquare, before * before);
+}
+
+TEST(Tolerances, EachSetterMovesItsOwnThreshold) {
+    const auto equalities = [] {
+        return std::array{EqualR(1.0, 1.001), EqualR(1.0f, 1.001f), EqualR(0.0, 1e-9), EqualR(0.0f, 1e-9f)};
+    };
+    const auto with = [&](auto set, auto before, auto value) {
+        set(value);
+        const auto result = equalities();
+        set(before);
+        return result;
+    };
+    EXPECT_EQ(with(SetEpsilDble, EPSIL_DBLE, 1e-2), (std::array{true, false, false, false}));
+    EXPECT_EQ(with(SetEpsilFlt, EPSIL_FLT, 1e-2f), (std::array{false, true, false, false}));
+    EXPECT_EQ(with(SetZeroDouble, ZERO_DBLE, 1e-8), (std::array{false, false, true, false}));
+    EXPECT_EQ(with(SetZeroFlt, ZERO_FLT, 1e-8f), (std::array{false, false, false, true}));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 
 namespace kyl::Data::Primitive {
@@ -92,6 +93,17 @@ TEST(ColorValue, StepsOfAValue) {
             EXPECT_EQ(word.SetCompressedValue(word.GetCompressedValue(min, max), min, max), code);
         }
     }
+}
+
+TEST(ColorValue, AValueReadsAsGreyInEveryForm) {
+    std::array<std::uint32_t, 3> whole;
+    EXPECT_EQ(Colour(1, 2, 255).GetRGB(whole[0], whole[1], whole[2]), 0);
+    EXPECT_EQ(whole, (std::array{1u, 2u, 255u}));
+    EXPECT_EQ(ColorValue().GetRGB(whole[0], whole[1], whole[2]), 1);
+    EXPECT_EQ(whole, (std::array{128u, 128u, 128u}));
+    std::array<float, 3> parts;
+    EXPECT_EQ(ColorValue().GetRGB(parts[0], parts[1], parts[2]), 1);
+    EXPECT_EQ(parts, (std::array{0.5f, 0.5f, 0.5f}));
 }
 
 }  // namespace

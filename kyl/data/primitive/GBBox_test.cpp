@@ -199,8 +199,11 @@ TEST(GBBox, StoredBoxes) {
     EXPECT_EQ(read(stream.Bytes, back), 0);
     EXPECT_EQ(back.GetAxisAlignedBBox(), box.GetAxisAlignedBBox());
     EXPECT_TRUE(back.ToBoxSpace({1, 2, 3}) == box.ToBoxSpace({1, 2, 3}));
+    Testing::MemoryStream again;
+    EXPECT_EQ(back.SaveBin(again), 0);
+    EXPECT_EQ(again.Bytes, stream.Bytes);
 
-    for (const std::size_t size : {0, 1, 30, 60, 193}) EXPECT_EQ(read(stream.Bytes.substr(0, size), back), 1) << size;
+    for (std::size_t size = 0; size < 194; ++size) EXPECT_EQ(read(stream.Bytes.substr(0, size), back), 1) << size;
     for (const std::size_t version : {0, 1}) {  // of the whole, of the box in it
         for (const char unknown : {'\0', '\x80'}) {
             std::string bytes = stream.Bytes;

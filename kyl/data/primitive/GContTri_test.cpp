@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <filesystem>
 #include <map>
 #include <numbers>
 #include <random>
@@ -13,6 +14,7 @@
 #include "kyl/data/primitive/GContHole.h"
 #include "kyl/data/primitive/StlComparExtrSfr1.h"
 #include "kyl/data/surface/GPolyCont.h"
+#include "kyl/testing/TempFolder.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -314,6 +316,25 @@ TEST(BlocInfoExtrSfr1, CopiesOwnTheirFaces) {
     EXPECT_EQ(source.SolidAngle.GetCount(), 0u);
     ASSERT_EQ(assigned.FacesAround.size(), 1u);
     EXPECT_EQ(*assigned.FacesAround[0], GTetFace(&tetra, 2));
+}
+
+TEST(GEdge, AssignmentHoldsTheNewVertex) {
+    Growth growth;
+    TetraVertex *const a = growth.Add({0, 0, 0}), *const b = growth.Add({1, 0, 0});
+    GEdge edge(a, nullptr);
+    edge = GEdge(b, nullptr);
+    EXPECT_EQ(a->HolderCount, 1u);
+    EXPECT_EQ(b->HolderCount, 2u);
+}
+
+TEST(GContTri, SavedAsAMesh) {
+    GTetrah tetrahedron(GPointDouble(0, 0, 0), GPointDouble(2, 0, 0), GPointDouble(0, 3, 0), GPointDouble(0, 0, 1));
+    GContTri bottom(tetrahedron.Vertex[0], tetrahedron.Vertex[1], tetrahedron.Vertex[2]);
+    bottom.Tetrah = &tetrahedron;
+    const Testing::TempFolder folder;
+    const std::string path = folder / "bottom.msd";
+    GContTri::SaveToFile({&bottom}, path);
+    EXPECT_GT(std::filesystem::file_size(path), 3 * sizeof(GPointDouble));
 }
 
 }  // namespace

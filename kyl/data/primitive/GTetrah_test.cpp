@@ -294,5 +294,30 @@ TEST(GTetFace, CandidatesAreSortedByValueAndSize) {
     EXPECT_DOUBLE_EQ(small.FaceExcribedCircleRadius(), std::sqrt(0.5));
 }
 
+TEST(GTetrah, GrowsOnAFaceOfAnother) {
+    using Math::Algebra::GPointSimple;
+    GTetrah first(GPointSimple(0, 0, 0), GPointSimple(1, 0, 0), GPointSimple(0, 1, 0), GPointSimple(0, 0, 1)), second;
+    GTetFace slope(&first, 1);
+    EXPECT_EQ(slope.GetSquareNorm(), 3.0);
+    EXPECT_EQ(second.Init(slope, first.Vertex[1]), 2);
+
+    auto* const apex = new TetraVertex(1.0, 1.0, 1.0);  // the tetrahedron frees it
+    ASSERT_EQ(second.Init(slope, apex), 0);
+    EXPECT_EQ(apex->Tetrah, &second);
+    EXPECT_TRUE(second.GetNormal(0).equals(-slope.GetNormal()));
+    EXPECT_TRUE(second.IsInside({0.5, 0.5, 0.5}, 2));
+
+    // Only the neighbour has a vertex near the point. It counts when both its normals agree with the direction.
+    first.Link(1, second, 0);
+    for (TetraVertex* v : first.Vertex) v->SetAttribInternal(1);
+    const GVector3 up(0, 0, 1), down(0, 0, -1);
+    apex->SetCompressedNormal(up, 2);
+    apex->UpdateNormal(up);
+    EXPECT_EQ(first.GetVrtxInsideSphere(1, -1, {0.3, 0.3, 0.3}, &up, 2.0), apex);
+    EXPECT_EQ(first.GetVrtxInsideSphere(2, -1, {0.3, 0.3, 0.3}, &down, 2.0), nullptr);
+    apex->AccumulatedNormal = down;
+    EXPECT_EQ(first.GetVrtxInsideSphere(1, -1, {0.3, 0.3, 0.3}, &up, 2.0), nullptr);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Primitive

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/PointTable.h"
 
 namespace kyl::Data::Primitive {
@@ -45,6 +46,47 @@ TEST(Rectangle2D, FitsAroundPoints) {
     EXPECT_EQ(rectangle.GetLength(), 9.0);
     EXPECT_NEAR(rectangle.GetWidth(), 6.0, 1e-12);
     EXPECT_EQ(rectangle.Init(two, nullptr, nullptr, nullptr, nullptr), 1);
+}
+
+TEST(Rectangle2D, MeasuresAndOutline) {
+    Rectangle2D rectangle;
+    EXPECT_FALSE(rectangle.IsInitialized());
+    rectangle.Init({1, 2}, {0, 1}, 9.0, 2.0);
+    rectangle.SetLength(4.0);
+    EXPECT_TRUE(rectangle.IsInitialized());
+    EXPECT_EQ(rectangle.GetMainDimension(), 1.0);
+    EXPECT_EQ(rectangle.GetSecondDimension(), 2.0);
+    EXPECT_EQ(rectangle.GetSurface(), 8.0);
+    EXPECT_EQ(rectangle.GetClosestVertex({5, 3}), (Point2D{2, 4}));
+    EXPECT_EQ(rectangle.PointDistance({5, 3}, nullptr, nullptr), 0.0);  // from its plane
+
+    const std::vector<Point2D> expected = {{0, 0}, {2, 0}, {2, 4}, {0, 4}};
+    Point2D corners[4];
+    rectangle.GetCornerPoints(corners);
+    EXPECT_TRUE(std::is_permutation(expected.begin(), expected.end(), corners));
+    const auto borders = rectangle.GetBorders();
+    ASSERT_EQ(borders.size(), 1u);
+    ASSERT_EQ(borders[0].size(), 5u);
+    EXPECT_EQ(borders[0].front(), borders[0].back());
+    EXPECT_TRUE(std::is_permutation(expected.begin(), expected.end(), borders[0].begin()));
+
+    Rectangle2D assigned(Point2D{7, 7});
+    assigned = rectangle;
+    rectangle.InitNull();
+    EXPECT_FALSE(rectangle.IsInitialized());
+    EXPECT_EQ(assigned.GetSurface(), 8.0);
+}
+
+TEST(Rectangle2D, ReadsBackWhatItWrote) {
+    const Rectangle2D rectangle({1, 2}, {3, 4}, 4.0, 2.0);
+    Testing::MemoryStream stream, again;
+    ASSERT_EQ(rectangle.SaveInExternalFile(stream, nullptr, nullptr), 0);
+    Testing::MemoryStream source(stream.Bytes);
+    Rectangle2D back;
+    ASSERT_EQ(back.LoadFromExternalFile(source, nullptr, nullptr), 0);
+    EXPECT_EQ(back, rectangle);
+    ASSERT_EQ(back.SaveInExternalFile(again, nullptr, nullptr), 0);
+    EXPECT_EQ(again.Bytes, stream.Bytes);
 }
 
 }  // namespace

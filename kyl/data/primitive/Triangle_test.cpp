@@ -392,5 +392,13 @@ TEST(HalfEdge, TurnsAndEnds) {
     EXPECT_FALSE(shared.OppositeHalfEdge().IsValid());
 }
 
+TEST(Triangle, FreeBorderOfADamagedFan) {
+    for (const auto& [closed, expected] : {std::pair(true, 5u), std::pair(false, 4u)}) {
+        Fan fan(8, closed);
+        fan[5].Invert(0);
+        EXPECT_EQ(fan[2].IsOnFreeBorder(unsigned(fan[2].FindVertexIndex(&fan.Centre))), expected);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Primitive
