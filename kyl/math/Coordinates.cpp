@@ -54,10 +54,8 @@ std::optional<std::array<double, 3>> ComputeBarycentricCoordinates(const Algebra
 }
 
 bool AreCoordinatesEqual(const GPointDouble& p, const GPointDouble& q) {
-    const auto areEqual = [](double a, double b) {
-        return std::abs(a - b) <= EPSIL_DBLE * std::max({1.0, std::abs(a), std::abs(b)});
-    };
-    return areEqual(p.x, q.x) && areEqual(p.y, q.y) && areEqual(p.z, q.z);
+    using Algebra::EqualPlaneCoordinate;
+    return EqualPlaneCoordinate(p.x, q.x) && EqualPlaneCoordinate(p.y, q.y) && EqualPlaneCoordinate(p.z, q.z);
 }
 
 }  // namespace kyl::Math::Utility

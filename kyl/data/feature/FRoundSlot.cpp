@@ -6,6 +6,7 @@
 #include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/FeatureStream.h"
 #include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/SlotShared.h"
 #include "kyl/math/Distance.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
@@ -85,10 +86,7 @@ bool PickEnd(const FRoundSlot& slot, const FCircle& end, GCompSel& pick) {
 FRoundSlot::FRoundSlot(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length,
                        double width)
     : FRoundSlot() {
-    Center = center;
-    SetNormals(normal, xDir);
-    Length = AtLeastTiny(length);
-    Width = AtLeastTiny(width);
+    PlaceSlot(*this, center, normal, xDir, length, width);
 }
 
 FRoundSlot::FRoundSlot(Collection::TableSimpleOf<GPointDouble>& points) : FRoundSlot() {
@@ -102,21 +100,14 @@ FRoundSlot::FRoundSlot(const GFeature& feature) : FRoundSlot() {
 
 void FRoundSlot::Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length,
                       double width) {
-    Center = center;
-    SetNormals(normal, length > width ? xDir : Cross(normal.Normalized(), xDir));
-    Length = AtLeastTiny(std::max(length, width));
-    Width = AtLeastTiny(std::min(length, width));
+    PlaceSlot(*this, center, normal, length > width ? xDir : Cross(normal.Normalized(), xDir), std::max(length, width),
+              std::min(length, width));
 }
 
 int FRoundSlot::Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center,
                      const GVector3* normal, const GVector3* xDir, const double* width, const double* length) {
-    InitNull();
-    if (IsTooSmall(normal) || IsTooSmall(xDir) || IsTooSmall(width) || IsTooSmall(length)) return 1;
-    if (center && normal && xDir && width && length) {
-        Init(*center, *normal, *xDir, *length, *width);
-        return 0;
-    }
-    if (points.size() < 3) return 1;
+    if (const auto result = InitSlotFromGiven(*this, points.size(), center, normal, xDir, width, length))
+        return *result;
 
     const GPointDouble &tip = *points[0], &otherTip = *points[1], &onSide = *points[2];
     const GVector3 axis = otherTip - tip, across = Cross(axis, onSide - tip);

@@ -7,11 +7,13 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/math/Side2D.h"
 
 namespace kyl::Data::Primitive {
 
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;
+using Math::Extraction::SideOfLine2D;
 
 namespace {
 
@@ -31,15 +33,6 @@ struct Piece {
     }
     bool operator<(const Piece& other) const { return square < other.square; }
 };
-
-// Whether c lies to the left of the way from a to b, seen from above. The same for both ways.
-bool IsLeft(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-    const auto turn = [&c](const GPointDouble& p, const GPointDouble& q) {
-        return (q.x - p.x) * (c.y - p.y) - (q.y - p.y) * (c.x - p.x);
-    };
-    const bool inOrder = a.x < b.x || (a.x == b.x && a.y < b.y);
-    return inOrder ? turn(a, b) > 0.0 : turn(b, a) < 0.0;
-}
 
 }  // namespace
 
@@ -75,7 +68,7 @@ short TriangleUtils::IsOverHole(const Triangle& t, const Cloud::PointCloud& clou
         if (!findNear(middle, found)) {
             if (holePoint) *holePoint = middle;
             for (short i = 0; i < 3; ++i)
-                if (!IsLeft(t.Corner(i), t.Corner(NextCorner(i)), middle)) return short(i + 1);
+                if (!(SideOfLine2D(middle, t.Corner(i), t.Corner(NextCorner(i))) > 0.0)) return short(i + 1);
             return 4;
         }
         if (piece.depth == deepest) continue;
