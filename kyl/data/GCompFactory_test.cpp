@@ -238,7 +238,6 @@ TEST_P(StoredClass, SurvivesADamagedStream) {
         EXPECT_TRUE(Skips.Is(later)) << at;
         EXPECT_EQ(later.Position, m_Bytes.size());
     }
-    if (GetParam().Type == StoredType::Polyhedron) GTEST_SKIP() << "a changed count leads to texture maps";
     for (std::size_t i = 0; i < m_Bytes.size(); ++i) {
         for (const int change : {0x01, 0x80, 0xFF}) {
             const ReadBack read = ReadWith(i, m_Bytes[i] ^ change);
