@@ -96,6 +96,8 @@ bool Extrapolation::Take(const GVector3& first, const GVector3& second, const st
 
 namespace {
 
+constexpr double Straight = 1000.0;  // times the extent: the radius of what bends by a ten-thousandth of it
+
 // The unknowns, in the shape's own frame: moves along x, y and z, the lean of the axis towards x and y, and the radius.
 using RoundEquations = Algo::Approximation::NormalEquations<6>;
 
@@ -112,10 +114,8 @@ RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& point
     });
 }
 
-}  // namespace
-
-void Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
-    constexpr double Straight = 1000.0;  // times the extent: the radius of what bends by a ten-thousandth of it
+// Stops where the shape is all but straight. Returns the sum of squares.
+double Descend(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
     // Points on the shape must stay clear of this however large it is, or a step could gain by dropping them.
     const double nearCentre = std::sqrt(NearCentre) * std::min(shape.Radius, extent);
     const auto move = [&](const Round& from, const RoundEquations::Vector& step) -> std::optional<Round> {
@@ -125,8 +125,69 @@ void Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, d
         return Round{from.Centre + toWorld * GVector3(step[0], step[1], step[2]),
                      (toWorld * GVector3(step[3], step[4], 1.0)).Normalized(), radius};
     };
-    Minimise(
+    return Minimise(
         shape, kept, [&](const Round& round) { return Linearise(round, kind, points, nearCentre); }, move);
+}
+
+GVector3 SpokeTo(const GPointDouble& p, const Round& shape, RoundKind kind) {
+    return kind == RoundKind::Sphere ? p - shape.Centre : PartAcross(p - shape.Centre, shape.Axis);
+}
+
+// The shape that bends as the best paraboloid over the points does. The rows of the frame: across a circle's or a
+// cylinder's axis, along it, and away from the centre.
+std::optional<Round> FollowParaboloid(const Points& points, const GPointDouble& middle, const Matrix3x3& frame,
+                                      RoundKind kind, bool keepsAxis, double extent) {
+    constexpr unsigned AlongAxis = 0b110100;
+    const auto add = [&](RoundEquations& equations, const GPointDouble& p) {
+        const GVector3 q = frame * (p - middle) / extent;
+        equations.Add(-q.z, {1.0, q.x, q.y, q.x * q.x, q.x * q.y, q.y * q.y});
+    };
+    const bool isArc = kind == RoundKind::Circle || (kind == RoundKind::Cylinder && keepsAxis);
+    const auto [height, slopeX, slopeY, xx, xy, yy] = SumOver<RoundEquations>(points, add).Solve(isArc ? AlongAxis : 0);
+
+    // The two main curvatures are mean + and - difference. A cylinder has the stronger one.
+    const double mean = xx + yy, difference = std::copysign(std::hypot(xx - yy, xy), mean);
+    const double curvature = kind == RoundKind::Sphere ? mean : mean + difference;
+    if (!(std::abs(curvature) > 1.0 / Straight)) return {};
+    const double turn = 0.5 * std::atan2(xy / difference, (xx - yy) / difference);
+    const Matrix3x3 toWorld = frame.Transpose();
+    const GVector3 up = GVector3(-slopeX, -slopeY, 1.0).Normalized();
+    const GVector3 axis =
+        isArc || kind == RoundKind::Sphere ? GVector3::YDir : GVector3(-std::sin(turn), std::cos(turn), 0.0);
+    return Round{middle + toWorld * (height * GVector3::ZDir + up / curvature) * extent,
+                 toWorld * PartAcross(axis, up).Normalized(), extent / std::abs(curvature)};
+}
+
+}  // namespace
+
+bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
+    constexpr double Shallow = 10.0;  // times the extent. A single ring is flat too, but has its radius.
+    const double squares = Descend(shape, kind, kept, points, extent);
+    if ((kept & (KeptCentre | KeptRadius)) || shape.Radius < Shallow * extent) return true;
+
+    // In the noise of a shallow shape, the start may have bent the wrong way. No step leads through the plane.
+    const auto add = [&](GVector3& sum, const GPointDouble& p) { sum += p - points[0]; };
+    const GPointDouble middle = points[0] + SumOver<GVector3>(points, add) / double(points.size());
+    const GVector3 up = SpokeTo(middle, shape, kind).Normalized();
+    const GVector3 along = kind == RoundKind::Sphere ? FrameAlong(up).Row(1) : shape.Axis;
+    Matrix3x3 frame;
+    frame.SetRow(0, Cross(along, up)), frame.SetRow(1, along), frame.SetRow(2, up);
+    if (auto other = FollowParaboloid(points, middle, frame, kind, kept & KeptAxis, extent)) {
+        if (Descend(*other, kind, kept, points, extent) < squares) shape = *other;
+    }
+
+    const auto addDeviation = [&](Deviations& sum, const GPointDouble& p) {
+        sum.Add(SpokeTo(p, shape, kind).Length() - shape.Radius);
+    };
+    const Deviations heights = HeightsOf(points, middle, SpokeTo(middle, shape, kind).Normalized());
+    return ShowsBend(SumOver<Deviations>(points, addDeviation).Squares, heights.Squares, points.size());
+}
+
+bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount) {
+    constexpr double ByChance = 25.0;  // variances of the noise: each further unknown gains about one
+    const auto count = double(pointCount);
+    return toStraight > count * Math::Utility::s_AbsoluteAccuracySquare &&
+           toStraight - toCurved > ByChance * toCurved / count;
 }
 
 void DrawTurn(Line::Multiline& drawing, const GPointDouble& first, const GPointDouble& centre, const GVector3& axis) {

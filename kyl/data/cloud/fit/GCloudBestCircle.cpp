@@ -93,7 +93,7 @@ std::optional<double> Improve(Round& circle, bool keepRadius, bool inPlane, Desc
     return moved;
 }
 
-void Refine(Round& circle, bool keepRadius, bool inPlane, const Points& points, double extent, Thermometer* progress) {
+bool Refine(Round& circle, bool keepRadius, bool inPlane, const Points& points, double extent, Thermometer* progress) {
     constexpr int MostIterations = 300;
     constexpr double Straight = 100.0;  // times the extent: a radius at which alignments only creep
     const Sample aligned(points, AlignedPoints);
@@ -115,8 +115,8 @@ void Refine(Round& circle, bool keepRadius, bool inPlane, const Points& points, 
             break;
         }
     }
-    Settle(circle, inPlane ? RoundKind::Cylinder : RoundKind::Circle,
-           (keepRadius ? KeptRadius : 0u) | (inPlane ? KeptAxis : 0u), points, extent);
+    return Settle(circle, inPlane ? RoundKind::Cylinder : RoundKind::Circle,
+                  (keepRadius ? KeptRadius : 0u) | (inPlane ? KeptAxis : 0u), points, extent);
 }
 
 bool FitCircle(const GCloud& cloud, const Points& points, unsigned flags, bool inPlane, Round& circle,
@@ -142,8 +142,7 @@ bool FitCircle(const GCloud& cloud, const Points& points, unsigned flags, bool i
     }
     Advance(progress, 0.1);
     Thermometer stage(0.6, progress);
-    Refine(circle, flags & KeepRadius, inPlane, used, cloud.GetMaxDimension(), &stage);
-    return circle.Radius > 0.0;
+    return Refine(circle, flags & KeepRadius, inPlane, used, cloud.GetMaxDimension(), &stage) && circle.Radius > 0.0;
 }
 
 }  // namespace

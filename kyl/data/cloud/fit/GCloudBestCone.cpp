@@ -85,15 +85,25 @@ ConeFitParameters FitConeFromAxis(const Points& points, ConeFitParameters start,
     return best;
 }
 
-// Makes it begin at the narrow end of the points, and widen along its axis.
+// Flat points lie on many cones: on all those that are nearly a plane, or huge, or pass through their one ring.
+bool IsBetterThanPlane(const GCloud& cloud, const Points& points, const ConeFitParameters& cone) {
+    GPointDouble middle;
+    GVector3 normal;
+    if (cloud.BestPlane(middle, normal, false, nullptr, 0, nullptr) != 0) return false;
+    const double squares = cone.Deviation * cone.Deviation * double(points.size() - FewestPoints);
+    return ShowsBend(squares, HeightsOf(points, {}, normal).SquaresAboutMean(), points.size());
+}
+
+// Makes it begin at the narrow end of the points, or at its tip where some lie beyond that, and widen along its axis.
 void NormaliseConeExtent(const Points& points, ConeFitParameters& cone) {
     if (std::tan(cone.HalfAngle) <= 0.0) cone.Axis = -cone.Axis;
     const double slope = std::abs(std::tan(cone.HalfAngle));
     const Deviations heights = HeightsOf(points, cone.Point, cone.Axis);
-    cone.Point += heights.Lowest * cone.Axis;
-    cone.Radius += heights.Lowest * slope;
+    const double start = slope > 0.0 ? std::max(heights.Lowest, -cone.Radius / slope) : heights.Lowest;
+    cone.Point += start * cone.Axis;
+    cone.Radius = std::max(cone.Radius + start * slope, 0.0);
     cone.HalfAngle = std::atan(slope);
-    cone.Length = heights.Highest - heights.Lowest;
+    cone.Length = heights.Highest - start;
 }
 
 std::optional<ConeFitParameters> FitConeOnCloud(const GCloud& cloud, ConeFitParameters start) {
@@ -122,15 +132,15 @@ std::optional<ConeFitParameters> FitConeOnCloud(const GCloud& cloud, ConeFitPara
         if (best.Deviation < close) break;
     }
     if (best.Deviation != Unmeasured && sample.Get().size() < points.size()) best = IterateConeFit(points, best);
-    if (best.Deviation == Unmeasured) return {};
+    if (best.Deviation == Unmeasured || !IsBetterThanPlane(cloud, points, best)) return {};
     NormaliseConeExtent(points, best);
+    if (std::min(best.Length, best.Radius + best.Length * std::tan(best.HalfAngle)) < s_AbsoluteAccuracy) return {};
     best.Point += GVector3(centroid);
     return best;
 }
 
 Feature::FCone FeatureOf(const ConeFitParameters& cone) {
-    const double length = std::max(cone.Length, Math::Utility::s_AbsoluteAccuracySquare);
-    Feature::FCone feature(cone.Point, -cone.HalfAngle / Degree, cone.Axis, cone.Radius, length);
+    Feature::FCone feature(cone.Point, -cone.HalfAngle / Degree, cone.Axis, cone.Radius, cone.Length);
     feature.Reverse();
     return feature;
 }

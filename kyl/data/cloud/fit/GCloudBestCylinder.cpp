@@ -187,9 +187,8 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Roun
     // The axis is best turned about its middle.
     if (!(flags & KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
-    Settle(cylinder, RoundKind::Cylinder,
-           (flags & KeepPoint ? KeptCentre : 0u) | (flags & KeepRadius ? KeptRadius : 0u), points, extent);
-    return true;
+    return Settle(cylinder, RoundKind::Cylinder,
+                  (flags & KeepPoint ? KeptCentre : 0u) | (flags & KeepRadius ? KeptRadius : 0u), points, extent);
 }
 
 }  // namespace
@@ -207,7 +206,7 @@ int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& seco
 
     const Deviations deviations = DeviationsFrom(cylinder, points),
                      heights = HeightsOf(points, cylinder.Centre, cylinder.Axis);
-    if (deviations.Count == 0.0 || !(cylinder.Radius > 0.0)) return 1;
+    if (deviations.Count == 0.0 || !(cylinder.Radius >= s_AbsoluteAccuracy)) return 1;
     maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();
     radius = cylinder.Radius;
     // The two points also tell the direction, so they stay apart for a flat ring too.

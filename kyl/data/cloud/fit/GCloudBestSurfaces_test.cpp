@@ -22,6 +22,9 @@ struct Fitted {
     Line::Multiline Drawing;
     GCloud Rejected, Kept;
 
+    int Circle(const PointCloud& cloud) {
+        return cloud.Convert().BestCircle(First, Axis, Radius, 0, false, nullptr, &Max, &Rms, nullptr);
+    }
     int Sphere(const PointCloud& cloud, unsigned flags = 0, unsigned rejectCount = 0) {
         return cloud.Convert().BestSphere(rejectCount, First, Radius, flags, Max, Rms, &Drawing, &Rejected, &Kept,
                                           nullptr, Range);
@@ -194,6 +197,49 @@ TEST(GCloudBestCone, StartsFromWhatIsGivenAndSetsPointsAside) {
     EXPECT_EQ(fit.Cone(cloud, 0, 5000), 1);
     EXPECT_EQ(fit.Cone(bench.Scan(Cone(5.0, 20.0, 15.0), 5, 0.0)), 1);
     EXPECT_EQ(fit.Cone(InOneSpot()), 1);
+}
+
+TEST(GCloudBestCone, BeginsAtItsTipAtTheEarliest) {
+    Bench bench(4);
+    PointCloud cloud = bench.Scan(Cone(0.0, 30.0, 5.0), 2000, 0.001);
+    cloud.AddPoint(bench.At(0.001, 0.0, -0.05));
+    Fitted fit;
+    ASSERT_EQ(fit.Cone(cloud), 0);
+    EXPECT_GE(fit.Radius, 0.0);
+    EXPECT_LT((fit.First - bench.Centre()).Length() + fit.Radius, 0.001);
+    EXPECT_NEAR(fit.Max, 0.05 * 0.05, 1e-4);
+}
+
+TEST(GCloudBestSurfaces, PlanesAndLinesHaveNoRadius) {
+    const Shape plate = [](double u, double v) { return GPointDouble(u, v, 0.0); };
+    const Shape line = [](double u, double) { return GPointDouble(u, 0.0, 0.0); };
+    unsigned seed = 0;
+    for (const double sigma : {0.0, 1e-4, 0.003}) {
+        SCOPED_TRACE(sigma);
+        const PointCloud flat = Bench(++seed).Scan(plate, 1000, sigma),
+                         straight = Bench(++seed).Scan(line, 1000, sigma);
+        EXPECT_EQ(Fitted().Sphere(flat), 1);
+        EXPECT_EQ(Fitted().Cylinder(flat), 1);
+        EXPECT_EQ(Fitted().Cone(flat), 1);
+        EXPECT_EQ(Fitted().Sphere(straight), 1);
+        EXPECT_EQ(Fitted().Circle(straight), 1);
+    }
+    const PointCloud exact = Bench(1).Scan(line, 1000, 0.0);
+    EXPECT_EQ(Fitted().Cylinder(exact), 1);
+    EXPECT_EQ(Fitted().Cone(exact), 1);
+}
+
+// They bend by no more than their noise, which many points still tell.
+TEST(GCloudBestSurfaces, ShallowOnesBendTheRightWay) {
+    const double sigma = 100.0 * (1.0 - std::cos(0.5 * Degree));
+    for (const unsigned seed : {2u, 6u, 9u, 12u}) {
+        SCOPED_TRACE(seed);
+        Fitted wall, dome, arc;
+        ASSERT_EQ(wall.Cylinder(Bench(seed).Scan(Pipe(100.0, 2.0, 1.0), 8000, sigma)), 0);
+        ASSERT_EQ(dome.Sphere(Bench(seed).Scan(Cap(100.0, 0.5), 8000, sigma)), 0);
+        ASSERT_EQ(arc.Circle(Bench(seed).Scan(Arc(100.0, 1.0), 8000, sigma)), 0);
+        for (const double radius : {wall.Radius, dome.Radius, arc.Radius}) EXPECT_NEAR(radius, 100.0, 12.0);
+    }
 }
 
 }  // namespace
