@@ -152,12 +152,21 @@ short FSphere::DiscretGet(Line::Multiline* line, Surface::Mesh* mesh, Cloud::Poi
     const double equator = 2.0 * pi * Radius;
     const double spacing = outputs.WantedStep() == outputs.NoStep ? equator / 100.0 : outputs.WantedStep();
     double around = Details::FewestPointsAround(sine);
-    if (outputs.WantedDeviation() > 0.0) around = std::max<double>(around, DiscretizeNumber(*deviation));
+    const double wanted = outputs.WantedDeviation();
+    if (wanted > 0.0) {
+        // Each ring gets as many points as would do for the whole sphere. Fine deviations can't afford that: they get
+        // what the diagonals of the grid need.
+        constexpr double MostToSpare = 1000.0;
+        const double generous = DiscretizeNumber(wanted), needed = std::ceil(std::sqrt(2.0 * generous));
+        around = std::max({around, std::min(generous, MostToSpare), needed});
+    }
     if (spacing > 0.0) around = std::max(around, std::ceil(equator / spacing));
     const double bands = std::ceil(around / 2.0), total = (bands - 1.0) * around + 2.0;
     if (!Details::IsCountable(total)) return SurfaceGrid::NoGrid;
 
-    outputs.Report(DiscretizeDeviation(unsigned(around)), GetSurface() / (bands * around), unsigned(total));
+    const double reached = DiscretizeDeviation(unsigned(around));
+    outputs.Report(wanted > 0.0 ? std::min(reached, wanted) : reached, GetSurface() / (bands * around),
+                   unsigned(total));
     return mesh || cloud ? SurfaceGrid(*this, unsigned(bands), unsigned(around)).Fill(mesh, cloud) : 0;
 }
 

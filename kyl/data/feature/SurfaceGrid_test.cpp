@@ -94,6 +94,18 @@ TEST(Surfaces, PointsAndTriangles) {
     EXPECT_EQ(resultOf(FSphere(Origin, 1e-4), -1), 2);  // its points fall together
 }
 
+TEST(Surfaces, AFineDeviationOfASphereTakesWhatItNeeds) {
+    for (const double wanted : {1e-3, 1e-4, 1e-6}) {
+        double deviation = wanted;
+        int count = 0;
+        ASSERT_EQ(FSphere(Origin, 1).DiscretGet(nullptr, nullptr, nullptr, &deviation, nullptr, nullptr, &count), 0);
+        EXPECT_LE(deviation, wanted);
+        EXPECT_LT(count, std::max(5e5, 5.0 / wanted));
+        const double side = 2.0 * std::numbers::pi / std::sqrt(2.0 * count);  // of a cell at the equator
+        EXPECT_LT(1.0 - std::cos(side / std::numbers::sqrt2), 1.001 * wanted);
+    }
+}
+
 // A hit is where the ray first meets a fine mesh, and a miss is answered with the nearest of many points.
 TEST(Surfaces, PicksAgainstMeshAndPoints) {
     FCylinder cylinder(Origin, Axis, 1, 3);
