@@ -52,6 +52,15 @@ bool FRegularPolygon::operator*=(const Matrix3x4& matrix) {
 
 int FRegularPolygon::GetBoundingBox(GPointDouble& low, GPointDouble& high) const {
     BoxOfCorners(RectangleCorners(*this, Size, Size), low, high);
+    if (SideCount < 3) return 0;
+    const double turn = 2.0 * std::numbers::pi / double(SideCount), radius = Size / 2.0 / std::cos(turn / 2.0);
+    const GVector3 yDir = Cross(Normal, XDir);
+    for (const GVector3& axis : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) {
+        for (const double sign : {1.0, -1.0}) {  // the corner that lies farthest that way
+            const double angle = turn * std::round(std::atan2(sign * Dot(axis, yDir), sign * Dot(axis, XDir)) / turn);
+            (Center + radius * (std::cos(angle) * XDir + std::sin(angle) * yDir)).BoundingBox_Update(low, high);
+        }
+    }
     return 0;
 }
 

@@ -1,7 +1,7 @@
 // A regular polygon around Center, across Normal. Its polyline has a corner on XDir: see DiscretizeToMultiline.
 //
 // Polygons answer fewer questions than other features. They have no DiscretGet, no highest point and no distances, and
-// their box and closest vertex are those of the square around the inscribed circle, which corners may stick out of.
+// their closest vertex is one of the square around the inscribed circle. Their box holds that square and their corners.
 #pragma once
 
 #include "kyl/data/feature/GFeature.h"
