@@ -94,8 +94,7 @@ private:
     bool IsNew(const GPointDouble& p) { return m_Places.insert({p.x, p.y, p.z}).second; }
 
     void AddSamplesWithin(const Triangle& t) {
-        const bool isSmooth =
-            std::ranges::all_of(t.Vertex, [](const auto* v) { return v->GetCompressedNormalType() == 0; });
+        const bool isSmooth = TriangleUtils::HasExactNormals(t);
         if (m_Scratch.GetPointCount() > BatchSize) m_Scratch = {};
         const std::size_t first = m_Scratch.GetPointCount();
         TriangleUtils::Sample(t, m_Step, m_Scratch, isSmooth ? TriangleUtils::OnSmoothPatch : 0, 0.0);

@@ -7,6 +7,7 @@
 #include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleSearchBasic.h"
+#include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/SplitEDataParts.h"
@@ -85,10 +86,6 @@ std::optional<Output> ProjectOnPatch(Triangle& found, const GPointDouble& p) {
         return Output{other, next};
     }
     return Output{foot, &found};
-}
-
-bool HasExactNormals(const Triangle& t) {
-    return std::ranges::all_of(t.Vertex, [](const MeshVertex* v) { return v->GetCompressedNormalType() == 0; });
 }
 
 // ---- Along a direction
@@ -224,7 +221,7 @@ MeshProjection Details::ProjectPointOnMesh(const Mesh& mesh, const GPointDouble&
         Triangle* const t =
             search->GetTriangle(p, 0.0, where, squareDistance, reach, OrNull(scanDirection), minimumCosine);
         if (!t) return ResultOf({});
-        const bool isOnPatch = HasExactNormals(*t) ? patchWithExactNormals : patchWithOtherNormals;
+        const bool isOnPatch = TriangleUtils::HasExactNormals(*t) ? patchWithExactNormals : patchWithOtherNormals;
         const std::optional<Output> smooth = isOnPatch ? ProjectOnPatch(*t, p) : std::nullopt;
         return ResultOf(smooth ? *smooth : ProjectOnFlatTriangle(*t, where, p));
     });

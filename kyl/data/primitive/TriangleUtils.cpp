@@ -151,6 +151,10 @@ std::optional<std::array<GVector3, 3>> CornerNormals(const Triangle& t, const GV
 
 }  // namespace
 
+bool TriangleUtils::HasExactNormals(const Triangle& t) {
+    return std::ranges::all_of(t.Vertex, [](const MeshVertex* v) { return v->GetCompressedNormalType() == 0; });
+}
+
 void TriangleUtils::Sample(const Triangle& t, double step, Cloud::PointCloud& out, short options, double offset) {
     const GVector3 normal = t.GetNormal(1);
     const auto normals = options & OnSmoothPatch ? CornerNormals(t, normal) : std::nullopt;

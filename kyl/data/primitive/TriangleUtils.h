@@ -39,6 +39,9 @@ struct TriangleUtils {
                         bool line, GPointDouble* points, int* codes, double* parameters, int* inner,
                         double* squareDistance);
 
+    // Whether the normals of all corners were given, not computed: the triangle then stands for a smooth patch.
+    static bool HasExactNormals(const Triangle& t);
+
     enum SampleOption : short {
         WithCorners = 1,
         OnSmoothPatch = 2,  // over the normals of the corners, if all have one
