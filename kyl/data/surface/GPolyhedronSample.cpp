@@ -51,8 +51,7 @@ private:
 
 short PatchOption(const Triangle& t, int options) {
     if (options & GPolyhedron::SampleFlat) return 0;
-    const auto hasGivenNormal = [](const MeshVertex* v) { return v->GetCompressedNormalType() == 0; };
-    const bool isSmooth = (options & GPolyhedron::SampleSmooth) || std::all_of(t.Vertex, t.Vertex + 3, hasGivenNormal);
+    const bool isSmooth = (options & GPolyhedron::SampleSmooth) || TriangleUtils::HasExactNormals(t);
     return isSmooth ? TriangleUtils::OnSmoothPatch : 0;
 }
 
@@ -65,11 +64,13 @@ void AddPointsOfTriangles(const GPolyhedron& mesh, double step, int options, uns
     std::vector<Source> sources;
     Cloud::PointCloud samples;
     General::ThermProgress progress(gauge, mesh.Triangles.size());
+    // Under a limit, some ten times as many samples are enough to choose from. Small triangles keep a few of their own.
+    const double enough = maximumCount == 0 ? 0.0 : std::sqrt(mesh.GetSurface() / (10.0 * maximumCount));
     for (const Triangle* t : mesh.Triangles) {
-        TriangleUtils::Sample(*t, step, samples, PatchOption(*t, options), 0.0);
+        const double spacing = enough > step ? std::clamp(std::sqrt(t->GetArea()), step, enough) : step;
+        TriangleUtils::Sample(*t, spacing, samples, PatchOption(*t, options), 0.0);
         const std::size_t count = samples.GetPointCount();
         if (count > (sources.empty() ? 0 : sources.back().End)) sources.push_back({t, count});
-        if (maximumCount != 0 && count > 10 * std::size_t(maximumCount)) break;
         progress.Progress(1, 2);
     }
 

@@ -61,6 +61,17 @@ TEST(GPolyhedronSample, ThinsOutToALimit) {
     EXPECT_EQ(SamplesOf(cube, 0.1, 0, 429496730).size(), SamplesOf(cube, 0.1).size());  // tenfold: beyond 32 bits
 }
 
+TEST(GPolyhedronSample, ALimitLeavesNoPartOut) {
+    for (const GPolyhedron& mesh : {Shapes::Cube(2.0, {-1, -1, -1}), Shapes::Sphere(4)}) {
+        const std::vector<GPointDouble> points = SamplesOf(mesh, 1e-6, GPolyhedron::SampleWithoutVertices, 100);
+        EXPECT_LE(points.size(), 100u);
+        for (const GVector3& axis : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) {
+            for (const GVector3& side : {axis, -axis})
+                EXPECT_GE(std::ranges::count_if(points, [&](auto& p) { return Dot(GVector3(p), side) > 0.7; }), 5);
+        }
+    }
+}
+
 TEST(GPolyhedronSample, AddsToWhatTheCloudHolds) {
     PointCloud cloud;
     cloud.AddPoint({1, 2, 3});
