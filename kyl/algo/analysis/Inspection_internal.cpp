@@ -62,12 +62,14 @@ std::optional<PointOnMesh> CompareInspectStructBase::Project(const GPointDouble&
 std::optional<PointOnMesh> CompareInspectStructBase::ProjectAlongDirection(const GPointDouble& p,
                                                                            const GVector3* facing) const {
     using Projection::ProjectPointOnMesh;
+    const bool isForwardOnly = ProjMask & GCompHelper::ProjMask_ForwardOnly;
     ProjectPointOnMesh::Input input{
         .Mesh = m_Mesh,
-        .PointToProject = p,
+        // A point on the mesh is its own foot, so the ray begins a little behind it.
+        .PointToProject = isForwardOnly ? p + -s_AbsoluteAccuracy * Direction->Normalized() : p,
         .ProjDirection = *Direction,
         .ConsiderThePointToProjectAsTheOriginOfProjDir = true,
-        .ConsiderProjDirAsUnsignedDirection = !(ProjMask & GCompHelper::ProjMask_ForwardOnly)};
+        .ConsiderProjDirAsUnsignedDirection = !isForwardOnly};
     if (facing) {
         input.PointScanDir = *facing;
         input.MaxAngleWithScanningDirection = Unit::Radian{std::acos(std::abs(MaxCosVal) <= 1.0 ? MaxCosVal : -1.0)};

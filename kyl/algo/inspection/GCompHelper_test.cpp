@@ -67,9 +67,7 @@ TEST(CloudAgainstMesh, Options) {
         {"no borders", {.Mask = ProjMask_ExcludeBorders}, {0.5, -1, 0, None, None, 20}},
         {"scores that aren't there", {.Mask = ProjMask_UseScores}, {0.5, -1, 0, 5, 5, 20}},
         {"along a direction", {.Direction = {3, 0, -4}}, {0.625, -1.25, 0, 5, None, None}},
-        {"and not against it",
-         {.Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 1}},
-         {None, -1, None, None, None, None}},
+        {"and not against it", {.Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 1}}, {None, -1, 0, None, None, None}},
     };
     const GPolyhedron sheet = Shapes::Sheet(4, 4);
     for (const auto& [name, inspection, expected] : cases)
