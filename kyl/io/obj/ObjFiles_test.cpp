@@ -166,6 +166,20 @@ TEST_F(ObjFiles, MaterialsGiveTheirImages) {
     EXPECT_EQ(CoordinatesOf(first)->GetCoords(std::uint16_t(first.FindVertexIndexAt({0, 1, 0}))).y, 0.5);
 }
 
+TEST_F(ObjFiles, OnlyImagesBecomeTextures) {
+    const auto texturesWith = [&](const std::string& library, const std::string& image) {
+        WriteText(folder / "a.mtl", "newmtl a\nmap_Kd " + image);
+        WriteText(folder / image, "x");
+        const auto meshes =
+            Read("mtllib " + library + "\nvt 0 0\nv 0 0 0\nv 0 1 0\nv 1 0 0\nusemtl a\nf 1/1 2/1 3/1\n");
+        return (*meshes)[0]->Textures.size();
+    };
+    EXPECT_EQ(texturesWith("a.mtl", "photo.JPG"), 1u);
+    EXPECT_EQ(texturesWith("a.mtl", "private key"), 0u);
+    EXPECT_EQ(texturesWith("a.mtl", ".profile"), 0u);
+    EXPECT_EQ(texturesWith("/dev/zero", "photo.JPG"), 0u);  // which has no end
+}
+
 TEST_F(ObjFiles, LookAsOtherProgramsExpect) {
     const GPolyhedron mesh = Shapes::FromArrays({{0, 0, 1e-7}, {1.5, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
     const unsigned colour = 0x0033FF;

@@ -13,7 +13,8 @@ public:
     // The name is as an OBJ file in the folder gives it. A library that is missing has no materials.
     ObjMaterials(const std::string& name, const FilePath& folder);
 
-    const FilePath* FindImage(const std::string& material) const;  // null for none; the file may be missing
+    const FilePath* FindImage(
+        const std::string& material) const;  // null for none, and for a file that is missing or no image
 
 private:
     std::map<std::string, FilePath> m_Images;  // by material
