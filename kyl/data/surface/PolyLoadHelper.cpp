@@ -263,7 +263,7 @@ private:
     void ReducePieces() {
         for (const auto& piece : m_Pieces) {
             SelectInnerTriangles(*piece);
-            if (m_Parameters.Flags & SkipOrientation) GPolyhedron2::CheckInvertPolyTri(*piece);
+            if (m_Parameters.Flags & OrientPieces) GPolyhedron2::CheckInvertPolyTri(*piece);
         }
         for (const auto& piece : m_Pieces)
             if (!piece->Triangles.empty()) Reduce(*piece);

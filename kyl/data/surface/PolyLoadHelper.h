@@ -24,7 +24,8 @@ enum LoadFlags : unsigned {
     MoveVertices = 2,      // of the reduction
     RemeshLocally = 4,     // of the reduction
     CountOnly = 8,         // builds no mesh
-    SkipOrientation = 16,  // for the caller; here, the pieces that are reduced while reading are oriented with it
+    SkipOrientation = 16,  // for the caller
+    OrientPieces = 16,  // the same bit, as the loader takes it: those that are reduced while reading are oriented first
 };
 
 struct LoadParameters {

@@ -120,7 +120,10 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
 
     MeshReport report(log);
     Thermometer loading(0.5, progress);
-    LoadResult loaded = LoadFacets(parameters, file, memory, report, progress ? &loading : nullptr, cloud);
+    // Only triangles that agree with their neighbours can be reduced, so pieces are oriented in any case.
+    LoadParameters inPieces = parameters;
+    inPieces.Flags |= OrientPieces;
+    LoadResult loaded = LoadFacets(inPieces, file, memory, report, progress ? &loading : nullptr, cloud);
     loading.ProgressUntilMaxi();
     return Finish(std::move(loaded), parameters, report, err, progress);
 }

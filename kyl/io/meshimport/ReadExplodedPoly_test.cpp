@@ -221,5 +221,25 @@ TEST(ReadExplodedPoly, ReducesWhileItReads) {
     EXPECT_LT(flat.Triangles.size(), 300u);
 }
 
+TEST(ReadExplodedPoly, ReducesTrianglesThatFaceBothWaysAsWell) {
+    const GPolyhedron sphere = Shapes::Sphere(5, 100.0);
+    const auto countLeft = [&](bool isMixed) {
+        std::mt19937 random(5);
+        Points soup;
+        for (const Triangle* const t : sphere.Triangles) {
+            const bool isTurned = isMixed && random() % 3 == 0;
+            for (const int k : {0, isTurned ? 2 : 1, isTurned ? 1 : 2}) soup.New(t->Corner(k));
+        }
+        int err = -1;
+        const auto pieces = GPolyhedron2::ReadExplodedPolyAndReduce({}, {}, &soup, err, nullptr, 101, 0.0, 1.0, 1,
+                                                                    nullptr, nullptr, nullptr, nullptr);
+        EXPECT_EQ((*pieces)[0]->GetBrokenInvariant(), "");
+        EXPECT_TRUE((*pieces)[0]->IsClosed());
+        EXPECT_GT((*pieces)[0]->GetVolume(), 0.0);
+        return (*pieces)[0]->Triangles.size();
+    };
+    EXPECT_LT(countLeft(true), 1.2 * countLeft(false));
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface
