@@ -81,7 +81,7 @@ void FromLooseTriangles(benchmark::State& state) {
     Measure(state, [](GPolyhedron&) {
         LooseTriangles source;
         kyl::IO::MeshImport::MeshReport report;
-        benchmark::DoNotOptimize(LoadFacets({}, {}, source, report, nullptr, nullptr).Mesh->Triangles.size());
+        benchmark::DoNotOptimize(LoadFacets({}, source, report, nullptr, nullptr).Mesh->Triangles.size());
     });
 }
 void FromArrays(benchmark::State& state) {
