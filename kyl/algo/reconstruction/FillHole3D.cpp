@@ -32,6 +32,7 @@ public:
           m_Patch(*inOut.Mesh, m_Border, inOut.TriangleSearch,
                   {.StopIfIntersection = input.StopIfIntersection, .Tension = input.Tension}),
           m_Ears(m_Border),
+          m_Front(FindFrontOfHole(m_Border)),
           m_Priorities(m_Border.Count, 0.0) {
         if (input.MaxTriLength) m_SquareMaximum = *input.MaxTriLength * *input.MaxTriLength;
     }
@@ -44,6 +45,7 @@ public:
 
 private:
     using Queue = std::set<std::pair<double, std::uint32_t>>;  // of ears, by their priorities taken negative
+    enum class Hindrance { None, InSpace, FromFront };         // how other vertices may be in the way of an ear
 
     ExitCode CutEars() {
         Thermometer cutting(m_Input.Tension > 0.0 ? 0.4 : 0.8, m_Input.ProgressBar);
@@ -51,9 +53,9 @@ private:
         for (std::uint32_t ear = 0; ear < m_Border.Count; ++ear) Enqueue(ear);
         for (std::uint32_t start = 0; m_Border.Count > 3;) {
             steps.Progress(1.0, 2);
-            std::optional<std::uint32_t> ear = SelectBestEar(m_Acceptable, start, true);
-            if (!ear) ear = SelectBestEar(m_Blunt, start, true);
-            if (!ear) ear = SelectBestEar(m_Possible, start, false);
+            std::optional<std::uint32_t> ear = SelectBestEar(m_Acceptable, start, Hindrance::InSpace);
+            if (!ear) ear = SelectBestEar(m_Blunt, start, m_Front ? Hindrance::FromFront : Hindrance::InSpace);
+            if (!ear) ear = SelectBestEar(m_Possible, start, Hindrance::None);
             if (!ear) return ExitCode::FillingFailed;
             if (!m_Patch.AddSingleTriangle(m_Ears.Cell(*ear), false)) return ExitCode::IntersectionDetected;
             Dequeue(m_Ears.Next(*ear));
@@ -78,12 +80,17 @@ private:
         m_Priorities[ear] = priority;
         if (isAcceptable) m_Acceptable.emplace(-priority, ear);
         if (!m_Input.ForceFilling) return;
-        if (!isAcceptable && !IsEarFolded(cell)) m_Blunt.emplace(-priority, ear);
+        if (m_Front || (!isAcceptable && !IsEarFolded(cell))) m_Blunt.emplace(-priority, ear);
         m_Possible.emplace(-priority, ear);
     }
 
-    // Strict: only ears that have no other vertex in the way. Of equals, the first from the start on.
-    std::optional<std::uint32_t> SelectBestEar(Queue& queue, std::uint32_t start, bool strict) {
+    bool IsHindered(const KylContTriExtCell& cell, Hindrance hindrance, const KylContTriExtCell** blocker) const {
+        if (hindrance == Hindrance::FromFront) return IsEarAstray(cell, *m_Front, blocker);
+        return hindrance == Hindrance::InSpace && IsEarBlocked(cell, m_Input.WallThickness, blocker);
+    }
+
+    // Of equals, the first from the start on.
+    std::optional<std::uint32_t> SelectBestEar(Queue& queue, std::uint32_t start, Hindrance hindrance) {
         while (!queue.empty()) {
             auto best = queue.lower_bound({queue.begin()->first, start});
             if (best == queue.end() || best->first != queue.begin()->first) best = queue.begin();
@@ -91,7 +98,7 @@ private:
             const KylContTriExtCell* blocker = nullptr;
             if (IsHoleVertexAlreadyLinked(m_Ears.Cell(ear))) {
                 Dequeue(ear);
-            } else if (strict && IsEarBlocked(m_Ears.Cell(ear), m_Input.WallThickness, &blocker)) {
+            } else if (IsHindered(m_Ears.Cell(ear), hindrance, &blocker)) {
                 queue.erase(best);
                 m_Ears.WaitFor(ear, blocker);
             } else {
@@ -114,7 +121,9 @@ private:
 
     ExitCode Finish() {
         const bool isLarge = m_Patch.GetTriangleCount() > LargestFlatPatch;
-        if (isLarge && !m_Patch.Refine(0.2, m_Input.ProgressBar)) return ExitCode::FillingFailed;
+        // Along a noisy border, steep slivers look like folds. Opening those would tangle a patch that is sound.
+        const bool mayBeFolded = isLarge && !(m_Front && m_Patch.Faces(*m_Front));
+        if (mayBeFolded && !m_Patch.Refine(0.2, m_Input.ProgressBar)) return ExitCode::FillingFailed;
         m_Patch.Smooth(isLarge ? 0.4 : 0.6, m_Input.ProgressBar);
         return ExitCode::Success;
     }
@@ -123,11 +132,13 @@ private:
     KylContTriExtList& m_Border;
     HolePatch m_Patch;
     HoleEars m_Ears;
+    const std::optional<Math::Algebra::GVector3> m_Front;  // of a roughly level hole
     std::optional<double> m_SquareMaximum;
     std::vector<double> m_Priorities;  // with which the ears are queued
     Queue m_Acceptable;
     // When filling is forced: first the other ears that don't fold, then any. On a smooth border most corners are too
-    // blunt to be acceptable, and must not lose against a sharp one that reaches across the border.
+    // blunt to be acceptable, and must not lose against a sharp one that reaches across the border. In a level
+    // hole, the view from its front tells which ears fold: the triangles around can't, where they stand upright.
     Queue m_Blunt, m_Possible;
 };
 

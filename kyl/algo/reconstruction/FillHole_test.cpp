@@ -182,6 +182,7 @@ TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
         Vase fast(rim), slow(rim);
         FillHole3DExt::Compute({.ForceFilling = true, .WallThickness = wall}, {&fast.Mesh, &fast.Hole});
         KylContTriExtList& border = *slow.Hole.GetContour();
+        const std::optional<GVector3> front = FindFrontOfHole(border);
         HolePatch patch(slow.Mesh, border, nullptr, {});
         for (KylContTriExtCell* start = border.First; border.Count > 3;) {
             KylContTriExtCell* best = nullptr;
@@ -189,8 +190,9 @@ TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
             for (int round = 0; round < 3 && !best; ++round) {
                 for (unsigned i = 0; i < border.Count; ++i, start = start->Next) {
                     const bool fits = CornerPriority(*start, &priority) || (round == 1 && !IsEarFolded(*start));
-                    if ((round == 2 || (fits && !IsEarBlocked(*start, wall))) && priority > highest &&
-                        !IsHoleVertexAlreadyLinked(*start))
+                    const bool isFree =
+                        round == 1 && front ? !IsEarAstray(*start, *front) : fits && !IsEarBlocked(*start, wall);
+                    if ((round == 2 || isFree) && priority > highest && !IsHoleVertexAlreadyLinked(*start))
                         best = start, highest = priority;
                 }
             }
@@ -217,6 +219,26 @@ TEST(FillHole3D, ForcedEarsStayWithinASmoothRim) {
     EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&spatial.Mesh, &spatial.Hole}), ExitCode::Success);
     EXPECT_EQ(FillHole2D::Compute({}, {&planar.Mesh, &planar.Hole}), ExitCode::Success);
     EXPECT_NEAR(spatial.Mesh.ComputeSurface(), planar.Mesh.ComputeSurface(), 1e-6);
+}
+
+// Beside an upright wall, ears within the rim bend as much as those outside.
+TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
+    for (const double noise : {0.0, 0.03}) {
+        SCOPED_TRACE(noise);
+        std::mt19937 random(1);
+        const auto jitter = [&] { return noise * (double(random() % 201) / 100.0 - 1.0); };
+        Points rim;
+        for (int i = 0; i < 1500; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / 1500;
+            const double radius = 100.0 + 30.0 * std::sin(9.0 * angle) + jitter();
+            rim.emplace_back(radius * std::cos(angle), radius * std::sin(angle), jitter());
+        }
+        Vase vase(rim);
+        const double wall = vase.Mesh.ComputeSurface();
+        EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
+        EXPECT_NEAR(vase.Mesh.ComputeSurface() - wall, std::numbers::pi * (100.0 * 100.0 + 0.5 * 30.0 * 30.0), 50.0);
+        ExpectSound(vase.Mesh);
+    }
 }
 
 TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {

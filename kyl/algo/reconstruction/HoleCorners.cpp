@@ -65,6 +65,37 @@ bool IsEarFolded(const KylContTriExtCell& cell) {
     return isAgainst(cell.BorderTriangle) || isAgainst(corner.BorderTriangle);
 }
 
+std::optional<GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& border) {
+    constexpr double thickest = 0.25;  // beside the side of a square as large as the hole
+    const GPointDouble& origin = border.First->BorderVertex->Position;
+    std::vector<GVector3> corners;
+    for (const KylContTriExtCell* cell = border.First; corners.size() < border.Count; cell = cell->Next)
+        corners.push_back(cell->BorderVertex->Position - origin);
+    GVector3 area;
+    for (std::size_t i = 1; i < corners.size(); ++i) area += 0.5 * Cross(corners[i], corners[i - 1]);
+    const GVector3 front = area.Normalized();
+    const auto height = [&](const GVector3& corner) { return Dot(corner, front); };
+    const auto [lowest, highest] = std::ranges::minmax(corners, {}, height);
+    if (!(height(highest) - height(lowest) < thickest * std::sqrt(area.Length()))) return {};
+    return front;
+}
+
+bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const KylContTriExtCell** blocker) {
+    const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->Next->BorderVertex->Position,
+                       &c = cell.Next->BorderVertex->Position;
+    const GVector3 inwards[] = {Cross(front, b - a), Cross(front, c - b), Cross(front, a - c)};
+    const double margin = 1e-9 * inwards[0].SquareLength();  // what lies on a line within rounding
+    if (!(Dot(c - a, inwards[0]) > margin)) {
+        if (blocker) *blocker = &cell;
+        return true;
+    }
+    const auto isCovered = [&](const KylContTriExtCell& other) {
+        const GPointDouble& q = other.BorderVertex->Position;
+        return Dot(q - a, inwards[0]) >= -margin && Dot(q - b, inwards[1]) > 0.0 && Dot(q - c, inwards[2]) > 0.0;
+    };
+    return AnyOtherCell(cell, isCovered, blocker);
+}
+
 bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
                   const KylContTriExtCell** blocker) {
     constexpr double noLimit = 1e37;

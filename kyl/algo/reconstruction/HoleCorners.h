@@ -21,6 +21,13 @@ bool CornerPriorityOfPoints(const Math::Algebra::GPointDouble& a, const Math::Al
 // Whether it bends by more than a right angle against a triangle beyond its two edges.
 bool IsEarFolded(const KylContTriExtCell& cell);
 
+// The side from which a contour looks like a polygon, to which its ears should face. None when it isn't roughly level.
+std::optional<Math::Algebra::GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& border);
+// Whether the ear, seen from there, fails to be one of the polygon: it shows its back, or covers another vertex.
+// "blocker" as below.
+bool IsEarAstray(const KylContTriExtCell& cell, const Math::Algebra::GVector3& front,
+                 const KylContTriExtCell** blocker = nullptr);
+
 // Whether another vertex of the contour is in the way: in the circle around the ear and in front of it, or with a wall
 // thickness so near that the ear would cross the wall.
 // "blocker", which may be null, gets the cell of that vertex; the cell itself for an ear without a circle.

@@ -122,6 +122,15 @@ bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     return true;
 }
 
+bool HolePatch::Faces(const GVector3& front) const {
+    double fronts = 0.0, backs = 0.0;
+    for (const Triangle* const t : m_Triangles) {
+        const double seen = Dot(t->GetNormal(0), front);
+        (seen < 0.0 ? backs : fronts) += std::abs(seen);
+    }
+    return backs < 0.001 * fronts;
+}
+
 bool HolePatch::Refine(double share, Thermometer* progress) {
     Thermometer part(share, progress);
     return Data::Surface::GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part) ==

@@ -52,6 +52,7 @@ public:
     bool AddDoubleTriangles(KylContTriExtCell& cell);
 
     std::size_t GetTriangleCount() const { return m_Triangles.size(); }
+    bool Faces(const Math::Algebra::GVector3& front) const;  // with all but a thousandth of what is seen from there
     // When the hole is closed. Both take a share of a gauge, which may be null.
     bool Refine(double share, General::Thermometer* progress);
     void Smooth(double share, General::Thermometer* progress);  // if there is a tension

@@ -266,29 +266,21 @@ bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
 
 // Sews one triangle wherever it can be. When it lies on an outer triangle, gives how often it is to be split.
 int SewTriangle(Triangle& t, const std::vector<Seam>& seams) {
+    const auto isAt = [](const GPointDouble& a, const GPointDouble& b) {
+        return (a - b).SquareLength() <= s_AbsoluteAccuracySquare;
+    };
+    int splits = 0;
     for (const int edge : {2, 0, 1}) {
         if (t.Neighbor[edge]) continue;
-        Triangle* const outer = OuterAt(seams, (t.Corner(edge) + t.Corner(NextCorner(edge))) * 0.5);
-        int own = -1, other = -1;
-        if (!outer) continue;
-        const int common = Triangle::GetEdgeCommon(&t, own, outer, other, true);
-        if ((common != 2 && common != 4) || t.Neighbor[own]) continue;
-        const auto apart = t.Corner(PreviousCorner(own)) - outer->Corner(PreviousCorner(other));
-        if (apart.SquareLength() > s_AbsoluteAccuracySquare) {
-            Sew(t, own, *outer, other);
-            continue;
-        }
-        int splits = 1;
-        for (int k = 0; k < 3; ++k) {
-            if (t.Neighbor[k]) continue;
-            ++splits;
-            const int from = outer->FindVertexIndexAt(t.Corner(NextCorner(k)));
-            if (from >= 0 && (outer->Corner(NextCorner(from)) - t.Corner(k)).SquareLength() <= s_AbsoluteAccuracySquare)
-                Sew(t, k, *outer, from);
-        }
-        return splits;
+        const GPointDouble &from = t.Corner(edge), &to = t.Corner(NextCorner(edge));
+        Triangle* const outer = OuterAt(seams, (from + to) * 0.5);
+        const int back = outer ? outer->FindVertexIndexAt(to) : -1;
+        if (back < 0 || !isAt(outer->Corner(NextCorner(back)), from)) continue;
+        if (splits == 0 && isAt(t.Corner(PreviousCorner(edge)), outer->Corner(PreviousCorner(back))))
+            splits = 1 + int(std::ranges::count(t.Neighbor, nullptr));
+        Sew(t, edge, *outer, back);
     }
-    return 0;
+    return splits;
 }
 
 void SplitAtCentre(TrackedMesh& tracked, Triangle* t, int times, std::vector<Triangle*>& parts) {
