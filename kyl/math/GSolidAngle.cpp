@@ -15,7 +15,7 @@ int GSolidAngle::Insert(const GVector3& v) {
     if (!u.IsValid()) return 1;
 
     if (m_Corners.empty()) {
-        m_Corners.reserve(8);
+        m_Corners.reserve(4);
         m_Corners.push_back({u, {}});
         return 2;
     }

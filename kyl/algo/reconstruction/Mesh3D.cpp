@@ -2,6 +2,7 @@
 #include "kyl/algo/reconstruction/Mesh3D.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
 #include "kyl/algo/reconstruction/Mesh3D_internal.h"
@@ -24,12 +25,18 @@ using Math::Algebra::GVector3;
 namespace {
 
 // Nobody knows on which side the scanner was. So each piece is turned to the side to which it bulges: outwards, if it
-// is closed.
+// is closed. Land hardly bulges, and to either side; it was seen from above.
 void FaceOutwards(GPolyhedron& mesh) {
     struct Piece {
         GPointDouble Start;
         GVector3 Centroid;  // from the start; first as a sum over the areas
         double Area = 0.0, Volume = 0.0;
+        double AreaFromAbove = 0.0;  // less that from below
+
+        bool IsUpsideDown() const {  // the volume of a ball is 0.094 of the measure, that of a bowl 0.1
+            const bool isLand = std::abs(AreaFromAbove) > 0.25 * Area && std::abs(Volume) < 0.03 * std::pow(Area, 1.5);
+            return (isLand ? AreaFromAbove : Volume) < 0.0;
+        }
     };
     mesh.GetNumberOfPieces(true);  // stamps each piece with a number of its own
     std::unordered_map<std::uint32_t, Piece> pieces;
@@ -37,6 +44,7 @@ void FaceOutwards(GPolyhedron& mesh) {
         Piece& piece = pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}}).first->second;
         const double area = t->GetArea();
         piece.Area += area;
+        piece.AreaFromAbove += 0.5 * t->GetNormal(0).z;
         for (int k = 0; k < 3; ++k) piece.Centroid += (t->Corner(k) - piece.Start) * (area / 3.0);
     }
     for (auto& [number, piece] : pieces)
@@ -44,10 +52,10 @@ void FaceOutwards(GPolyhedron& mesh) {
     for (const Triangle* t : mesh.Triangles) {
         Piece& piece = pieces[t->SearchNumber];
         const GPointDouble centre = piece.Start + piece.Centroid;
-        piece.Volume += Dot(t->Corner(0) - centre, Cross(t->Corner(1) - centre, t->Corner(2) - centre));
+        piece.Volume += Dot(t->Corner(0) - centre, Cross(t->Corner(1) - centre, t->Corner(2) - centre)) / 6.0;
     }
     for (Triangle* t : mesh.Triangles)
-        if (pieces[t->SearchNumber].Volume < 0.0) t->Invert(0);
+        if (pieces[t->SearchNumber].IsUpsideDown()) t->Invert(0);
 }
 
 // With their vertices.
@@ -66,6 +74,7 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
     work.CreateGPolyVolume();
     finishStage();
+    work.DropWhatInsertionNeeded();
     work.CreatePolyCont(false);
     work.Volume.reset();  // more than half of all memory: the mesh can have it now
     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));

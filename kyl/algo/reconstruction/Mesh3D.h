@@ -6,7 +6,7 @@
 //     const auto [output, exitCode] = Mesh3D::Compute(input);
 //
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
-// points lie off it. It then faces the scanner, or outwards if nobody knows where the scanner was.
+// points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards.
 //
 // With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
 // distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:
@@ -41,19 +41,22 @@ public:
 
         // How far the mesh may lie from the points; with a spacing above 0, only from those that stand for their cell.
         // Points more than 31 times as far from the first mesh count as strays. A deviation that the noise exceeds, so
-        // below four standard deviations, makes spikes, some of which cross each other. 0: no refinement.
+        // below four standard deviations, makes spikes; points stay out whose spikes would cut the mesh. 0: no
+        // refinement.
         double DeviationError = 0.0;
         double EqualityAccuracy = 0.0;  // points that near are one; 0: the absolute accuracy
         // The spacing of the vertices; where the cloud is thin, one stands for up to 20 points. 0 offers every point;
         // below 0, its absolute value counts, and with a deviation all other points are then offered too.
         double MiniAverageDist = 0.0;
-        double SizeTriHole = 0.0;                // the longest side of triangles; 0 or less: any
-        bool StopFillingIfIntersection = false;  // leaves holes open where triangles would cut the mesh
+        double SizeTriHole = 0.0;  // the longest side of triangles; 0 or less: any
+        // Leaves holes open where triangles would cut the mesh, and those of more than 5 edges that run out of sharp,
+        // level corners, as most large ones do. Without it, the ragged holes of a noisy scan get patches that cross.
+        bool StopFillingIfIntersection = false;
         EHoleOption HoleOption = EHoleOption::KeepHoles;
         bool OutputListOfPoly = false;  // each piece as a mesh of its own
         bool UseNormalTable = false;    // the cloud's normal table may serve as octree, if its voxels are small enough
         bool TransferScanDirToPolyhedron = false;  // vertices from the refinement get the scanning direction as normal
-        bool IgnoreScanDir = false;
+        bool IgnoreScanDir = false;  // better so when they are guessed normals: each that points inwards tears the mesh
         bool UseOldVersionOfSurfaceExtraction = false;
         std::uint32_t MinimumTriangleNumber = 0;        // smaller pieces are removed, unless there is only one
         bool ForceRecalculationOfCloudNormals = false;  // doesn't trust the normals stored in the cloud

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "kyl/algo/reconstruction/FillHole3D.h"
+#include "kyl/algo/reconstruction/InsertionGuard.h"
 #include "kyl/algo/reconstruction/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/MeshHole.h"
@@ -99,14 +100,15 @@ void Mesh3D_internal::FillHoles() {
 // ---- Refinement
 
 // Gives the number of points that became vertices.
-std::uint64_t Mesh3D_internal::OfferPoints(Data::Primitive::TriangleSearch& search, Thermometer* progress) {
-    constexpr int depth = 6;                     // of the search for triangles that give way to a point
-    constexpr int inserted = 0, exception = 14;  // answers of an insertion
+std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermometer* progress) {
+    constexpr int depth = 6;       // of the search for triangles that give way to a point
+    constexpr int exception = 14;  // an answer of the insertion
     GPolyhedron& mesh = Output.Mesh.Convert();
     General::ThermProgress steps(progress, double(Input.CloudOfPoints.GetPointCount()));
     const double squareDeviation = Input.DeviationError * Input.DeviationError;
     const bool allPoints = Input.MiniAverageDist <= 0.0;
 
+    Details::InsertionGuard guard(mesh, search);
     std::uint64_t count = 0;
     for (VoxBaseMultiPointCursor cursor(Octree, allPoints, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
         steps.Progress(1.0, 2);
@@ -115,12 +117,12 @@ std::uint64_t Mesh3D_internal::OfferPoints(Data::Primitive::TriangleSearch& sear
         if (Input.TransferScanDirToPolyhedron && UsesScanningDirections)
             v.SetCompressedNormal(
                 GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(), 2);
-        const int answer = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing,
-                                               &search, 1, 1, nullptr, 2, 0.0, nullptr);
+        const int answer = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing, &guard,
+                                               1, 1, nullptr, 2, 0.0, nullptr);
         // A refused point does no harm, but an insertion that broke off, as when memory runs out, leaves a mesh that
         // nobody should rely on.
         if (answer == exception) throw Exception::ImpossibleOperation();
-        count += answer == inserted;
+        count += guard.KeepIfSound();
     }
     return count;
 }

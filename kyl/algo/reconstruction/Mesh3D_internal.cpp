@@ -135,6 +135,13 @@ void Mesh3D_internal::CreateGPolyVolume() {
     ReInsertRefusedPoints(refused, inserted);
 }
 
+void Mesh3D_internal::DropWhatInsertionNeeded() {
+    Volume->DropSearch();
+    if (Input.DeviationError != 0.0) return;  // the refinement walks the octree
+    Octree = nullptr;
+    m_OwnOctree.reset();
+}
+
 void Mesh3D_internal::ReInsertRefusedPoints(const PointSelection& refused, int inserted) {
     for (auto&& [point, scanner] :
          CloudRange(*refused.GetCloud(), Component::Coordinate(), Component::CloudScanningInfo())) {

@@ -27,7 +27,7 @@ namespace Cloud {
 class PointSelection;
 }
 namespace Primitive {
-class TriangleSearch;
+class TriangleSearchOctree;
 }
 namespace Surface {
 class GPolyCont;
@@ -59,6 +59,8 @@ public:
     void RefinePoly();
     void PostTreatment();
 
+    void DropWhatInsertionNeeded();  // between the first two stages, to save memory
+
     // ---- Steps of the first stage
     // The normal table of the cloud if it serves, or else a new octree, which belongs to this object.
     const VoxBaseMulti* GetOctree();
@@ -89,7 +91,7 @@ public:
 
 private:
     Thermometer* StartStep(unsigned step);  // null when nobody watches
-    std::uint64_t OfferPoints(Data::Primitive::TriangleSearch& search, Thermometer* progress);
+    std::uint64_t OfferPoints(Data::Primitive::TriangleSearchOctree& search, Thermometer* progress);
 
     Thermometer m_Progress;
     const bool m_HasProgress;

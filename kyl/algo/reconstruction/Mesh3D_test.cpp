@@ -139,6 +139,23 @@ TEST(Mesh3D, DeviationBelowTheNoise) {
     EXPECT_LE(CountFarther(points, mesh.Convert(), 0.08), 50);
 }
 
+// Two scans of a bowl that don't quite agree, and stray points: the refinement is tempted inside and at the border.
+TEST(Mesh3D, RefinementDoesNotCutTheMesh) {
+    Points points = SurfacePoints::Sphere(4000, 10.0, 0.05);
+    for (const Points& more : {SurfacePoints::Sphere(3000, 10.5, 0.05), SurfacePoints::Sphere(1000, 10.0, 1.0)})
+        points.insert(points.end(), more.begin(), more.end());
+    std::erase_if(points, [](const GPointDouble& p) { return p.z > 3.0; });
+    Mesh3D::Input input{CloudOf(points)};
+    input.MiniAverageDist = -1.5;
+    input.DeviationError = 0.1;
+    input.StopFillingIfIntersection = true;
+    const Mesh handle = Mesh3D::Compute(input).Output.Mesh;
+    const GPolyhedron& mesh = handle.Convert();
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);
+    EXPECT_LE(CountFarther(points, mesh, 0.1), int(points.size() / 25));
+}
+
 Points Grid(int nx, int ny, int nz, double step = 1.0) {
     Points points;
     for (int i = 0; i < nx; ++i)
@@ -285,6 +302,23 @@ TEST(Mesh3D, OpenShapesFaceOutwards) {
         EXPECT_FALSE(mesh.IsClosed());
         EXPECT_GT(side * mesh.ComputeAverageNormal().z, 0.5);
     }
+}
+
+TEST(Mesh3D, LandFacesUpwards) {
+    for (const double height : {1.0, -1.0}) {  // a hill, a hollow
+        Points points = Grid(30, 30, 1);
+        for (GPointDouble& p : points) p.z = 3.0 * height * std::sin(0.1 * p.x) * std::sin(0.1 * p.y);
+        EXPECT_GT(MeshOf(points, 0.0).ComputeAverageNormal().z, 0.5) << height;
+    }
+}
+
+// The holes of such a cloud are tangled, and so are their patches: some triangles come to lie on those around.
+TEST(Mesh3D, WaterTightOfARaggedCloud) {
+    Mesh3D::Input input{CloudOf(SurfacePoints::Sphere(3000, 10.0, 0.7))};
+    input.HoleOption = EHoleOption::CreateWaterTightMesh;
+    const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.IsClosed());
 }
 
 // A ball floats in the mouth of a jar, just where the lid would lie.

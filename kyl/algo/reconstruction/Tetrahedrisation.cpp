@@ -17,10 +17,10 @@ using Data::Surface::FindSurface_internal::GetTetrasAroundVertex;
 
 namespace {
 
-// Whether a triangle of the surface could run from a to b.
-bool HasFreeFace(const TetraVertex* a, const TetraVertex* b) {
-    for (GTetrah* const t : *GetTetrasAroundVertex(a)) {
-        if (t->FindVertexIndex(b) == 4) continue;
+// Whether a triangle of the surface could run from a to b. The tetrahedra are those around one of the two.
+bool HasFreeFace(const std::vector<GTetrah*>& tetras, const TetraVertex* a, const TetraVertex* b) {
+    for (GTetrah* const t : tetras) {
+        if (t->FindVertexIndex(a) == 4 || t->FindVertexIndex(b) == 4) continue;
         for (int f = 0; f < 4; ++f) {
             const GTetFace face(t, f, a);
             if (face.GetVertex(0) == a && face.GetVertex(1) == b && !FaceIsOnMesh(face) &&
@@ -83,8 +83,9 @@ bool HasContinuation(const TetraVertex* v, const FindSurface::CurrentExtraction&
     const GEdge* const e = v->ExtractionBlock()->Edge;
     if (!extraction.incomingFace || !extraction.outgoingFace || !e) return true;
     const TetraVertex *const next = e->Next()->Vertex, *const previous = e->Prev()->Vertex;
-    if (extraction.GetFaces(next, v).empty() && !HasFreeFace(v, next)) return false;
-    return !extraction.GetFaces(v, previous).empty() || HasFreeFace(previous, v);
+    const std::vector<GTetrah*>& tetras = *GetTetrasAroundVertex(v);
+    if (extraction.GetFaces(next, v).empty() && !HasFreeFace(tetras, v, next)) return false;
+    return !extraction.GetFaces(v, previous).empty() || HasFreeFace(tetras, previous, v);
 }
 
 void TranferInfo(const GTetNeighb& n) {

@@ -43,6 +43,18 @@ bool OpposesScan(const TetraVertex& v, const GVector3* direction) {
 
 }  // namespace
 
+void GTetrah::ContTris::Set(int f, GContTri* triangle) {
+    if (List* const list = GetList()) {
+        list->OnFace[f] = triangle;
+    } else if (m_Word == 0 || Get(f)) {
+        m_Word = triangle ? reinterpret_cast<std::uintptr_t>(triangle) | std::uintptr_t(f) : 0;
+    } else if (triangle) {
+        auto* const both = new List;
+        for (int k = 0; k < 4; ++k) both->OnFace[k] = k == f ? triangle : Get(k);
+        m_Word = reinterpret_cast<std::uintptr_t>(both) | ListBit;
+    }
+}
+
 // ---- Building ----
 
 GTetrah::GTetrah(TetraVertex& a, TetraVertex& b, TetraVertex& c, TetraVertex& d) {
@@ -58,7 +70,7 @@ GTetrah::GTetrah(const GPointSimple& a, const GPointSimple& b, const GPointSimpl
 void GTetrah::SetVertices(TetraVertex* a, TetraVertex* b, TetraVertex* c, TetraVertex* d) {
     for (TetraVertex* v : {a, b, c, d}) v->Hold();
     Detach();
-    m_ContTri.reset();
+    m_ContTris.Clear();
     Vertex[0] = a;
     Vertex[1] = b;
     Vertex[2] = c;
@@ -101,7 +113,7 @@ int GTetrah::Init(const GTetNeighb& pair, TetraVertex* apex, bool link) {
 
 void GTetrah::Init(const GTetrah& other) {
     if (&other == this) return;
-    m_ContTri = other.m_ContTri ? std::make_unique<ContTris>(*other.m_ContTri) : nullptr;
+    for (int f = 0; f < 4; ++f) SetContTri(f, other.GetContTri(f));
     for (TetraVertex* v : other.Vertex)
         if (v) v->Hold();
     Detach();

@@ -108,7 +108,7 @@ public:
             Info[i] = {};
         }
         TableIndex = NoTableIndex;
-        m_ContTri.reset();
+        m_ContTris.Clear();
     }
     void UpdateNormalSph();  // the sphere, after vertices moved; stays as it is when they lie in a plane
 
@@ -140,11 +140,8 @@ public:
     }
 
     // The triangle that surface extraction put on a face, or null.
-    GContTri* GetContTri(int f) const { return m_ContTri ? m_ContTri->OnFace[f] : nullptr; }
-    void SetContTri(int f, GContTri* triangle) {
-        if (triangle && !m_ContTri) m_ContTri = std::make_unique<ContTris>();
-        if (m_ContTri) m_ContTri->OnFace[f] = triangle;
-    }
+    GContTri* GetContTri(int f) const { return m_ContTris.Get(f); }
+    void SetContTri(int f, GContTri* triangle) { m_ContTris.Set(f, triangle); }
 
     // ---- Where a point lies ----
 
@@ -179,8 +176,33 @@ public:
                                 const Math::Algebra::GVector3* direction = nullptr);
 
 private:
-    struct ContTris : PooledObject {
-        GContTri* OnFace[4] = {};
+    // Few tetrahedra touch the surface, and most of those with one face. So one word holds that triangle, with the
+    // number of its face in the lowest bits, or else points to a list of four.
+    class ContTris {
+    public:
+        ContTris() = default;
+        ContTris(const ContTris&) = delete;
+        ContTris& operator=(const ContTris&) = delete;
+        ~ContTris() { Clear(); }
+
+        GContTri* Get(int f) const {
+            if (const List* const list = GetList()) return list->OnFace[f];
+            return int(m_Word & FaceBits) == f ? reinterpret_cast<GContTri*>(m_Word & ~FaceBits) : nullptr;
+        }
+        void Set(int f, GContTri* triangle);
+        void Clear() {
+            delete GetList();
+            m_Word = 0;
+        }
+
+    private:
+        struct List : PooledObject {
+            GContTri* OnFace[4] = {};
+        };
+        static constexpr std::uintptr_t FaceBits = 3, ListBit = 4;
+        List* GetList() const { return m_Word & ListBit ? reinterpret_cast<List*>(m_Word - ListBit) : nullptr; }
+
+        std::uintptr_t m_Word = 0;
     };
 
     void SetVertices(TetraVertex* a, TetraVertex* b, TetraVertex* c, TetraVertex* d);
@@ -188,7 +210,7 @@ private:
     bool IsInsideFaces(const Math::Algebra::GPointDouble& p, int mode) const;
     bool IsOnEdge(const Math::Algebra::GPointDouble& p) const;
 
-    std::unique_ptr<ContTris> m_ContTri;  // few tetrahedra touch the surface
+    ContTris m_ContTris;
 };
 static_assert(sizeof(GTetrah) == 112);  // each byte costs time: there are seven tetrahedra for every point
 

@@ -221,6 +221,8 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
             processed.push_back(v);
             block.IsProcessed = true;
         }
+        // Many vertices wait for the next level at a time. Finding their tetrahedra again is cheaper than keeping them.
+        if (result == 0) block.TetrasAround = std::vector<GTetrah*>();
         if (result == 1) {
             block.FanQuality = 1e38;
             seeds.insert(v);

@@ -1,7 +1,5 @@
 #include "kyl/data/surface/FindSurface_internal.h"
 
-#include <bit>
-
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Dump.h"
@@ -40,7 +38,7 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
         }
     }
     // Each vertex takes memory once, in few different sizes, so that others soon find it free again.
-    tetras.reserve(std::bit_ceil(found));
+    tetras.reserve((found + 15) / 16 * 16);
     tetras.assign(queue.begin(), queue.begin() + std::ptrdiff_t(found));
     for (GTetrah* const t : tetras) t->Info[0].Set(GTetInfo::Walked, false);
     return &tetras;

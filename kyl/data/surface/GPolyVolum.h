@@ -157,6 +157,9 @@ public:
 
     // ---- Extracting the surface
 
+    // Frees what finds a vertex near a point, 70 bytes for each. Later insertions have a longer way to walk.
+    void DropSearch() { m_Octree.Clear(); }
+
     // Puts a surface through the vertices into an empty contour. maxSquaredLength limits its edges; negative: any
     // length. To make the surface watertight, it also takes doubtful triangles. The preparation is included.
     // FindSurface_New also heeds forced triangles and lines and, if the contour knows the volume, changes tetrahedra

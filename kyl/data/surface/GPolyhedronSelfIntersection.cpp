@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
@@ -88,6 +89,14 @@ struct Candidate {
     }
 };
 
+// Gives the ends of the segment that they share.
+bool DoCross(const Candidate& a, const Candidate& b, GPointDouble* ends) {
+    const Triangle *first = a.triangle, *second = b.triangle;
+    if (second->TableIndex < first->TableIndex) std::swap(first, second);
+    if (AreNeighbours(*first, *second) || a.IsBeside(b) || b.IsBeside(a)) return false;
+    return Math::Intersection::IntTriTri(*first, *second, ends) == 2;
+}
+
 // Pairs tested lately. Leaves that lie side by side share many.
 class RecentPairs {
 public:
@@ -111,16 +120,54 @@ void FindCrossings(std::span<Triangle* const> triangles, std::vector<Candidate>&
             if (a.IsApartFrom(b)) continue;
             const Triangle *first = a.triangle, *second = b.triangle;
             if (second->TableIndex < first->TableIndex) std::swap(first, second);
-            if (!recent.Remember(*first, *second) || AreNeighbours(*first, *second)) continue;
-            if (a.IsBeside(b) || b.IsBeside(a)) continue;
+            if (!recent.Remember(*first, *second)) continue;
             GPointDouble ends[2];
-            if (Math::Intersection::IntTriTri(*first, *second, ends) == 2)
-                found.push_back({first, second, ends[0], ends[1]});
+            if (DoCross(a, b, ends)) found.push_back({first, second, ends[0], ends[1]});
         }
     }
 }
 
+// Appends the triangles of all leaves that reach into a box.
+void GatherTriangles(const VoxOctree3D* node, const TriangleTree::Box& cell, const GPointDouble& low,
+                     const GPointDouble& high, std::vector<Triangle*>& found) {
+    if (!node) return;
+    if (node->IsInternal()) {
+        const int first = cell.ChildAt(low), last = cell.ChildAt(high);
+        for (int i = first; i <= last; ++i)
+            if ((i & first) == first && (i | last) == last)
+                GatherTriangles(node->children[i], cell.Child(i), low, high, found);
+    } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables) {
+        const std::span<Triangle* const> triangles = TriangleTree::TrianglesOf(*node);
+        found.insert(found.end(), triangles.begin(), triangles.end());
+    }
+}
+
 }  // namespace
+
+bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
+                                          const Primitive::TriangleSearchOctree& octree) {
+    std::vector<Candidate> tested;
+    Primitive::GBBox box;
+    for (const Triangle* const t : std::span(triangles).first(count)) {
+        tested.emplace_back(*t);
+        box.Update(tested.back().low);
+        box.Update(tested.back().high);
+    }
+    if (tested.empty()) return false;
+
+    std::vector<Triangle*> near = triangles;
+    GatherTriangles(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, box.GetLowerPt(),
+                    box.GetUpperPt(), near);
+    std::ranges::sort(near);
+    near.erase(std::unique(near.begin(), near.end()), near.end());
+    return std::ranges::any_of(near, [&](const Triangle* t) {
+        const Candidate other(*t);
+        GPointDouble ends[2];
+        return std::ranges::any_of(tested, [&](const Candidate& c) {
+            return c.triangle != t && !c.IsApartFrom(other) && DoCross(c, other, ends);
+        });
+    });
+}
 
 short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collection::QuickTableOfBit& crossing,
                                                std::vector<iS3_IntersectionTriTri>& found,

@@ -20,6 +20,10 @@ public:
     // the absolute accuracy on every axis.
     void Insert(TetraVertex* v);
     void Remove(const TetraVertex* v);  // if it is there
+    void Clear() {                      // keeps the cube
+        m_RootNode = {};
+        m_Nodes = Collection::TableClusterOf<Node>();
+    }
     // Near, but not always the nearest one. Null when the octree is empty or the point lies outside of its cube.
     TetraVertex* FindNear(const GPointDouble& p) const;
 

@@ -10,7 +10,8 @@ class QuickTableOfBit;
 }
 namespace kyl::Data::Primitive {
 class Triangle;
-}
+class TriangleSearchOctree;
+}  // namespace kyl::Data::Primitive
 namespace kyl::General {
 class Thermometer;
 }
@@ -29,6 +30,9 @@ struct iS3_IntersectionTriTri {
     // Always 0.
     static short GetIntersections(const GPolyhedron& mesh, Collection::QuickTableOfBit& crossing,
                                   std::vector<iS3_IntersectionTriTri>& found, General::Thermometer* progress);
+    // Whether one of the first "count" triangles crosses another of the list, or one of the octree.
+    static bool DoesAnyCross(const std::vector<Primitive::Triangle*>& triangles, std::size_t count,
+                             const Primitive::TriangleSearchOctree& octree);
 };
 
 }  // namespace kyl::Data::Surface
