@@ -1,7 +1,8 @@
 // From a scan to a mesh, in three steps: read a cloud of points, mesh it, write the mesh.
 //
 //     mesh_cloud statue.xyz statue.stl          a mesh through all points
-//     mesh_cloud statue.xyz statue.stl 0.05     one with fewer triangles, at most 0.05 from the points
+//     mesh_cloud statue.xyz statue.stl 0.05     one with fewer triangles, at most 0.05 from the points, or a smooth one
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <iomanip>
@@ -9,8 +10,11 @@
 #include <stdexcept>
 #include <string>
 
+#include "kyl/algo/reconstruction/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/Mesh3D.h"
+#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/surface/experimental/STL.h"
 #include "kyl/io/surface/MSD.h"
@@ -18,6 +22,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/TableSimple.h"
 
+using kyl::Algo::Reconstruction::iS3_GPolyMesh;
 using kyl::Algo::Reconstruction::Mesh3D;
 using kyl::Data::Cloud::GCloud;
 using kyl::Data::Cloud::PointCloud;
@@ -29,13 +34,30 @@ namespace {
 constexpr auto Usage = R"(usage: mesh_cloud INPUT OUTPUT [DEVIATION]
   INPUT      a cloud: .xyz .txt .csv .pts .ptx .ply .stl .3pi .psl .raw .nsd
   OUTPUT     the mesh: .stl .ply .msd
-  DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all)";
+  DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
+             A scan whose noise is larger gets a smooth mesh instead.)";
 
 std::string KindOf(const std::string& path) {  // its extension, in small letters
     std::string kind = kyl::IO::GetFileExtension(path).ToUTF8();
     for (char& c : kind) c = char(std::tolower(static_cast<unsigned char>(c)));
     return kind;
 }
+
+// Long operations report to a Thermometer, which may be null. This one draws a line of dots.
+class ProgressLine {
+public:
+    explicit ProgressLine(const char* title) { std::cout << title << ' ' << std::flush; }
+    ~ProgressLine() {
+        if (std::uncaught_exceptions() == 0) m_Gauge.ProgressUntilMaxi();
+        std::cout << std::endl;
+    }
+    Thermometer* Gauge() { return &m_Gauge; }
+
+private:
+    Thermometer m_Gauge{"", [dots = 0](double fraction, const auto&) mutable {
+                            for (; dots < 50 * fraction; ++dots) std::cout << '.' << std::flush;
+                        }};
+};
 
 // 1. Reading. A PointCloud is a handle, cheap to pass around; the GCloud behind it has a reader for each format. Some
 // readers throw when they fail, the others return a code that isn't 0.
@@ -83,24 +105,64 @@ PointCloud ReadCloud(const std::string& path, Thermometer* progress) {
 }
 
 // 2. Meshing. Every algorithm is called like this one: fill in its Input, and get an Output with an exit code.
-Mesh MakeMesh(const PointCloud& cloud, double deviation, Thermometer* progress) {
-    Mesh3D::Input input{cloud};
-    input.DeviationError = deviation;
-    input.MiniAverageDist = -10.0 * deviation;  // between vertices where the surface is plain; 0 takes every point
-    input.MinimumTriangleNumber = 10;           // smaller pieces come from stray points
+Mesh Compute(Mesh3D::Input input, Thermometer* progress) {
     input.ProgressBar = progress;
-
     const auto [output, exitCode] = Mesh3D::Compute(input);
     switch (exitCode) {
         case Mesh3D::ExitCode::Success:
             return output.Mesh;
         case Mesh3D::ExitCode::NotEnoughPoints:
-            throw std::runtime_error("too few points for a mesh: " + std::to_string(cloud.GetPointCount()));
+            throw std::runtime_error("too few points for a mesh");
         case Mesh3D::ExitCode::EmptyResult:
             throw std::runtime_error("no surface was found among the points");
         default:
             throw std::runtime_error("meshing failed");
     }
+}
+
+// A mesh that follows the noise of a scan is full of spikes: many triangles turn back by 120 degrees or more.
+bool IsSpiky(const Mesh& mesh) {
+    std::size_t sharp = 0;
+    for (const auto* triangle : mesh.Convert().Triangles)
+        for (const auto* neighbour : triangle->Neighbor)
+            sharp += neighbour && Dot(triangle->GetNormal(1), neighbour->GetNormal(1)) < -0.5;
+    return sharp > 20 + mesh.GetTriangleCount() / 50;
+}
+
+// The settings that suit a real scan follow from the distance between its points.
+Mesh MakeMesh(const PointCloud& cloud, double deviation) {
+    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(cloud);
+    Mesh3D::Input input{cloud};
+    if (deviation > 0.0) {
+        // Between vertices where the surface is plain. Below two distances nothing is saved; above a fiftieth of the
+        // whole, thin parts get lost.
+        const double widest = cloud.ComputeBoundingBox().GetMaxDimension() / 50.0;
+        const double spacing = std::max(2.0 * distance, std::min(10.0 * deviation, widest));
+        input.MiniAverageDist = -spacing;
+        input.DeviationError = std::min(deviation, spacing);
+    }
+    input.SizeTriHole = std::max(20.0 * distance, -8.0 * input.MiniAverageDist);  // wider gaps weren't scanned
+    input.StopFillingIfIntersection = true;
+    input.MinimumTriangleNumber = 10;  // smaller pieces come from stray points
+    // The normals in a file are guesses, and many may point inwards. So they only get a vote at the end.
+    const bool hasGuesses =
+        cloud.IsScanningDirectionDefinedOnAllPoints() && !cloud.IsScanningPositionDefinedOnAllPoints();
+    input.IgnoreScanDir = hasGuesses;
+
+    Mesh mesh = Compute(input, ProgressLine("Meshing").Gauge());
+    if (deviation > 0.0 && IsSpiky(mesh)) {
+        std::cout << "The scan is too noisy for a mesh through its points: this one runs smoothly between them.\n";
+        input.MiniAverageDist = std::max(1.5 * distance, input.DeviationError);
+        input.DeviationError = 0.0;
+        input.UnitLeafCount = true;
+        input.SmoothingDistanceFactor = 3.0;
+        for (; IsSpiky(mesh); input.MiniAverageDist *= 2.0) {
+            input.SizeTriHole = std::max(20.0 * distance, 8.0 * input.MiniAverageDist);
+            mesh = Compute(input, ProgressLine("Meshing").Gauge());
+        }
+    }
+    if (hasGuesses) iS3_GPolyMesh::RevertWithScanDirection(mesh.Convert(), cloud, nullptr);
+    return mesh;
 }
 
 // 3. Writing. STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses
@@ -115,22 +177,6 @@ void WriteMesh(const Mesh& mesh, const std::string& path, Thermometer* progress)
                                            : MSD::Save({mesh, path}) == MSD::ExitCodeSave::Success;
     if (!isWritten) throw std::runtime_error(path + " can't be written");
 }
-
-// Long operations report to a Thermometer, which may be null. This one draws a line of dots.
-class ProgressLine {
-public:
-    explicit ProgressLine(const char* title) { std::cout << title << ' ' << std::flush; }
-    ~ProgressLine() {
-        if (std::uncaught_exceptions() == 0) m_Gauge.ProgressUntilMaxi();
-        std::cout << std::endl;
-    }
-    Thermometer* Gauge() { return &m_Gauge; }
-
-private:
-    Thermometer m_Gauge{"", [dots = 0](double fraction, const auto&) mutable {
-                            for (; dots < 50 * fraction; ++dots) std::cout << '.' << std::flush;
-                        }};
-};
 
 double ToDeviation(const std::string& text) {
     char* end = nullptr;
@@ -154,7 +200,7 @@ int main(int argc, char** argv) try {
 
     const auto start = std::chrono::steady_clock::now();
     const PointCloud cloud = ReadCloud(input, ProgressLine("Reading").Gauge());
-    const Mesh mesh = MakeMesh(cloud, deviation, ProgressLine("Meshing").Gauge());
+    const Mesh mesh = MakeMesh(cloud, deviation);
     WriteMesh(mesh, output, ProgressLine("Writing").Gauge());
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
 

@@ -23,6 +23,9 @@ expect 0 '^12000 points' make_cloud knot.pts 12000
 expect 0 '^12000 points became (24000|239[0-9]{2}) triangles in [0-9.]+ seconds' mesh_cloud knot.pts knot.ply
 expect 0 '^Meshing \.{50}$' mesh_cloud knot.ply knot.STL
 expect 0 'became [0-9]{4} triangles' mesh_cloud knot.STL coarse.msd 0.3
+expect 0 'became [0-9]{4} triangles' mesh_cloud knot.pts coarse.stl 1000
+awk 'BEGIN { for (i = 0; i < 4900; i++) print i % 70 + rand(), int(i / 70) + rand(), 2 * rand() }' >noisy.xyz
+expect 0 'too noisy' mesh_cloud noisy.xyz smooth.stl 0.2
 
 head -c 5000 knot.pts >cut.pts
 head -c 5000 knot.ply >cut.ply
