@@ -4,6 +4,8 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/selection/SelPrcInfCone.h"
 #include "kyl/testing/OctreeSamples.h"
 
@@ -73,6 +75,37 @@ TEST(GCloudQueries, ClosestPointThatFacesADirection) {
         EXPECT_EQ(index, (c.height == 0.0 ? 0u : 900u) + 15 * 30 + 15);
         EXPECT_NEAR(normal.z, c.height == 0.0 ? 1.0 : -1.0, 1e-6);
     }
+}
+
+TEST(GCloudQueries, ComparedNormalsAreStoredWhereThereIsRoom) {
+    for (const bool hasRoom : {false, true}) {
+        GCloud cloud;
+        for (int i = 0; i < 900; ++i) cloud.AddPointInMemory(GPointDouble(i % 30 * 0.1, i / 30 * 0.1, 0));
+        if (hasRoom) cloud.AddExtraData(General::GetFactoryTypeId<ExtraData::CloudNormalExtraData>());
+        Math::Algebra::Matrix3x4 turn;  // normals are stored in the frame of their subset
+        turn.InitRotX(GPointDouble(), 1.0);
+        cloud *= turn;
+        const GVector3 up = turn * GVector3::ZDir;
+        GPointDouble closest;
+        const GPointDouble place = turn * GPointDouble(1.52, 1.52, 0.1);
+        ASSERT_EQ(cloud.GetClosestPoint(place, closest, up, -2.0, nullptr, 0.0, nullptr, GCloud::VectorMode::Normal),
+                  0);
+
+        const PointInfo found = cloud.GetClosestSelectedComp(closest, nullptr, 0.0);
+        EXPECT_NEAR(std::abs(Dot(GCloudSubset::GetNormalExtraDataOfPoint(found), up)), hasRoom ? 1.0 : 0.0, 1e-5);
+        const PointInfo corner = cloud.GetClosestSelectedComp({}, nullptr, 0.0);
+        EXPECT_FALSE(GCloudSubset::GetNormalExtraDataOfPoint(corner).IsValid());
+    }
+}
+
+TEST(GCloudQueries, ClosestPointNearASecondPlace) {
+    GCloud cloud;
+    const GPointDouble place(10.2, 0, 0), second(50, 0, 0);
+    EXPECT_FALSE(cloud.GetClosestSelectedComp(place, nullptr, 0.0).Point);
+    for (int i = 0; i < 100; ++i) cloud.AddPointInMemory(GPointDouble(i, 0, 0));
+    EXPECT_EQ(cloud.GetClosestSelectedComp(place, nullptr, 0.0).Index, 10u);
+    EXPECT_FALSE(cloud.GetClosestSelectedComp(place, nullptr, 0.1).Point);
+    EXPECT_EQ(cloud.GetClosestSelectedComp(place, &second, 5.0).Index, 46u);  // 45 lies on the sphere
 }
 
 TEST(GCloudQueries, HighestPoint) {

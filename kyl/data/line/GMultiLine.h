@@ -206,7 +206,8 @@ public:
     // Merges vertices that lie behind one another when seen along the direction, see GMultiLineToolbox; positions are
     // all that remains. 1 when there were any.
     short FilterDirection_Private(const GVector3& direction);
-    // Keeps the parts of polylines that are nearer to a point than the distance, chained. 0; 1: nothing is left.
+    // Keeps the runs of vertices that are nearer to a point than the distance, chained where they touch; positions are
+    // all that remains. A distance of 0 keeps everything. 0; 1: nothing is left.
     static int DeletePointFarAway_Private(MultiLineTable& lines, const GPointDouble& center, double distance);
 
     // ---- Two polylines (GMultiLinePairs.cpp)
@@ -218,8 +219,9 @@ public:
     // segment and the vertex before or after it. Else 0.
     int IsPointInSegmentArc(const GPointDouble& point, unsigned segment) const;
     // Makes two contours that are to be joined by triangles run alike (GMultiLineOrientation.cpp): turns and restarts
-    // either of them. 1 when it did. Each of the others may be null: the tables receive the segments, and sameSide
-    // whether both contours turn the same way.
+    // either of them. 1 when it did. Each of the others may be null: the tables receive a record for each
+    // vertex, that of the segment which starts there. sameSide becomes false for two rings of which the one with fewer
+    // vertices lies ahead of the other, along the normal around which both run anticlockwise.
     struct _LineDouble {
         GVector3 Direction;  // of length 1
         double Length = 0.0;

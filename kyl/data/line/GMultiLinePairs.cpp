@@ -68,7 +68,7 @@ std::unique_ptr<GMultiLine> GMultiLine::GetProjectedMultiline_Private(const GMul
             if (rest.GetPointCount() > 1 && (p - last()).Length() >= s_AbsoluteAccuracy)
                 p += Step * count * (rest.GetPoint(1) - p).Normalized();
             else
-                p += StepAtEnd * count * (beforeLast - p).Normalized();
+                p += StepAtEnd * count * (p - beforeLast).Normalized();
             ++count;
         }
         result->InsertLast(p, Step);

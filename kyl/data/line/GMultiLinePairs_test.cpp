@@ -23,10 +23,10 @@ TEST(GMultiLinePairs, Projection) {
     // Three vertices beyond the end all go to the end, and stay apart.
     const GMultiLine beyond{{3, 3, 0}, {9, 2, 0}, {10, 2, 0}, {11, 2, 0}};
     const auto laid = beyond.GetProjectedMultiline_Private(target);
-    ASSERT_GE(laid->GetPointCount(), 3u);
+    ASSERT_EQ(laid->GetPointCount(), 4u);
     EXPECT_EQ(laid->GetPoint(0), GPointDouble(3, 2, 0));
-    for (unsigned i = 1; i < laid->GetPointCount(); ++i)
-        EXPECT_LT((laid->GetPoint(i) - GPointDouble(4, 2, 0)).Length(), 1e-3);
+    for (unsigned i = 1; i < 4; ++i)  // without turning back
+        EXPECT_LT((laid->GetPoint(i) - GPointDouble(4 + (i - 1) * 1e-4, 2, 0)).Length(), 1e-12);
     EXPECT_TRUE(GMultiLine().GetProjectedMultiline_Private(target)->IsEmpty());
 }
 

@@ -72,6 +72,7 @@ TEST(GMultiLine, Edits) {
         {"remove beyond the end", {A, B}, [](GMultiLine& l) { return int(l.RemovePoint(2)); }, 1, "AB"},
         {"remove from nothing", {}, [](GMultiLine& l) { return int(l.RemovePoint(0)); }, 1, ""},
         {"open a ring", Square(), [](GMultiLine& l) { return l.RemoveLast(), 0; }, 0, "ABCD"},
+        {"open it in front", Square(), [](GMultiLine& l) { return l.RemoveFirst(), 0; }, 0, "BCDA"},
         {"close two points", {A, B}, [](GMultiLine& l) { return l.Close(), 0; }, 0, "AB"},
         {"start elsewhere", Square(), [](GMultiLine& l) { return l.ChangeStart(2), 0; }, 0, "CDABC*"},
         {"start at the end", Square(), [](GMultiLine& l) { return l.ChangeStart(4), 0; }, 0, "ABCDA*"},
@@ -152,6 +153,29 @@ TEST(GMultiLine, CopiesKeepWhatTheTypeAsksFor) {
         assigned = GMultiLine{A, B};
         EXPECT_EQ(Text(assigned), "AB");
     }
+}
+
+TEST(GMultiLine, ComponentsAreCopiedAndSwappedWhole) {
+    GMultiLine ring = Square(), line{A, Far};
+    ring.SetType(2, nullptr, nullptr);
+    ring.SetNormal(GVector3::XDir);
+    ring.VectorAttach(1, GVector3::YDir);
+    const std::unique_ptr<GComp> copy(ring.GetCopy());
+    line.Swap(*copy);
+    EXPECT_EQ(Text(static_cast<GMultiLine&>(*copy)), "AF");
+    EXPECT_EQ(Text(line), "ABCDA*");
+    EXPECT_EQ(line.GetType(), 2);
+    GVector3 normal;
+    GPointDouble point;
+    EXPECT_EQ(line.GetNormal(normal, point), 0);
+    EXPECT_EQ(normal, GVector3::XDir);
+    EXPECT_EQ(line.VectorDetach(1), 1);
+    EXPECT_EQ(line.VectorDetach(1), 0);
+    EXPECT_EQ(line.VectorDetach(5), 3);
+
+    Feature::FPlane plane;
+    line.Swap(plane);
+    EXPECT_EQ(Text(line), "ABCDA*");
 }
 
 TEST(GMultiLine, BoxAndNormalFollowTheVertices) {

@@ -109,6 +109,9 @@ public:
     bool IsSelected(Selection::GCompSelRect& rectangle) const;
 
 protected:
+    struct NoInitialization {};
+    explicit Multiline(NoInitialization) {}  // without a polyline: for derived handles, which then set one
+
     std::shared_ptr<GMultiLine> m_Line;
 };
 

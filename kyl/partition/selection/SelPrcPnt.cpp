@@ -100,4 +100,6 @@ template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcPnt&, G
                                              AutoCompactOption) const;
 template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcPnt2&, GCloud*, GCloud*, Thermometer*,
                                              AutoCompactOption) const;
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcPnt3&, GCloud*, GCloud*, Thermometer*,
+                                             AutoCompactOption) const;
 }  // namespace kyl::Data::Cloud

@@ -1,8 +1,8 @@
 // Scores are positions against the direction, so that the smallest one leads to the farthest point.
 #include "kyl/partition/selection/SelPrcPntDir.h"
 
+#include "kyl/data/cloud/ApplySelectionProcedure.h"
 #include "kyl/partition/selection/PointTests.h"
-#include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Partition::Selection {
 
@@ -27,3 +27,8 @@ SelProc_CompSelectedOutput SelPrcPntDir::CompSelected(void* point, const GCloudS
 template int Select(Span<VoxOcExplo3D>, SelPrcPntDir&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);
 
 }  // namespace kyl::Partition::Selection
+
+namespace kyl::Data::Cloud {
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcPntDir&, GCloud*, GCloud*, Thermometer*,
+                                             AutoCompactOption) const;
+}

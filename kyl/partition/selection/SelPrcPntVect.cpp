@@ -2,11 +2,27 @@
 
 #include "kyl/data/cloud/ApplySelectionProcedure.h"
 #include "kyl/data/cloud/CloudNormals.h"
+#include "kyl/data/cloud/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests.h"
 
 namespace kyl::Partition::Selection {
+
+namespace {
+
+// Where the subset has room for it, so that the next search needn't compute it again.
+void StoreNormal(const Data::Cloud::PointInfo& point, const Math::Algebra::GVector3& normal) {
+    using Data::ExtraData::CloudNormalExtraData;
+    const auto normals = point.Subset->GetExtraData(General::GetFactoryTypeId<CloudNormalExtraData>());
+    if (void* const stored = normals ? normals->GetElm(std::size_t(point.Index)) : nullptr) {
+        const auto local = (point.Subset->GetInverseMatrix() * normal).Normalized();
+        static_cast<CloudNormalExtraData::Value*>(stored)->VectorSet(local);
+    }
+}
+
+}  // namespace
 
 SelPrcPntVect::SelPrcPntVect(const GPointDouble& center, double sqDist, const GVector3& unitDirection, double minCos,
                              const Octree3D::VoxBaseMulti* normalOctree, VectorMode mode)
@@ -32,8 +48,9 @@ SelProc_CompSelectedOutput SelPrcPntVect::CompSelected(const Data::Cloud::PointI
     if (m_VectorMode == VectorMode::Normal) {
         const GVector3 direction = vector;
         vector = GCloudSubset::GetNormalExtraDataOfPoint(point);
-        if (!vector.IsValid() && m_NormalOctree) {
-            CalculateNormal(*m_NormalOctree, point, direction.IsValid() ? &direction : nullptr, vector);
+        if (!vector.IsValid() && m_NormalOctree &&
+            CalculateNormal(*m_NormalOctree, point, direction.IsValid() ? &direction : nullptr, vector) == 0) {
+            StoreNormal(point, vector);
         }
     }
     if (vector.IsValid() && Dot(vector.Normalized(), m_Direction) < m_MinCos) return SelProc_CompOut;

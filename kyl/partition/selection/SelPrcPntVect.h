@@ -7,7 +7,8 @@
 
 namespace kyl::Partition::Selection {
 
-// For one search with a "best" record, which gets the point and the square of its distance.
+// For one search with a "best" record, which gets the point and the square of its distance. Normals that
+// are computed on the way are stored in the cloud, if it has room for normals.
 struct SelPrcPntVect : SelectProc3D {
     using GPointDouble = Math::Algebra::GPointDouble;
     using GVector3 = Math::Algebra::GVector3;

@@ -65,6 +65,8 @@ std::vector<Search> SearchesAround(const Data::Cloud::GCloud& cloud, const GPoin
          square},
         {"farthest along", run(SelPrcPntDir(2 * ray)), [=](const GPointDouble& p) { return -along(p); }},
         {"nearest to a line", run(SelPrcInfLinePnt(c, ray, nullptr)), squareFromRay},
+        {"nearest visible to a line", run(SelPrcInfLinePnt(c, ray, &planes)),
+         [=](const GPointDouble& p) { return planes.IsPointVisible(p, 1e-5) ? squareFromRay(p) : Never; }},
         {"at the smallest angle", run(SelPrcInfConicProjPnt(c, ray, nullptr)),
          [=](const GPointDouble& p) {
              return along(p) < 0 ? Never : along(p) == 0 ? 0 : -along(p) / (p - c).Length();
@@ -169,9 +171,34 @@ TEST(SelPrcSph, CollectsPointsInABall) {
             SelPrcSph3 some(radius, centre, std::uint32_t(most));
             Select(root, some, nullptr, nullptr, nullptr, nullptr);
             EXPECT_EQ(some.m_Results.size(), std::min(most, inside));
+            EXPECT_EQ(some.m_Count, some.m_Results.size());
             for (const auto& result : some.m_Results) EXPECT_LE(result.SquareDistance, radius * radius * 1.000001);
+
+            some.m_Count = 0;
+            some.m_Results.clear();
+            Select(root, some, nullptr, nullptr, nullptr, nullptr);
+            EXPECT_EQ(some.m_Results.size(), std::min(most, inside));
         }
     }
+}
+
+TEST(SelPrcPnt, SearchesSplitCloudsByWhatTheyMet) {
+    using Data::Cloud::GCloud;
+    GCloud cloud, met, rest;
+    for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble(i, i % 7, 0));
+    const auto split = [&](auto procedure) {
+        cloud.ApplySelectionProcedure(procedure, &met, &rest, nullptr, GCloud::AutoCompactOption::None);
+        EXPECT_EQ(met.GetNumber() + rest.GetNumber(), 1000u);
+    };
+    split(SelPrcPntDir({1, 0, 0}));
+    EXPECT_EQ(met.GetUpperPoint().x, 999.0);
+    EXPECT_GT(rest.GetNumber(), 0u);
+    split(SelPrcPnt({500.1, 3, 0}, 1.0, 0.0));
+    EXPECT_EQ(met.GetNumber(), 1u);
+    split(SelPrcPnt2(5.0, {500, 3, 0}));  // the first point ends the search
+    EXPECT_EQ(met.GetNumber(), 1u);
+    split(SelPrcPnt3(5.0, {500, 3, 0}));
+    EXPECT_EQ(met.GetNumber(), 1u);
 }
 
 }  // namespace

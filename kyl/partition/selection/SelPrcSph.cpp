@@ -78,7 +78,11 @@ SelProc_VoxSelectedOutput SelPrcSph2::VoxSelected(VoxOcExplo3D* cell) {
 // ---- The first so many
 
 SelPrcSph3::SelPrcSph3(double radius, const GPointDouble& center, std::uint32_t maxCount)
-    : m_Center(center), m_Radius(radius), m_SqRadius(radius * radius), m_MaxCount(maxCount) {}
+    : m_Center(center),
+      m_Radius(radius),
+      m_SqRadius(radius * radius),
+      m_ResultSqRadius(m_SqRadius),
+      m_MaxCount(maxCount) {}
 
 SelPrcSph3::SelPrcSph3(double radius, std::uint32_t maxCount)
     : SelPrcSph3(radius, GPointDouble(1.0, 1.0, 1.0) * double(std::numeric_limits<float>::max()), maxCount) {}
@@ -88,15 +92,16 @@ int SelPrcSph3::ShouldSelLstBeSmaller(const GPointDouble& lower, const GPointDou
 }
 
 SelProc_VoxSelectedOutput SelPrcSph3::VoxSelected(VoxOcExplo3D* cell) {
-    if (m_Results.size() >= m_MaxCount) return SelProc_VoxAllOut;
+    if (m_Count >= m_MaxCount) return SelProc_VoxAllOut;
     return JudgeCell(*this, *cell) == SelProc_VoxAllOut ? SelProc_VoxAllOut : SelProc_VoxExplore;
 }
 
 SelProc_CompSelectedOutput SelPrcSph3::CompSelected(void* point, const GCloudSubset* subset, SelectedComp*) {
-    if (m_Results.size() >= m_MaxCount) return SelProc_CompOut;
+    if (m_Count >= m_MaxCount) return SelProc_CompOut;
     const GPointDouble p = WorldPoint(point, subset);
     const double square = (p - m_Center).SquareLength();
-    if (square < m_SqRadius) {
+    if (square < m_ResultSqRadius) {
+        ++m_Count;
         m_Results.push_back({.SquareDistance = float(square), .Point = {float(p.x), float(p.y), float(p.z)}});
     }
     return SelProc_CompOut;

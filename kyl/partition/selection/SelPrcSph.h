@@ -55,6 +55,8 @@ struct SelPrcSph3 : SelectProc3D {
     Math::Algebra::GPointDouble m_Center;
     double m_Radius;
     double m_SqRadius;
+    double m_ResultSqRadius;    // results are nearer than this
+    std::uint32_t m_Count = 0;  // of results; for a new search, reset it together with them
     std::uint32_t m_MaxCount;
     std::vector<Octree3D::KNNResult> m_Results;
 

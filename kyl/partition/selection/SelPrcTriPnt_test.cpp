@@ -66,6 +66,32 @@ TEST(SelPrcTriPnt, FindsTheNearestFreeEdge) {
     EXPECT_EQ(sphere.Find(none), nullptr);
 }
 
+TEST(SelPrcTriPnt3, TakesTheNearestTriangleOrOneNearEnough) {
+    Searched sheet{Testing::Shapes::Sheet(20, 20)};
+    const GVector3 up(0, 0, 5), down(0, 0, -1), slanted(1, 0, 1);
+    const GPointDouble above(5.3, 7.6, 2);
+    const struct {
+        const char* name;
+        SelPrcTriPnt3 search;
+        double least, most;  // of the squared distance; negative: nothing is found
+    } cases[] = {
+        {"the nearest", {above, 100, 0, nullptr, 0}, 4, 4},     {"too far", {above, 3.9, 0, nullptr, 0}, -1, -1},
+        {"near enough", {above, 100, 50, nullptr, 0}, 4, 50},   {"facing", {above, 100, 0, &up, 0.9}, 4, 4},
+        {"turned away", {above, 100, 0, &down, 0}, -1, -1},     {"too slanted", {above, 100, 0, &slanted, 0.8}, -1, -1},
+        {"any side will do", {above, 100, 0, &down, -1}, 4, 4},
+    };
+    for (auto [name, search, least, most] : cases) {
+        double square = 0.0;
+        ASSERT_EQ(sheet.Find(search, &square) != nullptr, least >= 0.0) << name;
+        if (least >= 0.0) EXPECT_NEAR(square, std::clamp(square, least, most), 1e-12) << name;
+    }
+    SelPrcTriPnt3 search({5.3, 7.6, 0}, 100, 0, nullptr, 0);
+    const Triangle* const first = sheet.Find(search);
+    EXPECT_EQ(search.m_BestFeature, -1);
+    search.Init(above);
+    EXPECT_EQ(sheet.Find(search), first);
+}
+
 TEST(SelPrcTriPnt4, ListsAllWithinADistance) {
     Searched hills{Hills()};
     SelPrcTriPnt4 near({}, 4.0, false, false);
@@ -86,6 +112,16 @@ TEST(SelPrcTriPnt4, ListsAllWithinADistance) {
     SelectedList list;
     Select(hills.Start(), unselected, &list, nullptr, nullptr, nullptr);
     EXPECT_TRUE(list.empty());  // all are selected
+
+    SelPrcTriPnt4 unlinked({3, 4, 1}, 4.0, true, false);
+    Select(hills.Start(), unlinked, &list, nullptr, nullptr, nullptr);
+    ASSERT_FALSE(list.empty());
+    const auto* const spared = static_cast<Triangle*>(list[0].m_Comp);
+    for (Triangle* const t : hills.mesh.Triangles) t->Scratch = t == spared ? nullptr : t;
+    list.Clear();
+    Select(hills.Start(), unlinked, &list, nullptr, nullptr, nullptr);
+    EXPECT_FALSE(list.empty());
+    for (const SelectedComp& c : list) EXPECT_EQ(c.m_Comp, spared);
 }
 
 TEST(SelPrcTriPnt2, FindsWhatALineHitsFirst) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <stdexcept>
 #include <vector>
 
 #include "kyl/math/GPointSimple.h"
@@ -132,6 +133,56 @@ TEST(Select, LooksIntoTheBestCellsFirst) {
     procedure.asked.clear();
     Select(tree.Start(), procedure, nullptr, nullptr, nullptr, nullptr);
     EXPECT_EQ(procedure.asked, (std::vector<int>{2, 4, 3, 1, 0}));
+}
+
+TEST(Select, WalksSeveralTreesAsOne) {
+    SmallTree near, far;
+    VoxOcExplo3D starts[] = {near.Start(), far.Start()};
+    starts[1].centre.x = 100.0;
+    Recorder procedure;
+    procedure.elements = &near.elements;
+    procedure.cell = [](VoxOcExplo3D& c) { return c.score = std::abs(c.centre.x), 0; };
+    procedure.element = [&near](int i, SelectedComp& current) {
+        current = {&near.elements.at(std::size_t(i)), 50.0, nullptr};
+        return 3;
+    };
+    SelectedComp best;
+    EXPECT_EQ(Select(Span<VoxOcExplo3D>(starts, 2), procedure, nullptr, nullptr, &best, nullptr), 1);
+    EXPECT_EQ(procedure.asked.size(), 5u);  // the far tree is never opened
+}
+
+TEST(Select, WritesTheBestRecordWhenTheWalkEnds) {
+    SmallTree tree;
+    Recorder procedure;
+    procedure.elements = &tree.elements;
+    const auto bestAfter = [&](const std::function<int()>& atSecondElement) {
+        procedure.element = [&](int i, SelectedComp& current) {
+            current = {&tree.elements[std::size_t(i)], 1.0, nullptr};
+            return i == 3 ? atSecondElement() : 3;
+        };
+        SelectedComp best{&tree, 7.0, nullptr};
+        try {
+            Select(tree.Start(), procedure, nullptr, nullptr, &best, nullptr);
+        } catch (const std::runtime_error&) {
+        }
+        return best.m_Comp;
+    };
+    EXPECT_EQ(bestAfter([] { return 1; }), &tree.elements[3]);
+    EXPECT_EQ(bestAfter([] { return 2; }), nullptr);
+    EXPECT_EQ(bestAfter([]() -> int { throw std::runtime_error("stop"); }), &tree);
+    procedure.cell = [](VoxOcExplo3D&) { return 3; };
+    EXPECT_EQ(bestAfter([] { return 1; }), &tree);  // decided without a walk
+}
+
+TEST(Select, ReportsProgress) {
+    SmallTree tree;
+    Thermometer gauge;
+    Recorder procedure;
+    procedure.elements = &tree.elements;
+    double position = 0.0;
+    procedure.element = [&](int, SelectedComp&) { return position = gauge.GetPosition(), 3; };
+    Select(tree.Start(), procedure, nullptr, nullptr, nullptr, &gauge);
+    EXPECT_NEAR(position, 3e-4, 1e-9);  // the root and two leaves come before the last element
 }
 
 }  // namespace
