@@ -4,14 +4,6 @@
 
 namespace kyl::Data::Line {
 
-int GMultiLine::DeletePointFarAway_Private(MultiLineTable&, const GPointDouble&, double) {
-    NotBuiltYet("parts of polylines near a point");
-}
-
-short GMultiLine::Orient(GMultiLine&, GMultiLine&, SegmentDirections*, SegmentDirections*, bool*) {
-    NotBuiltYet("orientation of two polylines");
-}
-
 short GMultiLine::ContoursFromLines_Private(const MultiLineList&, MultiLineTable&, CycleTable*,
                                             Collection::TableSimpleOf<MultiLineList>*, GPolyhedron*, double,
                                             Thermometer*, int, std::vector<Node>*) {

@@ -184,5 +184,28 @@ TEST(ApplySelectionProcedure, ReplacesWhatTheOutputsHeld) {
     EXPECT_EQ(rest.GetNumber(), 900u);
 }
 
+TEST(ApplySelectionProcedure, CompactsTheOutputsNamed) {
+    using enum GCloud::AutoCompactOption;
+    GCloud cloud;
+    for (const double x : {0.0, 500.0}) {  // each output has subsets without points, which compacting drops
+        auto* const subset = new GCloudSubset;
+        for (int i = 0; i < 10'000; ++i)
+            subset->AddPointInMemory(GPointDouble(x + i % 100, i / 100, 0), nullptr, false);
+        cloud.AppendNewSubset(subset);
+    }
+    const std::size_t all = cloud.GetSubsets().size();
+    SelPrcSph ball(200.0, {0, 0, 0}, false);
+    for (const bool mayCompact : {false, true}) {
+        for (const auto option : {None, Selected, Rejected, Both}) {
+            cloud.AutoCompacts = mayCompact;
+            GCloud selected, rejected;
+            cloud.ApplySelectionProcedure(ball, &selected, &rejected, nullptr, option);
+            EXPECT_EQ(selected.GetSubsets().size(), mayCompact && (option == Selected || option == Both) ? 1 : all);
+            EXPECT_EQ(rejected.GetSubsets().size(), mayCompact && (option == Rejected || option == Both) ? 1 : all);
+            EXPECT_EQ(selected.GetNumber(), 10'000u);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Cloud

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "kyl/algo/fusion/ChainMultilines.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
@@ -106,6 +107,30 @@ void GMultiLine::DiscretiseMultiLineWithSelfIntersection(GMultiLine& line) {
             }
         }
     }
+}
+
+int GMultiLine::DeletePointFarAway_Private(MultiLineTable& lines, const GPointDouble& center, double distance) {
+    using Algo::Fusion::ChainMultilines;
+    if (distance == 0.0) return 0;
+    std::vector<Multiline> runs;
+    for (const GMultiLine* line : lines) {
+        bool wasNear = false;
+        for (const LineVertex* v : line->GetVertices()) {
+            const bool isNear = (v->Position - center).SquareLength() < distance * distance;
+            if (isNear && !wasNear) runs.emplace_back();
+            if (isNear) runs.back().InsertBack(v->Position, 0.0);
+            wasNear = isNear;
+        }
+    }
+    std::erase_if(runs, [](const Multiline& run) { return run.GetPointCount() < 2; });
+    if (runs.size() > 1) {
+        auto [chained, code] = ChainMultilines::Compute({runs, s_AbsoluteAccuracy, s_AbsoluteAccuracy, true});
+        if (code == ChainMultilines::ExitCode::Success) runs = std::move(chained.Multilines);
+    }
+    lines.DeleteAll();
+    lines.Reserve(std::uint32_t(runs.size()));
+    for (Multiline& run : runs) lines.Add(new GMultiLine(std::move(run.Convert())));
+    return lines.empty() ? 1 : 0;
 }
 
 short GMultiLine::FilterDirection_Private(const GVector3& direction) {

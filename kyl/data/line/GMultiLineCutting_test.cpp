@@ -7,6 +7,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
+#include "kyl/testing/LineTexts.h"
 
 namespace kyl::Data::Line {
 namespace {
@@ -132,6 +133,29 @@ TEST(GMultiLineCutting, Directions) {
     EXPECT_EQ(line.FilterDirection_Private(GVector3::ZDir), 1);
     EXPECT_EQ(line.GetPointCount(), 2u);
     EXPECT_EQ(line.FilterDirection_Private(GVector3::ZDir), 0);
+}
+
+TEST(GMultiLineCutting, NearAPoint) {
+    const struct {
+        const char *Name, *Lines;
+        double Distance;
+        const char* Expected;
+    } cases[] = {
+        {"no limit", "0 9 | 7", 0.0, "0 9 | 7"},
+        {"one run", "-9 -1 1 3 9", 3.0, "-1 1"},
+        {"out and in again", "0 1 9 1,1 0,1", 3.0, "0 1 | 1,1 0,1"},
+        {"a ring, across its start", "0 1 9,9 0,1 0", 3.0, "0,1 0 1"},
+        {"two halves", "0 1 1,1 | 1,1 0,1 0", 3.0, "0 1 1,1 0,1 0"},
+        {"single points", "-9 0 9 | 1", 3.0, ""},
+    };
+    for (const auto& c : cases) {
+        GMultiLine::MultiLineTable table;
+        for (const Multiline& line : Testing::LinesFrom(c.Lines)) table.Add(new GMultiLine(line.Convert()));
+        EXPECT_EQ(GMultiLine::DeletePointFarAway_Private(table, {}, c.Distance), *c.Expected ? 0 : 1) << c.Name;
+        std::vector<Multiline> left;
+        for (GMultiLine* line : table) left.emplace_back(line, Conversion::DontTakeOwnership());
+        EXPECT_EQ(Testing::TextOf(left), c.Expected) << c.Name;
+    }
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 // joints are made as detours, which can be told from the polylines by their shape.
 #include <algorithm>
 #include <iterator>
-#include <limits>
 #include <optional>
 
+#include "kyl/data/line/ChainEnds.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/Triangle.h"
 
@@ -51,24 +51,43 @@ GVector3 OuterSide(const GPointDouble& a, const GPointDouble& b, const Triangles
     return isFoundA || isFoundB ? atA + atB : Fixed;
 }
 
-struct Joint {
-    std::size_t Self, Other;
-    int Mode;
-};
-std::optional<Joint> FindClosestEnds(const Lines& lines) {  // nothing for fewer than two polylines with points
-    std::optional<Joint> closest;
-    double best = std::numeric_limits<double>::max();
-    for (std::size_t i = 0; i < lines.size(); ++i) {
-        for (std::size_t j = i + 1; j < lines.size(); ++j) {
-            if (lines[i]->IsEmpty() || lines[j]->IsEmpty()) continue;
-            for (const int mode : {FirstToFirst, FirstToLast, LastToFirst, LastToLast}) {
-                const GPointDouble& a = PointFrom(*lines[i], AtFirstOfSelf(mode), 0);
-                const double distance = (a - PointFrom(*lines[j], AtFirstOfOther(mode), 0)).SquareLength();
-                if (distance < best) best = distance, closest = {i, j, mode};
-            }
+// Returns the closed polylines, which take no part; a chain may close, too. Of equal gaps, that between the polylines
+// which stand first is taken; the last polyline moves to the place of one that was joined to another.
+template <class Join>
+Lines JoinClosestEnds(Lines& lines, const Join& join) {
+    Lines closed;
+    for (std::unique_ptr<GMultiLine>& line : lines) {
+        if (line->IsClosed()) closed.push_back(std::move(line));
+    }
+    std::erase(lines, nullptr);
+
+    std::vector<const GMultiLine*> open;
+    std::vector<std::uint32_t> firstEnds;  // of the chain at each place
+    for (const std::unique_ptr<GMultiLine>& line : lines) {
+        firstEnds.push_back(2 * std::uint32_t(open.size()));
+        open.push_back(line.get());
+    }
+    ChainEnds ends(open);
+    while (const std::optional<ChainEnds::Gap> gap = ends.FindShortestGap()) {
+        const std::uint32_t from = ends.GetRank(gap->From), to = ends.GetRank(gap->To), self = from / 2, other = to / 2;
+        if (from % 2 == 0) firstEnds[self] = ends.GetOtherEnd(gap->To);
+        ends.Link(*gap);
+        ends.SetPlace(firstEnds[self], self);
+        join(*lines[self], std::move(lines[other]), int(FirstToFirst + 2 * (from % 2) + to % 2));
+
+        while (lines.size() > other + 1 && !lines.back()) lines.pop_back();
+        if (lines.size() > other + 1) {
+            firstEnds[other] = firstEnds[lines.size() - 1];
+            ends.SetPlace(firstEnds[other], other);
+            lines[other] = std::move(lines.back());
+        }
+        if (lines[self]->IsClosed()) {
+            ends.RemoveChain(firstEnds[self]);
+            closed.push_back(std::move(lines[self]));
         }
     }
-    return closest;
+    std::erase(lines, nullptr);
+    return closed;
 }
 
 // The polyline, cut before and after each detour: a step out and one back, square to the way between them and as long
@@ -136,19 +155,9 @@ void GMultiLine::JoinAtEnds(std::unique_ptr<GMultiLine> other, int mode, double 
 double GMultiLine::ChainByClosestEnds(Lines& lines, short mode, double offset, const GVector3* normal,
                                       const Triangles* triangles) {
     const double detour = mode == CutAtDetours && offset == 0.0 ? 1.0 : offset;
-    Lines closed;  // these take no part; a chain may close, too
-    while (true) {
-        for (std::unique_ptr<GMultiLine>& line : lines) {
-            if (line->IsClosed()) closed.push_back(std::move(line));
-        }
-        std::erase(lines, nullptr);
-        const std::optional<Joint> joint = FindClosestEnds(lines);
-        if (!joint) break;
-        std::swap(lines[joint->Other], lines.back());
-        std::unique_ptr<GMultiLine> other = std::move(lines.back());
-        lines.pop_back();
-        lines[joint->Self]->JoinAtEnds(std::move(other), joint->Mode, detour, normal, triangles);
-    }
+    Lines closed = JoinClosestEnds(lines, [&](GMultiLine& self, std::unique_ptr<GMultiLine> other, int ends) {
+        self.JoinAtEnds(std::move(other), ends, detour, normal, triangles);
+    });
     if (mode == CutAtDetours && lines.size() == 1) CutAtDetoursOf(lines, offset);
     std::move(closed.begin(), closed.end(), std::back_inserter(lines));
     if (mode != KeepLongest || lines.empty()) return 0.0;

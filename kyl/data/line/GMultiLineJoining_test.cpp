@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
 #include <sstream>
+#include <tuple>
 
 #include "kyl/data/line/GMultiLine.h"
 
@@ -82,6 +85,64 @@ TEST(GMultiLineJoining, Chains) {
         for (const auto& line : lines) found.push_back(Text(*line));
         EXPECT_EQ(found, test.Expected) << test.Name;
     }
+}
+
+void ChainByAllPairs(Lines& lines) {
+    Lines closed;
+    while (true) {
+        for (auto& line : lines) {
+            if (line->IsClosed()) closed.push_back(std::move(line));
+        }
+        std::erase(lines, nullptr);
+        const auto end = [&](std::size_t i, bool last) {
+            return lines[i]->GetPoint(last ? lines[i]->GetPointCount() - 1 : 0);
+        };
+        std::tuple<double, std::size_t, std::size_t, int> best(1e300, 0, 0, 0);
+        for (std::size_t i = 0; i < lines.size(); ++i) {
+            for (std::size_t j = i + 1; j < lines.size(); ++j) {
+                for (int mode = 1; mode <= 4 && !lines[i]->IsEmpty() && !lines[j]->IsEmpty(); ++mode) {
+                    best = std::min(best, {(end(i, mode > 2) - end(j, mode % 2 == 0)).SquareLength(), i, j, mode});
+                }
+            }
+        }
+        const auto [square, i, j, mode] = best;
+        if (mode == 0) break;
+        std::swap(lines[j], lines.back());
+        lines[i]->JoinAtEnds(std::move(lines.back()), mode, 0.0, nullptr, nullptr);
+        lines.pop_back();
+    }
+    for (auto& ring : closed) lines.push_back(std::move(ring));
+}
+
+// On small grids, where many gaps are equal and chains close.
+TEST(GMultiLineJoining, ChainsAsALookAtAllPairsDoes) {
+    for (unsigned seed = 0; seed < 300; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const unsigned side = 2 + seed % 20;
+        Lines fast, slow;
+        for (unsigned n = 0; n < 40; ++n) {
+            GMultiLine line;
+            for (unsigned k = random() % 5; k > 0; --k) line.InsertLast(At(random() % side, random() % side), 0.0);
+            for (Lines* lines : {&fast, &slow}) lines->push_back(std::make_unique<GMultiLine>(line));
+        }
+        GMultiLine::ChainByClosestEnds(fast, 0, 0.0, nullptr, nullptr);
+        ChainByAllPairs(slow);
+        ASSERT_EQ(fast.size(), slow.size());
+        for (std::size_t i = 0; i < fast.size(); ++i) ASSERT_EQ(Text(*fast[i]), Text(*slow[i]));
+    }
+}
+
+TEST(GMultiLineJoining, ChainsManyPieces) {
+    constexpr int Count = 20'000;
+    std::mt19937 random(1);
+    Lines lines;
+    for (int i = 0; i < Count; ++i) {
+        lines.push_back(std::make_unique<GMultiLine>(GMultiLine{At(i), At(i + 0.5 + random() % 1000 * 4e-4)}));
+    }
+    std::shuffle(lines.begin(), lines.end(), random);
+    EXPECT_NEAR(GMultiLine::ChainByClosestEnds(lines, 1, 0.0, nullptr, nullptr), Count - 0.3, 0.21);
+    EXPECT_EQ(lines[0]->GetPointCount(), 2u * Count);
 }
 
 }  // namespace

@@ -21,10 +21,10 @@ TEST(GMultiLinePairs, Projection) {
     for (int i = 0; i < 4; ++i) EXPECT_LT((same->GetPoint(i) - target.GetPoint(i)).Length(), 3e-5);
 
     // Three vertices beyond the end all go to the end, and stay apart.
-    const GMultiLine beyond{{3, 3, 0}, {9, 2, 0}, {10, 2, 0}, {11, 2, 0}};
+    const GMultiLine beyond{{1, -1, 0}, {9, 2, 0}, {10, 2, 0}, {11, 2, 0}};
     const auto laid = beyond.GetProjectedMultiline_Private(target);
     ASSERT_EQ(laid->GetPointCount(), 4u);
-    EXPECT_EQ(laid->GetPoint(0), GPointDouble(3, 2, 0));
+    EXPECT_EQ(laid->GetPoint(0), GPointDouble(1, 0, 0));
     for (unsigned i = 1; i < 4; ++i)  // without turning back
         EXPECT_LT((laid->GetPoint(i) - GPointDouble(4 + (i - 1) * 1e-4, 2, 0)).Length(), 1e-12);
     EXPECT_TRUE(GMultiLine().GetProjectedMultiline_Private(target)->IsEmpty());

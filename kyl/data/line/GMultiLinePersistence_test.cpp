@@ -165,6 +165,13 @@ TEST(GMultiLinePersistence, Components) {
     EXPECT_EQ(type, StoredType::MultiLine);
     ASSERT_NE(dynamic_cast<GMultiLine*>(component), nullptr);
     EXPECT_EQ(Describe(dynamic_cast<GMultiLine&>(*component)), Describe(Rich()));
+
+    for (const auto& [start, result] : {std::pair<std::string, int>("x\1", 3), {"d", 2}, {"d\2", 3}}) {
+        MemoryStream damaged;
+        damaged.WriteNext(start.data(), start.size());
+        damaged.Position = 0;
+        EXPECT_EQ(GMultiLine().BinRead(damaged, nullptr, nullptr), result);
+    }
 }
 
 std::string TableOf(const std::vector<GMultiLine>& lines, int format) {

@@ -83,7 +83,8 @@ TEST(SelPrcTriPnt3, TakesTheNearestTriangleOrOneNearEnough) {
     for (auto [name, search, least, most] : cases) {
         double square = 0.0;
         ASSERT_EQ(sheet.Find(search, &square) != nullptr, least >= 0.0) << name;
-        if (least >= 0.0) EXPECT_NEAR(square, std::clamp(square, least, most), 1e-12) << name;
+        if (least < 0.0) continue;
+        EXPECT_NEAR(square, std::clamp(square, least, most), 1e-12) << name;
     }
     SelPrcTriPnt3 search({5.3, 7.6, 0}, 100, 0, nullptr, 0);
     const Triangle* const first = sheet.Find(search);
