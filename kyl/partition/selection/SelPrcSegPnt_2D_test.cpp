@@ -46,6 +46,8 @@ TEST(SelPrcSegPnt_2D, TellsTheSideOfAContourInAGrid) {
         search.ResetResearch();
         EXPECT_EQ(search.WhereCont(grid, nullptr, nullptr), c.side);
     }
+    grid.Clear();
+    segments.DeleteAll();
 }
 
 }  // namespace
