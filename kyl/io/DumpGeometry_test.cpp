@@ -12,6 +12,7 @@
 #include "kyl/foundation/Configuration.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
+#include "kyl/io/feature/FSD.h"
 #include "kyl/io/line/SetOfMLI.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/platform/File.h"
@@ -77,6 +78,18 @@ TEST(DumpGeometry, Meshes) {
         if (entry.path().filename().string().ends_with("_cube.msd"))
             triangleCount = IO::Surface::MSD::Load({IO::FilePath(entry.path())}).Output.GetTriangleCount();
     EXPECT_EQ(triangleCount, 12u);
+}
+
+TEST(DumpGeometry, Features) {
+    const Testing::DebugToolsOn tools;
+    DebugToolsManager::GetInstance().Config().Set(ConfigOptionsBase::Dump_Activate, true);
+    Dump().Feature("plane", Data::Feature::FPlane({1, 2, 3}, GVector3::ZDir));
+    IO::Feature::FSD::Features features;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(tools.Folder().Path()))
+        if (entry.path().filename().string().ends_with("_plane.fsd"))
+            features = IO::Feature::FSD::Load({IO::FilePath(entry.path())}).Output;
+    ASSERT_EQ(features.size(), 1u);
+    EXPECT_EQ(features[0]->Center, GPointDouble(1, 2, 3));
 }
 
 }  // namespace
