@@ -8,21 +8,10 @@
 
 namespace kyl::Data::Surface {
 
-// Motion
-int GPolyhedron::RemoveInvertedTriangles(GPolyhedron&, const std::function<GPointDouble(const MeshVertex&)>&, bool,
-                                         Thermometer*) {
-    NotBuiltYet("moving vertices without turning triangles over");
-}
-
 // ContourInsertion
 void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>&, GVector3*, TriangleSearch*,
                                            short, short, short) {
     NotBuiltYet("polylines as edges of a mesh");
-}
-
-// SharpEdges
-std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double, double, Thermometer*, char*, int) const {
-    NotBuiltYet("cutting a mesh at its sharp edges");
 }
 
 }  // namespace kyl::Data::Surface

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Deformation {
@@ -46,6 +49,21 @@ TEST(MeshOffset, ScalesByValuesAndMovesBordersIfAsked) {
             EXPECT_EQ(z, x != 3 && (movesBorders || (y == 1 && x < 4)) ? 0.5 * x : 0.0);
         }
     }
+}
+
+TEST(MeshOffset, TakesOutWhatWouldTurnOver) {
+    // A valley with a radius of 2 at its bottom, and an offset of 4.
+    const Mesh valley = Shapes::Sheet(16, 16, [](double x, double y) { return std::hypot(x - 8, y - 8, 2.0); });
+    const auto countFacingDown = [](const Mesh& mesh) {
+        return std::ranges::count_if(mesh.GetTriangles(), [](const auto* t) { return t->GetNormal(0).z < 0.0; });
+    };
+    EXPECT_GT(countFacingDown(MeshOffset::Compute({valley, 4.0}).Output.OffsetMesh), 0);
+
+    const auto result = MeshOffset::Compute({.MeshToBeOffset = valley, .Offset = 4.0, .WithoutAutoIntersection = true});
+    ASSERT_EQ(result.ExitCode, Success);
+    EXPECT_EQ(result.Output.OffsetMesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_EQ(countFacingDown(result.Output.OffsetMesh), 0);
+    EXPECT_GT(result.Output.OffsetMesh.GetTriangleCount(), 400u);
 }
 
 }  // namespace

@@ -20,6 +20,16 @@ Mesh Tile(const GVector3& place) {
     return tile;
 }
 
+TEST(MeshMeshInspection, EachFaceGetsItsOwnValuesWhenCutAtSharpEdges) {
+    const Mesh inner(Shapes::Cube(2.0, {-1, -1, -1})), outer(Shapes::Cube(2.2, {-1.1, -1.1, -1.1}));
+    const auto [output, exitCode] = MeshMeshInspection::Compute({&inner, &outer, 0.0, false, false, true, true});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    const GPolyhedron& mesh = output.Mesh.Convert();
+    EXPECT_EQ(mesh.GetNumberOfPieces(true), 6);
+    EXPECT_GT(mesh.Vertices.size(), 6u * 40 * 40);
+    EXPECT_TRUE(AreNear(ValuesOf(mesh), Values(mesh.Vertices.size(), -0.1)));
+}
+
 TEST(MeshMeshInspection, Options) {
     const Mesh floor(Shapes::Sheet(4, 4)), above = Tile({1.5, 1.5, 1}), below = Tile({1, 1, -1}),
                                            beside = Tile({5, 1, 0});

@@ -12,6 +12,7 @@
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
+#include "kyl/data/extradata/SurfProjPointExtraData.h"
 #include "kyl/data/extradata/TriangleExtraLegacyID.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -141,7 +142,7 @@ const Scopes ExtraDataRegistrations = [] {
                  MeshHealingInfoExtraData, MeshTriangleCoherency, MeshTriangleMaxSqEdgeLength,
                  ProjectionLocationExtraData>(scopes);
     AddCloudTypes<CloudHspcNodeIndexExtraData>(scopes);
-    AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing>(scopes);
+    AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing, SurfProjPointExtraData>(scopes);
 
     AddConversion<CloudClassificationExtraData, ToIndex>(scopes);
     AddConversion<CloudClassificationInstanceExtraData, ToIndex>(scopes);

@@ -24,4 +24,10 @@ inline int EdgeBack(const Primitive::Triangle& t, int k) {
     return j >= 0 && n->Neighbor[j] == &t ? j : -1;
 }
 
+// Makes edge k a free one, in the neighbour too.
+inline void CutLink(Primitive::Triangle& t, int k) {
+    if (const int back = EdgeBack(t, k); back >= 0) t.Neighbor[k]->Neighbor[back] = nullptr;
+    t.Neighbor[k] = nullptr;
+}
+
 }  // namespace kyl::Data::Surface

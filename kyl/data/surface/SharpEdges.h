@@ -1,0 +1,22 @@
+// The two stages of GPolyhedron::SeparateSharpEdges. Both change a mesh in place.
+#pragma once
+
+#include "kyl/data/surface/GPolyhedron.h"
+
+namespace kyl::Data::Surface {
+
+// Whether the normal is that of an exact shape, and not an estimate.
+inline bool HasGivenNormal(const Primitive::MeshVertex& v) { return v.GetCompressedNormalType() == 0; }
+
+// Cuts the mesh where the compressed normals of neighbours, which must be up to date, have a lower cosine; but not
+// between two vertices with given normals. Each side of a cut gets vertices of its own. Takes a step of progress for
+// each vertex and each triangle. (GPolyhedronSharpEdges.cpp)
+void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::ThermProgress& progress);
+
+// Halves edges until none is longer than a size, or 1.42 times that where the mesh folds back. New vertices between
+// given normals go onto the smooth surface that these describe, which stretches edges; in a mesh without such
+// normals they go onto the original, of which the mesh is a copy without search octree. (LongEdgeSplitting.cpp)
+void SplitLongEdges(GPolyhedron& mesh, double squareSize, bool passExtraDataOn, const GPolyhedron& original,
+                    General::ThermProgress& progress);
+
+}  // namespace kyl::Data::Surface
