@@ -1,6 +1,7 @@
-// Each group stands in the source that will hold it, see GPolyhedron.h. What nothing calls yet isn't listed.
+// Each group stands in the source that will hold it, see GPolyhedron.h.
 #include "kyl/data/surface/GPolyhedron.h"
 
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/NotBuiltYet.h"
 #include "kyl/math/GPointDouble.h"
@@ -12,6 +13,114 @@ namespace kyl::Data::Surface {
 void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>&, GVector3*, TriangleSearch*,
                                            short, short, short) {
     NotBuiltYet("polylines as edges of a mesh");
+}
+
+// Colouring
+int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<Cloud::GCloud>&, double, int, const unsigned char*,
+                                  Thermometer*) {
+    NotBuiltYet("colouring a mesh from clouds");
+}
+
+// Manifold
+void GPolyhedron::RemoveNonManifoldFans() { NotBuiltYet("leaving one fan at each vertex"); }
+
+// TextureMapping
+int GPolyhedron::TextureMapping(int, Thermometer*) { NotBuiltYet("texturing a mesh from its cameras"); }
+
+// Regions
+std::unique_ptr<std::vector<Primitive::Triangle*>> GPolyhedron::PropagateWithTriangles(
+    const std::vector<Triangle*>&, double, unsigned, const std::vector<Triangle*>*,
+    Collection::TableClusterOf<double>*) const {
+    NotBuiltYet("growing a region of triangles");
+}
+std::unique_ptr<std::vector<Primitive::Triangle*>> GPolyhedron::ClosingWithTriangles(const std::vector<Triangle*>&,
+                                                                                     double, unsigned) const {
+    NotBuiltYet("closing the gaps of a region of triangles");
+}
+int GPolyhedron::FilterTriangles_Private(double, const GVector3&, const GPointDouble&, double, std::vector<Triangle*>*,
+                                         int) {
+    NotBuiltYet("filtering long and steep triangles");
+}
+
+// SelfIntersection
+void GPolyhedron::SelfIntersectionSplit(TriangleGroups&, TriangleGroups&, std::vector<GPolyhedron*>*,
+                                        SelfIntersectionChoice, void*, Thermometer*) const {
+    NotBuiltYet("resolving self-intersections");
+}
+std::unique_ptr<GPolyhedron> GPolyhedron::RemoveSelfIntersection(Thermometer*) const {
+    NotBuiltYet("resolving self-intersections");
+}
+int GPolyhedron::SelfInt_Boolean(const std::vector<GPolyhedron*>&, void*) {
+    NotBuiltYet("resolving self-intersections");
+}
+int GPolyhedron::SelfInt_Undefined(const std::vector<GPolyhedron*>&, void*) {
+    NotBuiltYet("resolving self-intersections");
+}
+
+// Curvature
+int GPolyhedron::CurvatureGetTable(int, const int*, Collection::TableCluster**, const int*, float**, float**, int**,
+                                   int*, Thermometer*, char*) {
+    NotBuiltYet("curvatures of a mesh");
+}
+int GPolyhedron::CurvatureCompute(Thermometer*, unsigned) { NotBuiltYet("curvatures of a mesh"); }
+
+// SplitEData
+int GPolyhedron::InitSplitEData(unsigned) { NotBuiltYet("parts of a mesh in colours"); }
+int GPolyhedron::RemoveSplitEData() { NotBuiltYet("parts of a mesh in colours"); }
+unsigned GPolyhedron::GetSplitEDataColorTypes() const { NotBuiltYet("parts of a mesh in colours"); }
+unsigned GPolyhedron::GetSplitEDataEltsNumber(unsigned short) const { NotBuiltYet("parts of a mesh in colours"); }
+unsigned GPolyhedron::GetSplitEDataVisibleEltsNumber() const { NotBuiltYet("parts of a mesh in colours"); }
+int GPolyhedron::SetSplitEDataColor(unsigned short, unsigned) { NotBuiltYet("parts of a mesh in colours"); }
+int GPolyhedron::DuplicateSplitEDataToContainer(SplitEDataContainer&) const {
+    NotBuiltYet("parts of a mesh in colours");
+}
+int GPolyhedron::ApplySplitEDataContainer(const SplitEDataContainer&) { NotBuiltYet("parts of a mesh in colours"); }
+int GPolyhedron::InvertSplitEDataParts(unsigned short&, const SplitEDataContainer*, unsigned,
+                                       Collection::Span<const unsigned short>, SplitEDataContainer*, Thermometer*) {
+    NotBuiltYet("parts of a mesh in colours");
+}
+int GPolyhedron::PopulateToSplitEDataFromSelectedTri(const std::vector<Triangle*>*, unsigned short&, unsigned,
+                                                     Collection::Span<const unsigned short>, SplitEDataContainer*,
+                                                     const SplitEDataContainer*, Thermometer*) {
+    NotBuiltYet("parts of a mesh in colours");
+}
+std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(Collection::Span<const unsigned short>,
+                                                               Thermometer*) const {
+    NotBuiltYet("parts of a mesh in colours");
+}
+std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(unsigned short, Thermometer*) const {
+    NotBuiltYet("parts of a mesh in colours");
+}
+
+// Display
+int GPolyhedron::GetDisplayDataType(int&, int&) const { NotBuiltYet("arrays for display"); }
+void GPolyhedron::GetDisplayTables(void*, int, void*, int, void*, int, float*, Thermometer*) {
+    NotBuiltYet("arrays for display");
+}
+int GPolyhedron::GetVisiblePart_Private(const GPolyhedron*, const std::vector<MeshVertex*>*,
+                                        const std::vector<Triangle*>*, const std::vector<const GPolyhedron*>*,
+                                        const double*, int, Thermometer*, std::vector<MeshVertex*>*,
+                                        std::vector<Triangle*>*, int,
+                                        const std::vector<Graphics::GCompSelClippingPlane*>*) {
+    NotBuiltYet("the visible part of a mesh");
+}
+
+// Decimate
+void GPolyhedron::Decimate(int, General::ThermProgress*) { NotBuiltYet("removing the flattest vertices"); }
+
+// Boolean
+std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron&, const GPolyhedron&,
+                                                                              Thermometer*, int) {
+    NotBuiltYet("the union of two solids");
+}
+
+// ReplacePart
+short GPolyhedron::ReplacePart_Private(double) { NotBuiltYet("replacing triangles by a smooth patch"); }
+
+// QuadRadial
+std::unique_ptr<Collection::TableSimpleDOf<Line::GMultiLine>> GPolyhedron::QuadRadialMesh_Private(
+    const GPointDouble&, const GPointDouble&, const GPointDouble*, int, double, double, Thermometer*) {
+    NotBuiltYet("radial lines on a mesh");
 }
 
 }  // namespace kyl::Data::Surface
