@@ -80,7 +80,7 @@ struct GVector3 {
     static bool IsPerpendicular(const GVector3& a, const GVector3& b, double tol = 0.0);
     // dot = a . b. Returns 1 when they are perpendicular, or one is null: then dot is 0.
     static int ProdScalPerp(double& dot, const GVector3& a, const GVector3& b, double tol = 0.0);
-    // This vector = a x b. Returns 1 when they are parallel, or one is null: then this vector stays as it was.
+    // This vector = a x b. Returns 1 when they are parallel, or one is null; only a null one leaves this vector alone.
     int VectProdParal(const GVector3& a, const GVector3& b, double tol = 0.0);
 
     bool OrientAlongHighestAbsValue();      // makes the component of largest magnitude positive; true when it turned
