@@ -12,6 +12,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/SplitEDataParts.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/OrNull.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Projection.h"
@@ -191,11 +192,6 @@ Output FirstHitOfAll(const Ray& ray) {
 
 MeshProjection ResultOf(const Output& output) {
     return {output, output.ProjectionTriangle ? ExitCode::Success : ExitCode::NoProjection};
-}
-
-template <class T>
-const T* OrNull(const std::optional<T>& value) {
-    return value ? &*value : nullptr;
 }
 
 }  // namespace

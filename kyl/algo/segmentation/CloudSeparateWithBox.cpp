@@ -3,6 +3,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/OrNull.h"
 #include "kyl/partition/selection/SelPrcPntBox.h"
 
 namespace kyl::Algo::Segmentation {
@@ -11,11 +12,6 @@ using Data::Cloud::GCloud;
 using ExitCode = CloudSeparateWithBox::ExitCode;
 
 namespace {
-
-template <class T>
-const T* OrNull(const std::optional<T>& value) {
-    return value ? &*value : nullptr;
-}
 
 Result<CloudSeparateWithBox::Output, ExitCode> Run(const CloudSeparateWithBox::Input& iParam) {
     using enum CloudSeparateWithBox::SeparationRequest;

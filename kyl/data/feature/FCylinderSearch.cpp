@@ -11,13 +11,13 @@
 #include "kyl/data/feature/Outline.h"
 #include "kyl/data/feature/SurfaceGrid.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/foundation/OrNull.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/Distance.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
 
-using Details::OrNull;
 using Graphics::GCompSelClippingPlane;
 using Math::Algebra::GPointDouble;
 using Math::Algebra::GVector3;

@@ -6,17 +6,13 @@
 
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/OrNull.h"
 
 namespace kyl::Data::Feature {
 namespace {
 
 using namespace Math::Algebra;
 using Line::Multiline;
-
-template <class T>
-const T* Given(const std::optional<T>& value) {
-    return value ? &*value : nullptr;
-}
 
 TEST(FLine, EndsAndDistances) {
     FLine line(Multiline{{0, 0, 0}, {0, 0, 4}, {9, 9, 9}});
@@ -64,7 +60,7 @@ TEST(FLine, FromPointsAndGivenValues) {
         Collection::TableSimpleDOf<GPointDouble> points;
         for (const GPointDouble& p : c.Points) points.Add(new GPointDouble(p));
         FLine line;
-        EXPECT_EQ(line.Init(points, Given(c.Center), Given(c.Direction), Given(c.Length)), c.Ends.IsEmpty() ? 1 : 0);
+        EXPECT_EQ(line.Init(points, OrNull(c.Center), OrNull(c.Direction), OrNull(c.Length)), c.Ends.IsEmpty() ? 1 : 0);
         EXPECT_EQ(line.IsInitialized() ? (Multiline{line.GetStart(), line.GetEnd()}) : Multiline(), c.Ends);
     }
 }

@@ -76,10 +76,5 @@ int RecordHit(const GFeature& feature, const Math::Algebra::GPointDouble& point,
 
 inline constexpr unsigned PointsForSelection = 360;  // of the mesh that stands in for a curved surface
 
-template <class T>
-const T* OrNull(const std::optional<T>& value) {
-    return value ? &*value : nullptr;
-}
-
 }  // namespace Details
 }  // namespace kyl::Data::Feature
