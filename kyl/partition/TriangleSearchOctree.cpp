@@ -30,6 +30,13 @@ GBBox BoxOf(const Surface::GPolyhedron& mesh) {
     return box;
 }
 
+// The shift keeps the cells' borders away from round coordinates, where faces of constructed parts like to lie. What
+// lies on a border may be on its other side, by rounding, once the root has grown.
+Math::Algebra::GPointDouble ShiftedCentre(const GBBox& box, double side) {
+    return box.GetCenter() +
+           side * Math::Algebra::GVector3(1 / 1000.9876543219432, 1 / 1000.1234567898744, 1 / 1000.8765431234568);
+}
+
 }  // namespace
 
 // ---- Life
@@ -90,11 +97,9 @@ void TriangleSearchOctree::operator+=(const GVector3& translation) { m_Center +=
 
 TriangleTree TriangleSearchOctree::Tree() const { return {Box{m_Center, m_Size / 4}, m_LeafSize}; }
 
-// The shift keeps the cells' borders away from round coordinates, where faces of constructed parts like to lie.
 void TriangleSearchOctree::SetCube(const GBBox& box) {
     const double side = box.GetMaxDimension();
-    m_Center =
-        box.GetCenter() + side * GVector3(1 / 1000.9876543219432, 1 / 1000.1234567898744, 1 / 1000.8765431234568);
+    m_Center = ShiftedCentre(box, side);
     m_Size = side > 0.0 ? side * 1.04123470367 : m_LeafSize;
 }
 
@@ -178,8 +183,8 @@ void TriangleSearchOctree::InsertTriangle(Triangle* t) {
     if (!m_Root) {
         GBBox box;
         for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-        m_Center = box.GetCenter();
         m_Size = std::max(1.01 * box.GetDiagonalLength(), m_LeafSize);
+        m_Center = ShiftedCentre(box, m_Size);
         m_Root = new VoxOctree3D;
     }
     GrowTo(*t);

@@ -340,6 +340,25 @@ TEST(TriangleSearchOctree, FollowsChanges) {
     }
 }
 
+TEST(TriangleSearchOctree, IsValidWhenEmptiedAndFilledAgain) {
+    std::deque<Sample> samples = Samples();
+    samples.push_back({"level", Shapes::Sheet(12, 12, [](double, double) { return 0.3; })});
+    for (const Sample& soup : samples) {
+        if (soup.triangles.size() > 1000) continue;
+        SCOPED_TRACE(soup.name);
+        TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+        std::vector<Triangle*> triangles = soup.triangles;
+        std::mt19937 random(1);
+        for (int round = 0; round < 4; ++round) {
+            for (Triangle* const t : triangles) octree.RemoveTriangle(t);
+            ASSERT_EQ(octree.GetFirstVoxel(), nullptr);
+            for (Triangle* const t : triangles) octree.InsertTriangle(t);  // the first one gives the root its cube
+            EXPECT_TRUE(octree.IsValid(triangles, nullptr)) << round;
+            std::shuffle(triangles.begin(), triangles.end(), random);
+        }
+    }
+}
+
 struct Load {
     std::size_t entries = 0, fullestLeaf = 0;
 };

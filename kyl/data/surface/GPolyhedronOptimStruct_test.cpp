@@ -97,6 +97,18 @@ TEST(GPolyhedronOptimStruct, FollowsEdits) {
     EXPECT_EQ(mesh.GetOptimStructState(), State::None);
 }
 
+TEST(GPolyhedronOptimStruct, AnEmptyOctreeFitsOnlyAnEmptyMesh) {
+    GPolyhedron mesh = Shapes::Cube();
+    mesh.OptimStruct(Operation::Create, WaitMode::Wait);
+    while (!mesh.Triangles.empty()) mesh.RemoveTriAndDel(mesh.Triangles[0]);
+    mesh.UpdateTriUsing();
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+
+    mesh = Shapes::Cube();
+    mesh.OptimStruct(Operation::Create, WaitMode::Wait)->Clear();
+    EXPECT_NE(mesh.GetBrokenInvariant(), "");
+}
+
 TEST(GPolyhedronOptimStruct, ReadersMayAskTogether) {
     const GPolyhedron mesh = Shapes::Sphere(4);
     std::vector<std::thread> threads;
