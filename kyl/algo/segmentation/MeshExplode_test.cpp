@@ -31,6 +31,10 @@ TEST(MeshExplode, Pieces) {
     } cases[] = {
         {"empty", Mesh(), {}, {}},
         {"one", Mesh(Shapes::Cube()), {12}, {8}},
+        {"a vertex that nothing uses",
+         Mesh(Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9, 9}}, {{0, 1, 2}})),
+         {1},
+         {3}},
         {"a common vertex", Mesh(twoTriangles()), {1, 1}, {3, 3}},
         {"the larger one last", Mesh(Together(Shapes::Cube(), Shapes::Sphere(1), {5, 0, 0})), {80, 12}, {42, 8}},
     };
@@ -65,6 +69,24 @@ TEST(MeshExplode, MarkedZones) {
     for (const auto& zone : zones) {
         EXPECT_EQ(zone->GetBrokenInvariant(), "");
         for (const auto* t : zone->Triangles) EXPECT_EQ(t->Scratch, nullptr);
+    }
+}
+
+TEST(MeshExplode, PiecesKeepTheRangeOfValues) {
+    constexpr int Textured = 4;  // as files may say
+    for (const int more : {0, Textured}) {
+        GPolyhedron mesh = Together(Shapes::Cube(), Shapes::Cube(), {5, 0, 0});
+        mesh.SetType(GPolyhedron::CompressedValue | more);
+        mesh.SetGradientRange(-2.0f, 3.0f);
+        const auto zones = GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(mesh), false);
+        ASSERT_EQ(zones.size(), 2u);
+        for (const auto& zone : zones) {
+            EXPECT_EQ(zone->GetType(), mesh.GetType());
+            zone->SetType(GPolyhedron::CompressedValue);
+            float min = 0.0f, max = 0.0f;
+            EXPECT_EQ(zone->GetGradientRange(min, max), 0);
+            EXPECT_EQ(std::pair(min, max), std::pair(-2.0f, 3.0f)) << more;
+        }
     }
 }
 

@@ -43,9 +43,6 @@ void Unlink(Triangle& t, int edge) {
 std::unique_ptr<GPolyhedron> TakeOutLastZone(GPolyhedron& mesh) {
     auto zone = std::make_unique<GPolyhedron>();
     zone->CopyTextureFrom(mesh);
-    zone->SetType(mesh.GetType());
-    float low = 0.0f, high = 0.0f;
-    if (mesh.GetGradientRange(low, high) == 0) zone->SetGradientRange(low, high);
 
     std::vector<MeshVertex*> copied;  // their Scratch leads to the copy
     const auto copyOf = [&](MeshVertex* v) {
@@ -104,11 +101,17 @@ std::vector<std::unique_ptr<GPolyhedron>> GPolyhedron::DivideZones(std::unique_p
 
     if (mesh->Triangles.size() == count && IsOneZone(*mesh)) {
         for (Triangle* t : mesh->Triangles) t->Scratch = nullptr;
-        mesh->UpdateTriUsing();
+        mesh->UpdateTriUsing(DeleteUnused);
+        mesh->m_NumberOfPieces = 1;
         zones.push_back(std::move(mesh));
         return zones;
     }
-    while (!mesh->Triangles.empty()) zones.push_back(TakeOutLastZone(*mesh));
+    while (!mesh->Triangles.empty()) {
+        GPolyhedron& zone = *zones.emplace_back(TakeOutLastZone(*mesh));
+        zone.m_Type = mesh->m_Type;
+        zone.m_GradientMin = mesh->m_GradientMin;
+        zone.m_GradientMax = mesh->m_GradientMax;
+    }
     std::stable_sort(zones.begin(), zones.end(),
                      [](const auto& a, const auto& b) { return a->Triangles.size() > b->Triangles.size(); });
     return zones;
