@@ -148,7 +148,7 @@ ExitCode ReadBinary(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
     Solid solid(iParam, count);
     for (std::size_t done = 0; done < count;) {
         const std::size_t found = std::min(count - done, reader.ReadBlock());
-        if (found == 0) break;
+        if (found == 0) return ExitCode::Failure;  // the file was long enough: it couldn't be read
         for (std::size_t i = 0; i < found; ++i) solid.Add(reader.GetFacet(i));
         done += found;
         progress.Progress(double(done), 1);
