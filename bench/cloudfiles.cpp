@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/platform/File.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/feature/FCone.h"
+#include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace {

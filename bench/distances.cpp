@@ -5,8 +5,8 @@
 #include <random>
 #include <vector>
 
-#include "kyl/math/Distance.h"
-#include "kyl/math/TriangleIntersection.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/geometry/TriangleIntersection.h"
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include <random>
 #include <vector>
 
-#include "kyl/algo/reconstruction/Mesh3D.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyCont.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/GPolyVolum.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
 
 namespace {
 

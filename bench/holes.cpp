@@ -4,9 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/algo/reconstruction/FillHole2D.h"
-#include "kyl/algo/reconstruction/FillHole3D.h"
-#include "kyl/algo/reconstruction/MeshHole.h"
+#include "kyl/algo/reconstruction/hole/FillHole2D.h"
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <random>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <random>
 
 #include "kyl/algo/inspection/GCompHelper.h"
-#include "kyl/algo/segmentation/CloudSeparateWithMesh.h"
+#include "kyl/algo/segmentation/cloud/CloudSeparateWithMesh.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"

@@ -12,9 +12,9 @@
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/PolyLoadHelper.h"
-#include "kyl/io/ply/PLYFileLoader.h"
-#include "kyl/io/surface/experimental/STL.h"
+#include "kyl/io/surface/import/PolyLoadHelper.h"
+#include "kyl/io/surface/ply/PLYFileLoader.h"
+#include "kyl/io/surface/stl/STL.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Text.h"
 

@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/reconstruction/Mesh3D.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/SurfacePoints.h"
 
 namespace {

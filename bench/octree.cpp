@@ -12,7 +12,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
 

@@ -6,12 +6,12 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
-#include "kyl/data/cloud/PointInfo.h"
-#include "kyl/data/cloud/SplitEDataContainer.h"
+#include "kyl/data/primitive/PointInfo.h"
+#include "kyl/data/cloud/split/SplitEDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/selection/Select.h"
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
-#include "kyl/partition/VoxBaseSegment2D.h"
-#include "kyl/partition/VoxBaseVertex2D.h"
+#include "kyl/partition/segment/VoxBaseSegment2D.h"
+#include "kyl/partition/segment/VoxBaseVertex2D.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-#include "kyl/math/Predicates.h"
+#include "kyl/math/geometry/Predicates.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/deformation/ReduceDeviation.h"
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <deque>
 #include <vector>
 
-#include "kyl/platform/TableCluster.h"
-#include "kyl/platform/TableIndex.h"
+#include "kyl/platform/table/TableCluster.h"
+#include "kyl/platform/table/TableIndex.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyVolum.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/math/GSolidAngle.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace {
 

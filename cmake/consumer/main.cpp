@@ -1,7 +1,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 #include "kyl/math/GPointDouble.h"
 
 using kyl::Math::Algebra::GPointDouble;

@@ -2,7 +2,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/GFeature.h"
-#include "kyl/data/feature/MF_Circle.h"
+#include "kyl/data/feature/measured/MF_Circle.h"
 #include "kyl/data/GGroup.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"

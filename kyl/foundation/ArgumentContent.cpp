@@ -20,7 +20,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/Small.h"
 #include "kyl/platform/Text.h"
-#include "kyl/scanner/Trajectory.h"
+#include "kyl/scanner/trajectory/Trajectory.h"
 
 namespace kyl::DebugTool {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <sstream>
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -12,7 +12,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Small.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::DebugTool {
 namespace {

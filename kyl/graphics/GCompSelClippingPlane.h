@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 
 namespace kyl::Collection {
 template <class T>

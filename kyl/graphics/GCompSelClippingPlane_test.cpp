@@ -8,7 +8,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/Matrix3x4.h"
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Graphics {

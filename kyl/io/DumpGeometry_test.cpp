@@ -7,7 +7,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Configuration.h"
 #include "kyl/foundation/DebugToolsManager.h"

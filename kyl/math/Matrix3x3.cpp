@@ -4,8 +4,8 @@
 
 #include <numbers>
 
-#include "kyl/math/DenseMath.h"
-#include "kyl/math/Svd.h"
+#include "kyl/math/solver/DenseMath.h"
+#include "kyl/math/solver/Svd.h"
 #include "kyl/math/Trigo.h"
 
 namespace kyl::Math::Algebra {

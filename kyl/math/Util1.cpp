@@ -1,7 +1,7 @@
 #include "kyl/math/Util1.h"
 
-#include "kyl/math/Projection.h"
-#include "kyl/math/Svd.h"
+#include "kyl/math/geometry/Projection.h"
+#include "kyl/math/solver/Svd.h"
 
 namespace kyl::General {
 

@@ -3,10 +3,10 @@
 // "out" may be any of the points given.
 #pragma once
 
-#include "kyl/math/ContourProjection.h"
-#include "kyl/math/Distance.h"
-#include "kyl/math/Intersection.h"
-#include "kyl/math/RoundIntersection.h"
+#include "kyl/math/geometry/ContourProjection.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/geometry/RoundIntersection.h"
 
 namespace kyl::General::Util1 {
 

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "kyl/math/KylGeom.h"
+#include "kyl/math/geometry/KylGeom.h"
 
 namespace kyl::General {
 namespace {

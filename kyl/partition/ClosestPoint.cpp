@@ -5,7 +5,7 @@
 // which an octree that doesn't grow may hold even outside.
 #include "kyl/partition/ClosestPoint.h"
 
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxBaseMulti.h"

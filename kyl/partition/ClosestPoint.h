@@ -3,7 +3,7 @@
 
 #include <limits>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Partition::Octree3D {

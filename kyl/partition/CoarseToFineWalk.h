@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 
 namespace kyl::Math::Algebra {
 struct GVector3;

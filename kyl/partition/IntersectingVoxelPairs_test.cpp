@@ -7,7 +7,7 @@
 #include <random>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 

@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <span>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 
 namespace kyl::Partition::Octree3D {
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/math/GPointSimple.h"
-#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/testing/OctreeSamples.h"
 #include "kyl/testing/TreeWalk.h"
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <type_traits>
 
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxBaseMulti.h"

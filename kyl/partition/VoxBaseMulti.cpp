@@ -5,7 +5,7 @@
 #include <limits>
 #include <utility>
 
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Tolerances.h"

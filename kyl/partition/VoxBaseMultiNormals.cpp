@@ -8,13 +8,13 @@
 #include <deque>
 #include <limits>
 
-#include "kyl/data/cloud/GCloudAttributeSet.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/MeanPlane.h"
+#include "kyl/math/solver/MeanPlane.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/NeighbourCells.h"
 #include "kyl/partition/VoxOcExplo3D.h"

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 
 namespace kyl::Math::Algebra {
 struct GVector3;

@@ -7,7 +7,7 @@
 
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
-#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Progress.h"

@@ -9,7 +9,7 @@
 #include <random>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/partition/CreateOptimStruct.h"
+#include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/testing/OctreeSamples.h"
 

@@ -5,7 +5,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/partition/Cells.h"
-#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 

@@ -4,7 +4,7 @@
 #include <limits>
 #include <memory>
 
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"

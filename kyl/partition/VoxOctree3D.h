@@ -15,7 +15,7 @@
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/LeafPoints.h"
 #include "kyl/platform/Memory.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {
 enum class ScanFeatureStorage;

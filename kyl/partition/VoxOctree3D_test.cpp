@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointSimple.h"
 

@@ -1,4 +1,4 @@
-#include "kyl/scanner/Trajectory.h"
+#include "kyl/scanner/trajectory/Trajectory.h"
 
 #include "kyl/foundation/NotBuiltYet.h"
 

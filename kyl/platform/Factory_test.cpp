@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::General {
 namespace {

@@ -6,7 +6,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 #include "kyl/platform/Text.h"
 
 namespace kyl::IO {

@@ -2,7 +2,7 @@
 
 #include "kyl/graphics/Camera.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Selection {
 

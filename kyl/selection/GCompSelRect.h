@@ -7,7 +7,7 @@
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/GPointDouble.h"
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 #include "kyl/selection/GCompSel.h"
 
 namespace kyl::Selection {

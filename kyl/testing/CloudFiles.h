@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "kyl/data/cloud/CloudAttributeCursor.h"
+#include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/testing/DamagedFiles.h"

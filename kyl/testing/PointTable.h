@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Testing {
 

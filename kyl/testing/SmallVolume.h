@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "kyl/data/primitive/GTetFace.h"
+#include "kyl/data/primitive/tetra/GTetFace.h"
 
 namespace kyl::Testing {
 

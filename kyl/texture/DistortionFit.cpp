@@ -3,7 +3,7 @@
 #include <cmath>
 #include <span>
 
-#include "kyl/math/LevenbergMarquardt.h"
+#include "kyl/math/solver/LevenbergMarquardt.h"
 #include "kyl/texture/KylTextureMap.h"
 
 namespace kyl::Texture {

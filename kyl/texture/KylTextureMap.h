@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "kyl/platform/Memory.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 #include "kyl/texture/CamExternalParams.h"
 #include "kyl/texture/CamInternalParams.h"
 #include "kyl/texture/KylTexture.h"

@@ -10,10 +10,10 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Exception.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {

@@ -8,7 +8,7 @@
 #include "kyl/algo/analysis/PointDeviations.h"
 #include "kyl/data/primitive/PointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/platform/TableBits.h"
+#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Data::Primitive {
 class TriangleSearchOctree;

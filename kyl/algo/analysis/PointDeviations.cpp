@@ -6,7 +6,7 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"

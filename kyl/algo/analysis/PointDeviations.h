@@ -8,7 +8,7 @@
 #include <optional>
 #include <span>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/math/GPointDouble.h"
 

@@ -6,7 +6,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/MeanPlane.h"
+#include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Algo::Approximation {
 

@@ -1,9 +1,9 @@
-// The plane that fits all points of a cloud best, see kyl/math/MeanPlane.h.
+// The plane that fits all points of a cloud best, see kyl/math/solver/MeanPlane.h.
 #pragma once
 
 #include <cstdint>
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/platform/Result.h"
 
 namespace kyl::Data::Cloud {

@@ -9,7 +9,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Approximation {

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/feature/FLine.h"
+#include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/platform/Result.h"
 

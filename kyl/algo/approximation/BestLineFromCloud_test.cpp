@@ -9,7 +9,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Algo::Approximation {
 namespace {

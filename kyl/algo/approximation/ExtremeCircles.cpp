@@ -11,7 +11,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/Circles.h"
+#include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Algo::Approximation {
 

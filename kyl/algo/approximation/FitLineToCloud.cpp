@@ -9,8 +9,8 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/line/iS3_MultiLineHelper.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/math/Distance.h"
-#include "kyl/math/SymmetricEigen.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Approximation {
 

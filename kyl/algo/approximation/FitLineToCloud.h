@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "kyl/data/feature/FLine.h"
+#include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/platform/Result.h"
 

@@ -9,8 +9,8 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/math/DenseMath.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/math/solver/DenseMath.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Approximation {
 

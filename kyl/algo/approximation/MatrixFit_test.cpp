@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Approximation {
 namespace {

@@ -1,6 +1,6 @@
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
 
-#include "kyl/math/DenseMath.h"
+#include "kyl/math/solver/DenseMath.h"
 
 namespace kyl::Algo::Approximation {
 

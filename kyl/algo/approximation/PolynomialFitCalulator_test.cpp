@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/math/SymmetricEigen.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Approximation {
 namespace {

@@ -5,10 +5,10 @@
 #include <numbers>
 
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
-#include "kyl/math/SymmetricEigen.h"
-#include "kyl/partition/selection/SelPrcNormalComputation.h"
+#include "kyl/math/solver/SymmetricEigen.h"
+#include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 

@@ -5,10 +5,10 @@
 #include <memory>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/math/GPointSimple.h"
-#include "kyl/partition/selection/SelPrcNormalComputation.h"
+#include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
 

@@ -1,6 +1,6 @@
 #include "kyl/algo/approximation/UVPlane.h"
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 
 namespace kyl::Algo::Approximation {
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/extraction/ExtractMultilineClosestVertex.h"
+#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/data/feature/FCone.h"
-#include "kyl/data/feature/FCylinder.h"
-#include "kyl/data/feature/FPlane.h"
-#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/fitted/FCone.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/SurfaceGrid.h"
 #include "kyl/foundation/Algorithm.h"
 

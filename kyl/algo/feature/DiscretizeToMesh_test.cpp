@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/data/feature/FCircle.h"
-#include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/fitted/FCircle.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FPlane.h"
-#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
 
 namespace kyl::Algo::Feature {
 namespace {

@@ -4,11 +4,11 @@
 #include <numbers>
 
 #include "kyl/algo/deformation/ResampleMultiline.h"
-#include "kyl/data/feature/FCircle.h"
-#include "kyl/data/feature/FLine.h"
-#include "kyl/data/feature/FRegularPolygon.h"
-#include "kyl/data/feature/FRoundSlot.h"
-#include "kyl/data/feature/FSquareSlot.h"
+#include "kyl/data/feature/fitted/FCircle.h"
+#include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/feature/fitted/FRegularPolygon.h"
+#include "kyl/data/feature/fitted/FRoundSlot.h"
+#include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/Outline.h"
 #include "kyl/foundation/Algorithm.h"
 

@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/data/feature/FCircle.h"
-#include "kyl/data/feature/FLine.h"
-#include "kyl/data/feature/FRegularPolygon.h"
-#include "kyl/data/feature/FRoundSlot.h"
-#include "kyl/data/feature/FSquareSlot.h"
+#include "kyl/data/feature/fitted/FCircle.h"
+#include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/feature/fitted/FRegularPolygon.h"
+#include "kyl/data/feature/fitted/FRoundSlot.h"
+#include "kyl/data/feature/fitted/FSquareSlot.h"
 
 namespace kyl::Algo::Feature {
 namespace {

@@ -12,7 +12,7 @@
 
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/RemainingPoints.h"
 
 namespace kyl::Algo::Fusion {

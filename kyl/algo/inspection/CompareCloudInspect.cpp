@@ -14,8 +14,8 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/ClosestPoint.h"
 #include "kyl/partition/selection/PointTests.h"
-#include "kyl/partition/selection/SelPrcDistanceBestPlane.h"
-#include "kyl/partition/selection/SelPrcRayPnt.h"
+#include "kyl/partition/selection/shape/SelPrcDistanceBestPlane.h"
+#include "kyl/partition/selection/point/SelPrcRayPnt.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Data::Cloud {

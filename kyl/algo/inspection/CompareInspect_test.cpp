@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "kyl/data/feature/FCylinder.h"
-#include "kyl/data/feature/FPlane.h"
-#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/SurfacePoints.h"

@@ -3,10 +3,10 @@
 
 #include "kyl/algo/feature/DiscretizeToMesh.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
-#include "kyl/data/feature/FCone.h"
-#include "kyl/data/feature/FCylinder.h"
-#include "kyl/data/feature/FPlane.h"
-#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/fitted/FCone.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace kyl::Algo::Inspection {

@@ -16,7 +16,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data {
 

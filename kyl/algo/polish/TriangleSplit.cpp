@@ -7,12 +7,12 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/iS3_VoroAnalyser.h"
-#include "kyl/data/surface/LocalRemeshing.h"
+#include "kyl/data/surface/insertion/iS3_VoroAnalyser.h"
+#include "kyl/data/surface/insertion/LocalRemeshing.h"
 #include "kyl/data/surface/TriangleLinks.h"
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/Cells.h"
-#include "kyl/partition/VoxBaseSegment3D.h"
+#include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Algo::Polish {

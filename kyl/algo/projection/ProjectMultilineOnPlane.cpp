@@ -1,10 +1,10 @@
 #include "kyl/algo/projection/ProjectMultilineOnPlane.h"
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/math/Projection.h"
+#include "kyl/math/geometry/Projection.h"
 
 namespace kyl::Algo::Projection {
 

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 

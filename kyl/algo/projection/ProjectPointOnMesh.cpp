@@ -6,18 +6,18 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/primitive/TriangleSearchBasic.h"
+#include "kyl/data/surface/query/TriangleSearchBasic.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/SplitEDataParts.h"
+#include "kyl/data/surface/attribute/SplitEDataParts.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/OrNull.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/Matrix3x3.h"
-#include "kyl/math/Projection.h"
-#include "kyl/partition/selection/SelPrcTriPnt2.h"
-#include "kyl/partition/TriangleSearchOctree.h"
+#include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Algo::Projection {
 

@@ -1,8 +1,8 @@
 #include "kyl/algo/reconstruction/FillContours.h"
 
-#include "kyl/algo/reconstruction/FillHole2D.h"
-#include "kyl/algo/reconstruction/FillHole3D.h"
-#include "kyl/algo/reconstruction/HoleEdgeLists.h"
+#include "kyl/algo/reconstruction/hole/FillHole2D.h"
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/HoleEdgeLists.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"

@@ -12,7 +12,7 @@
 
 #include "kyl/data/surface/ElementPointerResetGuard.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/Circles.h"
+#include "kyl/math/geometry/Circles.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/Progress.h"

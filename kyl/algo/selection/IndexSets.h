@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Selection {
 

@@ -10,11 +10,11 @@
 #include "kyl/algo/selection/SelectTrianglesWithCylinder.h"
 #include "kyl/algo/selection/SelectTrianglesWithPlanes.h"
 #include "kyl/algo/selection/SelectTrianglesWithSphere.h"
-#include "kyl/data/feature/FCylinder.h"
-#include "kyl/data/feature/FPlane.h"
-#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/partition/selection/SelectProcTri.h"
+#include "kyl/partition/selection/triangle/SelectProcTri.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Selection {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/platform/TableCluster.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableCluster.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Toolbox {
 namespace {

@@ -5,8 +5,8 @@
 #include <limits>
 #include <vector>
 
-#include "kyl/platform/TableCluster.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableCluster.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Toolbox {
 namespace {

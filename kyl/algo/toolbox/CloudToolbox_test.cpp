@@ -8,7 +8,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/partition/selection/SelPrcNormalComputation.h"
+#include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Algo::CloudToolbox {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/platform/TableIndex.h"
+#include "kyl/platform/table/TableIndex.h"
 
 namespace kyl::Algo::PolyhedronToolbox {
 

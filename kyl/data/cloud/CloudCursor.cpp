@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <tuple>
 
-#include "kyl/data/cloud/CloudAttributeCursor.h"
+#include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 
 namespace kyl::Data::Cloud {
 

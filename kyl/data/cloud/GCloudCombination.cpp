@@ -6,8 +6,8 @@
 
 #include "kyl/algo/toolbox/BestChoice.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/ColorValue.h"

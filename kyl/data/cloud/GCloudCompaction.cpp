@@ -4,10 +4,10 @@
 #include <unordered_set>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudReadWritePolicy.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {
 namespace {

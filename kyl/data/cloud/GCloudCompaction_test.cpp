@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 #include "kyl/testing/Clouds.h"
 
 namespace kyl::Data::Cloud {

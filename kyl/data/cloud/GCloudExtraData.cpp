@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudAttributeSet.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 
 namespace kyl::Data::Cloud {
 

@@ -5,11 +5,11 @@
 #include <thread>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudAttributeSet.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/GCloudPointData.h"
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/cloud/ScanPositionHelper.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/Matrix3x4.h"

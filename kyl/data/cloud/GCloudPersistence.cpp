@@ -8,9 +8,9 @@
 #include <set>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
-#include "kyl/data/cloud/GCloudReadWritePolicy.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/primitive/ColorValue.h"

@@ -5,12 +5,12 @@
 #include <random>
 #include <set>
 
-#include "kyl/data/cloud/CloudAttributeCursor.h"
+#include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudAttributeSet.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/GCompFactory.h"

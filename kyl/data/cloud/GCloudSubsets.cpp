@@ -6,8 +6,8 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 
 namespace kyl::Data::Cloud {
 

@@ -5,9 +5,9 @@
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
-#include "kyl/data/cloud/GCloudExtraDataContainer.h"
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/ColorValue.h"
 

@@ -7,10 +7,10 @@
 #include <random>
 #include <thread>
 
-#include "kyl/data/cloud/CloudAttributeCursor.h"
+#include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
-#include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"

@@ -1,6 +1,6 @@
 #include "kyl/data/cloud/ScanPositionHelper.h"
 
-#include "kyl/data/cloud/CloudAttributeCursor.h"
+#include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/math/Tolerances.h"
 
 namespace kyl::Data::Cloud {

@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "kyl/data/cloud/CloudCursorInfo.h"
+#include "kyl/data/extradata/CloudCursorInfo.h"
 #include "kyl/data/extradata/CloudExtraDataPolicy.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/Matrix3x4.h"

@@ -15,7 +15,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Log.h"
 #include "kyl/platform/Stream.h"
-#include "kyl/platform/TableBits.h"
+#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Data::ExtraData {
 

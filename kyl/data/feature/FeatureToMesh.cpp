@@ -1,9 +1,9 @@
 #include "kyl/algo/feature/DiscretizeToMesh.h"
-#include "kyl/data/feature/FCone.h"
-#include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/fitted/FCone.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FPlane.h"
-#include "kyl/data/feature/FSphere.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
 
 namespace kyl::Data::Feature {
 

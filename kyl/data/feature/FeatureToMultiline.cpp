@@ -1,10 +1,10 @@
 #include "kyl/algo/feature/DiscretizeToMultiline.h"
-#include "kyl/data/feature/FCircle.h"
+#include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FLine.h"
-#include "kyl/data/feature/FRegularPolygon.h"
-#include "kyl/data/feature/FRoundSlot.h"
-#include "kyl/data/feature/FSquareSlot.h"
+#include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/feature/fitted/FRegularPolygon.h"
+#include "kyl/data/feature/fitted/FRoundSlot.h"
+#include "kyl/data/feature/fitted/FSquareSlot.h"
 
 namespace kyl::Data::Feature {
 

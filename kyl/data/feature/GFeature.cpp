@@ -2,7 +2,7 @@
 
 #include "kyl/data/feature/FeatureStream.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/math/DenseMath.h"
+#include "kyl/math/solver/DenseMath.h"
 #include "kyl/math/Matrix3x4.h"
 
 namespace kyl::Data::Feature {

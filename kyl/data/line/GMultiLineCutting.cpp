@@ -4,7 +4,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
-#include "kyl/math/Intersection.h"
+#include "kyl/math/geometry/Intersection.h"
 
 namespace kyl::Data::Line {
 

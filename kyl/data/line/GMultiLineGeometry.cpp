@@ -1,9 +1,9 @@
 #include "kyl/algo/analysis/MultilineArea.h"
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/Matrix3x4.h"
-#include "kyl/math/MeanPlane.h"
+#include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl {
 

@@ -5,7 +5,7 @@
 #include "kyl/data/primitive/KylTriangleSurf.h"
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/math/Intersection.h"
+#include "kyl/math/geometry/Intersection.h"
 
 namespace kyl::Data::Primitive {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kyl/data/feature/FPlane.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/Multiline.h"
 
 namespace kyl::Data::Primitive {

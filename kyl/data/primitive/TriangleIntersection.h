@@ -1,8 +1,8 @@
-// Intersections of mesh triangles. The rules and results stand in kyl/math/TriangleIntersection.h.
+// Intersections of mesh triangles. The rules and results stand in kyl/math/geometry/TriangleIntersection.h.
 #pragma once
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/math/TriangleIntersection.h"
+#include "kyl/math/geometry/TriangleIntersection.h"
 
 namespace kyl::Math::Intersection {
 

@@ -32,7 +32,7 @@ struct TriangleUtils {
                             GPointDouble* holePoint, double minimumCosine);
 
     // What the triangle has of the projection of a segment, or with "line" of the whole line; see
-    // kyl/math/ContourProjection.h, also for codes, parameters and "inner". Without a direction, a segment that passes
+    // kyl/math/geometry/ContourProjection.h, also for codes, parameters and "inner". Without a direction, a segment that passes
     // beside the triangle is laid on the closest edge: 3. "points", "codes" and "parameters" hold two each; they and
     // the rest may be null. The distance is the smaller one of both ends, squared.
     static int ProjLine(const Triangle& t, const GVector3* direction, const GPointDouble& a, const GPointDouble& b,

@@ -7,7 +7,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/primitive/TriangleUtils.h"
-#include "kyl/math/Side2D.h"
+#include "kyl/math/geometry/Side2D.h"
 
 namespace kyl::Data::Primitive {
 

@@ -1,8 +1,8 @@
-// Distances of mesh vertices; those of points stand in kyl/math/Distance.h.
+// Distances of mesh vertices; those of points stand in kyl/math/geometry/Distance.h.
 #pragma once
 
 #include "kyl/data/primitive/MeshVertex.h"
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Math::Distance {
 

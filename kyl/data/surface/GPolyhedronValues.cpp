@@ -7,7 +7,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x4.h"
-#include "kyl/partition/selection/SelPrcTriCubeDist.h"
+#include "kyl/partition/selection/triangle/SelPrcTriCubeDist.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 
 namespace kyl::Data::Surface {

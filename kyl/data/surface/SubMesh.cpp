@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "kyl/algo/meshtoolbox/GetSubMesh.h"
+#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"

@@ -10,7 +10,7 @@
 #include "kyl/io/cloud/PointAppender.h"
 #include "kyl/io/cloud/TextFile.h"
 #include "kyl/platform/Scope.h"
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Data::Cloud {
 

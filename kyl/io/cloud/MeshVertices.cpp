@@ -2,8 +2,8 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/meshimport/MeshLineParser.h"
-#include "kyl/io/ply/PLYFileLoader.h"
+#include "kyl/io/surface/import/MeshLineParser.h"
+#include "kyl/io/surface/ply/PLYFileLoader.h"
 
 namespace kyl::Data::Cloud {
 

@@ -7,7 +7,7 @@
 #include "kyl/io/cloud/PointsToWrite.h"
 #include "kyl/io/cloud/TextFile.h"
 #include "kyl/platform/Exception.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {
 

@@ -2,7 +2,7 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 #include "kyl/testing/CloudFiles.h"
 #include "kyl/testing/HandledExceptions.h"
 

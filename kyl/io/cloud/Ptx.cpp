@@ -15,7 +15,7 @@
 #include "kyl/io/cloud/PointAppender.h"
 #include "kyl/io/cloud/PointsToWrite.h"
 #include "kyl/io/cloud/TextFile.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {
 

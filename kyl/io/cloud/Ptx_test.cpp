@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/TableSimple.h"
+#include "kyl/platform/table/TableSimple.h"
 #include "kyl/testing/CloudFiles.h"
 
 namespace kyl::Data::Cloud {

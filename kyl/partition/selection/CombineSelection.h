@@ -15,7 +15,7 @@
 #include <tuple>
 #include <utility>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/partition/selection/Select.h"
 
 namespace kyl::Partition::Selection {

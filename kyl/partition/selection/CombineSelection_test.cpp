@@ -4,9 +4,9 @@
 
 #include "kyl/partition/selection/PointTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
-#include "kyl/partition/selection/SelPrcBox.h"
-#include "kyl/partition/selection/SelPrcPnt.h"
-#include "kyl/partition/selection/SelPrcSph.h"
+#include "kyl/partition/selection/shape/SelPrcBox.h"
+#include "kyl/partition/selection/point/SelPrcPnt.h"
+#include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/testing/OctreeSamples.h"
 
 namespace kyl::Partition::Selection {

@@ -2,7 +2,7 @@
 // centre as the normal's components, taken positive, sum up to, times half the side; so one sum stands for all eight.
 #include "kyl/partition/selection/CubeTests.h"
 
-#include "kyl/math/BoxDistance.h"
+#include "kyl/math/geometry/BoxDistance.h"
 #include "kyl/partition/Cells.h"
 
 namespace kyl::Partition::Selection {

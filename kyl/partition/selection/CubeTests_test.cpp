@@ -5,7 +5,7 @@
 #include <limits>
 #include <random>
 
-#include "kyl/math/Distance.h"
+#include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Partition::Selection {
 namespace {

@@ -1,7 +1,7 @@
 // What the tests of points of clouds share.
 #pragma once
 
-#include "kyl/data/cloud/GCloudSubset.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Tolerances.h"

@@ -11,11 +11,11 @@
 #include <memory_resource>
 #include <vector>
 
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/partition/selection/Select.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/TableCluster.h"
+#include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Partition::Selection {
 

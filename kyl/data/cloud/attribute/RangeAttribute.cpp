@@ -4,7 +4,7 @@
 
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Matrix3x4.h"
-#include "kyl/platform/TableBits.h"
+#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Data::Cloud::Attribute {
 

@@ -1,7 +1,7 @@
 #include "kyl/data/cloud/component/Coordinate.h"
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/GCloudData.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Data::Cloud::Component {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kyl/data/cloud/CloudCursor.h"
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/math/GPointSimple.h"
 
 namespace kyl::Partition::Octree3D {

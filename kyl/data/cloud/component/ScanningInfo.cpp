@@ -1,7 +1,7 @@
 #include "kyl/data/cloud/component/ScanningInfo.h"
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
-#include "kyl/data/cloud/CloudNormals.h"
+#include "kyl/data/cloud/filter/CloudNormals.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/CompressedVector32Bits.h"

@@ -3,9 +3,9 @@
 
 #include "kyl/data/cloud/fit/Fitting.h"
 #include "kyl/data/cloud/fit/Rejection.h"
-#include "kyl/data/feature/FCircle.h"
+#include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/math/Circles.h"
+#include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Data::Cloud {
 

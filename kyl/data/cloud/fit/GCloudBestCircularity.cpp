@@ -7,9 +7,9 @@
 // narrows where one rim gives way more slowly than the other gains.
 #include "kyl/data/cloud/fit/Fitting.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/feature/FCircle.h"
+#include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/math/DenseMath.h"
+#include "kyl/math/solver/DenseMath.h"
 
 namespace kyl::Data::Cloud {
 

@@ -7,7 +7,7 @@
 #include "kyl/algo/approximation/NormalEquations.h"
 #include "kyl/data/cloud/fit/Fitting.h"
 #include "kyl/data/cloud/fit/Rejection.h"
-#include "kyl/data/feature/FCone.h"
+#include "kyl/data/feature/fitted/FCone.h"
 
 namespace kyl::Data::Cloud {
 

@@ -3,9 +3,9 @@
 // the best one, or run into it, are dropped. With its direction kept, a cylinder is just a circle.
 #include "kyl/data/cloud/fit/Fitting.h"
 #include "kyl/data/cloud/fit/Rejection.h"
-#include "kyl/data/feature/FCylinder.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/math/Circles.h"
+#include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Data::Cloud {
 

@@ -8,8 +8,8 @@
 #include "kyl/algo/approximation/NormalEquations.h"
 #include "kyl/data/cloud/fit/OutlineFit.h"
 #include "kyl/data/cloud/fit/Rejection.h"
-#include "kyl/data/feature/FRegularPolygon.h"
-#include "kyl/data/feature/FSquareSlot.h"
+#include "kyl/data/feature/fitted/FRegularPolygon.h"
+#include "kyl/data/feature/fitted/FSquareSlot.h"
 
 namespace kyl::Data::Cloud {
 

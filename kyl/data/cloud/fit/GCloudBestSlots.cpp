@@ -1,8 +1,8 @@
 // The rectangle and the round slot nearest to points along their outline. OutlineFit.cpp does the work for both.
 #include "kyl/data/cloud/fit/OutlineFit.h"
 #include "kyl/data/cloud/fit/Rejection.h"
-#include "kyl/data/feature/FRoundSlot.h"
-#include "kyl/data/feature/FSquareSlot.h"
+#include "kyl/data/feature/fitted/FRoundSlot.h"
+#include "kyl/data/feature/fitted/FSquareSlot.h"
 
 namespace kyl::Data::Cloud {
 

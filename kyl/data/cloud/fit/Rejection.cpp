@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/PointInfo.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"

@@ -1,0 +1,263 @@
+// The edit itself, and what keeps the records in step with it.
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+
+#include <algorithm>
+
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::EdgeBack;
+using Data::Surface::GPolyhedron;
+
+// ---- Edge records ----
+
+namespace {
+
+// On a plane all collapses cost nothing. With short edges between small fans first it coarsens evenly; else one vertex
+// would swallow all others in turn, and their points would be measured again each time.
+double SizeOf(const MeshVertex* x, const MeshVertex* y) {
+    std::size_t triangles = 0;
+    for (const MeshVertex* const v : {x, y})
+        if (const ReduceVertexED* const data = ReduceDataOf(v)) triangles += data->Triangles.size();
+    return double(triangles) * (y->Position - x->Position).SquareLength();
+}
+
+void Price(EdgeQueue& queue, iS3_EdgeForReduce& record, MeshVertex* from, MeshVertex* to, Triangle* t,
+           const Matrix3x3* frame) {
+    const double cost = EdgeCollapseEstimation(from, to, {}, false, SweptVolume, 1, frame);
+    record.VertexToSuppress = from;
+    record.VertexDestination = to;
+    record.Triangle = t;
+    record.Invalid = !(cost >= 0.0);
+    record.Cost = record.Invalid ? 0.0 : cost;
+    record.TieBreak = record.Invalid ? 0.0 : SizeOf(from, to);
+    if (record.InQueue)
+        queue.Update(&record);
+    else
+        record.InQueue = queue.Insert(&record);
+}
+
+void Enter(const Triangle& t, int edge, iS3_EdgeForReduce* record) {
+    ReduceTriangleED* const data = ReduceDataOf(&t);
+    if (!data) return;
+    iS3_EdgeForReduce* const former = std::exchange(data->Edges[edge], record);
+    if (former && former != record) former->Invalid = true;
+}
+
+iS3_EdgeForReduce* RecordAt(const Triangle& t, int edge) {
+    const ReduceTriangleED* const data = ReduceDataOf(&t);
+    return data ? data->Edges[edge] : nullptr;
+}
+
+void InvalidateWithTwin(iS3_EdgeForReduce* record) {
+    if (!record) return;
+    record->Invalid = true;
+    if (record->Twin) record->Twin->Invalid = true;
+}
+
+}  // namespace
+
+void EdgeCollapseReduceUpdateEdge(EdgeQueue& ioPriorityQueue, EdgeTable& ioWorkingTable, MeshVertex* iVertexToSuppress,
+                                  MeshVertex* iVertexDestination, Triangle* iTriangleToSuppress,
+                                  iS3_EdgeForReduce* ioExistingEdge, EdgeTable::Iterator* ioUnused,
+                                  const Matrix3x3* iMat2D) {
+    const void* const iTableIter = ioUnused;
+    KYL_TRACE(ioPriorityQueue, ioWorkingTable, iVertexToSuppress, iVertexDestination, iTriangleToSuppress,
+              ioExistingEdge, iTableIter, iMat2D);
+    MeshVertex *const x = iVertexToSuppress, *const y = iVertexDestination;
+    Triangle* const t = iTriangleToSuppress;
+    bool isNew = false;
+    const auto make = [&] {
+        isNew = true;
+        return ioUnused ? &*(*ioUnused)++ : ioWorkingTable.New();
+    };
+
+    iS3_EdgeForReduce* const forth = ioExistingEdge ? ioExistingEdge : make();
+    if (x->GetAttribSelect()) Price(ioPriorityQueue, *forth, x, y, t, iMat2D);
+    if (y->GetAttribSelect()) {
+        if (!forth->Twin) forth->Twin = make();
+        Price(ioPriorityQueue, *forth->Twin, y, x, t, iMat2D);
+    }
+    if (forth->Twin) forth->Twin->Twin = forth;
+
+    const int edge = isNew ? t->GetEdge(x, y) : -1;
+    if (edge < 0) return;
+    Enter(*t, edge, forth);
+    if (const int back = EdgeBack(*t, edge); back >= 0) Enter(*t->Neighbor[edge], back, forth->Twin);
+}
+
+// ---- The collapse ----
+
+namespace {
+
+// The first one is taken out in order; the last one takes the place of any other.
+void TakeOut(TriangleList& list, const Triangle* t) {
+    for (auto at = std::ranges::find(list, t); at != list.end(); at = std::ranges::find(list, t)) {
+        if (at == list.begin()) {
+            list.erase(at);
+        } else {
+            *at = list.back();
+            list.pop_back();
+        }
+    }
+}
+
+// Gives a, which is on a border, and what it has absorbed, to the vertex where the new free edge starts.
+void HandOverBorder(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
+                    const TriangleList& suppressed) {
+    if (b->GetAttribFreeEdge()) {
+        const MeshVertex* const other = FindOtherFreeEdgeNeighbor(a, b, around);
+        TransferAbsorbedPoints(a, !other || HasDirectedEdge(*suppressed.front(), b, a) ? b : other);
+        return;
+    }
+    for (const Triangle* const s : suppressed) {
+        const MeshVertex* const third = s->Vertex[PreviousCorner(s->GetEdge(a, b))];
+        if (HasDirectedEdge(*s, b, a))
+            TransferAbsorbedPoints(a, b);
+        else if (ReduceVertexED* const data = ReduceDataOf(third); data && third->GetAttribSelect())
+            data->AbsorbedPoints.push_back(a->Position);
+    }
+}
+
+// Of a triangle that vanishes. Its record belongs to a table; only the memory of its points is given back.
+void DropRecords(Triangle& s) {
+    for (int k = 0; k < 3; ++k) {
+        InvalidateWithTwin(RecordAt(s, k));
+        ReduceVertexED* const data = ReduceDataOf(s.Vertex[k]);
+        if (!data) continue;
+        TakeOut(data->Triangles, &s);
+        if (!s.Vertex[k]->TriUsing && !data->Triangles.empty()) s.Vertex[k]->TriUsing = data->Triangles.front();
+    }
+    if (auto* const data = s.ExtraData.DetachExtraData(General::GetFactoryTypeId<ReduceTriangleED>()).release())
+        *static_cast<ReduceTriangleED*>(data) = ReduceTriangleED();
+}
+
+// Links the neighbours across the two edges of s that fall together. The edge they share is marked if either was.
+void JoinWings(Triangle& s, int collapsed) {
+    const int edges[] = {NextCorner(collapsed), PreviousCorner(collapsed)};
+    const int backs[] = {EdgeBack(s, edges[0]), EdgeBack(s, edges[1])};
+    Triangle* const wings[] = {backs[0] < 0 ? nullptr : s.Neighbor[edges[0]],
+                               backs[1] < 0 ? nullptr : s.Neighbor[edges[1]]};
+    const int mark = s.GetAttribEdge(edges[0]) | s.GetAttribEdge(edges[1]);
+    for (int i = 0; i < 2; ++i) {
+        if (!wings[i]) continue;
+        wings[i]->Neighbor[backs[i]] = wings[1 - i];
+        wings[i]->SetAttribEdge(backs[i], mark);
+        InvalidateWithTwin(RecordAt(*wings[i], backs[i]));
+    }
+    for (MeshVertex* const v : s.Vertex)
+        if (v->TriUsing == &s) v->TriUsing = wings[0] ? wings[0] : wings[1];
+    std::fill_n(s.Neighbor, 3, nullptr);
+}
+
+// Of the triangles that stay, once they have their new corner.
+void RefreshRecords(const MeshVertex* b, const TriangleList& around) {
+    GVector3 normalSum;
+    for (const Triangle* const t : around) {
+        ReduceTriangleED* const data = ReduceDataOf(t);
+        if (!data) continue;
+        data->Points.swap(data->AssignedPoints);
+        data->Normal = t->GetNormal(0);
+        normalSum += data->Normal;
+    }
+    if (ReduceVertexED* const data = ReduceDataOf(b)) data->NormalSum = normalSum;
+}
+
+// By its record, if it has one: that also knows the fans that touch it at its tip only.
+void RefreshFreeEdgeAttribute(MeshVertex* v, const Triangle& t) {
+    const auto isOpen = [v](const Triangle* each) {
+        const int k = each->FindVertexIndex(v);
+        return k >= 0 && (!each->Neighbor[k] || !each->Neighbor[PreviousCorner(k)]);
+    };
+    const ReduceVertexED* const data = ReduceDataOf(v);
+    v->SetAttribFreeEdge(data ? std::ranges::any_of(data->Triangles, isOpen)
+                              : t.IsOnFreeBorder(unsigned(t.FindVertexIndex(v))) != 0);
+}
+
+void CloseSlit(Triangle& t, int edge, Triangle& u, int back) {
+    t.SetAttribEdge(edge, 0);
+    t.SetNeighbor(edge, &u, true, 2);
+    iS3_EdgeForReduce* const records[] = {RecordAt(t, edge), RecordAt(u, back)};
+    for (int i = 0; i < 2; ++i) {
+        if (!records[i]) continue;
+        if (records[i]->Twin) records[i]->Twin->Invalid = true;
+        records[i]->Twin = records[1 - i];
+    }
+    for (const int corner : {edge, NextCorner(edge)}) RefreshFreeEdgeAttribute(t.Vertex[corner], t);
+}
+
+}  // namespace
+
+bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestination, const GPointDouble& iFinalPosition,
+                  Triangle& iTriangle, TriangleList& ioConcernedTriangles, bool isFromReduce) {
+    KYL_TRACE(ioVertexToSuppress, ioVertexDestination, iFinalPosition, iTriangle, ioConcernedTriangles, isFromReduce);
+    MeshVertex *const a = ioVertexToSuppress, *const b = ioVertexDestination;
+    TriangleList& around = ioConcernedTriangles;
+    TriangleList neighbors, suppressed;
+    neighbors.reserve(4);
+    suppressed.reserve(2);
+    if (!EdgeCollapseFillInformation(a, b, iTriangle, around, neighbors, suppressed)) return false;
+
+    GPolyhedron& mesh = *iTriangle.Owner;
+    const bool hasOctree = mesh.OptimStructUpdate(nullptr, &around, false);
+    if (a->GetAttribFreeEdge()) {
+        if (!suppressed.empty()) HandOverBorder(a, b, around, suppressed);
+        b->SetAttribFreeEdge(1);
+    }
+    for (Triangle* const s : suppressed) {
+        JoinWings(*s, s->GetEdge(a, b));
+        if (isFromReduce) DropRecords(*s);
+        TakeOut(around, s);
+    }
+
+    b->Position = iFinalPosition;
+    ReduceVertexED* const ofB = isFromReduce ? ReduceDataOf(b) : nullptr;
+    for (Triangle* const t : around) {
+        const int corner = t->FindVertexIndex(a);
+        if (corner < 0) continue;
+        t->Vertex[corner] = b;
+        if (ofB) ofB->Triangles.push_back(t);
+    }
+    if (isFromReduce) RefreshRecords(b, around);
+
+    while (!suppressed.empty()) {
+        mesh.RemoveTriAndDel(suppressed.back());
+        suppressed.pop_back();
+    }
+    if (hasOctree) mesh.OptimStructUpdate(nullptr, &around, true);
+    a->TriUsing = nullptr;
+    if (!b->TriUsing && !around.empty()) b->TriUsing = around.front();
+    RepairNeighbor(a, b, around);
+    return true;
+}
+
+void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around) {
+    if (!a->GetAttribFreeEdge() || !b->GetAttribFreeEdge()) return;
+    for (Triangle* const t : around) {
+        const int edge = t->FindVertexIndex(b);
+        if (edge < 0 || t->Neighbor[edge]) continue;
+        const MeshVertex* const end = t->Vertex[NextCorner(edge)];
+        const auto across = std::ranges::find_if(around, [&](const Triangle* u) {
+            const int k = u->FindVertexIndex(end);
+            return k >= 0 && u->Vertex[NextCorner(k)] == b && !u->Neighbor[k];
+        });
+        if (across != around.end()) CloseSlit(*t, edge, **across, (*across)->FindVertexIndex(end));
+    }
+}
+
+void TransferAbsorbedPoints(const MeshVertex* from, const MeshVertex* to) {
+    ReduceVertexED* const target = ReduceDataOf(to);
+    if (!target) return;
+    std::vector<GPointDouble>& points = target->AbsorbedPoints;
+    if (const ReduceVertexED* const source = ReduceDataOf(from))
+        points.insert(points.end(), source->AbsorbedPoints.begin(), source->AbsorbedPoints.end());
+    points.push_back(from->Position);
+}
+
+}  // namespace kyl::Algo::Deformation::GPolyEdgeCollapse

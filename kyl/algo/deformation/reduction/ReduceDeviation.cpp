@@ -1,0 +1,44 @@
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+
+#include "kyl/algo/deformation/reduction/Reduce_Internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/DebugToolsManager.h"
+
+namespace kyl::Algo::Deformation {
+
+using Data::Surface::GPolyhedron;
+using ExitCode = ReduceDeviation::ExitCode;
+
+namespace {
+
+void Warn(const char* text) { DebugTool::DebugToolsManager::GetInstance().Log().Log(Log::Verbosity::Warning, text); }
+
+Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iParam, Data::Surface::Mesh& mesh) {
+    DebugTool::Dump().Mesh("ReduceDeviation_Mesh", mesh);
+    if (mesh.IsEmpty()) {
+        Warn("Mesh is Empty");
+        return {{}, ExitCode::EmptyMesh};
+    }
+    Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
+    reduction.Setup();
+    reduction.Reduce();
+    reduction.ReMeshLocally();
+    reduction.ComputeStats();
+    reduction.Clear();
+    mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
+    return {{reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<ReduceDeviation::Output, ExitCode> ReduceDeviation::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(ioParam.Mesh, iParam.Deviation, iParam.RemeshLocally, iParam.AvoidFlatTriangle, iParam.MoveVertices,
+              iParam.ReduceOnFreeEdges, iParam.UseSelection, iParam.ComputeStat, iParam.FreeEdgeDeviation,
+              iParam.SharpEdgeDeviation, iParam.SharpEdgeAngle, iParam.MaxEdgeLength, iParam.ProgressBar);
+    const auto result = RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);
+    if (result.ExitCode == ExitCode::UnexpectedError) Warn("Exception in Algo::Deformation::ReduceDeviation");
+    return result;
+}
+
+}  // namespace kyl::Algo::Deformation

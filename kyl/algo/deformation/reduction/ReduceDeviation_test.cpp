@@ -1,0 +1,346 @@
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <set>
+
+#include "kyl/algo/deformation/reduction/ReduceCurvature.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/scanner/sensor/ScanningScore.h"
+#include "kyl/testing/DebugTools.h"
+#include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+namespace Shapes = Testing::Shapes;
+using Data::Primitive::MeshVertex;
+using Data::Primitive::NextCorner;
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Mesh;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using ExitCode = ReduceDeviation::ExitCode;
+
+constexpr double Accuracy = 1e-5;
+
+std::set<GPointDouble> PlacesOf(const GPolyhedron& mesh) {
+    std::set<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.insert(v->Position);
+    return places;
+}
+
+using Segment = std::pair<GPointDouble, GPointDouble>;
+std::vector<Segment> FreeEdgesOf(const GPolyhedron& mesh) {
+    std::vector<Segment> edges;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) edges.emplace_back(t->Corner(k), t->Corner(NextCorner(k)));
+    return edges;
+}
+
+int EulerNumber(const GPolyhedron& mesh) {
+    return int(mesh.Vertices.size()) - int(mesh.Triangles.size() + FreeEdgesOf(mesh).size()) / 2;
+}
+
+double Distance(const GPointDouble& p, const GPolyhedron& mesh) {
+    double least = 1e30;
+    signed char where = 0;
+    GVector3 normal;
+    for (const Triangle* const t : mesh.Triangles) least = std::min(least, t->SquareDistPtTri(p, where, normal, least));
+    return std::sqrt(least);
+}
+
+// Of the vertices of a mesh, and the centres of its triangles.
+double Deviation(const GPolyhedron& from, const GPolyhedron& to) {
+    double most = 0.0;
+    for (const MeshVertex* const v : from.Vertices) most = std::max(most, Distance(v->Position, to));
+    for (const Triangle* const t : from.Triangles)
+        most = std::max(most, Distance((t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0, to));
+    return most;
+}
+
+double BorderDeviation(const GPolyhedron& from, const GPolyhedron& to) {
+    const std::vector<Segment> border = FreeEdgesOf(to);
+    double most = 0.0;
+    for (const Segment& edge : FreeEdgesOf(from)) {
+        double least = 1e30;
+        for (const auto& [a, b] : border) least = std::min(least, Math::Distance::SquareDistPtLine3D(edge.first, a, b));
+        most = std::max(most, least);
+    }
+    return std::sqrt(most);
+}
+
+void ExpectSound(const GPolyhedron& mesh) {
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    std::set<std::pair<const void*, const void*>> edges;
+    for (const Triangle* const t : mesh.Triangles) {
+        for (int k = 0; k < 3; ++k) edges.emplace(t->Vertex[k], t->Vertex[NextCorner(k)]);
+        EXPECT_TRUE(t->ExtraData.IsEmpty());
+    }
+    EXPECT_EQ(edges.size(), 3 * mesh.Triangles.size());
+}
+
+GPolyhedron Reduced(GPolyhedron source, const ReduceDeviation::Input& input,
+                    ReduceDeviation::Output* output = nullptr) {
+    Mesh mesh(&source, Data::Conversion::DontTakeOwnership());
+    ReduceDeviation::InOut inOut{mesh};
+    const auto result = ReduceDeviation::Compute(input, inOut);
+    EXPECT_EQ(result.ExitCode, ExitCode::Success);
+    if (output) *output = result.Output;
+    ExpectSound(source);
+    return source;
+}
+
+GPolyhedron Waves(int size) {
+    return Shapes::Sheet(size, size, [](double x, double y) { return std::sin(0.3 * x) * std::cos(0.25 * y); });
+}
+
+// A flat ring between the radii 10 and 14.
+GPolyhedron Arch() {
+    GPolyhedron mesh = Shapes::Sheet(60, 4);
+    for (MeshVertex* const v : mesh.Vertices) {
+        const double angle = -v->Position.x / 20.0, radius = 10.0 + v->Position.y;
+        v->Position = {radius * std::cos(angle), radius * std::sin(angle), 0.0};
+    }
+    return mesh;
+}
+
+TEST(ReduceDeviation, KeepsTheDeviationAndTheTopologyWithAllOptions) {
+    const std::pair<const char*, GPolyhedron> shapes[] = {
+        {"sphere", Shapes::Sphere(3, 3.0)}, {"torus", Shapes::Torus(3.0, 1.0, 32, 16)}, {"waves", Waves(20)}};
+    for (const auto& [name, source] : shapes) {
+        for (const int options : {0, 1, 2, 4, 8, 13, 15}) {
+            SCOPED_TRACE(name + std::to_string(options));
+            ReduceDeviation::Output output;
+            const GPolyhedron mesh = Reduced(source,
+                                             {.Deviation = 0.1,
+                                              .RemeshLocally = bool(options & 1),
+                                              .AvoidFlatTriangle = bool(options & 2),
+                                              .MoveVertices = bool(options & 4),
+                                              .ReduceOnFreeEdges = bool(options & 8),
+                                              .ComputeStat = true},
+                                             &output);
+            EXPECT_LT(mesh.Triangles.size(), source.Triangles.size() / 2);
+            EXPECT_EQ(EulerNumber(mesh), EulerNumber(source));
+            EXPECT_LE(output.MaximumDeviation, 0.1 + Accuracy);
+            EXPECT_LE(Deviation(source, mesh), output.MaximumDeviation + 1e-12);
+            EXPECT_NEAR(output.AverageDeviation, 0.04, 0.025);
+            EXPECT_LE(BorderDeviation(source, mesh), options & 8 ? 0.1 + Accuracy : 0.0);
+            EXPECT_EQ(std::ranges::includes(PlacesOf(source), PlacesOf(mesh), std::less<GPointDouble>()),
+                      !(options & 4));
+        }
+    }
+}
+
+TEST(ReduceDeviation, ThereIsAlwaysAMeshLeft) {
+    for (const auto& [name, source] : Shapes::AllMeshes()) {
+        SCOPED_TRACE(name);
+        const GPolyhedron mesh = Reduced(source, {.Deviation = 1e6, .RemeshLocally = true, .ReduceOnFreeEdges = true});
+        EXPECT_FALSE(mesh.Triangles.empty());
+        EXPECT_TRUE(!source.IsClosed() || (mesh.IsClosed() && EulerNumber(mesh) == EulerNumber(source)));
+    }
+}
+
+// Also far from the origin. With the border kept, the last vertices inside have fans of a hundred triangles.
+TEST(ReduceDeviation, APlaneNeedsItsBorderOnly) {
+    for (const double offset : {0.0, 4e6}) {
+        GPolyhedron plane = Shapes::Sheet(30, 30, [](double x, double y) { return 0.31 * x + 0.173 * y; });
+        plane += GVector3(offset, offset, 0.0);
+        ReduceDeviation::Output output;
+        const GPolyhedron framed = Reduced(plane, {.ComputeStat = true}, &output);
+        EXPECT_LE(framed.Vertices.size(), 4 * 30 + 2u);
+        EXPECT_NEAR(framed.GetSurface(), plane.GetSurface(), 1e-5);
+        EXPECT_EQ(output.MaximumDeviation, 0.0);
+        EXPECT_LT(output.AverageDeviation, 1e-8);
+        EXPECT_EQ(Reduced(plane, {.ReduceOnFreeEdges = true}, &output).Triangles.size(), 2u);
+        EXPECT_EQ(output.AverageDeviation, 0.0);
+    }
+}
+
+TEST(ReduceDeviation, StatisticsHoldForLargeDeviations) {
+    ReduceDeviation::Output output;
+    Reduced(Shapes::Sphere(3, 1e5), {.Deviation = 2000.0, .ComputeStat = true}, &output);
+    EXPECT_NEAR(output.MaximumDeviation, 1900.0, 100.0);
+}
+
+TEST(ReduceDeviation, BordersHaveTheirOwnDeviation) {
+    const GPolyhedron arch = Arch();
+    for (const double limit : {0.001, 0.05, 0.3}) {
+        const GPolyhedron mesh =
+            Reduced(arch, {.Deviation = 1.0, .ReduceOnFreeEdges = true, .FreeEdgeDeviation = limit});
+        EXPECT_LE(BorderDeviation(arch, mesh), limit + Accuracy);
+        EXPECT_GE(BorderDeviation(arch, mesh), limit > 0.01 ? limit / 3 : 0.0);
+    }
+}
+
+TEST(ReduceDeviation, SharpEdgesHaveTheirOwnDeviation) {
+    const GPolyhedron roof =
+        Shapes::Sheet(24, 24, [](double x, double y) { return 0.3 * std::sin(0.5 * y) - 0.5 * std::abs(x - 12.0); });
+    const auto ofRidge = [&roof](const GPolyhedron& mesh) {
+        double most = 0.0;
+        for (const MeshVertex* const v : roof.Vertices)
+            if (v->Position.x == 12.0) most = std::max(most, Distance(v->Position, mesh));
+        return most;
+    };
+    ReduceDeviation::Input input{.Deviation = 0.4, .RemeshLocally = true, .SharpEdgeDeviation = 0.01};
+    EXPECT_GT(ofRidge(Reduced(roof, input)), 0.1);  // no angle, no sharp edge
+    input.SharpEdgeAngle = Unit::Radian{0.6};
+    const GPolyhedron mesh = Reduced(roof, input);
+    EXPECT_LE(ofRidge(mesh), 0.01);
+    EXPECT_LT(mesh.Triangles.size(), roof.Triangles.size() / 3);
+}
+
+TEST(ReduceDeviation, LimitsLengthsAndAngles) {
+    const GPolyhedron mesh =
+        Reduced(Shapes::Sheet(30, 30), {.AvoidFlatTriangle = true, .ReduceOnFreeEdges = true, .MaxEdgeLength = 12.0});
+    EXPECT_LT(mesh.Triangles.size(), 100u);
+    for (const Triangle* const t : mesh.Triangles) {
+        EXPECT_LE(t->LongestEdge(), 12.0);
+        for (int k = 0; k < 3; ++k)
+            EXPECT_LE(Dot((t->Corner((k + 1) % 3) - t->Corner(k)).Normalized(),
+                          (t->Corner((k + 2) % 3) - t->Corner(k)).Normalized()),
+                      std::cos(0.1) + Accuracy);
+    }
+}
+
+// A small selection is followed in the search octree; for a large one that is built anew.
+TEST(ReduceDeviation, LeavesAloneWhatIsNotSelected) {
+    for (const double width : {0.0, 5.0, 20.0}) {
+        SCOPED_TRACE(width);
+        GPolyhedron source = Waves(30);
+        for (Triangle* const t : source.Triangles) t->Flags = t->Corner(0).x + t->Corner(1).x < 2 * width;
+        source.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        const auto others = [](const GPolyhedron& mesh) {
+            std::set<GPointDouble> centres;
+            for (const Triangle* const t : mesh.Triangles)
+                if (!t->IsSelected()) centres.insert(t->Corner(0) + t->Corner(1) + t->Corner(2));
+            return centres;
+        };
+        const GPolyhedron mesh = Reduced(source, {.Deviation = 0.1,
+                                                  .RemeshLocally = true,
+                                                  .MoveVertices = true,
+                                                  .ReduceOnFreeEdges = true,
+                                                  .UseSelection = true});
+        EXPECT_EQ(others(mesh), others(source));
+        EXPECT_LE(mesh.CountSelectedTriangles(), source.CountSelectedTriangles() / 2);
+        EXPECT_LE(Deviation(source, mesh), 0.1 + Accuracy);
+        EXPECT_EQ(mesh.GetOptimStructState(), GPolyhedron::OptimStructState::Ready);
+    }
+}
+
+// Holes of every form, vertices where borders touch, and a selection full of gaps.
+TEST(ReduceDeviation, SurvivesRaggedMeshes) {
+    for (unsigned seed = 0; seed < 24; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        GPolyhedron source = seed % 2 ? Waves(12) : Shapes::Sphere(2, 4.0);
+        std::vector<Triangle*> gone;
+        for (Triangle* const t : source.Triangles) {
+            if (random() % 40 <= seed % 12) gone.push_back(t);
+            t->Flags = random() % 30 != 0;
+        }
+        source.RemoveTriFromPoly(gone);
+        source.UpdateTriUsing(GPolyhedron::DeleteUnused);
+        const double deviation = 0.3 * (1 + seed % 5);
+        const GPolyhedron mesh = Reduced(source, {.Deviation = deviation,
+                                                  .RemeshLocally = seed % 4 < 2,
+                                                  .MoveVertices = seed % 3 == 0,
+                                                  .ReduceOnFreeEdges = true,
+                                                  .UseSelection = seed >= 12});
+        EXPECT_LT(mesh.Triangles.size(), source.Triangles.size());
+        EXPECT_LE(Deviation(source, mesh), deviation + Accuracy);
+    }
+}
+
+// As in a mesh that is being loaded, and isn't oriented yet. The slant makes edges worth flipping.
+TEST(ReduceDeviation, KeepsAwayFromTrianglesThatFaceTheOtherWay) {
+    GPolyhedron source = Shapes::Sheet(20, 20);
+    for (MeshVertex* const v : source.Vertices) v->Position.x += 2.3 * v->Position.y;
+    std::vector<Triangle*> turned;
+    for (unsigned i = 0; i < 400; i += 17) turned.push_back(source.Triangles[i]);
+    for (Triangle* const t : turned) t->Invert(0);
+    Mesh mesh(&source, Data::Conversion::DontTakeOwnership());
+    ReduceDeviation::InOut inOut{mesh};
+    EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
+    for (Triangle* const t : turned) t->Invert(0);
+    ExpectSound(source);
+    EXPECT_LT(source.Triangles.size(), 400u);
+}
+
+TEST(ReduceDeviation, EmptyMeshesAndStops) {
+    Mesh mesh;
+    mesh.Convert().Vertices.RecordNewElm(new MeshVertex(1.0, 2.0, 3.0));
+    ReduceDeviation::InOut inOut{mesh};
+    auto result = ReduceDeviation::Compute({}, inOut);
+    EXPECT_EQ(result.ExitCode, ExitCode::EmptyMesh);
+    EXPECT_EQ(result.Output.MaximumDeviation, -1.0);
+    EXPECT_EQ(ReduceCurvature::Compute({}, inOut), ExitCode::EmptyMesh);
+
+    const Testing::QuietLog quiet;
+    mesh = Mesh(Shapes::Sheet(20, 20));
+    General::Thermometer gauge({}, [&gauge](double fraction, const General::KylString&) {
+        if (fraction > 0.3) gauge.RequestStop();
+    });
+    result = ReduceDeviation::Compute({.Deviation = 0.1, .ProgressBar = &gauge}, inOut);
+    EXPECT_EQ(result.ExitCode, ExitCode::UnexpectedError);
+    EXPECT_EQ(result.Output.AverageDeviation, -1.0);
+    EXPECT_NEAR(mesh.GetTriangleCount(), 450, 340);
+    ExpectSound(mesh.Convert());
+    for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_TRUE(v->ExtraData.IsEmpty());
+}
+
+TEST(ReduceDeviation, LogsAndTracesItsSteps) {
+    const Testing::DebugToolsOn tools;
+    Reduced(Shapes::Sheet(3, 3), {.Deviation = 0.5, .RemeshLocally = true, .ReduceOnFreeEdges = true});
+    for (const char* const text : {"Allocate 18 triangle's extra data ", "Nb elements in the priority queue : 66",
+                                   "Percentage of triangle selected : 100%", "Step 3 (Optional): ReMeshLocally"})
+        EXPECT_NE(tools.Log().find(text), std::string::npos) << text;
+    for (const char* const text : {"iParam.MaxEdgeLength=(optional)nullopt", "ioPriorityQueue=(KylPriorityQueue::size)",
+                                   "(iS3_EdgeForReduce::Index,VertexDestination,VertexToSuppress)"})
+        EXPECT_NE(tools.Trail().find(text), std::string::npos) << text;
+}
+
+TEST(ReduceCurvature, EdgesGrowAsLongAsTheScoresAllow) {
+    Mesh mesh(Shapes::Sheet(40, 20));
+    const auto scoreAt = [](const GPointDouble& p) { return std::uint8_t(p.x < 10 ? 0 : p.x < 20 ? 102 : 255); };
+    for (MeshVertex* const v : mesh.GetVertices())
+        v->ExtraData.AddExtraData(*new Scanner::ScanningScoreVertexExtraData({9, 9, 9, scoreAt(v->Position), 1}));
+    ReduceCurvature::InOut inOut{mesh};
+    EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = 8.0, .RemeshLocally = true, .ReduceOnFreeEdges = true}, inOut),
+              ExitCode::Success);
+    ExpectSound(mesh.Convert());
+    EXPECT_NEAR(mesh.ComputeSurface(), 800.0, 1e-9);
+    double longest[256] = {};
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &p = t->Corner(k), &q = t->Corner(NextCorner(k));
+            double& known = longest[std::min(scoreAt(p), scoreAt(q))];
+            known = std::max(known, (q - p).Length());
+        }
+    }
+    EXPECT_NEAR(longest[0], std::sqrt(2.0), 1e-12);
+    EXPECT_NEAR(longest[102], 3.0, 0.2);
+    EXPECT_NEAR(longest[255], 7.5, 0.5);
+}
+
+TEST(ReduceCurvature, BordersStayUnlessTheyGetADeviation) {
+    const GPolyhedron arch = Arch();
+    for (const std::optional<double> limit : {std::optional<double>(), std::optional(0.1)}) {
+        Mesh mesh{GPolyhedron(arch)};
+        ReduceCurvature::InOut inOut{mesh};
+        EXPECT_EQ(ReduceCurvature::Compute({.ReduceOnFreeEdges = true, .FreeEdgeDeviation = limit}, inOut),
+                  ExitCode::Success);
+        EXPECT_NEAR(BorderDeviation(arch, mesh.Convert()), limit ? 0.07 : 0.0, limit ? 0.03 : Accuracy);
+        EXPECT_LE(mesh.GetVertexCount(), 2 * 61u);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Deformation

@@ -1,0 +1,271 @@
+// Each triangle in turn may flip its worst edge. One that finds nothing to gain is settled, until a flip next to it
+// wakes it up; so later passes only look where something has changed.
+//
+// Many triangles are cut into patches, which are flipped side by side while the separators between them are frozen. A
+// band along the separators follows.
+#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <utility>
+
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/table/TableCluster.h"
+
+namespace kyl::Algo::Polish {
+
+using namespace ReorganizationHelpers;
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using ExitCode = ReorganizeRecords::ExitCode;
+using General::Thermometer;
+using General::ThermProgress;
+using Math::Algebra::GVector3;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Multithread::TBBHelper::ParallelForEach;
+using Record = iS3_ReorgInfoTri;
+using RecordTable = Collection::TableClusterOf<Record>;
+using Triangles = Collection::Span<Triangle* const>;
+
+namespace {
+
+struct FlipRules {
+    unsigned MaximumPasses, NeighbourLevel;
+    double MinimumSine;
+    const GVector3* Direction;
+
+    int Budget() const { return int(std::min(NeighbourLevel, 0x7fffffffu)); }
+};
+
+// Gives triangles their records, and takes them away again.
+class Records {
+public:
+    // A caller with a table of its own looks after the scratch pointers, also those around.
+    Records(Triangles triangles, bool onlySelected, RecordTable* given) : m_IsOwn(!given) {
+        RecordTable& table = given ? *given : m_Table;
+        table.Extend(triangles.size());
+        if (m_IsOwn) HideScratchAround(triangles);
+        for (std::size_t i = 0; i < triangles.size(); ++i) {
+            Triangle* const t = triangles[i];
+            if ((onlySelected && !t->IsSelected()) || (m_IsOwn && t->Scratch)) continue;  // or listed twice
+            m_Members.push_back(t);
+            t->Scratch = &(table[i] = Record());
+        }
+    }
+    Records(const Records&) = delete;
+    Records& operator=(const Records&) = delete;
+    ~Records() {
+        for (const auto& [t, scratch] : m_Hidden) t->Scratch = scratch;
+        if (m_IsOwn) Detach();
+    }
+
+    Triangles GetMembers() const { return m_Members; }
+    void Detach() const {
+        for (Triangle* const t : m_Members) t->Scratch = nullptr;
+    }
+
+private:
+    // What others have left in the triangles that a flip looks at would be taken for records.
+    void HideScratchAround(Triangles triangles) {
+        for (Triangle* const t : triangles) t->Scratch = nullptr;
+        const auto hide = [this](Triangle& t, int) {
+            if (t.Scratch) m_Hidden.emplace_back(&t, std::exchange(t.Scratch, nullptr));
+        };
+        for (Triangle* const t : triangles) {
+            for (int k = 0; k < 3; ++k) {
+                if (t->Neighbor[k]) {
+                    hide(*t->Neighbor[k], k);
+                } else {  // the free edges before and behind it count too
+                    WalkFan(t, t->Vertex[k], hide);
+                    WalkFan(t, t->Vertex[Data::Primitive::NextCorner(k)], hide);
+                }
+            }
+        }
+    }
+
+    const bool m_IsOwn;
+    RecordTable m_Table;
+    std::vector<Triangle*> m_Members;
+    std::vector<std::pair<Triangle*, void*>> m_Hidden;
+};
+
+// Keeps triangles out of the search octree of their mesh while they change. For many, it is faster built anew.
+class OutOfSearch {
+public:
+    OutOfSearch(const GPolyhedron& mesh, Triangles triangles)
+        : m_Mesh(mesh),
+          m_Search(mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)),
+          m_Triangles(triangles) {
+        if (!m_Search || AreMany()) return;
+        for (Triangle* const t : m_Triangles) m_Search->RemoveTriangle(t);
+    }
+    OutOfSearch(const OutOfSearch&) = delete;
+    OutOfSearch& operator=(const OutOfSearch&) = delete;
+    ~OutOfSearch() {
+        if (!m_Search) return;
+        try {
+            if (AreMany())
+                m_Search->Init(m_Mesh, nullptr, nullptr);
+            else
+                for (Triangle* const t : m_Triangles) m_Search->InsertTriangle(t);
+        } catch (...) {
+            HandleException();
+            m_Mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
+        }
+    }
+
+private:
+    bool AreMany() const { return m_Triangles.size() > m_Mesh.Triangles.size() / 4; }
+
+    const GPolyhedron& m_Mesh;
+    Data::Primitive::TriangleSearchOctree* m_Search;
+    Triangles m_Triangles;
+};
+
+// Of triangles with records.
+void Measure(Triangles triangles) {
+    ParallelForEach(MakeBlockedRange(triangles), [](const Triangle* t) {
+        Record::Of(t)->RecomputeFromTriangle(*t, true);
+        Record::Of(t)->IsSettled = false;
+    });
+    ParallelForEach(MakeBlockedRange(triangles), [](const Triangle* t) {
+        for (int k = 0; k < 3; ++k) Record::Of(t)->EdgeValues[k] = Record::EdgeValue(*t, k);
+    });
+}
+
+// Progress is the square root of the visits, since most passes are never made.
+void Flip(Triangles triangles, const FlipRules& rules, ThermProgress* progress) {
+    std::uint64_t visits = 0, step = 0;
+    bool hasChanged = true;
+    for (unsigned pass = 0; pass < rules.MaximumPasses && std::exchange(hasChanged, false); ++pass) {
+        for (Triangle* const t : triangles) {
+            if (progress && visits++ > step * step) progress->Progress(double(step++), 1);
+            Record& record = *Record::Of(t);
+            if (record.IsSettled) continue;
+            if (Record::FlipBestEdge(*t, rules.Budget(), rules.MinimumSine, rules.Direction) < 0.0)
+                hasChanged = true;
+            else
+                record.IsSettled = true;
+        }
+    }
+}
+
+void FlipByIndex(std::vector<Triangle*>& triangles, const FlipRules& rules, Thermometer* progress) {
+    std::sort(triangles.begin(), triangles.end(), CompareTriangleIndex);
+    ThermProgress steps(progress, std::floor(std::sqrt(double(triangles.size()) * rules.MaximumPasses)));
+    Flip(triangles, rules, &steps);
+}
+
+void AppendFlipped(Triangles triangles, std::vector<Triangle*>& out) {
+    std::copy_if(triangles.begin(), triangles.end(), std::back_inserter(out),
+                 [](const Triangle* t) { return Record::Of(t)->IsFlipped; });
+}
+
+bool AnyFacesAway(Triangles triangles, const GVector3& direction) {
+    return std::any_of(triangles.begin(), triangles.end(),
+                       [&](const Triangle* t) { return Dot(t->GetNormal(0), direction) < 0.0; });
+}
+
+bool HasNoRecord(const Triangle* t) { return !Record::Of(t); }
+
+void FlipPatches(Patches& patches, const TriangleGroups& groups, const FlipRules& rules, Thermometer* progress) {
+    const FrozenEdges frozen(patches[PatchCount]);
+    ParallelForEach(Multithread::Indices<int>(0, PatchCount, 1), [&](int p) {
+        std::erase_if(patches[p],
+                      [&](const Triangle* t) { return groups[t->TableIndex].IsSeparator || HasNoRecord(t); });
+        Thermometer share(1.0 / PatchCount, progress);
+        FlipByIndex(patches[p], rules, progress ? &share : nullptr);
+    });
+}
+
+// Appends to "updated", which may be null, and leaves each triangle there once.
+ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::vector<Triangle*>* updated,
+                             Thermometer* progress) {
+    if (triangles.empty() || !triangles.front()->Owner) return ExitCode::NothingDone;
+    const GPolyhedron& mesh = *triangles.front()->Owner;
+    const bool startsAgainst = rules.Direction && AnyFacesAway(triangles, *rules.Direction);
+
+    ProgressStages stages(progress, {1, 1, 6, 2});
+    stages.Next();
+    const std::vector<Triangle*> list(triangles.begin(), triangles.end());
+    Triangle* const seed = Record::FindFarthestTriangle(mesh, list);
+    stages.Next();
+    TriangleGroups groups;
+    Patches patches;
+    if (Record::CreatePatchesFromMesh(list, seed, groups, patches) != 0) return ExitCode::NothingDone;
+
+    std::vector<Triangle*> flipped;
+    {
+        const Records records(list, true, nullptr);
+        const OutOfSearch outOfSearch(mesh, records.GetMembers());
+        Measure(records.GetMembers());
+        FlipPatches(patches, groups, rules, stages.Next());
+        if (updated) AppendFlipped(records.GetMembers(), flipped);
+        records.Detach();
+
+        std::vector<Triangle*>& band = patches[PatchCount];
+        Record::ExpandSeparators(band, rules.Budget(), groups);
+        const Records bandRecords(band, true, nullptr);
+        std::erase_if(band, HasNoRecord);
+        Measure(band);
+        FlipByIndex(band, rules, stages.Next());
+        if (updated) AppendFlipped(band, flipped);
+    }
+    if (updated) {
+        updated->insert(updated->end(), flipped.begin(), flipped.end());
+        std::sort(updated->begin(), updated->end(), std::less<>());
+        updated->erase(std::unique(updated->begin(), updated->end()), updated->end());
+    }
+    return startsAgainst && AnyFacesAway(list, *rules.Direction) ? ExitCode::DirectionNotMet : ExitCode::Success;
+}
+
+}  // namespace
+
+template <class Range>
+Result<ReorganizeRecords::Output, ExitCode> ReorganizeAlgo<Range>::Compute(const Input& iParam, const InOut& ioParam) {
+    KYL_TRACE(iParam.MaxIteration, iParam.NeighborLevel, iParam.MinTriangleAngle, iParam.Direction,
+              iParam.FillUpdatedTriangles, iParam.Thermo);
+    const FlipRules rules{iParam.MaxIteration, iParam.NeighborLevel, std::sin(iParam.MinTriangleAngle.Value),
+                          iParam.Direction.equals({}) ? nullptr : &iParam.Direction};
+    Output output;
+    const ExitCode exitCode =
+        RunAlgorithm(ExitCode::Interrupted, ReorganiseByPatches, Triangles(ioParam.Triangles), rules,
+                     iParam.FillUpdatedTriangles ? &output.UpdatedTriangles : nullptr, iParam.Thermo);
+    return {std::move(output), exitCode};
+}
+
+template class ReorganizeAlgo<Data::Surface::IteratorDetails::MeshRangeImpl<Triangle, 0>>;
+template class ReorganizeAlgo<Collection::Span<Triangle*>>;
+template class ReorganizeAlgo<Collection::Span<Triangle* const>>;
+
+short Reorganize(Triangles triangles, unsigned maximumPasses, unsigned neighbourLevel, double minimumAngle,
+                 std::vector<Triangle*>* updated, Thermometer* progress, const GVector3* direction) {
+    const FlipRules rules{maximumPasses, neighbourLevel, minimumAngle, direction};
+    const ExitCode exitCode =
+        RunAlgorithm(ExitCode::Interrupted, ReorganiseByPatches, triangles, rules, updated, progress);
+    return exitCode == ExitCode::Success ? 0 : exitCode == ExitCode::DirectionNotMet ? 1 : 2;
+}
+
+void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumPasses, unsigned neighbourLevel,
+                 double minimumAngle, std::vector<Triangle*>* updated, bool onlySelected, ThermProgress* progress,
+                 const GVector3* direction, RecordTable* records) {
+    try {
+        const Records attached(triangles, onlySelected, records);
+        const OutOfSearch outOfSearch(mesh, attached.GetMembers());
+        Measure(attached.GetMembers());
+        Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);
+        if (updated) AppendFlipped(attached.GetMembers(), *updated);
+    } catch (...) {
+        for (Triangle* const t : triangles) t->Scratch = nullptr;
+        HandleException();
+    }
+}
+
+}  // namespace kyl::Algo::Polish

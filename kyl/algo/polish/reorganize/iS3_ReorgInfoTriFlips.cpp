@@ -1,0 +1,382 @@
+// A flip is tried by doing it, and taken back from copies when it, or the chain that follows it, turns out worse.
+//
+//        A                A
+//      / t1 \           / | \         t1 has the corners P, Q, A from its edge e on, and P, B, A after the flip;
+//     P ---- Q   ->    P  |  Q        t2 has Q, P, B from its edge j on, and Q, A, B after it.
+//      \ t2 /           \ | /
+//        B                B           The chain goes on at the edges P B and B Q.
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/math/Angles.h"
+#include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/Trigo.h"
+
+namespace kyl::Algo::Polish {
+
+using Data::Primitive::MeshVertex;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Primitive::Triangle;
+using Data::Primitive::TriangleFanCursor;
+using Data::Surface::EdgeBack;
+using Math::Algebra::GVector3;
+using Record = iS3_ReorgInfoTri;
+
+namespace {
+
+constexpr double CornerWeight = 0.02;   // of the shape of triangles, against radians between them
+constexpr double LeastFacing = 0.0002;  // of a new normal along a direction
+// Flips that change nothing of the sum may follow one another around a tube for ever. This also bounds the stack.
+constexpr int LongestChain = 128;
+
+double AngleBetween(const GVector3& a, const GVector3& b) { return Math::Trigo::FastACos(Math::Trigo::Cosinus(a, b)); }
+
+// How far the corners at both ends of an edge are from 60 degrees.
+double CornerTerms(const Record& record, int edge) {
+    const auto term = [&](int other) {
+        return std::abs(float(Dot(record.EdgeDir[other], record.EdgeDir[edge]) + 0.5));
+    };
+    return double(term(PreviousCorner(edge))) + double(term(NextCorner(edge)));
+}
+
+// Calls f(triangle, edge) for the free edges before and behind a free edge.
+template <class F>
+void ForBothNextOnBorder(const Triangle& t, int edge, const F& f) {
+    for (const int end : {edge, NextCorner(edge)}) {
+        Triangle* next = nullptr;
+        signed char nextEdge = 0, nextVertex = 0;
+        if (Data::Surface::GPolyhedron2::NextFacetOnContour(&t, short(edge), short(end), next, nextEdge, nextVertex,
+                                                            nullptr, 2) == 0)
+            f(std::as_const(*next), int(nextEdge));
+    }
+}
+
+bool OverlapsNeighbourOf(const Triangle& t, unsigned skipped, const Triangle& other) {
+    for (unsigned k = 0; k < 3; ++k) {
+        const Triangle* const n = t.Neighbor[k];
+        if (k == skipped || !n || std::find(other.Neighbor, other.Neighbor + 3, n) != other.Neighbor + 3) continue;
+        for (unsigned corner = 0; corner < 3; ++corner) {
+            const int shared = other.FindVertexIndex(n->Vertex[corner]);
+            if (shared < 0) continue;
+            if (IntersectionTriTriWithSameVertex(other, *n, unsigned(shared), corner)) return true;
+            break;
+        }
+    }
+    return false;
+}
+
+// From 0 to 1, as two edges come to run straight on. The farther down a chain, the less straight they need be.
+double Straightness(const GVector3& a, const GVector3& b, int depth) {
+    static constexpr double Steepness[] = {15, 15, 15, 15, 15, 14, 13, 12, 11, 11, 11};
+    const double k = depth >= 0 && depth < int(std::size(Steepness)) ? Steepness[depth] : 10.0;
+    return std::max((k + 1.0) * Dot(a, b) - k, 0.0);
+}
+
+// A triangle and its record as they were.
+struct Saved {
+    explicit Saved(Triangle& t)
+        : Tri(t),
+          Vertex(std::to_array(t.Vertex)),
+          Neighbor(std::to_array(t.Neighbor)),
+          Flags(t.Flags),
+          Info(*Record::Of(&t)) {}
+
+    void Restore() const {
+        std::copy(Vertex.begin(), Vertex.end(), Tri.Vertex);
+        std::copy(Neighbor.begin(), Neighbor.end(), Tri.Neighbor);
+        Tri.Flags = Flags;
+        *Record::Of(&Tri) = Info;
+    }
+
+    Triangle& Tri;
+    std::array<MeshVertex*, 3> Vertex;
+    std::array<Triangle*, 3> Neighbor;
+    std::uint8_t Flags;
+    Record Info;
+};
+
+// One flip, from its trial to being kept or undone.
+class Flip {
+public:
+    Flip(Triangle& first, int edge, int back)
+        : t1(first),
+          t2(*first.Neighbor[edge]),
+          e(edge),
+          j(back),
+          e1(NextCorner(e)),
+          e2(PreviousCorner(e)),
+          j1(NextCorner(j)),
+          j2(PreviousCorner(j)),
+          r1(*Record::Of(&t1)),
+          r2(*Record::Of(&t2)),
+          a(*t1.Vertex[e2]),
+          b(*t2.Vertex[j2]),
+          m_Old1(t1),
+          m_Old2(t2) {}
+
+    // True when the flip is done; else nothing is changed.
+    bool Try(bool mayWorsen, int depth, double parallelTolerance, const GVector3* direction) {
+        const GVector3 diagonal = (a.Position - b.Position).Normalized();
+        GVector3 normal1, normal2;
+        if (normal1.VectProdParal(r2.EdgeDir[j1], diagonal, parallelTolerance) ||
+            normal2.VectProdParal(diagonal, r1.EdgeDir[e1], parallelTolerance) ||
+            !FacesRightWay(normal1, normal2, direction))
+            return false;
+
+        const auto pair = [depth](const Record& x, int i, const Record& y, int k) {
+            return Record::CombineEdgeValues(x.EdgeValues[i], y.EdgeValues[k],
+                                             Straightness(x.EdgeDir[i], y.EdgeDir[k], depth));
+        };
+        Before = r1.EdgeValues[e] + pair(r1, e1, r2, j2) + pair(r1, e2, r2, j1);
+        Rewire(diagonal, normal1, normal2);
+        After = r1.EdgeValues[e1] + pair(r1, e2, r2, j) + pair(r1, e, r2, j2);
+
+        if ((mayWorsen || !(After > Before)) && IsConfigurationValid(t1, t2, unsigned(e1), unsigned(j1)) &&
+            Relink(t1, e, t2) && Relink(t2, j, t1) && Relink(t1, e2, t1) && Relink(t2, j2, t2) && IsNewEdge()) {
+            r1.IsFlipped = r2.IsFlipped = true;
+            r1.IsSettled = r2.IsSettled = false;
+            return true;
+        }
+        Undo();
+        return false;
+    }
+
+    void Undo() {
+        while (m_OuterCount > 0) {
+            const Outer& outer = m_Outer[--m_OuterCount];
+            outer.Tri->Neighbor[outer.Edge] = outer.Link;
+            if (Record* const record = Record::Of(outer.Tri)) {
+                record->EdgeValues[outer.Edge] = outer.Value;
+                record->IsSettled = outer.IsSettled;
+            }
+        }
+        m_Old1.Restore();
+        m_Old2.Restore();
+        LinkVertices();
+    }
+
+    void Keep() const {
+        for (const Triangle* const t : {&t1, &t2}) {
+            for (int k = 0; k < 3; ++k) {
+                if (!t->Neighbor[k]) {
+                    ForBothNextOnBorder(*t, k, [this](const Triangle& next, int edge) {
+                        if (&next != &t1 && &next != &t2 && Record::Of(&next) && !next.GetAttribEdge(edge))
+                            Record::Of(&next)->EdgeValues[edge] = Record::EdgeValue(next, edge);
+                    });
+                } else if (Record* const other = Record::Of(t->Neighbor[k])) {
+                    Record::Of(t)->SetEdgeState(k, 0);
+                    if (const int back = EdgeBack(*t, k); back >= 0) other->SetEdgeState(back, 0);
+                }
+            }
+        }
+    }
+
+    Triangle &t1, &t2;
+    const int e, j, e1, e2, j1, j2;
+    double Before = 0.0, After = 0.0;  // the sums of the five edges' values
+
+private:
+    bool FacesRightWay(const GVector3& normal1, const GVector3& normal2, const GVector3* direction) const {
+        const auto bothFace = [&](const GVector3& v, double least) {
+            return Dot(normal1, v) > least && Dot(normal2, v) > least;
+        };
+        if (direction && !bothFace(*direction, LeastFacing)) return false;
+        if (GVector3 scanned; b.ScanningDirectionGet(scanned) == 0) return bothFace(scanned, LeastFacing);
+        return direction || (bothFace(r1.Normal, 0.0) && bothFace(r2.Normal, 0.0));
+    }
+
+    // All but what the triangles around know.
+    void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
+        const int mark1 = t1.GetAttribEdge(e1), mark2 = t2.GetAttribEdge(j1);
+        t1.Vertex[e1] = &b;
+        t2.Vertex[j1] = &a;
+        t1.Neighbor[e] = m_Old2.Neighbor[j1];
+        t2.Neighbor[j] = m_Old1.Neighbor[e1];
+        t1.Neighbor[e1] = &t2;
+        t2.Neighbor[j1] = &t1;
+        t1.SetAttribEdge(e, mark2);
+        t2.SetAttribEdge(j, mark1);
+        t1.SetAttribEdge(e1, 0);
+        t2.SetAttribEdge(j1, 0);
+        LinkVertices();
+
+        r1.Normal = normal1;
+        r2.Normal = normal2;
+        r1.EdgeDir[e] = m_Old2.Info.EdgeDir[j1];
+        r2.EdgeDir[j] = m_Old1.Info.EdgeDir[e1];
+        r1.EdgeDir[e1] = diagonal;
+        r2.EdgeDir[j1] = -diagonal;
+        for (const int k : {e1, e2, e}) r1.EdgeValues[k] = Record::EdgeValue(t1, k);
+        for (const int k : {j, j2}) r2.EdgeValues[k] = Record::EdgeValue(t2, k);
+        r2.EdgeValues[j1] = r1.EdgeValues[e1];
+    }
+
+    // P and A are in t1, Q and B in t2, before the flip and after it.
+    void LinkVertices() const {
+        t1.Vertex[e]->TriUsing = a.TriUsing = &t1;
+        t2.Vertex[j]->TriUsing = b.TriUsing = &t2;
+    }
+
+    // Tells the triangle behind an edge of t, which belonged to "former". False when it didn't link back.
+    bool Relink(Triangle& t, int edge, const Triangle& former) {
+        Triangle* const n = t.Neighbor[edge];
+        if (!n) return true;
+        const int back = n->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]);
+        if (back < 0 || n->Neighbor[back] != &former) return false;
+        Outer& outer = m_Outer[m_OuterCount++];
+        outer = {n, std::exchange(n->Neighbor[back], &t), 0.0, back, false};
+        if (Record* const record = Record::Of(n)) {
+            outer.Value = std::exchange(record->EdgeValues[back], Record::Of(&t)->EdgeValues[edge]);
+            outer.IsSettled = std::exchange(record->IsSettled, false);
+        }
+        return true;
+    }
+
+    bool IsNewEdge() const {
+        bool isDouble = false;
+        const auto end = WalkFan(&t1, &a, [&](const Triangle& t, int) {
+            return isDouble = &t != &t1 && &t != &t2 && t.FindVertexIndex(&b) >= 0;
+        });
+        return !isDouble && end != TriangleFanCursor::State::Broken;
+    }
+
+    // What a triangle around the two had at its edge towards them.
+    struct Outer {
+        Triangle *Tri, *Link;
+        double Value;
+        int Edge;
+        bool IsSettled;
+    };
+
+    Record &r1, &r2;
+    MeshVertex &a, &b;
+    const Saved m_Old1, m_Old2;
+    Outer m_Outer[4];
+    int m_OuterCount = 0;
+};
+
+// Null when no candidate has a value above 0.
+iS3_ReorgEdge* WorstOf(iS3_ReorgEdge* ring) {
+    iS3_ReorgEdge *worst = nullptr, *node = ring;
+    double highest = 0.0;
+    do {
+        const double value = node->IsDone ? 0.0 : Record::Of(node->Tri)->EdgeValues[node->Edge];
+        if (value > highest) highest = value, worst = node;
+        node = node->Next;
+    } while (node != ring);
+    return worst;
+}
+
+// Goes on with the chain behind a flip at a node, and gives what that comes to. Above 0, the ring is as it was.
+double FollowChain(const Flip& flip, iS3_ReorgEdge& node, double gain, int budget, int depth, double parallelTolerance,
+                   const GVector3* direction) {
+    iS3_ReorgEdge &before = *node.Prev, &behind = *node.Next;
+    const bool isMoved = behind.Tri == &flip.t1;  // its edge is t2's now
+    if (isMoved) behind.Tri = &flip.t2, behind.Edge = std::uint8_t(flip.j);
+    node.IsDone = !Record::Of(flip.t1.Neighbor[flip.e]);
+    const bool wasBehindDone = std::exchange(behind.IsDone, true), wasBeforeDone = std::exchange(before.IsDone, true);
+
+    iS3_ReorgEdge added(&flip.t2, flip.j2, &node, &behind);
+    const double sum = gain + flip.After - flip.Before;
+    const double result =
+        Record::FlipBestEdge(&added, sum, sum >= 0.0 ? budget - 1 : 0, depth + 1, parallelTolerance, direction);
+    if (!(result <= 0.0)) {
+        if (isMoved) behind.Tri = &flip.t1, behind.Edge = std::uint8_t(flip.e1);
+        before.IsDone = wasBeforeDone;
+        behind.IsDone = wasBehindDone;
+    }
+    return result;
+}
+
+}  // namespace
+
+double Record::EdgeValue(const Triangle& t, int edge) {
+    const Record& record = *Of(&t);
+    const Triangle* const n = t.Neighbor[edge];
+    if (!n) {
+        double angles = 0.0;
+        ForBothNextOnBorder(
+            t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record.Normal, next.GetNormal(1)); });
+        return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
+    }
+    if (t.GetAttribEdge(edge)) return 0.0;
+    const Record* const other = Of(n);
+    if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
+
+    const double angle = AngleBetween(record.Normal, other->Normal);
+    const int back = n->FindVertexIndex(t.Vertex[NextCorner(edge)]);
+    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*other, back) + CornerTerms(record, edge));
+}
+
+double Record::CombineEdgeValues(double a, double b, double penalty) {
+    const auto [low, high] = std::minmax(a, b);
+    return (a + b) / (1.0 + penalty * (low >= Math::Utility::ZERO_DBLE ? low / high : 0.0));
+}
+
+double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int depth, double parallelTolerance,
+                            const GVector3* direction) {
+    if (depth >= LongestChain) return gain;
+    while (iS3_ReorgEdge* const node = WorstOf(ring)) {
+        Triangle& t = *node->Tri;
+        const int edge = node->Edge, back = EdgeBack(t, edge);
+        if (back < 0) return gain;
+        if (Of(t.Neighbor[edge]) && t.Neighbor[edge]->Vertex[back] != t.Vertex[edge]) {  // and oriented alike
+            Flip flip(t, edge, back);
+            if (flip.Try(budget > 0, depth, parallelTolerance, direction)) {
+                const double result = FollowChain(flip, *node, gain, budget, depth, parallelTolerance, direction);
+                if (result <= 0.0) {
+                    flip.Keep();
+                    return result;
+                }
+                flip.Undo();
+            }
+        }
+        node->IsDone = true;
+        ring = node->Next;
+    }
+    return gain;
+}
+
+double Record::FlipBestEdge(Triangle& t, int budget, double parallelTolerance, const GVector3* direction) {
+    iS3_ReorgEdge first(&t, 0), second(&t, 1, &first, &first), third(&t, 2, &second, &first);
+    return FlipBestEdge(&first, 0.0, budget, 0, parallelTolerance, direction);
+}
+
+bool IsConfigurationValid(const Triangle& a, const Triangle& b, unsigned edgeA, unsigned edgeB) {
+    return !OverlapsNeighbourOf(a, edgeA, b) && !OverlapsNeighbourOf(b, edgeB, a);
+}
+
+bool IntersectionTriTriWithSameVertex(const Triangle& a, const Triangle& b, unsigned cornerA, unsigned cornerB) {
+    const int i = int(cornerA), k = int(cornerB);
+    const auto& shared = a.Corner(i);
+    // Where the line from the shared corner through p meets the opposite edge of t: along the line, and along the edge.
+    const auto meet = [&shared](const Math::Algebra::GPointDouble& p, const Triangle& t, int corner) {
+        return Math::Intersection::PseudoIntersectionLineLine(shared, p, t.Corner(NextCorner(corner)),
+                                                              t.Corner(PreviousCorner(corner)));
+    };
+
+    GVector3 common;  // to both planes
+    if (common.VectProdParal(a.GetNormal(1), b.GetNormal(1))) {
+        const auto enters = [&meet](const Triangle& t, int corner, const Triangle& other, int otherCorner) {
+            for (const int end : {NextCorner(corner), PreviousCorner(corner)}) {
+                const auto [along, across] = meet(t.Corner(end), other, otherCorner);
+                if (across > 0.0 && across < 1.0 && along > 0.0) return true;
+            }
+            return false;
+        };
+        return enters(a, i, b, k) || enters(b, k, a, i);
+    }
+    // As long as an edge: between nearly parallel planes it would else be lost in the rounding of the coordinates.
+    const auto through = shared + common * ((a.Corner(NextCorner(i)) - shared).MaxAbs() / common.MaxAbs());
+    const auto [alongA, acrossA] = meet(through, a, i);
+    if (acrossA < 0.0 || acrossA > 1.0) return false;
+    const auto [alongB, acrossB] = meet(through, b, k);
+    return acrossB >= 0.0 && acrossB <= 1.0 && alongA * alongB > 0.0;
+}
+
+}  // namespace kyl::Algo::Polish

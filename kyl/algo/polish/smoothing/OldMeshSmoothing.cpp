@@ -1,0 +1,193 @@
+// Each iteration moves the vertices towards the mean of their neighbours, takes back what turned a triangle too far,
+// and may flip edges. What takes part has a record behind its Scratch pointer: the selected vertices that lie on no
+// free edge, and the triangles around them.
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx.h"
+#include "kyl/data/surface/ElementPointerResetGuard.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Polish {
+
+using Data::Primitive::MeshVertex;
+using Data::Primitive::Triangle;
+using Data::Primitive::TriangleSearchOctree;
+using Data::Surface::GPolyhedron;
+using General::Thermometer;
+
+namespace {
+
+enum Code : unsigned { Done = 0, OutOfRange = 1, Failed = 2 };
+
+constexpr double NearlyAll = 0.95;  // of the vertices: from here on, all normals are computed sooner than sought out
+
+// The records of one call, and the search octree, which meanwhile lacks the triangles that change.
+class Smoother {
+public:
+    explicit Smoother(GPolyhedron& mesh) : m_Mesh(mesh) {}
+
+    void Attach() {
+        m_Mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+        Data::Surface::ElementPointerResetGuard(&m_Mesh, 3).Reset(true);
+        bool isAllSelected = true;
+        for (MeshVertex* const v : m_Mesh.Vertices) {
+            if (!v) continue;
+            isAllSelected &= v->GetAttribSelect();
+            if (!v->GetAttribSelect()) continue;
+            m_VertexRecords.emplace_back(*v);
+            v->ResetCompressedNormal();
+        }
+        m_HadOctree = m_Mesh.GetOptimStructState() != GPolyhedron::OptimStructState::None;
+        if (isAllSelected) m_Mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
+        m_Octree = m_Mesh.ExchangeOptimStruct(nullptr);
+
+        for (Triangle* const t : m_Mesh.Triangles) {
+            if (!t || !HasMovableCorner(*t)) continue;
+            iS3_ReorgInfoTri::NewInTable(m_TriangleRecords, t);
+            if (m_Octree) m_Octree->RemoveTriangle(t);
+        }
+        for (MeshVertex* const v : m_Mesh.Vertices) {
+            const auto* const record = iS3_SmoothInfoVtx::Of(v);
+            if (!record) continue;
+            if (!record->IsMovable) {
+                v->Scratch = nullptr;
+                continue;
+            }
+            ++m_MovingCount;
+            if (m_Octree) m_Octree->RemoveVertex(v);
+        }
+    }
+
+    // Leaves the mesh fit for use, wherever the work has stopped.
+    void Detach() {
+        std::vector<Triangle*> changed = WorkingTriangles();
+        iS3_SmoothInfoVtx::ResetVtxNormalFromVtx(m_Mesh);
+        iS3_ReorgInfoTri::RemoveTriData(m_Mesh);
+        Data::Surface::ElementPointerResetGuard(&m_Mesh, 1).Reset(true);
+        m_Mesh.UpdateCompressedNormal(7);
+        Math::Algebra::GPointDouble low, high;
+        m_Mesh.GetBoundingBox(low, high, 1);  // the kept one doesn't notice every move
+        if (m_Octree) {
+            for (Triangle* const t : changed) m_Octree->InsertTriangle(t);
+            m_Mesh.ExchangeOptimStruct(std::move(m_Octree));
+        } else if (m_HadOctree) {
+            m_Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::NoWait);
+        }
+    }
+
+    bool HasWork() const { return !m_TriangleRecords.empty(); }
+
+    void Split(double lowAngle, double highAngle, Thermometer* progress) {
+        const std::size_t before = m_Mesh.Vertices.size();
+        SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, m_VertexRecords, m_TriangleRecords);
+        m_MovingCount += m_Mesh.Vertices.size() - before;
+    }
+
+    // False when links between triangles are broken.
+    bool Move(short mode, double factor, double maximumDisplacement, bool withFlips, Thermometer* progress) {
+        General::ThermProgress steps(progress, 4);
+        StoreNormals(mode != iS3_SmoothInfoVtx::Free, withFlips);
+        steps.Progress(1, 2);
+        const std::vector<unsigned> counts = iS3_SmoothInfoVtx::ComputeMovement(m_Mesh, mode, factor);
+        steps.Progress(1, 2);
+
+        if (mode == iS3_SmoothInfoVtx::Free)
+            iS3_SmoothInfoVtx::ApplyMovement1(m_Mesh);
+        else
+            iS3_SmoothInfoVtx::ApplyMovement2(m_Mesh, counts, maximumDisplacement);
+        if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
+        iS3_SmoothInfoVtx::CorrectSwappedFacets(m_Mesh);
+        steps.Progress(2, 2);
+        return true;
+    }
+
+    bool Flip(int budget, double parallelTolerance, Thermometer* progress) {
+        if (!m_Seed) {
+            m_Working = WorkingTriangles();
+            m_Seed = iS3_ReorgInfoTri::FindFarthestTriangle(m_Mesh, m_Working);
+        }
+        return iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress);
+    }
+
+private:
+    // A vertex at which a free edge starts loses its record here.
+    static bool HasMovableCorner(const Triangle& t) {
+        bool isFound = false;
+        for (int k = 0; k < 3; ++k) {
+            auto* const record = iS3_SmoothInfoVtx::Of(t.Vertex[k]);
+            if (record && t.Neighbor[k])
+                isFound = record->IsMovable = true;
+            else
+                t.Vertex[k]->Scratch = nullptr;
+        }
+        return isFound;
+    }
+
+    std::vector<Triangle*> WorkingTriangles() const {
+        std::vector<Triangle*> found;
+        std::copy_if(m_Mesh.Triangles.begin(), m_Mesh.Triangles.end(), std::back_inserter(found), iS3_ReorgInfoTri::Of);
+        return found;
+    }
+
+    // Those of the triangles tell afterwards how far they have turned.
+    void StoreNormals(bool ofVerticesToo, bool withFlips) {
+        if (double(m_MovingCount) > NearlyAll * m_Mesh.Vertices.size())
+            return m_Mesh.UpdateCompressedNormal(ofVerticesToo ? 6 : 0);
+        if (withFlips)
+            iS3_SmoothInfoVtx::ResetVtxNormalFromTri(m_Mesh, false);
+        else
+            iS3_SmoothInfoVtx::ResetVtxNormalFromVtx(m_Mesh);
+        m_Mesh.UpdateCompressedNormal(ofVerticesToo ? 7 : 4);
+    }
+
+    GPolyhedron& m_Mesh;
+    iS3_SmoothInfoVtx::Table m_VertexRecords;
+    iS3_ReorgInfoTri::Table m_TriangleRecords;
+    std::size_t m_MovingCount = 0;
+    bool m_HadOctree = false;
+    std::unique_ptr<TriangleSearchOctree> m_Octree;  // null when it is built anew in the end
+    std::vector<Triangle*> m_Working;                // for the flips, as the seed of their patches
+    Triangle* m_Seed = nullptr;
+};
+
+}  // namespace
+
+unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,
+                          int flipBudget, double parallelTolerance, Thermometer* progress, double lowAngle,
+                          double highAngle) {
+    if (!(factor >= 0.0 && factor <= 1.0)) return OutOfRange;
+    if (mode != iS3_SmoothInfoVtx::Free && (mode != iS3_SmoothInfoVtx::AlongNormals || !(maximumDisplacement >= 0.0)))
+        return OutOfRange;
+
+    Smoother smoother(mesh);
+    bool isGood = true;
+    try {
+        smoother.Attach();
+        const bool withFlips = flipBudget >= 0 && smoother.HasWork();
+        for (unsigned i = 0; i < iterations && isGood; ++i) {
+            const bool withSplits = i == 0 && highAngle > lowAngle;
+            Thermometer iteration(1.0 / iterations, progress);
+            ProgressStages stages(&iteration, {withSplits ? 1.0 : 0.0, 5.0, withFlips ? 15.0 : 0.0});
+            if (Thermometer* const stage = stages.Next(); withSplits) smoother.Split(lowAngle, highAngle, stage);
+            isGood = smoother.Move(short(mode), factor, maximumDisplacement, withFlips, stages.Next()) &&
+                     (!withFlips || smoother.Flip(flipBudget, parallelTolerance, stages.Next()));
+        }
+    } catch (const Exception::CriticalException&) {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });
+        throw;
+    } catch (...) {
+        HandleException();
+        isGood = false;
+    }
+    Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });
+    return isGood ? Done : Failed;
+}
+
+}  // namespace kyl::Algo::Polish

@@ -1,0 +1,184 @@
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Polish {
+namespace {
+
+using Data::Primitive::MeshVertex;
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+namespace Shapes = Testing::Shapes;
+
+struct Settings {
+    double factor = 1.0;
+    unsigned iterations = 1;
+    int mode = 1;
+    double limit = 1e30;
+    int flips = -1;
+    double lowAngle = 61.0, highAngle = 60.0;
+    General::Thermometer* progress = nullptr;
+};
+
+unsigned Smooth(GPolyhedron& mesh, const Settings& s) {
+    return OldMeshSmoothing(mesh, s.factor, s.iterations, s.mode, s.limit, s.flips, 0.01, s.progress, s.lowAngle,
+                            s.highAngle);
+}
+
+void ExpectSound(const GPolyhedron& mesh) {
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.OptimStructIsValid(nullptr));
+    for (const Triangle* const t : mesh.Triangles) ASSERT_EQ(t->Scratch, nullptr);
+    for (const MeshVertex* const v : mesh.Vertices) ASSERT_EQ(v->Scratch, nullptr);
+}
+
+GPolyhedron RoughSphere() {
+    GPolyhedron mesh = Shapes::Sphere(4);
+    std::mt19937 random(1);
+    for (MeshVertex* const v : mesh.Vertices) v->Position *= std::uniform_real_distribution(0.98, 1.02)(random);
+    return mesh;
+}
+
+// The mean distance from the origin, and how much it varies.
+std::pair<double, double> Radius(const GPolyhedron& mesh) {
+    double sum = 0.0, squares = 0.0;
+    for (const MeshVertex* const v : mesh.Vertices) {
+        sum += GVector3(v->Position).Length();
+        squares += GVector3(v->Position).SquareLength();
+    }
+    const double mean = sum / mesh.Vertices.size();
+    return {mean, std::sqrt(squares / mesh.Vertices.size() - mean * mean)};
+}
+
+TEST(OldMeshSmoothing, RefusesArgumentsOutOfRange) {
+    for (const Settings& s : {Settings{.factor = -0.1},
+                              {.factor = 1.1},
+                              {.factor = NAN},
+                              {.mode = 0},
+                              {.mode = 3},
+                              {.mode = 2, .limit = -1.0}}) {
+        GPolyhedron mesh = Shapes::Cube();
+        EXPECT_EQ(Smooth(mesh, s), 1u);
+        EXPECT_TRUE(mesh == Shapes::Cube());
+    }
+}
+
+// The one inner vertex of the sheet has six neighbours.
+TEST(OldMeshSmoothing, MovesByLoopsShareOfTheWay) {
+    const std::pair<Settings, double> cases[] = {
+        {{}, 0.375},
+        {{.factor = 0.0}, 0.375},
+        {{.factor = 0.5}, 0.1875},
+        {{.iterations = 0}, 0.0},
+        {{.iterations = 2}, 1.0 - 0.625 * 0.625},
+        {{.mode = 2}, 0.1875},
+        {{.factor = 0.0, .mode = 2}, 0.375},
+        {{.iterations = 9, .mode = 2, .limit = 0.01}, 0.1},
+    };
+    for (const auto& [settings, share] : cases) {
+        GPolyhedron mesh = Shapes::Sheet(2, 2, [](double x, double y) { return x == 1 && y == 1 ? 0.1 : 0.0; });
+        GPointDouble low, high;
+        mesh.GetBoundingBox(low, high);
+        EXPECT_EQ(Smooth(mesh, settings), 0u);
+        mesh.GetBoundingBox(low, high);
+        EXPECT_NEAR(high.z, 0.1 * (1.0 - share), 1e-6) << share;
+    }
+}
+
+TEST(OldMeshSmoothing, TakesNoiseAwayAndAlongNormalsKeepsTheSize) {
+    const double noise = Radius(RoughSphere()).second;
+    for (const int flips : {-1, 2}) {
+        GPolyhedron free = RoughSphere(), kept = RoughSphere();
+        EXPECT_EQ(Smooth(free, {.iterations = 20, .flips = flips}), 0u);
+        EXPECT_EQ(Smooth(kept, {.factor = 0.0, .iterations = 20, .mode = 2, .flips = flips}), 0u);
+        EXPECT_LT(Radius(free).second, 0.25 * noise);
+        EXPECT_LT(Radius(free).first, 0.99);
+        EXPECT_LT(Radius(kept).second, 0.4 * noise);
+        EXPECT_NEAR(Radius(kept).first, 1.0, 0.002);
+        EXPECT_FALSE(free.HasSelfIntersection(nullptr, nullptr));
+    }
+}
+
+TEST(OldMeshSmoothing, MovesOnlySelectedInnerVerticesAndKeepsTheOctree) {
+    const Settings settings[] = {{.iterations = 3},
+                                 {.iterations = 3, .mode = 2, .flips = 1},
+                                 {.iterations = 2, .flips = 0, .lowAngle = 10.0, .highAngle = 100.0}};
+    for (const auto& [name, original] : Shapes::AllMeshes()) {
+        for (const Settings& s : settings) {
+            for (const unsigned step : {1u, 2u, 7u}) {
+                SCOPED_TRACE(name + ", case " + std::to_string(&s - settings) + ", step " + std::to_string(step));
+                GPolyhedron mesh = original;
+                for (MeshVertex* const v : mesh.Vertices) v->SetAttribSelect(v->TableIndex % step == 0);
+                mesh.SetAttribFreeEdge();
+                mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+                EXPECT_EQ(Smooth(mesh, s), 0u);
+                EXPECT_NE(mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait), nullptr);
+                ExpectSound(mesh);
+                EXPECT_EQ(mesh.IsClosed(), original.IsClosed());
+                EXPECT_EQ(mesh.Triangles.size() - original.Triangles.size(),
+                          2 * (mesh.Vertices.size() - original.Vertices.size()));
+                for (const MeshVertex* const was : original.Vertices) {
+                    const MeshVertex& v = *mesh.Vertices[was->TableIndex];
+                    EXPECT_TRUE((v.GetAttribSelect() && !v.GetAttribFreeEdge()) || v == *was);
+                }
+            }
+        }
+    }
+}
+
+TEST(OldMeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
+    std::mt19937 random(2);
+    const GPolyhedron before = Shapes::Sheet(20, 20, [&](double, double) { return random() % 100 / 20.0; });
+    GPolyhedron mesh = before;
+    EXPECT_EQ(Smooth(mesh, {}), 0u);
+    EXPECT_LT(mesh.GetSurface(), 0.95 * before.GetSurface());
+    for (const Triangle* const t : before.Triangles)
+        EXPECT_GT(Dot(t->GetNormal(1), mesh.Triangles[t->TableIndex]->GetNormal(1)), 0.855);
+}
+
+// A roof with a ridge of 22.6 degrees along x = 3, which has six edges.
+TEST(OldMeshSmoothing, SplitsEdgesBetweenTheTwoAngles) {
+    const GPolyhedron roof = Shapes::Sheet(6, 6, [](double x, double) { return -0.2 * std::abs(x - 3); });
+    // The ridge and the two other edges of its twelve triangles, less two free ones.
+    const std::tuple<double, double, unsigned> cases[] = {{20, 25, 6 + 24 - 2}, {23, 60, 0}, {5, 22, 0}, {25, 20, 0}};
+    for (const auto& [low, high, added] : cases) {
+        GPolyhedron mesh = roof;
+        EXPECT_EQ(Smooth(mesh, {.factor = 1e-9, .lowAngle = low, .highAngle = high}), 0u);
+        EXPECT_EQ(mesh.Vertices.size(), roof.Vertices.size() + added) << low << " to " << high;
+        ExpectSound(mesh);
+        for (Triangle* const t : mesh.Triangles) EXPECT_GT(t->GetNormal(1).z, 0.9);
+    }
+
+    // On a sphere, the new vertices lie nearer to it than the middles of the edges, at 0.988.
+    GPolyhedron sphere = Shapes::Sphere(2);
+    EXPECT_EQ(Smooth(sphere, {.factor = 1e-9, .lowAngle = 1.0, .highAngle = 60.0}), 0u);
+    EXPECT_EQ(sphere.Triangles.size(), 4 * 320u);
+    EXPECT_NEAR(Radius(sphere).first, 1.0, 0.008);
+}
+
+TEST(OldMeshSmoothing, LeavesTheMeshFitAfterAFailureOrAStop) {
+    GPolyhedron mesh = RoughSphere();
+    mesh.Vertices[0]->SetAttribSelect(0);
+    mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    Triangle* const neighbour = std::exchange(mesh.Triangles[9]->Neighbor[0], nullptr);
+    EXPECT_EQ(Smooth(mesh, {}), 2u);
+    mesh.Triangles[9]->Neighbor[0] = neighbour;
+    ExpectSound(mesh);
+
+    General::Thermometer progress("", [&progress](double done, const General::KylString&) {
+        if (done > 0.3) progress.RequestStop();
+    });
+    EXPECT_THROW(Smooth(mesh, {.iterations = 2, .flips = 1, .progress = &progress}), Exception::E_Escape);
+    ExpectSound(mesh);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Polish

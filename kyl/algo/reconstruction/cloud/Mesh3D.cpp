@@ -1,0 +1,110 @@
+// The stages stand in Mesh3D_internal.h; here is their order, and what happens between them.
+#include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/scanner/grid/GridFinalize.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Mesh;
+using ExitCode = Mesh3D::ExitCode;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+
+namespace {
+
+// Nobody knows on which side the scanner was. So each piece is turned to the side to which it bulges: outwards, if it
+// is closed. Land hardly bulges, and to either side; it was seen from above.
+void FaceOutwards(GPolyhedron& mesh) {
+    struct Piece {
+        GPointDouble Start;
+        GVector3 Centroid;  // from the start; first as a sum over the areas
+        double Area = 0.0, Volume = 0.0;
+        double AreaFromAbove = 0.0;  // less that from below
+
+        bool IsUpsideDown() const {  // the volume of a ball is 0.094 of the measure, that of a bowl 0.1
+            const bool isLand = std::abs(AreaFromAbove) > 0.25 * Area && std::abs(Volume) < 0.03 * std::pow(Area, 1.5);
+            return (isLand ? AreaFromAbove : Volume) < 0.0;
+        }
+    };
+    mesh.GetNumberOfPieces(true);  // stamps each piece with a number of its own
+    std::unordered_map<std::uint32_t, Piece> pieces;
+    for (const Triangle* t : mesh.Triangles) {
+        Piece& piece = pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}}).first->second;
+        const double area = t->GetArea();
+        piece.Area += area;
+        piece.AreaFromAbove += 0.5 * t->GetNormal(0).z;
+        for (int k = 0; k < 3; ++k) piece.Centroid += (t->Corner(k) - piece.Start) * (area / 3.0);
+    }
+    for (auto& [number, piece] : pieces)
+        if (piece.Area > 0.0) piece.Centroid /= piece.Area;
+    for (const Triangle* t : mesh.Triangles) {
+        Piece& piece = pieces[t->SearchNumber];
+        const GPointDouble centre = piece.Start + piece.Centroid;
+        piece.Volume += Dot(t->Corner(0) - centre, Cross(t->Corner(1) - centre, t->Corner(2) - centre)) / 6.0;
+    }
+    for (Triangle* t : mesh.Triangles)
+        if (pieces[t->SearchNumber].IsUpsideDown()) t->Invert(0);
+}
+
+// With their vertices.
+void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {
+    const std::uint32_t count = mesh.Triangles.size();
+    GridFinalize::RemoveSmallPieces(mesh, int(std::min<std::uint32_t>(fewestTriangles, 0x7fffffff)));
+    if (mesh.Triangles.size() != count) mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+}
+
+Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
+    DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
+    General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
+    General::ThermProgress steps(iParam.ProgressBar ? &marks : nullptr, 6.0);
+    const auto finishStage = [&] { steps.Progress(1.0, 2); };
+
+    Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
+    work.CreateGPolyVolume();
+    finishStage();
+    work.DropWhatInsertionNeeded();
+    work.CreatePolyCont(false);
+    work.Volume.reset();  // more than half of all memory: the mesh can have it now
+    work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
+    work.Contour.reset();
+    finishStage();
+    GPolyhedron& mesh = work.Output.Mesh.Convert();
+    RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
+    finishStage();
+    work.FillHoles();
+    finishStage();
+    if (!work.UsesScanningDirections) FaceOutwards(mesh);
+    work.RefinePoly();
+    finishStage();
+    work.PostTreatment();
+    finishStage();
+
+    const bool isEmpty = work.Output.Mesh.IsEmpty() && work.Output.ListOfMeshes.empty();
+    return {std::move(work.Output), isEmpty ? ExitCode::EmptyResult : ExitCode::Success};
+}
+
+}  // namespace
+
+Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
+    if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
+    KYL_TRACE(iParam.CloudOfPoints, iParam.DeviationError, iParam.EqualityAccuracy, iParam.MiniAverageDist,
+              iParam.SizeTriHole, iParam.HoleOption, iParam.OutputListOfPoly, iParam.UseNormalTable,
+              iParam.TransferScanDirToPolyhedron, iParam.IgnoreScanDir, iParam.UseOldVersionOfSurfaceExtraction,
+              iParam.SmoothingDistanceFactor, iParam.MinimumTriangleNumber, iParam.ForceRecalculationOfCloudNormals,
+              iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Reconstruction

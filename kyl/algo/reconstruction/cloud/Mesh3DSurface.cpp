@@ -1,0 +1,165 @@
+// From tetrahedra to a mesh. The surface extraction leaves holes where it was in doubt; the small ones are always
+// filled. Then each point that lies off the mesh becomes a vertex of it.
+#include <algorithm>
+#include <limits>
+#include <optional>
+
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/cloud/InsertionGuard.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/segmentation/mesh/MeshExplode.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/volume/ContourMirror.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/partition/VoxBaseMultiPointCursor.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using namespace Data::Surface;
+using Data::Cloud::GCloudSubset;
+using Data::Cloud::PointInfo;
+using Data::Cloud::ScanFeatureStorage;
+using Data::Primitive::MeshVertex;
+using Data::Primitive::Triangle;
+using Data::Primitive::TriangleSearchOctree;
+using Math::Algebra::GPointDouble;
+using Partition::Octree3D::VoxBaseMultiPointCursor;
+
+// ---- Surface
+
+void Mesh3D_internal::CreatePolyCont(bool withMesh) {
+    constexpr double noLimit = -1.0;
+    const double squareLimit = Input.SizeTriHole > 0.0 ? Input.SizeTriHole * Input.SizeTriHole : noLimit;
+    for (std::uint32_t i = 0; Contour && i < Volume->Tetras.size(); ++i)
+        for (int f = 0; f < 4; ++f) Volume->Tetras[i]->SetContTri(f, nullptr);
+    Thermometer* const progress = StartStep(Extraction);
+    Contour = std::make_unique<GPolyCont>();
+    if (withMesh) Contour->Observer = std::make_unique<ContourMirror>();
+    if (UseOldFindSurface()) {
+        Volume->FindSurface(*Contour, Input.HoleOption, squareLimit, progress);
+    } else {
+        Contour->volume = Volume.get();
+        Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
+    }
+    if (withMesh)
+        ContourMirror::Of(*Contour)->Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+}
+
+// ---- Holes
+
+namespace {
+
+// Fills one hole. When that fails, the mesh is as it was.
+void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole) {
+    std::vector<Triangle*> around;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        if (cell.BorderTriangle) around.push_back(cell.BorderTriangle);
+    });
+    GPolyhedron& polyhedron = mesh.Convert();
+    const std::size_t count = polyhedron.Triangles.size();
+    if (FillHole3DExt::Compute(input, {&mesh, &hole, nullptr}) == FillHole::ExitCode::Success) return;
+    if (hole.IsEmpty()) return;  // it is closed, and only the refinement of the new triangles failed
+    while (polyhedron.Triangles.size() > count)
+        polyhedron.RemoveTriAndDel(polyhedron.Triangles[polyhedron.Triangles.size() - 1]);
+    for (Triangle* t : around)
+        for (MeshVertex* v : t->Vertex) v->TriUsing = t;
+}
+
+}  // namespace
+
+void Mesh3D_internal::FillHoles() {
+    constexpr unsigned alwaysFilled = 5;  // edges
+    Mesh& mesh = Output.Mesh;
+    std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
+
+    // Holes are filled up to one edge less than their limit. One that is in no piece has the limit 0: that is all.
+    std::vector<unsigned> limits(holes.size(), 1);
+    if (Input.HoleOption == Mesh3D::EHoleOption::FillInsideHoles)
+        limits = MeshHole_Helpers::LargestHoleInPart(holes, mesh);
+    else if (Input.HoleOption == Mesh3D::EHoleOption::CreateWaterTightMesh)
+        std::fill(limits.begin(), limits.end(), std::numeric_limits<unsigned>::max());
+
+    FillHole3DExt::Input input;
+    if (Input.SizeTriHole > 0.0) input.MaxTriLength = input.WallThickness = Input.SizeTriHole;
+    input.StopIfIntersection = Input.StopFillingIfIntersection;
+    for (std::size_t i = 0; i < holes.size(); ++i) {
+        const bool isSmall = holes[i].Size() <= alwaysFilled;
+        input.ForceFilling = isSmall || !Input.StopFillingIfIntersection;
+        if (isSmall || holes[i].Size() <= limits[i] - 1) FillOrRestore(input, mesh, holes[i]);
+    }
+}
+
+// ---- Refinement
+
+// Gives the number of points that became vertices.
+std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermometer* progress) {
+    constexpr int depth = 6;       // of the search for triangles that give way to a point
+    constexpr int exception = 14;  // an answer of the insertion
+    GPolyhedron& mesh = Output.Mesh.Convert();
+    General::ThermProgress steps(progress, double(Input.CloudOfPoints.GetPointCount()));
+    const double squareDeviation = Input.DeviationError * Input.DeviationError;
+    const bool allPoints = Input.MiniAverageDist <= 0.0;
+
+    Details::InsertionGuard guard(mesh, search);
+    std::uint64_t count = 0;
+    for (VoxBaseMultiPointCursor cursor(Octree, allPoints, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
+        steps.Progress(1.0, 2);
+        const PointInfo& point = cursor.GetCurrent();
+        MeshVertex v(point.Subset->GetMatrix() * GPointDouble(*point.Point) + Translation);
+        if (Input.TransferScanDirToPolyhedron && UsesScanningDirections)
+            v.SetCompressedNormal(
+                GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(), 2);
+        const int answer = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing, &guard,
+                                               1, 1, nullptr, 2, 0.0, nullptr);
+        // A refused point does no harm, but an insertion that broke off, as when memory runs out, leaves a mesh that
+        // nobody should rely on.
+        if (answer == exception) throw Exception::ImpossibleOperation();
+        count += guard.KeepIfSound();
+    }
+    return count;
+}
+
+// A new vertex may lift the mesh off points that were near enough before. So all are offered again, until few are
+// taken: each round takes about a tenth of the one before, unless the deviation is smaller than the noise.
+void Mesh3D_internal::RefinePoly() {
+    if (Input.DeviationError == 0.0) return;
+    constexpr int mostRounds = 10;
+    const std::uint64_t few = Input.CloudOfPoints.GetPointCount() / 500;
+    GPolyhedron& mesh = Output.Mesh.Convert();
+    mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough
+    TriangleSearchOctree search(mesh, StartStep(SearchStep));
+    Thermometer* const progress = StartStep(Refinement);
+    for (int round = 0; round < mostRounds; ++round) {
+        Thermometer share(0.6, 1, progress);
+        if (OfferPoints(search, progress ? &share : nullptr) <= few) break;
+    }
+}
+
+// ---- Back to the cloud
+
+void Mesh3D_internal::PostTreatment() {
+    Output.Mesh.Translate(-Translation);
+    if (Output.Mesh.GetTriangleCount() == 0) {
+        if (Input.OutputListOfPoly) Output.ListOfMeshes.push_back(Output.Mesh);
+        return;
+    }
+    if (Input.OutputListOfPoly) {
+        auto [pieces, exitCode] = Segmentation::MeshExplode::Compute({Output.Mesh});
+        if (exitCode == Segmentation::MeshExplode::ExitCode::Success) {
+            Output.ListOfMeshes = std::move(pieces.Meshes);
+            Output.Mesh = Mesh();
+        }
+    }
+    if (!Output.Mesh.IsEmpty() && !Input.IgnoreScanDir)
+        iS3_GPolyMesh::RevertWithScanDirection(Output.Mesh.Convert(), Input.CloudOfPoints, StartStep(Orientation));
+}
+
+}  // namespace kyl::Algo::Reconstruction

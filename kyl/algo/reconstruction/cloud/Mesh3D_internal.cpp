@@ -1,0 +1,157 @@
+// From a cloud to tetrahedra. The octree of the cloud has leaves as large as the spacing wanted, and each gives the
+// volume a point or two. Without a given spacing, every point goes in.
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/query/PointSelection.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/math/Tolerances.h"
+#include "kyl/partition/VoxBaseMulti.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using namespace Data::Cloud;
+using Data::Surface::GPolyVolum;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Partition::Octree3D::VoxBaseMulti;
+
+namespace {
+
+bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
+
+// The centroid tells whether all points are numbers. Others are left out: they would spoil all that is measured.
+Mesh3D::Input WithValidPoints(Mesh3D::Input input) {
+    const PointCloud& given = input.CloudOfPoints;
+    if (IsFinite(given.ComputeCentroid())) return input;
+    std::vector<GCloudPointRef> invalid;
+    const CloudRange points(given, Component::Coordinate());
+    for (auto it = points.begin(), end = points.end(); it != end; ++it) {
+        const CloudCursor& cursor = it.GetCursor();
+        if (!IsFinite(*it)) invalid.push_back({cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())});
+    }
+    PointCloud valid = given.Clone();
+    for (const GCloudPointRef& point : invalid) valid.Convert().SetBit(point, false);
+    input.CloudOfPoints = valid;
+    return input;
+}
+
+double SpacingOf(const Mesh3D::Input& input) {
+    if (input.MiniAverageDist != 0.0) return std::abs(input.MiniAverageDist);
+    return input.CloudOfPoints.ComputeBoundingBox().GetMaxDimension() / 100.0;
+}
+
+double SquareVolumicToleranceOf(const Mesh3D::Input& input) {
+    if (input.MiniAverageDist != 0.0) return input.MiniAverageDist * input.MiniAverageDist * 0.25;
+    const double accuracy = input.EqualityAccuracy;
+    return 10.0 * (accuracy == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : accuracy * accuracy);
+}
+
+}  // namespace
+
+Mesh3D_internal::Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progress)
+    : Input(WithValidPoints(input)),
+      UsesScanningDirections(!Input.IgnoreScanDir && Input.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints()),
+      Translation(-GVector3(Input.CloudOfPoints.ComputeCentroid())),
+      IsSpacingAutomatic(Input.MiniAverageDist == 0.0),
+      MeanSpacing(SpacingOf(Input)),
+      SquareVolumicTolerance(SquareVolumicToleranceOf(Input)),
+      m_Progress(1.0, 1, progress ? progress : input.ProgressBar),
+      m_HasProgress(progress || input.ProgressBar) {}
+
+Mesh3D_internal::~Mesh3D_internal() = default;
+
+// ---- Progress
+
+double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
+    const bool refines = Input.DeviationError != 0.0;
+    const std::array weights{UseNormalTable() ? 0.0 : 200.0,
+                             2175.0,
+                             refines && Input.MiniAverageDist < 0.0 ? 973.0 : 0.0,
+                             1336.0,
+                             refines ? 133.0 : 0.0,
+                             refines ? 1980.0 : 0.0,
+                             202.0};
+    double left = 0.0;
+    for (std::size_t i = step; i < weights.size(); ++i) left += weights[i];
+    return weights[step] / left;
+}
+
+General::Thermometer* Mesh3D_internal::StartStep(unsigned step) {
+    if (!m_HasProgress) return nullptr;
+    m_Progress.ReInitChild(GetRatioAtStep(step), 1);
+    return &m_Progress;
+}
+
+// ---- Octree
+
+bool Mesh3D_internal::UseNormalTable() const {
+    if (!Input.CloudOfPoints.HasDensitySpaceTree()) return false;
+    const double size = Input.CloudOfPoints.Convert().NormalTableGetSize(true);
+    return Math::Utility::EqualR(MeanSpacing, size, 0.0001) || (Input.UseNormalTable && MeanSpacing >= size);
+}
+
+const VoxBaseMulti* Mesh3D_internal::GetOctree() {
+    const GCloud& cloud = Input.CloudOfPoints.Convert();
+    if (UseNormalTable()) return cloud.NormalTableGet();
+    Thermometer* const progress = StartStep(OctreeStep);
+    const int capacity = Input.UnitLeafCount ? 1 : cloud.GetNumber() < 1000 ? 12 : 20;
+    m_OwnOctree.reset(cloud.OctreeCreate(MeanSpacing, capacity, 4, 1, 0.0, progress, nullptr));
+    if (!m_OwnOctree) throw Exception::E_Exception("The cloud has no octree.");
+    return m_OwnOctree.get();
+}
+
+// ---- Tetrahedra
+
+void Mesh3D_internal::CreateGPolyVolume() {
+    const PointCloud& cloud = Input.CloudOfPoints;
+    Octree = GetOctree();
+    Volume.reset(GPolyVolum::Create(cloud.ComputeBoundingBox() + Translation));
+
+    PointSelection refused(cloud.Convert(), Translation);
+    iS3_GPolyMesh inserter(*this);
+    const int options = Input.IgnoreScanDir ? iS3_GPolyMesh::IgnoreScanDir : 0;
+    const bool hasSecondPass = Input.MiniAverageDist < 0.0 && GetSqTolVolumic() != 0.0;
+    int inserted = 0;
+    if (Input.MiniAverageDist < 0.0) inserter.MinimumSquareDistance = 0.0;
+    inserter.AddPointsTetra(IsSpacingAutomatic, UsesScanningDirections, inserted, StartStep(FirstPass), InsertionLimit,
+                            refused, options);
+    if (hasSecondPass) {
+        inserter.MinimumSquareDistance = GetSqTolVolumic();
+        inserter.AddPointsTetra(1, UsesScanningDirections, inserted, StartStep(SecondPass), InsertionLimit, refused,
+                                options);
+    }
+    ReInsertRefusedPoints(refused, inserted);
+}
+
+void Mesh3D_internal::DropWhatInsertionNeeded() {
+    Volume->DropSearch();
+    if (Input.DeviationError != 0.0) return;  // the refinement walks the octree
+    Octree = nullptr;
+    m_OwnOctree.reset();
+}
+
+void Mesh3D_internal::ReInsertRefusedPoints(const PointSelection& refused, int inserted) {
+    for (auto&& [point, scanner] :
+         CloudRange(*refused.GetCloud(), Component::Coordinate(), Component::CloudScanningInfo())) {
+        const GVector3 direction = UsesScanningDirections ? scanner.GetScanningDirection() : GVector3();
+        const int result =
+            Volume->InsertNewPoint(point, GetSqTolVolumic(), Input.EqualityAccuracy, SquareVolumicTolerance,
+                                   UsesScanningDirections ? &direction : nullptr, nullptr, nullptr);
+        if (result != GPolyVolum::Inserted) continue;
+        if (InsertionLimit != 0 && std::uint64_t(++inserted) > InsertionLimit) return;
+    }
+}
+
+}  // namespace kyl::Algo::Reconstruction

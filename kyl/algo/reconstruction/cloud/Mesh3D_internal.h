@@ -1,0 +1,101 @@
+// The working object of Mesh3D: a cloud on its way to a mesh. Mesh3D::Compute runs all stages; other algorithms stop
+// after the one whose result they need.
+//
+//     Mesh3D_internal work(input, progress);
+//     work.CreateGPolyVolume();    // work.Volume: the tetrahedra
+//     work.CreatePolyCont(false);  // work.Contour: the surface among them
+//     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
+//     work.FillHoles();
+//     work.RefinePoly();
+//     work.PostTreatment();
+//
+// Until PostTreatment everything stands in a frame around the centroid of the cloud, so that no digits are lost far
+// from the origin. One thread works with it.
+//
+// The stages up to the tetrahedra stand in Mesh3D_internal.cpp, the others in Mesh3DSurface.cpp.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data {
+namespace Cloud {
+class PointSelection;
+}
+namespace Primitive {
+class TriangleSearchOctree;
+}
+namespace Surface {
+class GPolyCont;
+class GPolyVolum;
+}  // namespace Surface
+}  // namespace kyl::Data
+namespace kyl::Partition::Octree3D {
+class VoxBaseMulti;
+}
+
+namespace kyl::Algo::Reconstruction {
+
+class Mesh3D_internal {
+public:
+    using GVector3 = Math::Algebra::GVector3;
+    using Thermometer = General::Thermometer;
+    using VoxBaseMulti = Partition::Octree3D::VoxBaseMulti;
+
+    // Without progress, that of the input counts.
+    explicit Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progress = nullptr);
+    Mesh3D_internal(const Mesh3D_internal&) = delete;
+    Mesh3D_internal& operator=(const Mesh3D_internal&) = delete;
+    ~Mesh3D_internal();
+
+    // ---- Stages, in this order
+    void CreateGPolyVolume();
+    void CreatePolyCont(bool withMesh);  // withMesh: a mesh grows beside the contour, for BorderImprovement
+    void FillHoles();
+    void RefinePoly();
+    void PostTreatment();
+
+    void DropWhatInsertionNeeded();  // between the first two stages, to save memory
+
+    // ---- Steps of the first stage
+    // The normal table of the cloud if it serves, or else a new octree, which belongs to this object.
+    const VoxBaseMulti* GetOctree();
+    bool UseNormalTable() const;  // whether it serves
+    // Offers once more what the tetrahedra could not take. inserted: the number of points so far.
+    void ReInsertRefusedPoints(const Data::Cloud::PointSelection& refused, int inserted);
+
+    // The steps that show progress. Each gets its share of what the steps before it have left.
+    enum Step : unsigned { OctreeStep, FirstPass, SecondPass, Extraction, SearchStep, Refinement, Orientation };
+    double GetRatioAtStep(unsigned step) const;
+
+    double GetSqTolVolumic() const { return Input.DeviationError * Input.DeviationError * 0.25; }
+    bool UseNormalTableParam() const { return Input.UseNormalTable; }
+    bool UseOldFindSurface() const { return Input.UseOldVersionOfSurfaceExtraction; }
+    double GetSmoothingRadius() const { return MeanSpacing * Input.SmoothingDistanceFactor; }  // 0: none
+
+    const Mesh3D::Input Input;  // its cloud without points that aren't numbers
+    Mesh3D::Output Output;
+    const bool UsesScanningDirections;  // all points have one, and it isn't ignored
+    const GVector3 Translation;         // from the frame of the cloud to that of the stages
+    const bool IsSpacingAutomatic;
+    const double MeanSpacing;
+    const double SquareVolumicTolerance;  // an existing vertex that near makes a point redundant
+    std::uint64_t InsertionLimit = 0;     // of points; 0: none
+    const VoxBaseMulti* Octree = nullptr;
+    std::unique_ptr<Data::Surface::GPolyCont> Contour;
+    std::unique_ptr<Data::Surface::GPolyVolum> Volume;
+
+private:
+    Thermometer* StartStep(unsigned step);  // null when nobody watches
+    std::uint64_t OfferPoints(Data::Primitive::TriangleSearchOctree& search, Thermometer* progress);
+
+    Thermometer m_Progress;
+    const bool m_HasProgress;
+    std::unique_ptr<VoxBaseMulti> m_OwnOctree;
+};
+
+}  // namespace kyl::Algo::Reconstruction

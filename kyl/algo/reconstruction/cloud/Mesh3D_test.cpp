@@ -1,0 +1,421 @@
+#include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include <cmath>
+#include <limits>
+#include <tuple>
+
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/SurfacePoints.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using Data::Cloud::PointCloud;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Mesh;
+using ExitCode = Mesh3D::ExitCode;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using SurfacePoints::Points;
+
+PointCloud CloudOf(const Points& points) {
+    PointCloud cloud;
+    for (const GPointDouble& p : points) cloud.AddPoint(p);
+    return cloud;
+}
+
+int EulerNumber(const GPolyhedron& mesh) {  // of a closed mesh
+    return int(mesh.Vertices.size()) - int(mesh.Triangles.size()) / 2;
+}
+
+// How many points lie farther from the mesh than that.
+int CountFarther(const Points& points, const GPolyhedron& mesh, double distance) {
+    Data::Primitive::TriangleSearchOctree search(mesh, nullptr);
+    int count = 0;
+    for (const GPointDouble& p : points) {
+        int where = 0;
+        double squareDistance = 0.0;
+        count += !search.GetTriangle(p, 0.0, where, squareDistance, distance, nullptr, -2.0);
+    }
+    return count;
+}
+
+Mesh MeshOf(const Points& points, double spacing, double deviation = 0.0, double smoothing = 0.0) {
+    Mesh3D::Input input{CloudOf(points)};
+    input.MiniAverageDist = spacing;
+    input.DeviationError = deviation;
+    input.SmoothingDistanceFactor = smoothing;
+    const auto [output, exitCode] = Mesh3D::Compute(input);
+    EXPECT_EQ(exitCode, ExitCode::Success);
+    return output.Mesh;
+}
+
+void ExpectSolid(const Mesh& handle, int eulerNumber) {
+    const GPolyhedron& mesh = handle.Convert();
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.IsClosed(), 1);
+    EXPECT_EQ(mesh.GetNumberOfPieces(true), 1);
+    EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);  // oriented, and without crossings
+    EXPECT_EQ(EulerNumber(mesh), eulerNumber);
+    EXPECT_GT(mesh.GetVolume(), 0.0);
+}
+
+// bench/meshing.cpp does the same with many more points.
+class Mesh3DOfShape : public testing::TestWithParam<std::tuple<std::size_t, bool>> {
+protected:
+    const SurfacePoints::Shape& shape = SurfacePoints::SmoothShapes[std::get<0>(GetParam())];
+    Points Scatter(int count, double noise) const {
+        return std::get<1>(GetParam()) ? shape.ScatterUnevenly(count, noise) : shape.scatter(count, noise);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(EvenAndUneven, Mesh3DOfShape,
+                         testing::Combine(testing::Range<std::size_t>(0, 3), testing::Bool()));
+
+TEST_P(Mesh3DOfShape, TakesEveryPoint) {
+    const Points points = Scatter(5000, 0.0);
+    const Mesh mesh = MeshOf(points, 0.0);
+    ExpectSolid(mesh, shape.eulerNumber);
+    EXPECT_EQ(mesh.GetVertexCount(), points.size());
+}
+
+TEST_P(Mesh3DOfShape, KeepsTheDeviation) {
+    constexpr double deviation = 0.01;
+    const Points points = Scatter(10000, 0.0);
+    for (const double spacing : {0.0, -1.5}) {
+        SCOPED_TRACE(spacing);
+        const Mesh mesh = MeshOf(points, spacing, deviation);
+        ExpectSolid(mesh, shape.eulerNumber);
+        EXPECT_LE(CountFarther(points, mesh.Convert(), deviation), 10);
+        EXPECT_LT(mesh.GetVertexCount(), 7500u);
+    }
+}
+
+TEST_P(Mesh3DOfShape, SmoothsNoise) {
+    constexpr double noise = 0.1;
+    const Points points = Scatter(30000, noise);
+    double errors[2] = {};
+    for (const bool smooths : {false, true}) {
+        const Mesh mesh = MeshOf(points, 0.6, 0.0, smooths ? 2.0 : 0.0);
+        if (smooths) ExpectSolid(mesh, shape.eulerNumber);
+        for (const auto* v : mesh.Convert().Vertices) errors[smooths] += std::pow(shape.height(v->Position), 2);
+        errors[smooths] = std::sqrt(errors[smooths] / double(mesh.GetVertexCount()));
+    }
+    EXPECT_GT(errors[0], 0.5 * noise);
+    EXPECT_LT(errors[1], 0.3 * noise);
+}
+
+TEST(Mesh3D, MapCoordinates) {
+    const Points points = SurfacePoints::Sphere(5000, 10.0, 0.0, {2'600'000, 5'648'000, 400});
+    for (const double spacing : {0.0, 0.8, -0.8}) {
+        SCOPED_TRACE(spacing);
+        const Mesh mesh = MeshOf(points, spacing, spacing == 0.0 ? 0.0 : 0.05);
+        ExpectSolid(mesh, 2);
+        if (spacing <= 0.0) {
+            EXPECT_LE(CountFarther(points, mesh.Convert(), 0.05), 5);
+        }
+    }
+}
+
+// Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
+TEST(Mesh3D, DeviationBelowTheNoise) {
+    const Points points = SurfacePoints::Sphere(10000, 10.0, 0.1);
+    const Mesh mesh = MeshOf(points, -0.6, 0.08);
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_EQ(EulerNumber(mesh.Convert()), 2);
+    EXPECT_LE(CountFarther(points, mesh.Convert(), 0.08), 50);
+}
+
+// Two scans of a bowl that don't quite agree, and stray points: the refinement is tempted inside and at the border.
+TEST(Mesh3D, RefinementDoesNotCutTheMesh) {
+    Points points = SurfacePoints::Sphere(4000, 10.0, 0.05);
+    for (const Points& more : {SurfacePoints::Sphere(3000, 10.5, 0.05), SurfacePoints::Sphere(1000, 10.0, 1.0)})
+        points.insert(points.end(), more.begin(), more.end());
+    std::erase_if(points, [](const GPointDouble& p) { return p.z > 3.0; });
+    Mesh3D::Input input{CloudOf(points)};
+    input.MiniAverageDist = -1.5;
+    input.DeviationError = 0.1;
+    input.StopFillingIfIntersection = true;
+    const Mesh handle = Mesh3D::Compute(input).Output.Mesh;
+    const GPolyhedron& mesh = handle.Convert();
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);
+    EXPECT_LE(CountFarther(points, mesh, 0.1), int(points.size() / 25));
+}
+
+Points Grid(int nx, int ny, int nz, double step = 1.0) {
+    Points points;
+    for (int i = 0; i < nx; ++i)
+        for (int j = 0; j < ny; ++j)
+            for (int k = 0; k < nz; ++k) points.push_back({i * step, j * step, k * step});
+    return points;
+}
+
+// All points of a wall lie within the deviation of its first three.
+TEST(Mesh3D, FlatWalls) {
+    const Points box = SurfacePoints::Box(10000), wall = Grid(100, 100, 1, 0.2);
+    const Mesh boxMesh = MeshOf(box, 0.0, 0.02);
+    ExpectSolid(boxMesh, 2);
+    EXPECT_LE(CountFarther(box, boxMesh.Convert(), 0.02), 10);
+    EXPECT_NEAR(MeshOf(wall, 0.0, 0.01).ComputeSurface(), 19.8 * 19.8, 1.0);
+    EXPECT_GT(MeshOf(wall, 0.5, 0.01).ComputeSurface(), 0.85 * 19.8 * 19.8);
+}
+
+// The cells of the cloud limit the first triangles of a piece. Here they are so small that no or few vertices start
+// one.
+TEST(Mesh3D, GridsWiderThanTheCells) {
+    Points points = Grid(41, 41, 41, 0.5);
+    std::erase_if(points, [](const GPointDouble& p) { return (p - GPointDouble(10, 10, 10)).MaxAbs() < 10.0; });
+    for (const auto& [spacing, deviation] : {std::pair{0.7, 0.0}, {-1.0, 0.02}}) {
+        SCOPED_TRACE(spacing);
+        const Mesh mesh = MeshOf(points, spacing, deviation);
+        EXPECT_EQ(mesh.CountPieces(true), 1u);
+        EXPECT_NEAR(mesh.ComputeSurface(), 2400.0, 150.0);
+    }
+}
+
+TEST(Mesh3D, StrangeClouds) {
+    Points doubled = SurfacePoints::Sphere(1000), withNaN = doubled;
+    doubled.insert(doubled.end(), doubled.begin(), doubled.begin() + 500);
+    withNaN[17].y = std::numeric_limits<double>::quiet_NaN();
+    withNaN[500].x = std::numeric_limits<double>::infinity();
+    const struct {
+        const char* name;
+        Points points;
+        ExitCode exitCode;
+    } cases[] = {
+        {"no point", {}, ExitCode::NotEnoughPoints},
+        {"four points", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, ExitCode::NotEnoughPoints},
+        {"five points", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 1}}, ExitCode::Success},
+        {"in one spot", Points(20, {1, 2, 3}), ExitCode::EmptyResult},
+        {"on a line", Grid(50, 1, 1), ExitCode::EmptyResult},
+        {"on a plane", Grid(30, 20, 1), ExitCode::Success},
+        {"a block", Grid(9, 8, 7), ExitCode::Success},
+        {"duplicates", doubled, ExitCode::Success},
+        {"not a number", withNaN, ExitCode::Success},
+        {"no number at all", Points(20, withNaN[17]), ExitCode::EmptyResult},
+    };
+    for (const auto& [name, points, expected] : cases) {
+        const PointCloud cloud = CloudOf(points);
+        for (const auto& [spacing, deviation] : {std::pair{0.0, 0.0}, {1.5, 0.0}, {0.0, 0.1}, {-1.5, 0.1}}) {
+            SCOPED_TRACE(testing::Message() << name << ", spacing " << spacing << ", deviation " << deviation);
+            Mesh3D::Input input{cloud};
+            input.MiniAverageDist = spacing;
+            input.DeviationError = deviation;
+            input.SmoothingDistanceFactor = 2.0;
+            const auto [output, exitCode] = Mesh3D::Compute(input);
+            EXPECT_NE(exitCode, ExitCode::UnexpectedError);
+            if (spacing == 0.0 && deviation == 0.0) {
+                EXPECT_EQ(exitCode, expected);
+            }
+            EXPECT_EQ(output.Mesh.IsEmpty(), exitCode != ExitCode::Success);
+            EXPECT_EQ(output.Mesh.Convert().GetBrokenInvariant(), "");
+        }
+    }
+}
+
+TEST(Mesh3D, Pieces) {
+    Points points = SurfacePoints::Sphere(2000);
+    const Points small = SurfacePoints::Sphere(200, 2.0, 0.0, {30, 0, 0});
+    points.insert(points.end(), small.begin(), small.end());
+    const PointCloud cloud = CloudOf(points);
+    Mesh3D::Input input{cloud};
+    EXPECT_EQ(Mesh3D::Compute(input).Output.Mesh.CountPieces(true), 2u);
+
+    input.OutputListOfPoly = true;
+    const auto pieces = Mesh3D::Compute(input).Output;
+    EXPECT_TRUE(pieces.Mesh.IsEmpty());
+    ASSERT_EQ(pieces.ListOfMeshes.size(), 2u);
+    for (const Mesh& piece : pieces.ListOfMeshes) EXPECT_GT(piece.ComputeVolume(), 0.0);
+    EXPECT_EQ(pieces.ListOfMeshes[0].GetVertexCount(), 2000u);
+    EXPECT_EQ(pieces.ListOfMeshes[1].GetVertexCount(), 200u);
+
+    input.OutputListOfPoly = false;
+    input.MinimumTriangleNumber = 1000;
+    const Mesh large = Mesh3D::Compute(input).Output.Mesh;
+    EXPECT_EQ(large.GetTriangleCount(), 3996u);
+    EXPECT_EQ(large.GetVertexCount(), 2000u);
+    input.MinimumTriangleNumber = 5000;
+    EXPECT_EQ(Mesh3D::Compute(input).ExitCode, ExitCode::EmptyResult);
+}
+
+// A ball with a hole at each pole.
+TEST(Mesh3D, HoleOptions) {
+    Points points = SurfacePoints::Sphere(6000);
+    std::erase_if(points, [](const GPointDouble& p) { return p.z > 9.0 || p.z < -9.7; });
+    Mesh3D::Input input{CloudOf(points)};
+    input.SizeTriHole = 1.8;
+    Mesh3D_internal work(input);
+    work.CreateGPolyVolume();
+    work.CreatePolyCont(false);
+
+    using enum EHoleOption;
+    input.SizeTriHole = 0.0;
+    for (const auto& [option, left] : {std::pair{KeepHoles, 2u}, {FillInsideHoles, 1u}, {CreateWaterTightMesh, 0u}}) {
+        input.HoleOption = option;
+        Mesh3D_internal filler(input);
+        filler.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
+        filler.FillHoles();
+        EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(filler.Output.Mesh, nullptr).size(), left);
+    }
+}
+
+TEST(Mesh3D, UsesTheNormalTableWhereItFits) {
+    PointCloud cloud = CloudOf(SurfacePoints::Sphere(5000));
+    cloud.CreateDensitySpaceTree(1.0, false, false);
+    const struct {
+        double spacing;
+        bool isAllowed, isUsed;
+    } cases[] = {{1.00005, false, true}, {1.5, false, false}, {-1.5, true, true}, {0.5, true, false}};
+    for (const auto& [spacing, isAllowed, isUsed] : cases) {
+        SCOPED_TRACE(spacing);
+        Mesh3D::Input input{cloud};
+        input.MiniAverageDist = spacing;
+        input.UseNormalTable = isAllowed;
+        EXPECT_EQ(Mesh3D_internal(input).GetOctree() == cloud.Convert().NormalTableGet(), isUsed);
+        ExpectSolid(Mesh3D::Compute(input).Output.Mesh, 2);
+    }
+}
+
+// A bowl upside down.
+TEST(Mesh3D, OpenShapesFaceOutwards) {
+    for (const double side : {1.0, -1.0}) {
+        Points points = SurfacePoints::Sphere(4000);
+        std::erase_if(points, [&](const GPointDouble& p) { return side * p.z < 1.0; });
+        const PointCloud cloud = CloudOf(points);
+        Mesh3D::Input input{cloud};
+        input.SizeTriHole = 2.0;
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_FALSE(mesh.IsClosed());
+        EXPECT_GT(side * mesh.ComputeAverageNormal().z, 0.5);
+    }
+}
+
+TEST(Mesh3D, LandFacesUpwards) {
+    for (const double height : {1.0, -1.0}) {  // a hill, a hollow
+        Points points = Grid(30, 30, 1);
+        for (GPointDouble& p : points) p.z = 3.0 * height * std::sin(0.1 * p.x) * std::sin(0.1 * p.y);
+        EXPECT_GT(MeshOf(points, 0.0).ComputeAverageNormal().z, 0.5) << height;
+    }
+}
+
+// The holes of such a cloud are tangled, and so are their patches: some triangles come to lie on those around.
+TEST(Mesh3D, WaterTightOfARaggedCloud) {
+    Mesh3D::Input input{CloudOf(SurfacePoints::Sphere(3000, 10.0, 0.7))};
+    input.HoleOption = EHoleOption::CreateWaterTightMesh;
+    const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_TRUE(mesh.IsClosed());
+}
+
+// A ball floats in the mouth of a jar, just where the lid would lie.
+TEST(Mesh3D, LeavesHolesOpenThatWouldCutTheMesh) {
+    Points points = SurfacePoints::Sphere(2000);
+    std::erase_if(points, [](const GPointDouble& p) { return p.z > 8.0; });
+    for (const GPointDouble& p : SurfacePoints::Sphere(150, 1.5, 0.0, {0, 0, 7.8})) points.push_back(p);
+    const PointCloud cloud = CloudOf(points);
+    for (const bool stops : {true, false}) {
+        Mesh3D::Input input{cloud};
+        input.HoleOption = EHoleOption::CreateWaterTightMesh;
+        input.StopFillingIfIntersection = stops;
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_EQ(mesh.IsClosed(), !stops);
+        EXPECT_EQ(mesh.Convert().HasSelfIntersection(nullptr, nullptr), !stops);
+    }
+}
+
+// Both skins of a shell lie in the same cells, and only their scanning directions tell them apart.
+TEST(Mesh3D, ThinWallsKeepBothSides) {
+    PointCloud cloud;
+    for (const double side : {1.0, -1.0}) {
+        Points points = Grid(80, 80, 1, 0.125);
+        for (GPointDouble& p : points) p.z = 0.3 * p.x + 0.05 * side;
+        PointCloud skin = CloudOf(points);
+        skin.Convert().SetScanningDirection({0.0, 0.0, side});
+        cloud.AddCloud(skin);
+    }
+    Mesh3D::Input input{cloud};
+    input.MiniAverageDist = 1.0;
+    input.SmoothingDistanceFactor = 1.0;
+    const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+    double areas[2] = {};
+    for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles) {
+        const auto isUpper = [t](int k) { return t->Corner(k).z > 0.3 * t->Corner(k).x; };
+        if (isUpper(0) != isUpper(1) || isUpper(0) != isUpper(2)) continue;  // at the rim
+        EXPECT_EQ(t->GetNormal(0).z > 0.0, isUpper(0));
+        areas[isUpper(0)] += t->GetArea();
+    }
+    EXPECT_GT(std::min(areas[0], areas[1]), 70.0);
+}
+
+TEST(Mesh3D, SameMeshOnAnyNumberOfThreads) {
+    const Points points = SurfacePoints::BumpyBall(20000, 0.05);
+    const auto corners = [&] {
+        Points all;
+        const Mesh mesh = MeshOf(points, -0.6, 0.2, 2.0);
+        for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles)
+            all.insert(all.end(), {t->Corner(0), t->Corner(1), t->Corner(2)});
+        return all;
+    };
+    const Points parallel = corners();
+    const tbb::global_control oneThread(tbb::global_control::max_allowed_parallelism, 1);
+    EXPECT_TRUE(corners() == parallel);
+}
+
+// A hall that was scanned from within faces inwards.
+TEST(Mesh3D, FacesTheScanner) {
+    PointCloud cloud = CloudOf(SurfacePoints::Sphere(3000));
+    cloud.Convert().SetScanningPosition({1.0, 2.0, 3.0});
+    ASSERT_TRUE(cloud.IsScanningDirectionDefinedOnAllPoints());
+    for (const double spacing : {0.0, 1.0}) {
+        for (const bool ignores : {false, true}) {
+            Mesh3D::Input input{cloud};
+            input.MiniAverageDist = spacing;
+            input.IgnoreScanDir = ignores;
+            const auto [output, exitCode] = Mesh3D::Compute(input);
+            ASSERT_EQ(exitCode, ExitCode::Success);
+            EXPECT_EQ(output.Mesh.Convert().IsClosed(), 1);
+            EXPECT_EQ(output.Mesh.ComputeVolume() > 0.0, ignores);
+        }
+    }
+}
+
+TEST(Mesh3D, Progress) {
+    const PointCloud cloud = CloudOf(SurfacePoints::Sphere(3000));
+    Mesh3D::Input input{cloud};
+    input.MiniAverageDist = -0.8;
+    input.DeviationError = 0.1;
+    EXPECT_DOUBLE_EQ(Mesh3D_internal(input).GetRatioAtStep(Mesh3D_internal::OctreeStep), 200.0 / 6999.0);
+    EXPECT_DOUBLE_EQ(Mesh3D_internal(input).GetRatioAtStep(Mesh3D_internal::Orientation), 1.0);
+
+    double last = 0.0;
+    General::Thermometer progress("", [&](double position, const General::KylString&) {
+        EXPECT_GE(position, last);
+        last = position;
+    });
+    input.ProgressBar = &progress;
+    EXPECT_EQ(Mesh3D::Compute(input).ExitCode, ExitCode::Success);
+    EXPECT_NEAR(last, 1.0, 1e-9);
+
+    const HandledExceptions handled;
+    progress.RequestStop();
+    const auto stopped = Mesh3D::Compute(input);
+    EXPECT_EQ(stopped.ExitCode, ExitCode::UnexpectedError);
+    EXPECT_TRUE(stopped.Output.Mesh.IsEmpty());
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction

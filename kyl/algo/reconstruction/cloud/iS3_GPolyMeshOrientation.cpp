@@ -1,0 +1,89 @@
+// A surface faces the scanner that measured it. So a piece of a mesh is turned over when most of its normals look away
+// from where the points next to them were seen. A hundred places on each piece are enough to tell.
+#include <algorithm>
+#include <memory>
+
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/segmentation/mesh/MeshExplode.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using namespace Data::Cloud;
+using Data::Primitive::MeshVertex;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Mesh;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+
+namespace {
+
+enum class Facing { Unknown, Scanner, Away };
+
+GVector3 ScanningDirectionNear(const GPointDouble& p, const GCloud& cloud) {
+    GPointDouble closest;
+    std::uint64_t index = 0;
+    if (cloud.GetClosestPoint(p, closest, nullptr, 0.0, &index) != 0) return {};
+    for (auto&& scanner : CloudRange(cloud, index, index + 1, Component::CloudScanningInfo()))
+        return scanner.GetScanningDirection();
+    return {};
+}
+
+Facing FindFacing(GPolyhedron& piece, const GCloud& cloud) {
+    constexpr std::size_t enough = 100;
+    piece.UpdateCompressedNormal(7);
+    const std::size_t count = piece.Vertices.size(), wanted = std::min(count, enough);
+    const std::size_t stride = count / std::max<std::size_t>(wanted, 1);
+    std::size_t unknown = 0, towards = 0, away = 0;
+    for (std::size_t i = 0; i < count; i += stride) {
+        const MeshVertex& v = *piece.Vertices[std::uint32_t(i)];
+        const GVector3 direction = ScanningDirectionNear(v.Position, cloud);
+        if (!direction.IsValid())
+            ++unknown;
+        else
+            ++(Dot(direction, v.GetCompressedNormal()) < 0.0 ? away : towards);
+    }
+    if (2 * unknown > wanted) return Facing::Unknown;
+    return towards < away ? Facing::Away : Facing::Scanner;
+}
+
+bool KnowsScanner(const GCloud& cloud) {
+    const auto subsets = cloud.GetSubsets();
+    return std::any_of(subsets.begin(), subsets.end(), [](const GCloudSubset* subset) {
+        return subset->FindScanDirStorage() != ScanFeatureStorage::None;
+    });
+}
+
+}  // namespace
+
+int iS3_GPolyMesh::RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& cloud, Thermometer* progress) {
+    if (mesh.Triangles.empty()) return 2;
+    const GCloud& points = cloud.Convert();
+    if (!KnowsScanner(points)) return 1;  // without taking the mesh apart
+
+    const Mesh whole(&mesh, Data::Conversion::DontTakeOwnership());
+    auto [pieces, exitCode] = Segmentation::MeshExplode::Compute({whole});
+    if (exitCode != Segmentation::MeshExplode::ExitCode::Success) return 2;
+
+    General::ThermProgress steps(progress, double(pieces.Meshes.size()));
+    bool isDecided = false;
+    for (Mesh& handle : pieces.Meshes) {
+        steps.Progress(1.0, 2);
+        GPolyhedron& piece = handle.Convert();
+        if (piece.Triangles.empty()) continue;
+        const Facing facing = FindFacing(piece, points);
+        isDecided |= facing != Facing::Unknown;
+        if (facing == Facing::Away)
+            piece.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals |
+                         GPolyhedron::InvertScanningDirections);
+    }
+    mesh = std::move(pieces.Meshes.front().Convert());
+    for (std::size_t i = 1; i < pieces.Meshes.size(); ++i) mesh.AddCompound(pieces.Meshes[i].Convert(), 0, nullptr);
+    return isDecided ? 0 : 1;
+}
+
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,316 @@
+// The cavity is filled by a search with backtracking: on the first open face, one tetrahedron after another is tried,
+// and the search goes on with the faces that are open then. A triangle gets its face by starting there.
+#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers.h"
+#include "kyl/data/primitive/Triangle.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using namespace TriangleInsertionHelpers;
+using Data::Primitive::GTetInfo;
+using Math::Algebra::GVector3;
+
+namespace {
+
+// The number of ways to fill a cavity grows exponentially with its vertices. Where there is one, it is nearly always
+// found within a few dozen steps.
+constexpr unsigned MostTries = 1000;
+
+bool IsMarked(const GTetrah* t) { return t->Info[0].Has(GTetInfo::Walked); }
+void Mark(GTetrah* t, bool on) { t->Info[0].Set(GTetInfo::Walked, on); }
+
+void Release(TriangleMap::VertexMap& map) {
+    for (const auto& [m, v] : map) v->LetGo();
+    map.clear();
+}
+
+}  // namespace
+
+PolyVolumeTriangleInserter::PolyVolumeTriangleInserter(GPolyVolum& v) : volume(v) {
+    triangleMap.vertexMap = &vertexMap;
+}
+
+PolyVolumeTriangleInserter::PolyVolumeTriangleInserter(PolyVolumeTriangleInserter&& other)
+    : volume(other.volume),
+      crossedTetras(std::move(other.crossedTetras)),
+      phantomTetra(std::move(other.phantomTetra)),
+      cutLinks(std::move(other.cutLinks)),
+      vertexTable(std::move(other.vertexTable)),
+      edgesToAvoid(std::move(other.edgesToAvoid)),
+      triangleMap(std::move(other.triangleMap)),
+      current(other.current) {
+    vertexMap.swap(other.vertexMap);
+    phantomVertexMap.swap(other.phantomVertexMap);
+    triangleMap.vertexMap = &vertexMap;
+}
+
+PolyVolumeTriangleInserter::~PolyVolumeTriangleInserter() {
+    phantomTetra.reset();
+    Release(phantomVertexMap);
+    Release(vertexMap);
+}
+
+// ---- Vertices ----
+
+TetraVertex* PolyVolumeTriangleInserter::FindVertex(MeshVertex* m) const {
+    const auto found = vertexMap.find(m);
+    return found == vertexMap.end() ? nullptr : found->second;
+}
+
+TetraVertex* PolyVolumeTriangleInserter::FindVertexOrCreate(MeshVertex* m, bool isTemporary) {
+    if (TetraVertex* const v = FindVertex(m)) return v;
+    TetraVertex*& v = (isTemporary ? phantomVertexMap : vertexMap)[m];
+    if (!v) {
+        v = new TetraVertex(m->Position);
+        v->Hold();
+    }
+    return v;
+}
+
+void PolyVolumeTriangleInserter::AddVertex(MeshVertex* m) {
+    TetraVertex* const v = FindVertexOrCreate(m, false);
+    if (volume.Vertices.IsPresent(v)) return;
+    int location = 0, face = 0;
+    double squareDistance = 0.0;
+    GTetrah* const t = volume.GetTetraContainingPoint(m->Position, nullptr, &location, 0.0,
+                                                      Math::Utility::s_AbsoluteAccuracy, squareDistance, face);
+    if (!t) return;
+    if (const Triangle* const triangle = m->TriUsing)
+        v->UpdateNormal(Cross(triangle->Corner(1) - triangle->Corner(0), triangle->Corner(2) - triangle->Corner(1)));
+    volume.MeshPoint(v, t);
+}
+
+// ---- The cavity ----
+
+GTetrah* PolyVolumeTriangleInserter::FindIntersectingTetras(const TriToInsert& t, std::vector<GTetrah*>& out) {
+    std::vector<GTetrah*> around;
+    GTetrah::TetraAroundVrtx(t.vertices[0], around);
+    for (GTetrah* tetra : around) {
+        if (HasVertex(tetra, t.vertices[1]) && HasVertex(tetra, t.vertices[2])) {
+            out.clear();
+            return tetra;
+        }
+        if (IntersectionTetrahTri(*tetra, *t.triangle)) out.push_back(tetra);
+    }
+    for (GTetrah* tetra : out) Mark(tetra, true);
+    for (std::size_t i = 0; i < out.size(); ++i)
+        for (GTetrah* neighbour : out[i]->Neighbor)
+            if (neighbour && !IsMarked(neighbour) && IntersectionTetrahTri(*neighbour, *t.triangle)) {
+                Mark(neighbour, true);
+                out.push_back(neighbour);
+            }
+    for (GTetrah* tetra : out) Mark(tetra, false);
+    return nullptr;
+}
+
+PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::PrepareMeshing(const Triangle& t) {
+    Configuration cfg;
+    current.triangle = &t;
+    for (int i = 0; i < 3; ++i) {
+        current.vertices[i] = FindVertex(t.Vertex[i]);
+        if (!current.vertices[i] || !current.vertices[i]->Tetrah) cfg.failed = true;
+    }
+    if (t.GetNormal(0).SquareLength() == 0.0) cfg.failed = true;
+    if (cfg.failed) return cfg;
+
+    if (GTetrah* const tetra = FindIntersectingTetras(current, crossedTetras)) {
+        int k = 0;
+        while (std::count(current.vertices.begin(), current.vertices.end(), tetra->Vertex[k])) ++k;
+        const int f = (k + 1) % 4;
+        if (Dot(tetra->GetNormal(f), t.GetNormal(0)) > 0.0)
+            tetra->Info[f].Set(GTetInfo::Forced);
+        else if (tetra->Neighbor[f])
+            tetra->Neighbor[f]->Info[tetra->Info[f].GetMatch()].Set(GTetInfo::Forced);
+        return cfg;
+    }
+
+    // It is no face, so something is in its way, even if that only touches it.
+    cfg.failed = crossedTetras.empty();
+    for (GTetrah* tetra : crossedTetras) Mark(tetra, true);
+    for (GTetrah* tetra : crossedTetras)
+        for (int f = 0; f < 4; ++f) {
+            GTetNeighb pair(tetra, f, true);
+            const bool isForced = tetra->Info[f].Has(GTetInfo::Forced);
+            if (isForced) cfg.forcedFaces.push_back(pair.A);
+            if (pair.B.Tetrah && IsMarked(pair.B.Tetrah)) {
+                if (!isForced) continue;
+                pair.B = GTetFace();
+                pair.Flag = 1;
+            }
+            cfg.front.push_back(pair);
+        }
+    for (GTetrah* tetra : crossedTetras) Mark(tetra, false);
+    FillVertexTable(crossedTetras, vertexTable);
+    for (const GTetNeighb& pair : cfg.front)
+        if (pair.Flag == 0) {
+            cutLinks.push_back(pair);
+            pair.UnLink();
+        }
+    return cfg;
+}
+
+void PolyVolumeTriangleInserter::CreatePhantomTetra(const Triangle* t) {
+    if (!t) return;
+    const GVector3 normal = t->GetNormal(0);
+    TetraVertex* corners[3];
+    for (int i = 0; i < 3; ++i) {
+        corners[i] = FindVertexOrCreate(t->Vertex[i], true);
+        corners[i]->AccumulatedNormal += normal;
+        if (std::find(vertexTable.begin(), vertexTable.end(), corners[i]) == vertexTable.end())
+            vertexTable.push_back(corners[i]);
+    }
+    auto* const apex = new TetraVertex((t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0 - normal);
+    apex->Hold();
+    phantomTetra = std::make_unique<GTetrah>();
+    if (phantomTetra->Init(*corners[0], *corners[1], *corners[2], *apex, false) == 0)
+        phantomTetra->Info[0].Set(GTetInfo::Forced);
+    else
+        phantomTetra.reset();  // the triangle has no area
+    apex->LetGo();
+}
+
+void PolyVolumeTriangleInserter::AddPhantomFace(const Triangle* t, Configuration& cfg) {
+    if (crossedTetras.empty()) return;
+    CreatePhantomTetra(t);
+    if (!phantomTetra) {
+        cfg.failed = true;
+        return;
+    }
+    GTetNeighb pair(phantomTetra.get(), 0, true);
+    pair.Flag = 1;
+    cfg.forcedFaces.push_back(pair.A);
+    cfg.front.push_back(pair);
+    std::swap(cfg.front.front(), cfg.front.back());
+}
+
+// ---- The search ----
+
+PolyVolumeTriangleInserter::BestSolution PolyVolumeTriangleInserter::FindBestSolution(const Configuration& cfg,
+                                                                                      unsigned start) {
+    if (cfg.front.empty()) return {};
+    const GTetNeighb& pair = cfg.front.front();
+    const GTetFace& face = pair.GetFace();
+    const bool isInner = !pair.IsOutside();
+    const GVector3 normal = isInner ? face.GetNormal() : -face.GetNormal();
+
+    std::vector<std::pair<double, TetraVertex*>> order;
+    for (TetraVertex* v : vertexTable) order.emplace_back(CalcRadius(face, v), v);
+    std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+    std::transform(order.begin(), order.end(), vertexTable.begin(), [](const auto& entry) { return entry.second; });
+
+    for (unsigned i = start; i < vertexTable.size(); ++i) {
+        TetraVertex* const c = vertexTable[i];
+        if (HasVertex(face, c) || !(Dot(face.GetVertex(0)->Position - c->Position, normal) > 0.0) ||
+            !face.ValidTetra(*c, isInner))
+            continue;
+        GTetrah trial;
+        trial.Init(pair, c, false);
+        if (std::any_of(edgesToAvoid.begin(), edgesToAvoid.end(),
+                        [&](const auto& edge) { return HasEdge(&trial, edge.first, edge.second); }))
+            continue;
+        const GVector3 outwards = trial.GetNormal(0);
+        const bool holdsVertex = std::any_of(vertexTable.begin(), vertexTable.end(), [&](const TetraVertex* w) {
+            return Dot(w->Position - trial.Vertex[0]->Position, outwards) <= 0.0 && !HasVertex(&trial, w->Position) &&
+                   trial.IsInside(w->Position, 1);
+        });
+        if (holdsVertex || std::any_of(cfg.front.begin(), cfg.front.end(),
+                                       [&](const GTetNeighb& open) { return !IsValidTetra(trial, open.GetFace()); }))
+            continue;
+        return {&face, c, i + 1};
+    }
+    return {};
+}
+
+void PolyVolumeTriangleInserter::UpdateFaces(Configuration& cfg, GTetrah* t) {
+    for (int i = 0; i < 4; ++i) {
+        const GTetFace face(t, i);
+        const auto open = std::find_if(cfg.front.begin(), cfg.front.end(),
+                                       [&](const GTetNeighb& pair) { return IsSameFace(pair, face); });
+        if (open != cfg.front.end()) {
+            if (open->B.Tetrah) t->Link(i, *open->B.Tetrah, open->B.Face);
+            const bool isClosed = open->Flag == 0;
+            *open = cfg.front.back();
+            cfg.front.pop_back();
+            if (isClosed) continue;
+        }
+        cfg.front.emplace_back(t, i, false);
+    }
+    volume.Tetras.RecordNewElm(t);
+    cfg.createdTetras.push_back(t);
+}
+
+PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::InsertRecusiv(const Configuration& cfg) {
+    if (cfg.front.empty() || cfg.failed) return cfg;
+    for (BestSolution best = FindBestSolution(cfg, 0); best.vertex && m_Tries < MostTries;
+         best = FindBestSolution(cfg, best.next)) {
+        ++m_Tries;
+        GTetrah* const t = volume.TetraNew();
+        if (t->Init(*best.face, best.vertex) == 0) {
+            Configuration next = cfg;
+            UpdateFaces(next, t);
+            next = InsertRecusiv(next);
+            if (!next.failed) return next;
+        }
+        volume.TetraDel(t);
+    }
+    Configuration none;
+    none.failed = true;
+    return none;
+}
+
+void PolyVolumeTriangleInserter::InsertTriangle(Configuration& cfg) {
+    m_Tries = 0;
+    const std::vector<GTetFace> forced = cfg.forcedFaces;
+    cfg = InsertRecusiv(cfg);
+    for (GTetrah* t : cfg.createdTetras)
+        for (int f = 0; f < 4; ++f)
+            if (std::any_of(forced.begin(), forced.end(),
+                            [&](const GTetFace& face) { return IsSameFace(face, GTetFace(t, f)); }))
+                t->Info[f].Set(GTetInfo::Forced);
+}
+
+bool PolyVolumeTriangleInserter::InsertTriangle(const Triangle* t) {
+    Configuration cfg = PrepareMeshing(*t);
+    if (!cfg.failed) AddPhantomFace(t, cfg);
+    InsertTriangle(cfg);
+    if (cfg.failed) {
+        UndoInsertion();
+        return false;
+    }
+    // Trials moved the vertices' pointers about.
+    for (GTetrah* created : cfg.createdTetras)
+        for (TetraVertex* v : created->Vertex) v->Tetrah = created;
+    CleanUpCrossedFaces();
+    return true;
+}
+
+void PolyVolumeTriangleInserter::CleanUpCrossedFaces() {
+    if (current.triangle) triangleMap.AddTriangle(current);
+    for (GTetrah* t : crossedTetras) volume.TetraDel(t);
+    phantomTetra.reset();
+    for (auto& [m, v] : phantomVertexMap)
+        if (v->HolderCount > 1 && vertexMap.try_emplace(m, v).second) v->Hold();
+    Reset();
+}
+
+void PolyVolumeTriangleInserter::UndoInsertion() {
+    for (const GTetNeighb& pair : cutLinks) pair.Link();
+    for (GTetrah* t : crossedTetras)
+        for (TetraVertex* v : t->Vertex) v->Tetrah = t;
+    Reset();
+}
+
+void PolyVolumeTriangleInserter::Reset() {
+    cutLinks.clear();
+    crossedTetras.clear();
+    vertexTable.clear();
+    phantomTetra.reset();
+    Release(phantomVertexMap);
+    current = {};
+}
+
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,81 @@
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+
+#include <vector>
+
+#include "kyl/algo/reconstruction/hole/FillHole2D.h"
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshExt.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using Data::Primitive::Triangle;
+using Data::Surface::MeshExt;
+using ExitCode = FillHole::ExitCode;
+
+namespace {
+
+// A hole and its mesh before filling. Walking the border again wouldn't do: it may touch others, or be none yet.
+class Snapshot {
+public:
+    Snapshot(const MeshExt& mesh, const MeshHole& hole)
+        : m_Mesh(mesh), m_TriangleCount(mesh.GetTriangleCount()), m_VertexCount(mesh.GetVertexCount()) {
+        hole.ForEachCell(
+            [&](const KylContTriExtCell& cell) { m_Cells.emplace_back(cell, cell.BorderVertex->TriUsing); });
+    }
+
+    MeshHole Restore() {
+        while (m_Mesh.GetTriangleCount() > m_TriangleCount)
+            m_Mesh.DeleteTriangle(&m_Mesh.GetTriangle(m_Mesh.GetTriangleCount() - 1));
+        while (m_Mesh.GetVertexCount() > m_VertexCount) {
+            auto* const v = &m_Mesh.GetVertex(m_Mesh.GetVertexCount() - 1);
+            if (auto* const octree = m_Mesh.GetSpaceTree(MeshExt::SpaceTreeWaitMode::Wait)) octree->RemoveVertex(v);
+            m_Mesh.DeleteVertex(v);
+        }
+        MeshHole hole;
+        for (const auto& [cell, triUsing] : m_Cells) {
+            cell.BorderVertex->TriUsing = triUsing;
+            hole.GetContour()->InsertLast(cell.BorderVertex, cell.BorderTriangle);
+            hole.GetContour()->Last->ScanningDirection = cell.ScanningDirection;
+        }
+        return hole;
+    }
+
+private:
+    MeshExt m_Mesh;
+    std::uint32_t m_TriangleCount, m_VertexCount;
+    std::vector<std::pair<KylContTriExtCell, Triangle*>> m_Cells;  // with the TriUsing of their vertices
+};
+
+ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
+    MeshHole& hole = *ioParam.Hole;
+    if (hole.IsEmpty()) return ExitCode::InvalidHole;
+    auto& log = DebugTool::DebugToolsManager::GetInstance().Log();
+    log.LogFormatted(Log::Verbosity::Progress, "Try to fill hole on vertex {}",
+                     hole.GetContour()->First->BorderVertex->TableIndex);
+    Snapshot before(*ioParam.Mesh, hole);
+    ProgressStages progress(iParam.ProgressBar, {1, 1});
+
+    log.Log(Log::Verbosity::Progress, "Try to fill in 2D");
+    const ExitCode planar = FillHole2D::Compute(
+        {iParam.MaxTriLength, {}, iParam.StopIfIntersection, iParam.Tension, progress.Next()}, ioParam);
+    if (planar == ExitCode::Success || hole.IsEmpty()) return planar;  // closed, even if smoothing broke off
+    hole = before.Restore();
+
+    log.Log(Log::Verbosity::Progress, "Try to fill in 3D");
+    return FillHole3D::Compute({iParam.MaxTriLength, true, iParam.StopIfIntersection, iParam.Tension, progress.Next()},
+                               {ioParam.Mesh, &hole});
+}
+
+}  // namespace
+
+ExitCode FillHole::Compute(const Input& iParam, const InOut& ioParam) {
+    KYL_TRACE(iParam.MaxTriLength, iParam.StopIfIntersection, iParam.Tension, ioParam.Mesh);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam);
+}
+
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,402 @@
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "kyl/algo/reconstruction/FillContours.h"
+#include "kyl/algo/reconstruction/hole/FillHole2D.h"
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners.h"
+#include "kyl/algo/reconstruction/hole/HoleEdgeLists.h"
+#include "kyl/algo/reconstruction/hole/HolePatch.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/data/surface/SubMesh.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using Data::Line::Multiline;
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Mesh;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using ExitCode = FillHole::ExitCode;
+using Points = std::vector<GPointDouble>;
+
+// An upright wall, open at the top along the rim, which turns anticlockwise; and open at its foot, far below.
+struct Vase {
+    Data::Surface::Mesh Mesh;
+    MeshHole Hole;
+    unsigned WallTriangles;
+
+    explicit Vase(const Points& rim) : WallTriangles(2 * unsigned(rim.size())) {
+        Points points = rim;
+        std::vector<Shapes::Corners> corners;
+        const unsigned n = unsigned(rim.size());
+        for (unsigned i = 0; i < n; ++i) {
+            points.emplace_back(rim[i].x, rim[i].y, -9.0);
+            corners.insert(corners.end(), {{(i + 1) % n, i, n + i}, {n + i, n + (i + 1) % n, (i + 1) % n}});
+        }
+        Mesh = Shapes::FromArrays(points, corners);
+        Hole = MeshHole(Mesh.GetVertex(0));
+    }
+};
+
+Points Star(unsigned count, unsigned seed, double roughness, double height = 0.0) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> real(0.0, 1.0);
+    Points rim;
+    for (unsigned i = 0; i < count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / count, radius = 1.0 + roughness * real(random);
+        rim.emplace_back(3.0 * radius * std::cos(angle), radius * std::sin(angle), height * real(random));
+    }
+    return rim;
+}
+
+Mesh Without(GPolyhedron&& mesh, const std::function<bool(const GPointDouble& centre)>& goes) {
+    std::vector<Triangle*> gone;
+    for (Triangle* t : mesh.Triangles)
+        if (goes((t->Corner(0) + t->Corner(1) + t->Corner(2)) * (1.0 / 3))) gone.push_back(t);
+    mesh.RemoveTriFromPoly(gone);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    return Mesh(std::move(mesh));
+}
+
+Mesh SheetWithWindow() {
+    return Without(Shapes::Sheet(10, 10),
+                   [](const GPointDouble& p) { return p.x > 2 && p.x < 7 && p.y > 3 && p.y < 6; });
+}
+
+MeshHole SmallestHole(Mesh& mesh) { return MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).back(); }
+
+void ExpectSound(const Mesh& mesh) {
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+    EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);
+}
+
+// The lid has the area of the polygon and faces upwards everywhere: so nothing overlaps.
+TEST(FillHole2D, CoversPolygonsOnce) {
+    const Points comb{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {3, 1, 0}, {3, 2, 0},
+                      {2, 2, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}, {0, 1, 0}};
+    const Points wedge{{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {0, 2, 0}};
+    for (const Points& rim : {comb, wedge, Star(3, 1, 0), Star(64, 1, 0), Star(300, 2, 2), Star(200, 3, 0.5, 0.05)}) {
+        double area = 0.0;
+        for (std::size_t i = 0; i < rim.size(); ++i)
+            area += 0.5 * Cross(GVector3(rim[i]), GVector3(rim[(i + 1) % rim.size()])).z;
+        for (int variant = 0; variant < 8; ++variant) {
+            SCOPED_TRACE(testing::Message() << rim.size() << " edges, variant " << variant);
+            Vase vase(rim);
+            for (int turn = 0; turn < variant; ++turn)
+                vase.Hole.GetContour()->Reset(vase.Hole.GetContour()->First->Next, vase.Hole.Size());
+            FillHole2DExt::Input input{
+                .StopIfIntersection = variant == 1, .DoVoronoi = variant < 4, .SetInternalAttribute = true};
+            if (variant != 0 || rim[0].z != 0.0) input.ViewDirection = GVector3(0, 0, variant % 2 ? 1 : -2);
+            ASSERT_EQ(FillHole2DExt::Compute(input, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
+            EXPECT_TRUE(vase.Hole.IsEmpty());
+            ASSERT_EQ(vase.Mesh.GetTriangleCount(), vase.WallTriangles + rim.size() - 2);
+            double covered = 0.0;
+            for (unsigned i = vase.WallTriangles; i < vase.Mesh.GetTriangleCount(); ++i) {
+                const Triangle& t = vase.Mesh.GetTriangle(i);
+                EXPECT_GT(t.GetNormal(0).z, 1e-9);
+                EXPECT_TRUE(t.Neighbor[0] && t.Neighbor[1] && t.Neighbor[2] && t.Flags & Triangle::InternalFlag);
+                covered += 0.5 * t.GetNormal(0).z;
+            }
+            EXPECT_NEAR(covered, area, 1e-9);
+            ExpectSound(vase.Mesh);
+        }
+    }
+}
+
+TEST(FillHole2D, TakesTheShortDiagonal) {
+    Vase vase({{-3, 0, 0}, {0, -1, 0}, {3, 0, 0}, {0, 1, 0}});
+    ASSERT_EQ(FillHole2D::Compute({}, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
+    EXPECT_LT(vase.Mesh.GetTriangle(vase.WallTriangles).LongestEdge(), 4.0);
+}
+
+TEST(FillHole2D, FollowsScanningDirectionsFromEitherEnd) {
+    for (const double sign : {1.0, -1.0}) {
+        Mesh mesh = SheetWithWindow();
+        mesh.Translate({0, 0, -20});  // from a scanner in the origin
+        for (auto* v : mesh.GetVertices()) v->ScanningDirectionSet(sign * GVector3(v->Position).Normalized());
+        MeshHole hole = SmallestHole(mesh);
+        EXPECT_EQ(FillHole2D::Compute({}, {&mesh, &hole}), ExitCode::Success);
+        EXPECT_NEAR(mesh.ComputeSurface(), 100.0, 1e-9);
+    }
+}
+
+// A tetrahedron without two sides: the short diagonal of its hole is an edge already.
+TEST(FillHole2D, AvoidsEdgesThatExist) {
+    const Points points{{-3, 0, 1}, {0, -1, 0}, {3, 0, 1}, {0, 1, 0}};
+    for (const bool isSimulation : {true, false}) {
+        Mesh mesh(Shapes::FromArrays(points, {{0, 3, 1}, {1, 3, 2}}));
+        MeshHole hole(mesh.GetVertex(1));
+        EXPECT_EQ(FillHole2DExt::Compute({.IsSimulation = isSimulation}, {&mesh, &hole}), ExitCode::Success);
+        EXPECT_TRUE(hole.IsEmpty());
+        EXPECT_EQ(mesh.GetVertexCount() > 4, !isSimulation);
+        EXPECT_EQ(mesh.IsClosed(), !isSimulation);
+        EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+        EXPECT_EQ(mesh.Convert().HasTopologicalError(nullptr), GPolyhedron::ExitCodeTopologicalError::NoError);
+    }
+}
+
+TEST(FillHole2D, Refusals) {
+    const GVector3 up(0, 0, 1);
+    const struct {
+        const char* name;
+        FillHole2DExt::Input input;
+        ExitCode code;
+    } cases[] = {
+        {"no length", {.MaxTriLength = -1.0}, ExitCode::InvalidMaxTriLength},
+        {"too short", {.MaxTriLength = 1.2}, ExitCode::FillingFailed},
+        {"seen from behind", {.ViewDirection = up, .CheckDirection = false}, ExitCode::FillingFailed},
+        {"convex without a view", {.DoConvexContour = true}, ExitCode::UnexpectedError},
+        {"simulated", {.ViewDirection = up, .Tension = 1.0, .IsSimulation = true}, ExitCode::Success},
+        {"simulated from below", {.ViewDirection = -up, .IsSimulation = true}, ExitCode::FillingFailed},
+        {"along the border", {.ViewDirection = -up, .IsHoleClockwise = false, .IsSimulation = true}, ExitCode::Success},
+    };
+    for (const auto& [name, input, code] : cases) {
+        const HandledExceptions handled;
+        Mesh mesh = SheetWithWindow();
+        MeshHole hole = SmallestHole(mesh);
+        EXPECT_EQ(FillHole2DExt::Compute(input, {&mesh, &hole}), code) << name;
+        EXPECT_EQ(mesh.GetTriangleCount(), 170u) << name;
+    }
+}
+
+// Without a queue and without memory, as long as the patch isn't refined.
+TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
+    using namespace Details;
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        const Points rim = Star(40, seed, 0.05 * seed, 0.3 * (seed % 3));
+        const std::optional<double> wall = seed % 4 ? std::nullopt : std::optional(0.5);
+        Vase fast(rim), slow(rim);
+        FillHole3DExt::Compute({.ForceFilling = true, .WallThickness = wall}, {&fast.Mesh, &fast.Hole});
+        KylContTriExtList& border = *slow.Hole.GetContour();
+        const std::optional<GVector3> front = FindFrontOfHole(border);
+        HolePatch patch(slow.Mesh, border, nullptr, {});
+        for (KylContTriExtCell* start = border.First; border.Count > 3;) {
+            KylContTriExtCell* best = nullptr;
+            double highest = 0.0, priority = 0.0;
+            for (int round = 0; round < 3 && !best; ++round) {
+                for (unsigned i = 0; i < border.Count; ++i, start = start->Next) {
+                    const bool fits = CornerPriority(*start, &priority) || (round == 1 && !IsEarFolded(*start));
+                    const bool isFree =
+                        round == 1 && front ? !IsEarAstray(*start, *front) : fits && !IsEarBlocked(*start, wall);
+                    if ((round == 2 || isFree) && priority > highest && !IsHoleVertexAlreadyLinked(*start))
+                        best = start, highest = priority;
+                }
+            }
+            ASSERT_TRUE(best && patch.AddSingleTriangle(*best, false));
+            const Triangle& same = fast.Mesh.GetTriangle(best->BorderTriangle->TableIndex);
+            for (int k = 0; k < 3; ++k)
+                ASSERT_EQ(same.Vertex[k]->TableIndex, best->BorderTriangle->Vertex[k]->TableIndex) << seed;
+            border.RemoveCell(best->Next);
+            start = best->Next;
+        }
+    }
+}
+
+// Nearly all corners of the rim are too blunt to be acceptable.
+TEST(FillHole3D, ForcedEarsStayWithinASmoothRim) {
+    Points rim;
+    for (int i = 0; i < 1000; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / 1000, radius = 100.0 + 30.0 * std::sin(9.0 * angle);
+        rim.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+    }
+    Vase spatial(rim), planar(rim);
+    for (Vase* const vase : {&spatial, &planar})  // the wall becomes a level collar
+        for (unsigned i = 0; i < 1000; ++i) vase->Mesh.GetVertex(1000 + i).Position = rim[i] * 1.01;
+    EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&spatial.Mesh, &spatial.Hole}), ExitCode::Success);
+    EXPECT_EQ(FillHole2D::Compute({}, {&planar.Mesh, &planar.Hole}), ExitCode::Success);
+    EXPECT_NEAR(spatial.Mesh.ComputeSurface(), planar.Mesh.ComputeSurface(), 1e-6);
+}
+
+// Beside an upright wall, ears within the rim bend as much as those outside.
+TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
+    for (const double noise : {0.0, 0.03}) {
+        SCOPED_TRACE(noise);
+        std::mt19937 random(1);
+        const auto jitter = [&] { return noise * (double(random() % 201) / 100.0 - 1.0); };
+        Points rim;
+        for (int i = 0; i < 1500; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / 1500;
+            const double radius = 100.0 + 30.0 * std::sin(9.0 * angle) + jitter();
+            rim.emplace_back(radius * std::cos(angle), radius * std::sin(angle), jitter());
+        }
+        Vase vase(rim);
+        const double wall = vase.Mesh.ComputeSurface();
+        EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
+        EXPECT_NEAR(vase.Mesh.ComputeSurface() - wall, std::numbers::pi * (100.0 * 100.0 + 0.5 * 30.0 * 30.0), 50.0);
+        ExpectSound(vase.Mesh);
+    }
+}
+
+TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {
+    const GPolyhedron torus = Shapes::Torus();
+    const std::vector<Triangle*> all(torus.Triangles.begin(), torus.Triangles.end());
+    const Details::NearTriangles near(all);
+    std::mt19937 random(1);
+    int admitted = 0;
+    for (int i = 0; i < 600; ++i) {
+        const auto first = random() % 200, reach = 2 + random() % 40;
+        const Details::LooseTriangle t(torus.Vertices[first], torus.Vertices[first + 1], torus.Vertices[first + reach]);
+        ASSERT_EQ(near.Admits(t), Data::Surface::CheckTriangleInsertion(all, t)) << i;
+        admitted += near.Admits(t);
+    }
+    EXPECT_TRUE(admitted > 50 && admitted < 550) << admitted;
+}
+
+// A pole stands in a level hole. The planar attempt gets some way, and leaves nothing behind.
+TEST(FillHole, StopsAtIntersections) {
+    const auto make = [] {
+        Mesh mesh = SheetWithWindow();
+        mesh.AddMesh(Mesh(Shapes::Cube(0.5, {4.2, 4.3, -0.2})), false, nullptr);
+        return mesh;
+    };
+    Mesh planar = make(), spatial = make(), both = make(), careless = make();
+    MeshHole hole = SmallestHole(planar);
+    EXPECT_NE(FillHole2D::Compute({.StopIfIntersection = true}, {&planar, &hole}), ExitCode::Success);
+    EXPECT_GT(planar.GetTriangleCount(), careless.GetTriangleCount());
+    hole = SmallestHole(spatial);
+    EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true, .StopIfIntersection = true}, {&spatial, &hole}),
+              ExitCode::IntersectionDetected);
+    hole = SmallestHole(both);
+    EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&both, &hole}), ExitCode::IntersectionDetected);
+    EXPECT_TRUE(ListHelpers::CheckIntegrity(hole));
+    EXPECT_TRUE(both.Convert() == spatial.Convert());
+    for (const Mesh& mesh : {planar, spatial, both}) ExpectSound(mesh);
+    hole = SmallestHole(careless);
+    EXPECT_EQ(FillHole::Compute({}, {&careless, &hole}), ExitCode::Success);
+    EXPECT_EQ(careless.IsManifold(), Mesh::ExitCodeManifold::NotManifold);
+}
+
+TEST(FillHole, ClosesHolesThatTouch) {
+    for (unsigned seed = 0; seed < 10; ++seed) {
+        std::mt19937 random(seed);
+        Mesh mesh = Without(Shapes::Sphere(3), [&](const GPointDouble&) { return random() % 25 == 0; });
+        if (mesh.CountPieces(true) > 1) continue;  // an island makes the hole a ring, which no one border closes
+        for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
+            EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+        EXPECT_TRUE(mesh.IsClosed());
+        ExpectSound(mesh);
+    }
+}
+
+TEST(FillHole, TensionContinuesTheSurface) {
+    for (const bool isPlanar : {true, false}) {
+        const auto topOf = [&](double tension) {
+            Mesh mesh = Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z > 0.93; });
+            mesh.UpdateNormals();
+            MeshHole hole = SmallestHole(mesh);
+            EXPECT_EQ(isPlanar ? FillHole::Compute({.Tension = tension}, {&mesh, &hole})
+                               : FillHole3D::Compute({.ForceFilling = true, .Tension = tension}, {&mesh, &hole}),
+                      ExitCode::Success);
+            EXPECT_TRUE(mesh.IsClosed());
+            ExpectSound(mesh);
+            return mesh.ComputeBoundingBox().GetUpperPt().z;
+        };
+        EXPECT_LT(topOf(0.0), 0.95);
+        EXPECT_NEAR(topOf(1.0), 1.0, 0.04);
+    }
+}
+
+TEST(FillHole, HolesWithoutRoomForATriangle) {
+    Mesh mesh(Shapes::Cube());
+    MeshHole hole;
+    EXPECT_EQ(FillHole::Compute({}, {&mesh, &hole}), ExitCode::InvalidHole);
+    Triangle &t = mesh.GetTriangle(0), &other = *t.Neighbor[0];
+    *std::ranges::find(other.Neighbor, &t) = t.Neighbor[0] = nullptr;
+    hole = MeshHole(&t, 0);
+    EXPECT_EQ(FillHole::Compute({.MaxTriLength = -1.0}, {&mesh, &hole}), ExitCode::InvalidMaxTriLength);
+    EXPECT_EQ(FillHole::Compute({}, {&mesh, &hole}), ExitCode::Success);
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_EQ(mesh.GetTriangleCount(), 12u);
+}
+
+// ---- Holes that are given as polylines
+
+auto Fill(Mesh& mesh, const FillContours::Input& input) {
+    FillContours::InOut inOut{&mesh};
+    return FillContours::Compute(input, inOut);
+}
+
+TEST(FillContours, FillsWhatLiesOnFreeEdges) {
+    for (const bool isPlanar : {true, false}) {
+        Mesh mesh = SheetWithWindow();
+        const Multiline window = SmallestHole(mesh).ToMultiline();
+        Points reversed;
+        for (const GPointDouble& p : window) reversed.insert(reversed.begin(), p);
+        const std::vector contours{Multiline(reversed), Multiline(), Multiline(Points{{0, 0, 5}, {1, 0, 5}}), window,
+                                   Multiline(Points{{1, 1, 1}})};
+        const auto [output, code] = Fill(mesh, {contours, true, isPlanar});
+        EXPECT_EQ(code, FillContours::ExitCode::Success);
+        std::vector<unsigned> sizes;
+        for (const Multiline& line : output.UnfilledContours) sizes.push_back(line.GetPointCount());
+        EXPECT_EQ(sizes, (std::vector<unsigned>{1, 17, 2}));
+        EXPECT_NEAR(mesh.ComputeSurface(), 100.0, 1e-9);
+        EXPECT_EQ(mesh.GetVertexCount(), 113u);
+        ExpectSound(mesh);
+    }
+}
+
+TEST(FillContours, CreatesMissingVertices) {
+    const std::vector porch{Multiline(Points{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {2.5, -1, 0}, {1, -2, 0}, {0, -1, 0}})};
+    for (const bool isPlanar : {true, false}) {
+        Mesh mesh(Shapes::Sheet(2, 2));
+        EXPECT_TRUE(Fill(mesh, {porch, true, isPlanar, true, true}).Output.UnfilledContours.empty());
+        EXPECT_EQ(mesh.GetVertexCount(), 12u);
+        EXPECT_NEAR(mesh.ComputeSurface(), 7.5, 1e-9);
+        EXPECT_EQ(mesh.CountPieces(false), 1u);
+        ExpectSound(mesh);
+    }
+    Mesh mesh(Shapes::Sheet(2, 2));
+    const std::vector<MeshHole> holes = MeshHole_Helpers::ConvertFromMultilines(mesh, porch);
+    ASSERT_EQ(holes.size(), 1u);
+    EXPECT_EQ(holes[0].Size(), 6u);
+    EXPECT_FALSE(ListHelpers::CheckIntegrity(holes[0])) << "four edges have no triangle";
+    EXPECT_EQ(MeshHole_Helpers::FindCorrespondingVertices(mesh, {{1, 0, 0}, {0.5, 0, 0}, {2, 2, 0}}).size(), 2u);
+}
+
+TEST(FillContours, MakesOutlinesConvex) {
+    const Mesh bay = Without(Shapes::Sheet(6, 6), [](const GPointDouble& p) { return p.x > 1 && p.x < 4 && p.y > 2; });
+    const Mesh dart(Shapes::FromArrays({{0, 0, 0}, {1, 1, 0}, {2, 0, 0}, {1, 3, 0}}, {{0, 1, 3}, {1, 2, 3}}));
+    for (auto [mesh, area] : {std::pair{bay, 36.0}, {dart, 3.0}}) {
+        const std::vector outline{SmallestHole(mesh).ToMultiline()};
+        FillContours::Input input{.Contours = outline, .ReturnUnfilledContours = true, .DoConvexContour = true};
+        const HandledExceptions handled;
+        EXPECT_EQ(Fill(mesh, input).ExitCode, FillContours::ExitCode::UnexpectedError);
+        input.ViewDirection = GVector3(1, 0, 0);
+        EXPECT_EQ(Fill(mesh, input).ExitCode, FillContours::ExitCode::UnexpectedError);
+        EXPECT_EQ(handled.Count<Exception::BadDirectionPoly>(), 2);
+        input.ViewDirection = GVector3(0, 0, -1);
+        EXPECT_EQ(Fill(mesh, input).Output.UnfilledContours.size(), 1u);
+        EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-9);
+        ExpectSound(mesh);
+    }
+}
+
+TEST(FillContours, TellsOfAStop) {
+    Mesh mesh = SheetWithWindow();
+    const std::vector window{SmallestHole(mesh).ToMultiline()};
+    General::Thermometer progress;
+    progress.RequestStop();
+    const HandledExceptions handled;
+    const auto [output, code] =
+        Fill(mesh, {.Contours = window, .ReturnUnfilledContours = true, .IsFilling2D = true, .ProgressBar = &progress});
+    EXPECT_EQ(code, FillContours::ExitCode::HoleFailed);
+    ASSERT_EQ(output.UnfilledContours.size(), 1u);
+    EXPECT_EQ(output.UnfilledContours[0].GetPointCount(), SmallestHole(mesh).Size() + 1);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,161 @@
+#include "kyl/algo/reconstruction/hole/HoleCorners.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/Angles.h"
+#include "kyl/math/geometry/Circles.h"
+#include "kyl/math/Tolerances.h"
+#include "kyl/platform/table/TableSimple.h"
+
+namespace kyl::Algo::Reconstruction::Details {
+
+using Data::Primitive::MeshVertex;
+using Data::Primitive::Triangle;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using namespace Math::Utility;
+
+namespace {
+
+constexpr double Degree = std::numbers::pi / 180.0;
+constexpr double WidestAngle = 170.0 * Degree;
+
+// Edges: from the corner, to a and to b.
+bool Priority(const GVector3& toA, const GVector3& toB, const Triangle* beyondA, const Triangle* beyondB,
+              double* priority) {
+    const GVector3 normal = Cross(toA, toB);
+    const double opening = Math::Trigo::Angle(toA, toB);
+    const double bendA = beyondA ? Math::Trigo::Angle(normal, beyondA->GetNormal(0)) : 0.0;
+    const double bendB = beyondB ? Math::Trigo::Angle(normal, beyondB->GetNormal(0)) : 0.0;
+    const double sum = opening + bendA + bendB;
+    const bool isAcceptable = sum < WidestAngle;
+    if (!priority) return isAcceptable;
+    *priority = sum == 0.0 ? 1e100 : 1.0 / sum;
+    if (isAcceptable) return true;
+    if (opening > WidestAngle) *priority *= std::abs(std::numbers::pi - opening);
+    for (const double bend : {bendA, bendB})
+        if (bend > WidestAngle) *priority *= std::max(EPSIL_DBLE, std::abs(std::numbers::pi - bend) / (10.0 * Degree));
+    return false;
+}
+
+}  // namespace
+
+bool CornerPriority(KylContTriExtCell& cell, double* priority) {
+    const KylContTriExtCell& corner = *cell.Next;
+    const GPointDouble& p = corner.BorderVertex->Position;
+    if (cell.EdgeVector.equals({})) cell.EdgeVector = p - cell.BorderVertex->Position;
+    const GVector3 next = corner.EdgeVector.equals({}) ? corner.Next->BorderVertex->Position - p : corner.EdgeVector;
+    return Priority(-cell.EdgeVector, next, cell.BorderTriangle, corner.BorderTriangle, priority);
+}
+
+bool CornerPriorityOfPoints(const GPointDouble& a, const GPointDouble& b, const GPointDouble& corner,
+                            const Triangle* beyondA, const Triangle* beyondB, double* priority) {
+    return Priority(a - corner, b - corner, beyondA, beyondB, priority);
+}
+
+bool IsEarFolded(const KylContTriExtCell& cell) {
+    const KylContTriExtCell& corner = *cell.Next;
+    const GPointDouble& p = corner.BorderVertex->Position;
+    const GVector3 normal = Cross(cell.BorderVertex->Position - p, corner.Next->BorderVertex->Position - p);
+    const auto isAgainst = [&](const Triangle* t) { return t && Dot(t->GetNormal(0), normal) < 0.0; };
+    return isAgainst(cell.BorderTriangle) || isAgainst(corner.BorderTriangle);
+}
+
+std::optional<GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& border) {
+    constexpr double thickest = 0.25;  // beside the side of a square as large as the hole
+    const GPointDouble& origin = border.First->BorderVertex->Position;
+    std::vector<GVector3> corners;
+    for (const KylContTriExtCell* cell = border.First; corners.size() < border.Count; cell = cell->Next)
+        corners.push_back(cell->BorderVertex->Position - origin);
+    GVector3 area;
+    for (std::size_t i = 1; i < corners.size(); ++i) area += 0.5 * Cross(corners[i], corners[i - 1]);
+    const GVector3 front = area.Normalized();
+    const auto height = [&](const GVector3& corner) { return Dot(corner, front); };
+    const auto [lowest, highest] = std::ranges::minmax(corners, {}, height);
+    if (!(height(highest) - height(lowest) < thickest * std::sqrt(area.Length()))) return {};
+    return front;
+}
+
+bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const KylContTriExtCell** blocker) {
+    const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->Next->BorderVertex->Position,
+                       &c = cell.Next->BorderVertex->Position;
+    const GVector3 inwards[] = {Cross(front, b - a), Cross(front, c - b), Cross(front, a - c)};
+    const double margin = 1e-9 * inwards[0].SquareLength();  // what lies on a line within rounding
+    if (!(Dot(c - a, inwards[0]) > margin)) {
+        if (blocker) *blocker = &cell;
+        return true;
+    }
+    const auto isCovered = [&](const KylContTriExtCell& other) {
+        const GPointDouble& q = other.BorderVertex->Position;
+        return Dot(q - a, inwards[0]) >= -margin && Dot(q - b, inwards[1]) > 0.0 && Dot(q - c, inwards[2]) > 0.0;
+    };
+    return AnyOtherCell(cell, isCovered, blocker);
+}
+
+bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
+                  const KylContTriExtCell** blocker) {
+    constexpr double noLimit = 1e37;
+    const KylContTriExtCell& corner = *cell.Next;
+    MeshVertex *const p = cell.BorderVertex, *const n = corner.BorderVertex, *const m = corner.Next->BorderVertex;
+    GPointDouble centre;
+    double squareRadius = 0.0;
+    if (Math::Extraction::Circle3Points3D(centre, squareRadius, p->Position, n->Position, m->Position) != 0) {
+        if (blocker) *blocker = &cell;
+        return true;
+    }
+    squareRadius *= 0.9999999999;  // not the corners themselves
+    const double squareThickness = wallThickness ? *wallThickness * *wallThickness : 0.0;
+    const bool isLarge = wallThickness && squareRadius >= squareThickness;
+
+    const LooseTriangle ear(p, m, n);
+    constexpr signed char inside = -1, closingEdge = 0;
+    const auto isInOpening = [](const GVector3& axis, const GVector3& from, const GVector3& v, const GVector3& to) {
+        return Math::Trigo::AnglePseudo3D(axis, from, v, nullptr) <=
+               Math::Trigo::AnglePseudo3D(axis, from, to, nullptr);
+    };
+    const auto blocks = [&](const KylContTriExtCell& other) {
+        const GPointDouble& q = other.BorderVertex->Position;
+        if ((q - centre).SquareLength() > squareRadius) return false;
+        signed char where = inside;
+        GVector3 axis;
+        const double squareDistance = ear.SquareDistPtTri(q, where, axis, noLimit);
+        if (where == 1 || where == 2 || where == 5) return false;  // behind the contour
+        if (isLarge) return where != closingEdge && squareDistance < 0.8 * squareThickness;
+        if (where == inside) return true;
+        const GPointDouble &before = other.Prev->BorderVertex->Position, &after = other.Next->BorderVertex->Position;
+        return isInOpening(axis, p->Position - n->Position, q - n->Position, m->Position - n->Position) &&
+               isInOpening(axis, before - q, n->Position - q, after - q);
+    };
+    return AnyOtherCell(cell, blocks, blocker);
+}
+
+bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell) {
+    if (!cell.BorderTriangle) return false;
+    const KylContTriExtCell& last = *cell.Next->Next;
+    if (last.Next != &cell) {
+        constexpr int found = 5;
+        Collection::TableSimpleOf<MeshVertex>* const noList = nullptr;
+        return cell.BorderTriangle->VerticesAroundVertex(cell.BorderVertex, noList, false, 0, last.BorderVertex) ==
+               found;
+    }
+    // The last edge of the hole is there, of course: with the triangle beyond it, and no other.
+    std::vector<Triangle*> around{cell.BorderTriangle};
+    cell.BorderTriangle->TriangleAroundVertex(cell.BorderVertex, around);
+    return std::any_of(around.begin(), around.end(), [&](const Triangle* t) {
+        return t != last.BorderTriangle && t->FindVertexIndex(last.BorderVertex) >= 0;
+    });
+}
+
+bool RespectsMaxLength(const KylContTriExtCell& cell, const std::optional<double>& squareMaximum) {
+    if (!squareMaximum) return true;
+    const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->BorderVertex->Position,
+                       &c = cell.Next->Next->BorderVertex->Position;
+    return (b - a).SquareLength() < *squareMaximum && (c - b).SquareLength() < *squareMaximum &&
+           (a - c).SquareLength() < *squareMaximum;
+}
+
+}  // namespace kyl::Algo::Reconstruction::Details

@@ -1,0 +1,64 @@
+#include "kyl/algo/segmentation/cloud/CloudSeparateWithMesh.h"
+
+#include "kyl/data/cloud/query/ApplySelectionProcedure.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/point/SelPrcPntDistPoly.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+
+namespace kyl::Algo::Segmentation {
+
+using namespace Partition::Selection;
+using Data::Cloud::GCloud;
+using Data::Surface::GPolyhedron;
+using ExitCode = CloudSeparateWithMesh::ExitCode;
+
+namespace {
+
+// The band without the points whose feet lie on vertices and free edges: one search for a point answers both.
+struct BandOverFaces : SelPrcPntDistPoly {
+    using SelPrcPntDistPoly::SelPrcPntDistPoly;
+
+    SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const {
+        return SelPrcPntDistPoly::VoxSelected(cell) == SelProc_VoxAllOut ? SelProc_VoxAllOut : SelProc_VoxExplore;
+    }
+    SelProc_CompSelectedOutput CompSelected(void* point, const GCloudSubset* subset, SelectedComp*) const {
+        const auto foot = FootOfSelected(WorldPoint(point, subset));
+        return foot && !foot->IsOnVertex() && !foot->IsOnFreeEdge() ? SelProc_CompIn : SelProc_CompOut;
+    }
+};
+
+Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh::Input& iParam) {
+    DebugTool::Dump().Cloud("CloudSeparateWithMesh_Cloud", iParam.InputCloud);
+    DebugTool::Dump().Mesh("CloudSeparateWithMesh_Mesh", iParam.InputMesh);
+    if (iParam.InputCloud.IsEmpty()) return {{}, ExitCode::InvalidInput};
+    if (!iParam.FillInsideCloud && !iParam.FillOutsideCloud) return {{}, ExitCode::InvalidInput};
+    const GPolyhedron& mesh = iParam.InputMesh.Convert();
+    auto* const tree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    if (!tree || mesh.Triangles.size() == 0) return {{}, ExitCode::InvalidInput};
+
+    CloudSeparateWithMesh::Output parts;
+    const auto separate = [&](auto band) {
+        return iParam.InputCloud.Convert().ApplySelectionProcedure(
+            band, iParam.FillInsideCloud ? &parts.InsideCloud.Convert() : nullptr,
+            iParam.FillOutsideCloud ? &parts.OutsideCloud.Convert() : nullptr, iParam.ProgressBar,
+            GCloud::AutoCompactOption::Both);
+    };
+    const int result = iParam.IgnoreEdgeProjection
+                           ? separate(BandOverFaces(*tree, iParam.MinDistance, iParam.MaxDistance))
+                           : separate(SelPrcPntDistPoly(*tree, iParam.MinDistance, iParam.MaxDistance));
+    if (result == 3) return {{}, ExitCode::SelectionFailed};
+    return {std::move(parts), ExitCode::Success};
+}
+
+}  // namespace
+
+Result<CloudSeparateWithMesh::Output, ExitCode> CloudSeparateWithMesh::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.InputCloud, iParam.InputMesh, iParam.MinDistance, iParam.MaxDistance, iParam.FillInsideCloud,
+              iParam.FillOutsideCloud, iParam.IgnoreEdgeProjection, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::SelectionFailed, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Segmentation

@@ -1,0 +1,37 @@
+// For the operations on parts of clouds: walks over points with the numbers of their parts.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/cloud/CloudCursor.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+
+namespace kyl::Data::Cloud {
+
+// For each subset the number of the part of each stored point. Null for subsets that have none, and no point either.
+using PartNumbers = std::vector<GCloud::Container>;
+
+inline int SplitEDataTypeId() { return General::GetFactoryTypeId<ExtraData::CloudSplitColorExtraData>(); }
+
+inline std::uint16_t* PartOf(const PartNumbers& numbers, std::size_t subset, std::size_t position) {
+    return static_cast<std::uint16_t*>(numbers[subset]->GetElm(position));
+}
+
+// Calls visit(subset, position, part) for the points with the indices first up to, not including, last.
+template <class Visit>
+void ForEachPart(const GCloud& cloud, const PartNumbers& numbers, std::uint64_t first, std::uint64_t last,
+                 const Visit& visit) {
+    CloudCursor cursor(cloud, first);
+    for (std::uint64_t i = first; i < last; ++i, cursor.Increment()) {
+        const std::uint32_t subset = cursor.GetSubsetIndex();
+        visit(subset, cursor.GetPosition(), *PartOf(numbers, subset, cursor.GetPosition()));
+    }
+}
+
+// How many points the first parts have.
+std::vector<std::uint64_t> CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, std::size_t partCount);
+
+}  // namespace kyl::Data::Cloud

@@ -1,0 +1,90 @@
+#include "kyl/data/feature/fitted/FRegularPolygon.h"
+
+#include <numbers>
+
+#include "kyl/data/feature/FeatureShapes.h"
+#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/Outline.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/selection/GCompSelRect.h"
+
+namespace kyl::Data::Feature {
+
+using namespace Details;
+using Math::Algebra::GPointDouble;
+using Selection::SelMask;
+
+namespace {
+
+const RegisterComponent<FRegularPolygon> Registration(StoredType::RegularPolygon);
+
+}  // namespace
+
+FRegularPolygon::FRegularPolygon(const GPointDouble& center, const GVector3& normal, const GVector3& xDir,
+                                 std::uint64_t sideCount, double size)
+    : FRegularPolygon() {
+    Init(center, normal, xDir, sideCount, size);
+}
+
+FRegularPolygon::FRegularPolygon(const GFeature& feature) : FRegularPolygon() {
+    GFeature::operator=(feature);
+    if (const auto* const polygon = dynamic_cast<const FRegularPolygon*>(&feature)) *this = *polygon;
+}
+
+void FRegularPolygon::Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir,
+                           std::uint64_t sideCount, double size) {
+    Center = center;
+    SetNormals(normal, xDir);
+    SideCount = sideCount;
+    Size = AtLeastTiny(size);
+}
+
+void FRegularPolygon::InitNull() {
+    GFeature::InitNull();
+    SideCount = 0;
+    Size = 0.0;
+}
+
+bool FRegularPolygon::operator*=(const Matrix3x4& matrix) {
+    Size *= GetScales(matrix).y;
+    return GFeature::operator*=(matrix);
+}
+
+int FRegularPolygon::GetBoundingBox(GPointDouble& low, GPointDouble& high) const {
+    BoxOfCorners(RectangleCorners(*this, Size, Size), low, high);
+    if (SideCount < 3) return 0;
+    const double turn = 2.0 * std::numbers::pi / double(SideCount), radius = Size / 2.0 / std::cos(turn / 2.0);
+    const GVector3 yDir = Cross(Normal, XDir);
+    for (const GVector3& axis : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) {
+        for (const double sign : {1.0, -1.0}) {  // the corner that lies farthest that way
+            const double angle = turn * std::round(std::atan2(sign * Dot(axis, yDir), sign * Dot(axis, XDir)) / turn);
+            (Center + radius * (std::cos(angle) * XDir + std::sin(angle) * yDir)).BoundingBox_Update(low, high);
+        }
+    }
+    return 0;
+}
+
+GPointDouble FRegularPolygon::GetClosestVertex(const GPointDouble& p) {
+    return NearestCorner(RectangleCorners(*this, Size, Size), p);
+}
+
+double FRegularPolygon::GetPerimeter() const {
+    const auto sides = double(SideCount);
+    return SideCount == 0 ? 0.0 : sides * Size * std::tan(std::numbers::pi / sides);
+}
+
+int FRegularPolygon::IsSelected(GCompSelRect& rectangle) {
+    return IsSelectable(*this, rectangle.m_SelMask, SelMask::Polygons) &&
+           SelectOutline(FeatureToMultiline(this, 0.0), rectangle);
+}
+
+int FRegularPolygon::IsSelected(GCompSel& pick) const {
+    return IsSelectable(*this, pick.m_SelMask, SelMask::Polygons) &&
+           PickOutline(*this, FeatureToMultiline(this, 0.0), pick);
+}
+
+StoredForm FRegularPolygon::GetStoredForm() const { return {.Type = StoredType::RegularPolygon}; }
+void FRegularPolygon::WriteFields(FieldStream& fields) const { fields.Write(SideCount, Size); }
+void FRegularPolygon::ReadFields(FieldStream& fields) { fields.Read(SideCount, Size); }
+
+}  // namespace kyl::Data::Feature

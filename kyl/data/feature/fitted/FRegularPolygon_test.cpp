@@ -1,0 +1,41 @@
+#include "kyl/data/feature/fitted/FRegularPolygon.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/feature/FeatureShapes.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/math/Matrix3x4.h"
+
+namespace kyl::Data::Feature {
+namespace {
+
+using namespace Math::Algebra;
+
+TEST(FRegularPolygon, IsSizedByItsInscribedCircle) {
+    FRegularPolygon hexagon({}, {0, 0, 1}, {1, 0, 0}, 6, 2.0);
+    EXPECT_DOUBLE_EQ(hexagon.GetPerimeter(), 6.928203230275509);
+    GPointDouble low, high;
+    hexagon.GetBoundingBox(low, high);
+    EXPECT_LT((low - GPointDouble(-2.0 / std::sqrt(3.0), -1, 0)).Length(), 1e-12);
+    EXPECT_LT((high - GPointDouble(2.0 / std::sqrt(3.0), 1, 0)).Length(), 1e-12);
+    EXPECT_EQ(hexagon.GetClosestVertex({5, 0, 0}), GPointDouble(1, 1, 0));
+
+    hexagon *= Matrix3x4(Matrix3x3(2, 0, 0, 0, 3, 0, 0, 0, 1));
+    EXPECT_EQ(hexagon.GetFirstDimension(), 3.0);
+}
+
+TEST(FRegularPolygon, ItsBoxHoldsItsCorners) {
+    for (const unsigned sides : {3u, 4u, 5u, 8u}) {
+        const FRegularPolygon polygon({1, 2, 3}, {1, 2, 9}, {9, 0, -1}, sides, 2.0);
+        GPointDouble low, high;
+        polygon.GetBoundingBox(low, high);
+        const Line::Multiline outline = FeatureToMultiline(&polygon, 0.0);
+        for (const GPointDouble& corner : outline) {
+            for (std::size_t i = 0; i < 3; ++i)
+                EXPECT_GT(std::min((corner - low)[i], (high - corner)[i]), -1e-12) << sides;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Data::Feature

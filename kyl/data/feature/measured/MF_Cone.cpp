@@ -1,0 +1,104 @@
+#include "kyl/data/feature/measured/MF_Cone.h"
+
+#include <numbers>
+
+#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/measured/Measuring.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Feature {
+
+using namespace Details;
+
+namespace {
+
+const RegisterComponent<MF_Cone> Registration(StoredType::MeasuredCone);
+
+void SelectShell(FCone cone, double margin, double beyond, const GCloud& points, GCloud& zone) {
+    if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
+    const auto widened = [&](double by) {
+        return FCone(cone.Center - beyond * cone.Normal, cone.Normal, cone.BaseRadius + by, cone.TopRadius + by,
+                     AtLeastTiny(cone.Length + 2.0 * beyond));
+    };
+    const bool isHollow = cone.BaseRadius > margin;
+    GCloud inOuter;
+    points.AddPointsInOutFeature(widened(margin), 0.0, isHollow ? &inOuter : &zone, nullptr, nullptr);
+    if (!isHollow) return;
+
+    FCone inner = widened(-margin);
+    // It keeps the nominal angle, and so comes to its tip before the end.
+    if (cone.TopRadius <= margin) inner.Length = cone.Length * inner.BaseRadius / (cone.BaseRadius - cone.TopRadius);
+    inOuter.AddPointsInOutFeature(inner, 0.0, nullptr, &zone, nullptr);
+}
+
+}  // namespace
+
+MFeature* FCone::CreateNewMeasuredFeature(unsigned) const { return new (std::nothrow) MF_Cone; }
+
+double MF_Cone::GetAngle(MF_ELEMENT element) const {
+    return std::atan2(GetBaseRadius(element) - GetTopRadius(element), GetLength(element));
+}
+double MF_Cone::GetAngleDegree(MF_ELEMENT element) const { return GetAngle(element) * (180.0 / std::numbers::pi); }
+
+void MF_Cone::SetAngle(MF_ELEMENT element, double radians) {
+    if (FCone* const cone = Select<FCone>(element)) cone->SetAngle(radians, UpdateConeAccordingToAngle::KeepBaseRadius);
+}
+void MF_Cone::SetAngleDegree(MF_ELEMENT element, double degrees) {
+    SetAngle(element, degrees * (std::numbers::pi / 180.0));
+}
+
+int MF_Cone::ExtractCloud() {
+    const double margin = ZoneMargin, beyond = ZoneHalfThickness;
+    const auto select = [&](const FCone& nominal, const GCloud& points, GCloud& zone) {
+        if (margin > 0.0) return SelectShell(nominal, margin, std::max(beyond, 0.0), points, zone);
+        const FPlane middle(nominal.Center + nominal.Length / 2.0 * nominal.Normal, nominal.Normal);
+        points.AddPointsInOutFeature(middle, nominal.Length / 2.0 + beyond, &zone, nullptr, nullptr);
+    };
+    return Extract(*this, {.HasZone = margin > 0.0 || beyond >= 0.0, .Fewest = 5}, select);
+}
+
+int MF_Cone::Fit(PointCloud* rejected, Thermometer* progress) {
+    const GCloud& points = MeasuredCloud.Convert();
+    PointCloud kept;
+    GPointDouble narrowEnd;
+    GVector3 axis;
+    double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
+    const int result = points.BestCone(0, narrowEnd, axis, radius, angle, length, largest, deviation, progress,
+                                       WholeCount(RejectedPointCount), ConvertIfGiven(rejected), &kept.Convert());
+    if (result == 3) return result;
+
+    if (!getResult()) ActualFeature = std::make_unique<FCone>();
+    SetCenter(MF_ACTUAL, narrowEnd);
+    SetNormalDir(MF_ACTUAL, axis);
+    SetBaseRadius(MF_ACTUAL, radius);
+    SetLength(MF_ACTUAL, length);
+    SetAngleDegree(MF_ACTUAL, angle);
+    ActualFeature->Reverse();
+
+    const Range distances = RangeOf([&](double* range) { points.GetRangeOfDist2Cone(*getResult(), range); });
+    LowestDeviation = distances.Low, HighestDeviation = distances.High;
+    StdDeviation = deviation;
+    MeasuredCloud = kept;
+    return result;
+}
+
+int MF_Cone::UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) {
+    const General::ThermProgressAutonomous busy(progress, 5.0);
+    return Update(*this, [&] { return Fit(rejected, progress); });
+}
+
+int MF_Cone::UpdateNominalFeature() {
+    const FCone* const cone = GetOnlyNominal<FCone>(*this);
+    return cone ? SetNominal(*cone) : MeasureNominal(*this, MF_Cone());
+}
+
+StoredForm MF_Cone::GetStoredForm() const { return StoredForm::PassingErrorsOn(StoredType::MeasuredCone); }
+void MF_Cone::WriteFields(FieldStream& fields) const {
+    fields.Write(CreateMethod, LowestDeviation, HighestDeviation, Reserved);
+}
+void MF_Cone::ReadFields(FieldStream& fields) {
+    fields.Read(CreateMethod, LowestDeviation, HighestDeviation, Reserved);
+}
+
+}  // namespace kyl::Data::Feature

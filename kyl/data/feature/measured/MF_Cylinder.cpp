@@ -1,0 +1,112 @@
+#include "kyl/data/feature/measured/MF_Cylinder.h"
+
+#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/measured/Measuring.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Feature {
+
+using namespace Details;
+
+namespace {
+
+const RegisterComponent<MF_Cylinder> Registration(StoredType::MeasuredCylinder);
+
+// Of GCloud::BestCylinder.
+enum FitFlag : unsigned { KeepRadius = 1, KeepStart = 4, KeepDirection = 16, StartFromAll = 2 | 8 | 32 };
+
+struct Attempt {
+    FCylinder Cylinder;
+    double Rms = 0.0;
+    PointCloud Rejected, Kept;
+    int Result = 1;
+};
+
+// The axis keeps the sense of the nominal one.
+Attempt TryFit(const GCloud& points, unsigned rejectCount, unsigned flags, const FCylinder& nominal) {
+    Attempt fit;
+    GFeature::GPointDouble start = nominal.Center, end = start + nominal.Normal * std::max(nominal.Length, 1.0);
+    double radius = nominal.Radius, largest = 0.0;
+    fit.Result = points.BestCylinder(rejectCount, flags, start, end, radius, largest, fit.Rms, nullptr,
+                                     &fit.Rejected.Convert(), &fit.Kept.Convert(), nullptr);
+    if (Dot(end - start, nominal.Normal) < 0.0) std::swap(start, end);
+    fit.Cylinder.Init(start, end - start, radius, (end - start).Length());
+    return fit;
+}
+
+// The nominal cylinder may be null, or so poor a start that it leads to another one: so there is a search without it.
+Attempt FindBest(const GCloud& points, unsigned rejectCount, unsigned fixed, const FCylinder& nominal) {
+    constexpr double ClearlyBetter = 0.99;
+    const Attempt near =
+        nominal.IsInitialized() ? TryFit(points, rejectCount, fixed | StartFromAll, nominal) : Attempt();
+    if (near.Result == 0 && (near.Rms <= Math::Utility::s_AbsoluteAccuracy || (fixed & KeepDirection))) return near;
+    const Attempt free = TryFit(points, rejectCount, fixed, nominal);
+    return near.Result != 0 || (free.Result == 0 && free.Rms < ClearlyBetter * near.Rms) ? free : near;
+}
+
+}  // namespace
+
+MFeature* FCylinder::CreateNewMeasuredFeature(unsigned) const { return new (std::nothrow) MF_Cylinder; }
+
+int MF_Cylinder::ExtractCloud() {
+    const bool hasMargin = ZoneMargin > 0.0f, hasEnds = ZoneHalfThickness >= 0.0f;
+    const auto select = [&](const FCylinder& nominal, const GCloud& points, GCloud& zone) {
+        const double beyond = hasEnds ? double(ZoneHalfThickness) : 1.0;
+        const GPointDouble start = nominal.Center - beyond * nominal.Normal;
+        const GPointDouble end = nominal.Center + (nominal.Length + beyond) * nominal.Normal;
+        points.AddPointsInOutFeature(GFeatureType::Circle, &start, &end, nullptr,
+                                     hasMargin ? nominal.Radius : BeyondAll(points), 0.0,
+                                     hasMargin ? double(ZoneMargin) : 0.0, !hasEnds, &zone, nullptr, nullptr);
+    };
+    const bool isConstrained = IsCenterFixed || IsNormalFixed || IsRadiusFixed;
+    return Extract(*this, {.HasZone = hasMargin || hasEnds, .Fewest = isConstrained ? 0u : 4u, .FewestInZone = 4},
+                   select);
+}
+
+int MF_Cylinder::Fit(PointCloud* rejected) {
+    const unsigned rejectCount =
+        CreateMethod == MF_CreateMethod_Cylinder::LeastSquares ? WholeCount(RejectedPointCount) : 0;
+    const unsigned fixed = KeepRadius * IsRadiusFixed | KeepStart * IsCenterFixed | KeepDirection * IsNormalFixed;
+    return FitActual<FCylinder>(*this, 3, [&](FCylinder& actual, const GCloud& points, PointCloud& kept) {
+        const FCylinder* const nominal = getNominal();
+        Attempt best = FindBest(points, rejectCount, nominal ? fixed : 0, nominal ? *nominal : FCylinder());
+        actual = best.Cylinder;
+        kept = best.Kept;
+        if (rejected) GCloud::Swap(rejected->Convert(), best.Rejected.Convert());
+        return best.Result;
+    });
+}
+
+int MF_Cylinder::UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) {
+    const General::ThermProgressAutonomous busy(progress, 5.0);
+    return Update(*this, [&] {
+        const int result = Fit(rejected);
+        MeasureFromAxis(*this);
+        if (result == 0) {
+            const GPointDouble center = GetCenter(MF_ACTUAL);
+            const GVector3 axis = GetNormalDir(MF_ACTUAL);
+            const Range extent = Range::AlongAxis(MeasuredCloud.Convert(), center, axis);
+            SetCenter(MF_ACTUAL, center + extent.Low * axis);
+            SetLength(MF_ACTUAL, extent.Size());
+        }
+        StoreDeviations(*this, rejected);
+        return result;
+    });
+}
+
+int MF_Cylinder::UpdateNominalFeature() {
+    NominalFeature.reset();
+    const FCylinder* const cylinder = GetOnlyNominal<FCylinder>(*this);
+    return cylinder ? SetNominal(FCylinder(cylinder->Center, cylinder->Normal, cylinder->Radius, cylinder->Length)) : 1;
+}
+
+StoredForm MF_Cylinder::GetStoredForm() const { return {.Type = StoredType::MeasuredCylinder}; }
+void MF_Cylinder::WriteFields(FieldStream& fields) const {
+    fields.Write(CreateMethod, LowestDeviation, HighestDeviation, IsCenterFixed, IsNormalFixed, IsRadiusFixed,
+                 Reserved);
+}
+void MF_Cylinder::ReadFields(FieldStream& fields) {
+    fields.Read(CreateMethod, LowestDeviation, HighestDeviation, IsCenterFixed, IsNormalFixed, IsRadiusFixed, Reserved);
+}
+
+}  // namespace kyl::Data::Feature

@@ -1,0 +1,61 @@
+#include "kyl/data/feature/measured/MF_RegularPolygon.h"
+
+#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/measured/Measuring.h"
+
+namespace kyl::Data::Feature {
+
+using namespace Details;
+
+namespace {
+
+const RegisterComponent<MF_RegularPolygon> Registration(StoredType::MeasuredRegularPolygon);
+
+}  // namespace
+
+MFeature* FRegularPolygon::CreateNewMeasuredFeature(unsigned method) const {
+    return new (std::nothrow) MF_RegularPolygon(MF_CreateMethod_RegularPolygon(method));
+}
+
+void MF_RegularPolygon::Reset(bool release) {
+    MFeatureOf::Reset(release);
+    IsCenterFixed = IsNormalFixed = IsXDirFixed = IsInnerDiameterFixed = false;
+}
+
+int MF_RegularPolygon::ExtractCloud() {
+    return ExtractInOutline(*this, GFeatureType::SquareSlot, &FRegularPolygon::Size, &FRegularPolygon::Size);
+}
+
+int MF_RegularPolygon::Fit(PointCloud* rejected, Thermometer* progress) {
+    FixedValues fixed(*this);
+    double size = fixed.Take(IsInnerDiameterFixed, FRegularPolygon::FixSize, GetInnerDiameter(MF_NOMINAL));
+    fixed.Flags |= unsigned(GCloud::BestRectangleForce::ForceSquare);  // or four sides would give a rectangle
+    double otherSize = 0.0, largest = 0.0;
+    const std::uint64_t sides = Get(MF_NOMINAL, &FRegularPolygon::SideCount);
+    PointCloud kept;
+    const int result = MeasuredCloud.Convert().BestN_Polygon(0, fixed.Flags, sides, fixed.Center, fixed.Normal,
+                                                             fixed.XDir, size, otherSize, largest, StdDeviation,
+                                                             ConvertIfGiven(rejected), &kept.Convert(), progress);
+    ActualFeature = std::make_unique<FRegularPolygon>();
+    if (result == 0) Select<FRegularPolygon>(MF_ACTUAL)->Init(fixed.Center, fixed.Normal, fixed.XDir, sides, size);
+    MeasuredCloud = kept;  // with the distances that the fit gave them: a polygon itself knows none
+    return result;
+}
+
+int MF_RegularPolygon::UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) {
+    return Update(*this, [&] {
+        StdDeviation = 0.0;
+        return CreateMethod == MF_CreateMethod_RegularPolygon::BestFit ? Fit(rejected, progress) : 0;
+    });
+}
+
+int MF_RegularPolygon::UpdateNominalFeature() {
+    PointCloud points;
+    return GatherNominalPoints(*this, false, points);
+}
+
+StoredForm MF_RegularPolygon::GetStoredForm() const { return {.Type = StoredType::MeasuredRegularPolygon}; }
+void MF_RegularPolygon::WriteFields(FieldStream& fields) const { fields.Write(CreateMethod, Reserved); }
+void MF_RegularPolygon::ReadFields(FieldStream& fields) { fields.Read(CreateMethod, Reserved); }
+
+}  // namespace kyl::Data::Feature

@@ -1,0 +1,15 @@
+#include "kyl/data/feature/measured/MF_SurfacePoint.h"
+
+#include "kyl/data/feature/FeatureStream.h"
+
+namespace kyl::Data::Feature {
+
+namespace {
+
+const RegisterComponent<MF_SurfacePoint> Registration(StoredType::MeasuredSurfacePoint);
+
+}  // namespace
+
+StoredForm MF_SurfacePoint::GetStoredForm() const { return {.Type = StoredType::MeasuredSurfacePoint}; }
+
+}  // namespace kyl::Data::Feature

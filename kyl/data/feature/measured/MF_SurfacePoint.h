@@ -1,0 +1,30 @@
+// A measured point of a surface: the nominal one, and where its normal meets the scanned data.
+#pragma once
+
+#include "kyl/data/feature/fitted/FSurfacePoint.h"
+#include "kyl/data/feature/measured/MFeature.h"
+
+namespace kyl::Data::Feature {
+
+class MF_SurfacePoint : public UnfittedMFeatureOf<MF_SurfacePoint, FSurfacePoint> {
+public:
+    // Whether the processing may leave out points that face away. Neither copied, stored nor reset.
+    bool FilterByNormal = true;
+
+    MF_SurfacePoint() = default;
+    MF_SurfacePoint(const MF_SurfacePoint& other) : UnfittedMFeatureOf(other) {}
+    MF_SurfacePoint& operator=(const MF_SurfacePoint& other) {
+        MFeatureOf::operator=(other);
+        return *this;
+    }
+
+    // Measured on meshes and clouds; made from surface points.
+    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4011, 0x2002000); }
+
+private:
+    StoredForm GetStoredForm() const override;
+    void WriteFields(FieldStream&) const override {}  // it stores no fields of its own
+    void ReadFields(FieldStream&) override {}
+};
+
+}  // namespace kyl::Data::Feature

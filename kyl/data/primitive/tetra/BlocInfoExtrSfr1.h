@@ -1,0 +1,66 @@
+// What surface extraction knows about a vertex of the tetrahedrization: 128 bytes, reached through
+// VertexBase::ExtractionBlock().
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "kyl/data/primitive/tetra/GTetFace.h"
+#include "kyl/math/GSolidAngle.h"
+
+namespace kyl::Data::Primitive {
+
+class GContElmChn;
+class GEdge;
+
+struct BlocInfoExtrSfr1 {
+    // One contour edge that starts at the vertex: a hole element when there is one, else an edge of a triangle, null
+    // when the surface doesn't reach the vertex.
+    GEdge* Edge = nullptr;
+    GTetrah* Tetrah = nullptr;                           // the one with the smallest sphere at the vertex
+    std::vector<GTetrah*> TetrasAround;                  // empty: not gathered yet
+    std::vector<std::unique_ptr<GTetFace>> FacesAround;  // a fan that waits for its turn
+    Math::Algebra::GSolidAngle SolidAngle;               // the normals of the surface around the vertex
+    double FanQuality = 0.0;                             // the place in the queue, see StlComparExtrSfr1
+    double MeanRadius = 0.0;                             // of the circles around the contour triangles at the vertex
+    double NormalStrength = 0.0;                         // ranks the vertices that may start a surface, see Compare
+    std::int16_t HoleCount = 0;        // hole elements that start at the vertex; negative: closed to the extraction
+    std::int16_t TriangleCount = 0;    // contour triangles with this vertex
+    std::uint32_t SeedPlace : 30 = 0;  // belongs to SeedSet
+    bool IsProcessed : 1 = false;
+    bool IsOnLine : 1 = false;
+
+    BlocInfoExtrSfr1() = default;
+    BlocInfoExtrSfr1(const BlocInfoExtrSfr1&) : BlocInfoExtrSfr1() {}  // a copy starts empty
+    BlocInfoExtrSfr1& operator=(const BlocInfoExtrSfr1& other);        // with copies of the faces around
+
+    void Clear();            // the faces and tetrahedra around, and the solid angle
+    void ClearListAround();  // the faces around
+    void ClearForNextExtraction() {
+        if (IsInsideMesh()) Clear();
+    }
+    bool IsInsideMesh() const { return HoleCount != 0 ? HoleCount < 0 : Edge != nullptr; }
+    bool IsOnBorder() const { return HoleCount != 0 && Edge; }
+    GContElmChn* GetChainElm() const;  // a hole element that starts here, or null
+    void RecalculateSolidAngle();      // from the contour triangles around the vertex
+
+    // Whether a starts a surface before b: one whose smallest sphere has at most the squared radius "threshold" comes
+    // before one that hasn't; then the stronger normal, the smaller distance to p and the smaller x, y, z decide.
+    static bool Compare(const TetraVertex* a, const TetraVertex* b, double threshold,
+                        const Math::Algebra::GPointDouble& p) {
+        return Rank(a, threshold, p) < Rank(b, threshold, p);
+    }
+    // All that Compare needs of a vertex, for sorting many.
+    struct Rank {
+        Rank(const TetraVertex* v, double threshold, const Math::Algebra::GPointDouble& p);
+        bool operator<(const Rank& other) const;
+
+        const TetraVertex* Vertex;
+        double NormalStrength, SquareDistance;
+        bool IsSmall;
+    };
+};
+static_assert(sizeof(BlocInfoExtrSfr1) == 128);
+
+}  // namespace kyl::Data::Primitive

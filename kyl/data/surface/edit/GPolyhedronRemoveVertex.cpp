@@ -1,0 +1,138 @@
+// A vertex is removed by collapsing one of its edges: the cheapest that the criteria accept, or the one to a target.
+// The options are GPolyEdgeCollapse's RemoveVertexOption, and the criteria its CostMode. The vertex stays in the table,
+// without a triangle.
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/Matrix3x3.h"
+
+namespace kyl::Data::Surface {
+
+using namespace Algo::Deformation::GPolyEdgeCollapse;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+
+namespace {
+
+enum Outcome { Removed = 0, Kept = 1, BrokenLinks = 2 };
+
+struct Candidate {
+    Triangle* Holder;  // of the edge
+    MeshVertex* Target;
+    bool IsInner = true;  // else the edge is free
+    double Cost = 0.0;
+};
+
+class VertexRemoval {
+public:
+    VertexRemoval(MeshVertex& v, unsigned options, const GVector3* direction, double maxCosine)
+        : m_Vertex(&v), m_Options(options), m_MaxCosine(maxCosine) {
+        if (!direction) return;
+        m_Frame.emplace();
+        if (direction->equals(GVector3::ZDir))
+            m_Frame->m[0][0] = AlongZ;
+        else
+            m_Frame->InitLandmarkZ(*direction);
+    }
+
+    Outcome Run(Triangle& start, MeshVertex* target, int costMode) {
+        if (CollectTrianglesAroundVertex({&start, m_Vertex}, m_Fan)) return BrokenLinks;
+        const auto isOpen = [this](const Triangle* t) { return !t->Neighbor[t->FindVertexIndex(m_Vertex)]; };
+        if (!target && !(m_Options & AlsoOnBorders) && std::ranges::any_of(m_Fan, isOpen)) return Kept;
+        RefreshFreeEdgeAttributes();
+        if (target)
+            m_Candidates.push_back({&start, target});
+        else if (!FindCandidates(costMode))
+            return BrokenLinks;
+
+        Outcome outcome = CollapseFirstFit(false);
+        if (outcome == Kept && m_Options & ReverseNormalsIfNeeded) outcome = CollapseFirstFit(true);
+        if (outcome == Removed) Improve();
+        return outcome;
+    }
+
+private:
+    const Matrix3x3* Frame() const { return m_Frame ? &*m_Frame : nullptr; }
+
+    // The criteria go by them, and callers needn't keep them.
+    void RefreshFreeEdgeAttributes() const {
+        for (const Triangle* const t : m_Fan) {
+            const int corner = t->FindVertexIndex(m_Vertex);
+            const auto refresh = [t](int k) { t->Vertex[k]->SetAttribFreeEdge(t->IsOnFreeBorder(unsigned(k)) != 0); };
+            if (t == m_Fan.front()) refresh(corner);
+            refresh(NextCorner(corner));
+            if (!t->Neighbor[PreviousCorner(corner)]) refresh(PreviousCorner(corner));
+        }
+    }
+
+    bool GatherAround(const Candidate& c) {
+        m_Around.clear();
+        return EdgeCollapseGetTrianglesConcerned(m_Vertex, c.Target, *c.Holder, m_Around);
+    }
+
+    // In the order of trying: free edges first. False when links are broken.
+    bool FindCandidates(int costMode) {
+        for (Triangle* const t : m_Fan) {
+            const int corner = t->FindVertexIndex(m_Vertex), before = PreviousCorner(corner);
+            m_Candidates.push_back({t, t->Vertex[NextCorner(corner)], t->Neighbor[corner] || !t->Neighbor[before]});
+            if (!t->Neighbor[before]) m_Candidates.push_back({t, t->Vertex[before], false});
+        }
+        for (Candidate& c : m_Candidates) {
+            if (!GatherAround(c)) return false;
+            c.Cost =
+                EdgeCollapseEstimation(m_Vertex, c.Target, m_Around, m_Options & MoveKeptVertex, costMode, 0, Frame());
+        }
+        std::erase_if(m_Candidates, [](const Candidate& c) { return !(c.Cost >= 0.0); });
+        std::ranges::stable_sort(m_Candidates, {}, [](const Candidate& c) { return std::tuple(c.IsInner, c.Cost); });
+        return true;
+    }
+
+    // A target that stays in its place has its own triangles judged for the topology only.
+    Outcome CollapseFirstFit(bool allowReversedNormals) {
+        const bool moves = m_Options & MoveKeptVertex;
+        for (const Candidate& c : m_Candidates) {
+            if (!GatherAround(c)) return BrokenLinks;
+            const GPointDouble position =
+                moves ? EdgeCollapseNewPosition(m_Vertex, c.Target, m_Around) : c.Target->Position;
+            if (CheckCriteriaDeviation(m_Vertex, c.Target, position, *c.Holder, moves ? m_Around : m_Fan,
+                                       m_Options & AvoidFlatTriangles, allowReversedNormals, {}, {}, {}, {}, {},
+                                       Frame(), m_MaxCosine) &&
+                (moves || CheckTopologicalErrorCriterion(m_Vertex, c.Target, m_Around)) &&
+                EdgeCollapse(m_Vertex, c.Target, position, *c.Holder, m_Around, false))
+                return Removed;
+        }
+        return Kept;
+    }
+
+    // Of the triangles that have changed.
+    void Improve() {
+        if (!(m_Options & MoveKeptVertex))
+            std::erase_if(m_Around, [this](const Triangle* t) { return std::ranges::count(m_Fan, t) == 0; });
+        if (m_Options & FlipAfterwards)
+            for (Triangle* const t : m_Around)
+                for (Triangle* const neighbor : t->Neighbor)
+                    if (neighbor) EdgeCollapseFlipEdgeForReduce(*t, *neighbor, false, Frame(), {}, 0.0);
+        if (!m_Frame)
+            for (Triangle* const t : m_Around) GPolyhedron::CorrectFacetOrientation(*t, nullptr, 1);
+    }
+
+    MeshVertex* const m_Vertex;
+    const unsigned m_Options;
+    const double m_MaxCosine;
+    std::optional<Matrix3x3> m_Frame;
+    TriangleList m_Fan;     // around the vertex
+    TriangleList m_Around;  // around both ends of a candidate
+    std::vector<Candidate> m_Candidates;
+};
+
+}  // namespace
+
+int GPolyhedron::RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
+                                      GVector3* direction, double minimumCosine) {
+    return VertexRemoval(v, options, direction, minimumCosine).Run(t, target, criteria);
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,360 @@
+// A fold is opened by a new vertex in the middle of the edge between both triangles, around which the mesh is made
+// anew. The vertices are then smoothed apart, and in the end taken out again.
+//
+// A patch is stretched in a mesh of its own, with copies of its vertices. Afterwards its border is sewn to the
+// triangles around it, which are found by the places of the border's edges; there, their vertices count.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/algo/segmentation/mesh/MeshExplode.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/LocalRemeshing.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Matrix3x3.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Surface::GPolyhedron2 {
+
+using General::Thermometer;
+using General::ThermProgress;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::Matrix3x3;
+using Math::Utility::s_AbsoluteAccuracySquare;
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::Triangle;
+using Primitive::WalkFan;
+
+namespace {
+
+constexpr int MostPasses = 10;
+constexpr int Depth = 6;
+constexpr double WidestFold = double(-0.996f);
+constexpr double PatchFold = double(-0.34f);  // the cosine between normals from which a patch is folded
+
+Matrix3x3 FrameAt(const Triangle& t, int edge, int mode) {
+    Matrix3x3 frame;
+    t.NormaleOnEdge(edge, mode, &frame, nullptr, WidestFold);
+    return frame;
+}
+
+// ---- Folds ----
+
+// Marks triangles by their scratch pointers, so that new ones are known; takes the marks away at its end.
+class OldTriangles {
+public:
+    explicit OldTriangles(GPolyhedron& mesh) : m_Mesh(mesh) {
+        for (Triangle* const t : mesh.Triangles)
+            if (t) t->Scratch = &mesh;
+    }
+    ~OldTriangles() {
+        for (Triangle* const t : m_Mesh.Triangles)
+            if (t) t->Scratch = nullptr;
+    }
+    bool Contains(const Triangle& t) const { return t.Scratch == &m_Mesh; }
+
+private:
+    GPolyhedron& m_Mesh;
+};
+
+// Puts a vertex into the middle of an edge, and meshes anew on both sides. False when there is no room for it.
+bool SplitFold(TrackedMesh& tracked, Triangle& t, int edge) {
+    Triangle& n = *t.Neighbor[edge];
+    const int back = n.GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]);
+    if (back < 0) return false;
+    const GPointDouble middle = (t.Corner(edge) + t.Corner(NextCorner(edge))) * 0.5;
+    for (const GPointDouble* const taken :
+         {&t.Corner(edge), &t.Corner(PreviousCorner(edge)), &n.Corner(PreviousCorner(back))})
+        if ((*taken - middle).SquareLength() <= s_AbsoluteAccuracySquare) return false;
+
+    const Matrix3x3 frame = FrameAt(t, edge, 2);
+    auto* const v = new MeshVertex(middle);
+    tracked.mesh.Vertices.RecordNewElm(v);
+    const std::vector<Triangle*> halves = InsertOnEdge(tracked, &n, back, *v, &frame, Depth - 1, 0.0, 0);
+    if (halves.empty()) {
+        tracked.mesh.DeleteVertex(v);
+        return false;
+    }
+    for (Triangle* const half : halves) {
+        const Matrix3x3 own = FrameAt(*half, 0, 1);
+        RemeshOnEdge(half, 0, &own, Depth, 0.0, nullptr, nullptr, tracked.GetSearch(), 0);
+    }
+    return true;
+}
+
+// Splits each fold between triangles that were there before. Tells whether there was any.
+bool SplitFolds(GPolyhedron& mesh, double foldCosine) {
+    TrackedMesh tracked(mesh, nullptr);
+    const OldTriangles old(mesh);
+    bool isFolded = false;
+    for (std::size_t i = 0; i < mesh.Triangles.size(); ++i) {
+        Triangle* const t = mesh.Triangles[i];
+        if (!t || !old.Contains(*t)) continue;
+        for (int k = 0; k < 3; ++k) {
+            Triangle* const n = t->Neighbor[k];
+            if (!n || !old.Contains(*n) || !(Dot(t->GetNormal(1), n->GetNormal(1)) < foldCosine)) continue;
+            isFolded = true;
+            if (SplitFold(tracked, *t, k)) break;
+        }
+    }
+    return isFolded;
+}
+
+// Meshes anew around all marked triangles, and takes the marks away.
+void RemeshMarked(GPolyhedron& mesh, const void* mark) {
+    for (std::size_t i = 0; i < mesh.Triangles.size();) {
+        Triangle* const t = mesh.Triangles[i];
+        bool isGone = false;
+        if (t && t->Scratch == mark) {
+            t->Scratch = nullptr;
+            for (int k = 0; k < 3 && !isGone; ++k) {
+                if (!t->Neighbor[k]) continue;
+                const Matrix3x3 frame = FrameAt(*t, k, 3);
+                isGone = RemeshOnEdge(t, k, &frame, 3, 0.3, nullptr, nullptr, nullptr, 0) != 0;
+            }
+        }
+        if (!isGone) ++i;  // else another triangle has taken its place
+    }
+}
+
+// Takes out the vertices from an index on, as far as that goes.
+void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
+    mesh.UpdateTriUsing(1);
+    for (const unsigned option : {0x10u, 8u}) {
+        int count = 0;
+        for (std::uint32_t i = mesh.Vertices.size(); i-- > first;) {
+            MeshVertex* const v = mesh.Vertices.GetElm(i);
+            if (v && v->TriUsing)
+                count += GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, option, 1, nullptr, -2.0) == 0;
+        }
+        mesh.UpdateTriUsing(1);
+        if (count == 0) return;
+    }
+}
+
+// The triangles that come into a mesh while this lives.
+class WatchList {
+public:
+    explicit WatchList(GPolyhedron& mesh) : m_Mesh(mesh), m_Former(mesh.Inserted) { mesh.Inserted = &Triangles; }
+    ~WatchList() { m_Mesh.Inserted = m_Former; }
+
+    std::vector<Triangle*> Triangles;
+
+private:
+    GPolyhedron& m_Mesh;
+    std::vector<Triangle*>* m_Former;
+};
+
+}  // namespace
+
+int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Thermometer* progress) {
+    const std::uint32_t vertexCount = mesh.Vertices.size();
+    ThermProgress steps(progress, MostPasses);
+    for (int pass = 0; pass < MostPasses && SplitFolds(mesh, foldCosine); ++pass) {
+        if (mesh.ManifoldCheck(true, nullptr, nullptr, true) == 1) {
+            mesh.ManifoldCheck(false, nullptr, nullptr, true);
+            const Mesh whole(&mesh, Conversion::DontTakeOwnership());
+            auto pieces = Algo::Segmentation::MeshExplode::Compute({whole});
+            if (!pieces.Output.Meshes.empty()) GPolyhedron::Swap(mesh, pieces.Output.Meshes.front().Convert());
+        }
+        {
+            const WatchList made(mesh);
+            if (Algo::Polish::OldMeshSmoothing(mesh, 1.0, 100, 1, 0.0, -1, 0.0, nullptr, 61.0, 60.0) != 0) return 1;
+            for (Triangle* const t : made.Triangles) t->Scratch = &mesh;
+        }
+        RemeshMarked(mesh, &mesh);
+        steps.Progress(1, 2);
+    }
+    if (!keepNewVertices) RemoveVerticesFrom(mesh, vertexCount);
+    return 0;
+}
+
+// ---- Patches ----
+
+namespace {
+
+// An edge of the border between a patch and the triangles around it.
+struct Seam {
+    GPointDouble from, to;  // along the patch
+    Triangle* outer;
+};
+
+// Takes the patch out of the mesh; what is left has free edges around it.
+std::vector<Seam> TakeOut(TrackedMesh& tracked, const std::vector<Triangle*>& patch, GPolyhedron& own) {
+    for (Triangle* const t : patch) {
+        tracked.Remove(t);
+        own.InsertInTable(t);
+    }
+    std::vector<Seam> seams;
+    for (Triangle* const t : patch) {
+        for (int k = 0; k < 3; ++k) {
+            Triangle* const outer = t->Neighbor[k];
+            if (!outer || outer->Owner != &tracked.mesh) continue;
+            const int back = outer->GetEdge(t->Vertex[k], t->Vertex[NextCorner(k)]);
+            t->Neighbor[k] = nullptr;
+            std::replace(outer->Neighbor, outer->Neighbor + 3, t, static_cast<Triangle*>(nullptr));
+            if (back >= 0) seams.push_back({t->Corner(k), t->Corner(NextCorner(k)), outer});
+        }
+    }
+    return seams;
+}
+
+std::vector<Triangle*> FanOf(Triangle& t, const MeshVertex* v) {
+    std::vector<Triangle*> fan;
+    WalkFan(&t, v, [&fan](Triangle& each, int) { fan.push_back(&each); });
+    return fan;
+}
+
+void ReplaceVertex(const std::vector<Triangle*>& fan, MeshVertex* v, MeshVertex* by) {
+    for (Triangle* const t : fan) {
+        std::replace(t->Vertex, t->Vertex + 3, v, by);
+        if (v->TriUsing == t) v->TriUsing = nullptr;
+    }
+    if (!by->TriUsing) by->TriUsing = fan.front();
+}
+
+// Gives the patch vertices of its own: one for each fan of triangles.
+void CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
+    for (Triangle* const t : own.Triangles) {
+        for (MeshVertex* const v : std::to_array(t->Vertex)) {
+            if (!mesh.Vertices.IsPresent(v)) continue;
+            auto* const copy = new MeshVertex;
+            copy->CopyFrom(*v, 1 | 4);
+            own.Vertices.RecordNewElm(copy);
+            ReplaceVertex(FanOf(*t, v), v, copy);
+        }
+    }
+}
+
+// The outer triangle at whose edge a free edge of the patch lies; null when there is none.
+Triangle* OuterAt(const std::vector<Seam>& seams, const GPointDouble& middle) {
+    Triangle* nearest = nullptr;
+    double best = s_AbsoluteAccuracySquare;
+    for (const Seam& seam : seams) {
+        const double square = Math::Distance::SquareDistPtLine3D(middle, seam.from, seam.to);
+        if (square > best) continue;
+        best = square;
+        nearest = seam.outer;
+    }
+    return nearest;
+}
+
+// Links a free edge of the patch to an outer triangle's, and lets it have that one's vertices.
+bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
+    if (outer.Neighbor[outerEdge]) return false;
+    const std::pair<int, int> ends[] = {{edge, NextCorner(outerEdge)}, {NextCorner(edge), outerEdge}};
+    for (const auto& [corner, outerCorner] : ends) {
+        MeshVertex *const v = t.Vertex[corner], *const kept = outer.Vertex[outerCorner];
+        if (v == kept) continue;
+        const std::vector<Triangle*> fan = FanOf(t, v);
+        // Only vertices of the patch give way, and none may come twice into a triangle.
+        if (v->Scratch == nullptr || std::any_of(fan.begin(), fan.end(), [kept](const Triangle* each) {
+                return each->FindVertexIndex(kept) >= 0;
+            }))
+            return false;
+        ReplaceVertex(fan, v, kept);
+    }
+    Link(&t, edge, &outer, outerEdge);
+    return true;
+}
+
+// Sews one triangle wherever it can be. When it lies on an outer triangle, gives how often it is to be split.
+int SewTriangle(Triangle& t, const std::vector<Seam>& seams) {
+    const auto isAt = [](const GPointDouble& a, const GPointDouble& b) {
+        return (a - b).SquareLength() <= s_AbsoluteAccuracySquare;
+    };
+    int splits = 0;
+    for (const int edge : {2, 0, 1}) {
+        if (t.Neighbor[edge]) continue;
+        const GPointDouble &from = t.Corner(edge), &to = t.Corner(NextCorner(edge));
+        Triangle* const outer = OuterAt(seams, (from + to) * 0.5);
+        const int back = outer ? outer->FindVertexIndexAt(to) : -1;
+        if (back < 0 || !isAt(outer->Corner(NextCorner(back)), from)) continue;
+        if (splits == 0 && isAt(t.Corner(PreviousCorner(edge)), outer->Corner(PreviousCorner(back))))
+            splits = 1 + int(std::ranges::count(t.Neighbor, nullptr));
+        Sew(t, edge, *outer, back);
+    }
+    return splits;
+}
+
+void SplitAtCentre(TrackedMesh& tracked, Triangle* t, int times, std::vector<Triangle*>& parts) {
+    for (; times > 0; --times) {
+        auto* const centre = new MeshVertex((t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0);
+        tracked.mesh.Vertices.RecordNewElm(centre);
+        const std::vector<Triangle*> three = FanFromCorners(tracked, t, *centre);
+        parts.insert(parts.end(), three.begin(), three.end() - 1);
+        t = three.back();
+    }
+    parts.push_back(t);
+}
+
+// Puts the patch back, and gives its triangles.
+std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std::vector<Seam>& seams) {
+    std::vector<Triangle*> patch(own.Triangles.begin(), own.Triangles.end());
+    std::erase(patch, nullptr);
+    std::vector<MeshVertex*> vertices(own.Vertices.begin(), own.Vertices.end());
+    std::erase(vertices, nullptr);
+    own.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
+    own.Triangles.Clear();
+    own.Vertices.Clear();
+
+    for (MeshVertex* const v : vertices) v->Scratch = &own;  // those that may give way
+    std::vector<int> splits;
+    for (Triangle* const t : patch) splits.push_back(SewTriangle(*t, seams));
+    for (MeshVertex* const v : vertices) {
+        v->Scratch = nullptr;
+        v->TriUsing = nullptr;
+    }
+    for (Triangle* const t : patch)
+        for (MeshVertex* const v : t->Vertex)
+            if (!v->TriUsing) v->TriUsing = t;
+    for (MeshVertex* const v : vertices) {
+        if (v->TriUsing)
+            tracked.mesh.Vertices.RecordNewElm(v);
+        else
+            delete v;  // an outer vertex has taken its place
+    }
+    for (Triangle* const t : patch) {
+        t->TableIndex = Primitive::NoTableIndex;
+        tracked.Add(t);
+    }
+
+    std::vector<Triangle*> parts;
+    for (std::size_t i = 0; i < patch.size(); ++i) SplitAtCentre(tracked, patch[i], splits[i], parts);
+    PartDoubleEdges(tracked, parts);
+    return parts;
+}
+
+}  // namespace
+
+int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search, char*,
+                 Thermometer* progress) try {
+    TrackedMesh tracked(mesh, search);
+    mesh.UpdateCompressedNormal(6);
+    GPolyhedron own;
+    const std::vector<Seam> seams = TakeOut(tracked, patch, own);
+    CopyVertices(mesh, own);
+    mesh.UpdateTriUsing();
+
+    int result = 0;
+    try {
+        Thermometer part(0.9, progress);
+        StretchPoly(own, keepNewVertices, PatchFold, &part);
+    } catch (...) {  // the mesh gets its patch back all the same
+        HandleException();
+        result = 2;
+    }
+    patch = PutBack(tracked, own, seams);
+    return result;
+} catch (...) {
+    HandleException();
+    return 2;
+}
+
+}  // namespace kyl::Data::Surface::GPolyhedron2

@@ -1,0 +1,110 @@
+#include "kyl/data/surface/query/ClosestTriangleWalk.h"
+
+#include <limits>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+
+namespace kyl::Data::Surface {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::Triangle;
+
+namespace {
+
+constexpr int MostMoves = 100'000, LongestBorder = 1'000'000;
+constexpr int FirstCorner = 3;  // of the locations on a triangle
+
+class Walk {
+public:
+    Walk(const GPointDouble& p, double goodEnough) : m_Point(p), m_GoodEnough(goodEnough) {}
+
+    // These tell whether they came closer.
+    bool Try(Triangle* t) {
+        if (!t || t == m_Best) return false;
+        signed char where = -1;
+        GVector3 normal;
+        const double square = t->SquareDistPtTri(m_Point, where, normal, 1e37);
+        if (!(square < m_Square)) return false;
+        m_Best = t;
+        m_Where = where;
+        m_Square = square;
+        return true;
+    }
+    bool TryFan(const Triangle* start, const MeshVertex* v) {
+        const Triangle* const before = m_Best;
+        Primitive::WalkFan(
+            start, v, [this](Triangle& t, int) { return Try(&t) && IsDone(); }, true);
+        return m_Best != before;
+    }
+
+    Triangle* Finish(bool alongBorders, int& where, double& squareDistance) {
+        for (int moves = 0; m_Best && !IsDone() && Move(alongBorders);)
+            if (++moves == MostMoves) m_Best = nullptr;
+        where = m_Best ? m_Where : -1;
+        squareDistance = m_Square;
+        return m_Best;
+    }
+
+private:
+    bool IsDone() const { return m_Square <= m_GoodEnough; }
+    bool IsAtCorner() const { return m_Where >= FirstCorner && m_Where < FirstCorner + 3; }
+
+    int FreeEdge() const {  // on which the nearest point lies, or -1
+        if (!IsAtCorner()) return m_Where >= 0 && m_Where < 3 && !m_Best->Neighbor[m_Where] ? m_Where : -1;
+        for (const int edge : {m_Where - FirstCorner, PreviousCorner(m_Where - FirstCorner)})
+            if (!m_Best->Neighbor[edge]) return edge;
+        return -1;
+    }
+
+    bool Move(bool alongBorders) {
+        const Triangle* const from = m_Best;
+        for (Triangle* const n : from->Neighbor) Try(n);
+        if (m_Best != from || (IsAtCorner() && TryFan(from, from->Vertex[m_Where - FirstCorner]))) return true;
+        return alongBorders && m_Square > Math::Utility::s_AbsoluteAccuracySquare && FreeEdge() >= 0 && TryBorder();
+    }
+
+    bool TryBorder() {
+        constexpr short ChangeNothing = 2;
+        Triangle *const start = m_Best, *t = start;
+        const int first = FreeEdge();
+        const auto squareTo = [&](int corner) { return (start->Corner(corner) - m_Point).SquareLength(); };
+        const bool forwards = squareTo(NextCorner(first)) < squareTo(first);
+        auto edge = static_cast<signed char>(first);
+        for (int steps = 0; steps < LongestBorder; ++steps) {
+            const auto pivot = short(forwards ? NextCorner(edge) : edge);
+            signed char corner = 0;
+            if (GPolyhedron2::NextFacetOnContour(t, edge, pivot, t, edge, corner, nullptr, ChangeNothing) != 0) break;
+            if ((t == start && edge == first) || (Try(t) && (IsDone() || FreeEdge() < 0))) break;
+        }
+        return m_Best != start;
+    }
+
+    const GPointDouble& m_Point;
+    const double m_GoodEnough;
+    Triangle* m_Best = nullptr;
+    int m_Where = -1;
+    double m_Square = std::numeric_limits<double>::max();
+};
+
+}  // namespace
+
+Triangle* ClosestTriangleWalkFromVertex(const GPointDouble& p, const MeshVertex& start, double goodEnough, int& where,
+                                        double& squareDistance) {
+    Walk walk(p, goodEnough);
+    walk.TryFan(start.TriUsing, &start);
+    return walk.Finish(false, where, squareDistance);
+}
+
+Triangle* ClosestTriangleWalkFromTriangle(const GPointDouble& p, Triangle* start, double goodEnough, bool alongBorders,
+                                          int& where, double& squareDistance) {
+    Walk walk(p, goodEnough);
+    walk.Try(start);
+    return walk.Finish(alongBorders, where, squareDistance);
+}
+
+}  // namespace kyl::Data::Surface

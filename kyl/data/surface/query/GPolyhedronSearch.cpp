@@ -1,0 +1,72 @@
+// Clicks and rectangles on the screen are answered in GPolyhedronPick.cpp.
+#include <algorithm>
+#include <vector>
+
+#include "kyl/algo/selection/SelectTrianglesWithPlanes.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/partition/selection/point/SelPrcPnt.h"
+#include "kyl/partition/selection/point/SelPrcPntProjRay.h"
+
+namespace kyl::Data::Surface {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Partition::Octree3D::ConstructVoxOcExplo3D;
+using Primitive::MeshVertex;
+using Primitive::Triangle;
+
+short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVector3& direction, GPointDouble& hit,
+                                          Triangle*& triangle, Graphics::GCompSelClippingPlane* planes) const {
+    Partition::Selection::SelPrcPntProjRay nearest(origin, direction.Normalized(), 0.0);
+    nearest.m_ClippingPlane = planes;
+    Partition::Selection::SelectedComp best;
+    const int result = Select(ConstructVoxOcExplo3D(*this), nearest, nullptr, nullptr, &best, nullptr);
+    if (result != 1 || !best.m_Comp) return 1;
+    hit = nearest.m_BestPoint;
+    triangle = static_cast<Triangle*>(best.m_Comp);
+    return 0;
+}
+
+MeshVertex* GPolyhedron::GetVertexNear(double distance, const GPointDouble& p) const {
+    if (OptimStruct(Operation::Get, WaitMode::NoWait)) {
+        Partition::Selection::SelPrcPnt3 search(distance, p);
+        Select(ConstructVoxOcExplo3D(*this), search, nullptr, nullptr, nullptr, nullptr);
+        return search.m_Found;
+    }
+    double limit = distance == 0.0 ? 1e38 : distance * distance;
+    MeshVertex* nearest = nullptr;
+    for (MeshVertex* const v : Vertices) {
+        if (!v) continue;
+        const double square = (v->Position - p).SquareLength();
+        if (!(square < limit)) continue;
+        nearest = v;
+        limit = square;
+        if (distance > 0.0 || square == 0.0) break;
+    }
+    return nearest;
+}
+
+int GPolyhedron::GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, const std::vector<GVector3>& normals,
+                                       std::vector<Triangle*>* triangles, int mode, char*) const {
+    using Algo::Selection::SelectTrianglesWithPlanes;
+    using Type = SelectTrianglesWithPlanes::Type;
+    OptimStruct(Operation::Create, WaitMode::Wait);
+    std::vector<Feature::FPlane> planes;
+    for (std::size_t i = 0; i < std::min(points.size(), normals.size()); ++i)
+        planes.emplace_back(points[i], normals[i]);
+
+    Mesh mesh(const_cast<GPolyhedron*>(this), Conversion::DontTakeOwnership());  // which is only read
+    const Type type = mode == 1 ? Type::StrictlyInside : mode == 2 ? Type::Crossing : Type::Inside;
+    const auto [selection, code] = SelectTrianglesWithPlanes::Compute({.Mesh = mesh, .Planes = planes, .Type = type});
+    if (code != SelectTrianglesWithPlanes::ExitCode::Success) return 2;
+    if (selection.SelectedTriangles.empty()) return 1;
+    if (triangles) {
+        triangles->clear();
+        for (const unsigned i : selection.SelectedTriangles) triangles->push_back(Triangles[i]);
+    }
+    return 0;
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,206 @@
+// An edge without length is collapsed. An edge with the opposite corner of one of its triangles on it is flipped, or
+// goes with its triangle when it is free. Such triangles are found in parallel, but repaired one after the other: each
+// repair changes what the next one finds.
+#include <algorithm>
+#include <deque>
+#include <unordered_map>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/LocalRemeshing.h"
+#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Data::Surface {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Math::Utility::s_AbsoluteAccuracySquare;
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::Triangle;
+
+namespace {
+
+constexpr int MostReturns = 10;  // of a triangle to the queue: flips may undo each other
+constexpr int EdgesInTurn[] = {2, 0, 1};
+
+enum class Fault { None, Short, Flat };
+
+Fault FaultAt(const Triangle& t, int edge, double squareTolerance) {
+    const GVector3 along = t.Corner(NextCorner(edge)) - t.Corner(edge);
+    const double length = along.SquareLength();
+    if (length < squareTolerance) return Fault::Short;
+    const auto liesOnEdge = [&](const GPointDouble& corner) {
+        const GVector3 to = corner - t.Corner(edge);
+        return Dot(to, along) > 0.0 && to.SquareLength() < length &&
+               Cross(to, along).SquareLength() < squareTolerance * length;
+    };
+    if (liesOnEdge(t.Corner(PreviousCorner(edge)))) return Fault::Flat;
+    const int back = EdgeBack(t, edge);
+    return back >= 0 && liesOnEdge(t.Neighbor[edge]->Corner(PreviousCorner(back))) ? Fault::Flat : Fault::None;
+}
+
+// So that a loop over all triangles sees each edge once.
+bool StandsFor(const Triangle& t, int edge) {
+    return !t.Neighbor[edge] || t.Neighbor[edge]->TableIndex >= t.TableIndex;
+}
+
+class Repair {
+public:
+    enum Result { NothingDone = 0, Repaired = 1, Failed = 2 };
+
+    Repair(GPolyhedron& mesh, double squareTolerance) : m_Mesh(mesh), m_SquareTolerance(squareTolerance) {}
+
+    Result Run(bool borderOnly) {
+        FindFaulty(borderOnly);
+        while (!m_Queue.empty()) {
+            Triangle* const t = m_Queue.front();
+            m_Queue.pop_front();
+            State& state = m_States[t];
+            state.IsWaiting = false;
+            if (!state.IsDeleted) Examine(t);
+        }
+        return m_Result;
+    }
+
+private:
+    struct State {
+        int Returns = 0;
+        bool IsWaiting = false, IsDeleted = false;
+    };
+
+    void Note(Result result) { m_Result = std::max(m_Result, result); }
+
+    void FindFaulty(bool borderOnly) {
+        std::vector<char> isFaulty(m_Mesh.Triangles.size());
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isFaulty), [&](std::size_t i) {
+            const Triangle& t = *m_Mesh.GetTriangles()[i];
+            if (borderOnly && t.Neighbor[0] && t.Neighbor[1] && t.Neighbor[2]) return;
+            isFaulty[i] = std::ranges::any_of(
+                EdgesInTurn, [&](int k) { return StandsFor(t, k) && FaultAt(t, k, m_SquareTolerance) != Fault::None; });
+        });
+        for (Triangle* const t : m_Mesh.Triangles) {
+            if (!isFaulty[t->TableIndex]) continue;
+            m_Queue.push_back(t);
+            m_States[t].IsWaiting = true;
+        }
+    }
+
+    bool Requeue(Triangle* t) {
+        if (!t || m_States[t].IsDeleted) return true;
+        State& state = m_States[t];
+        if (state.Returns == MostReturns) return Note(Failed), false;
+        ++state.Returns;
+        if (!std::exchange(state.IsWaiting, true)) m_Queue.push_back(t);
+        return true;
+    }
+
+    void Delete(Triangle* t) {
+        if (!t || std::exchange(m_States[t].IsDeleted, true)) return;
+        for (MeshVertex* const v : t->Vertex)
+            if (v->TriUsing == t) v->TriUsing = nullptr;
+        m_Mesh.RemoveTriAndDel(t);
+    }
+
+    void Examine(Triangle* t) {
+        for (const int k : EdgesInTurn) {
+            const Fault fault = FaultAt(*t, k, m_SquareTolerance);
+            if (fault == Fault::None) continue;
+            if (fault == Fault::Short) return Collapse(t, k);
+            Triangle* const across = t->Neighbor[k];
+            if (!across) {
+                for (Triangle* const n : t->Neighbor) Requeue(n);
+                return Delete(t);
+            }
+            if (GPolyhedron2::SwitchEdge(t, across, 1) == 0) {
+                if (Requeue(t) && Requeue(across)) Note(Repaired);
+                return;
+            }
+            // A triangle with a short edge is flat over a long one too: the flip isn't what it needs.
+            for (Triangle* const each : {t, across})
+                for (const int j : EdgesInTurn)
+                    if (FaultAt(*each, j, m_SquareTolerance) == Fault::Short) return Collapse(each, j);
+            Note(Failed);
+        }
+    }
+
+    // The end of the edge goes, and its start takes over.
+    void Collapse(Triangle* t, int edge) {
+        MeshVertex *const kept = t->Vertex[edge], *const gone = t->Vertex[NextCorner(edge)];
+        const int back = EdgeBack(*t, edge);
+        Triangle* const across = back >= 0 ? t->Neighbor[edge] : nullptr;
+        m_Mesh.RemoveTriFromTable(t);
+        m_Mesh.RemoveTriFromTable(across);
+        Requeue(t->Neighbor[NextCorner(edge)]);
+        Requeue(t->Neighbor[PreviousCorner(edge)]);
+        Note(Repaired);
+
+        std::vector<Triangle*> fan, staying;
+        const auto state = Primitive::WalkFan(t, gone, [&](Triangle& each, int) {
+            fan.push_back(&each);
+            if (&each != t && &each != across) staying.push_back(&each);
+        });
+        if (state == Primitive::TriangleFanCursor::State::Broken) {
+            Note(Failed);
+        } else {
+            const bool hasOctree = m_Mesh.OptimStructUpdate(nullptr, &staying, false);
+            for (Triangle* const each : fan) std::replace(each->Vertex, each->Vertex + 3, gone, kept);
+            gone->TriUsing = nullptr;
+            CloseGap(*t, edge);
+            if (across) CloseGap(*across, back);
+            if (hasOctree) m_Mesh.OptimStructUpdate(nullptr, &staying, true);
+        }
+        Delete(t);
+        Delete(across);
+    }
+
+    // Links what lies behind the two other edges of a triangle, which have become one.
+    void CloseGap(const Triangle& t, int collapsed) {
+        const auto edgeBack = [&t](int k) {
+            const Triangle* const n = t.Neighbor[k];
+            for (int j = 0; n && j < 3; ++j)
+                if (n->Neighbor[j] == &t && n->Vertex[j] == t.Vertex[NextCorner(k)] &&
+                    n->Vertex[NextCorner(j)] == t.Vertex[k])
+                    return j;
+            return n ? -1 : 0;
+        };
+        const int next = NextCorner(collapsed), previous = PreviousCorner(collapsed);
+        const int a = edgeBack(next), b = edgeBack(previous);
+        if (a < 0 || b < 0) return Note(Failed);
+        Link(t.Neighbor[next], a, t.Neighbor[previous], b);
+    }
+
+    GPolyhedron& m_Mesh;
+    const double m_SquareTolerance;
+    std::deque<Triangle*> m_Queue;
+    std::unordered_map<const Triangle*, State> m_States;  // no triangle is made meanwhile, so no address comes again
+    Result m_Result = NothingDone;
+};
+
+}  // namespace
+
+int GPolyhedron::FlatTriangleRepair(double tolerance, bool borderOnly) {
+    const int result =
+        Repair(*this, tolerance == 0.0 ? s_AbsoluteAccuracySquare : tolerance * tolerance).Run(borderOnly);
+    UpdateTriUsing(DeleteUnused);
+    return result;
+}
+
+short GPolyhedron::DetectDoublePrecision(bool repairFlat) {
+    constexpr short NeedsDoubles = 4;
+    const short repairs = repairFlat ? short(FlatTriangleRepair(0.0, false)) : short(0);
+    for (const Triangle* const t : Triangles) {
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = t->Corner(k), &b = t->Corner(NextCorner(k));
+            if (StandsFor(*t, k) && (b - a).SquareLength() > s_AbsoluteAccuracySquare &&
+                Math::Utility::EqualR(a, b, double(1e-7f)))
+                return repairs | NeedsDoubles;
+        }
+    }
+    return repairs;
+}
+
+}  // namespace kyl::Data::Surface

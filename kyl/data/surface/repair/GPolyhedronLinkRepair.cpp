@@ -1,0 +1,208 @@
+// A first pass deletes triangles that can't have links, and picks those whose links are doubtful. Only these are taken
+// apart: an edge without a link waits in a map, until a triangle comes that runs through it the other way.
+#include <algorithm>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
+#include "kyl/platform/Containers.h"
+
+namespace kyl::Data::Surface {
+
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::Triangle;
+
+namespace {
+
+struct HalfEdge {
+    Triangle* triangle;
+    int edge;
+
+    const MeshVertex* From() const { return triangle->Vertex[edge]; }
+    const MeshVertex* To() const { return triangle->Vertex[NextCorner(edge)]; }
+};
+
+// Whether the neighbour across the edge runs through it the other way, and links back there.
+bool IsSound(const HalfEdge& edge) {
+    const Triangle& n = *edge.triangle->Neighbor[edge.edge];
+    for (int k = 0; k < 3; ++k)
+        if (n.Neighbor[k] == edge.triangle && n.Vertex[k] == edge.To() && n.Vertex[NextCorner(k)] == edge.From())
+            return true;
+    return false;
+}
+
+// A mark of one side is given to the other.
+void Link(const HalfEdge& a, const HalfEdge& b) {
+    a.triangle->Neighbor[a.edge] = b.triangle;
+    b.triangle->Neighbor[b.edge] = a.triangle;
+    if (a.triangle->GetAttribEdge(a.edge)) b.triangle->SetAttribEdge(b.edge, 1);
+    if (b.triangle->GetAttribEdge(b.edge)) a.triangle->SetAttribEdge(a.edge, 1);
+}
+
+// Edges that wait for a partner, by their ends.
+class OpenEdges {
+public:
+    bool IsEmpty() const { return m_Edges.empty(); }
+    // Whether the edge found its partner, and both are linked now.
+    bool LinkOrWait(const HalfEdge& edge) {
+        const auto partner = m_Edges.find({edge.To(), edge.From()});
+        if (partner == m_Edges.end()) {
+            m_Edges.insert({{edge.From(), edge.To()}, edge});
+            return false;
+        }
+        Link(edge, partner->second);
+        m_Edges.erase(partner);
+        return true;
+    }
+
+private:
+    using Ends = std::pair<const MeshVertex*, const MeshVertex*>;
+    std::unordered_map<Ends, HalfEdge, PairHash> m_Edges;
+};
+
+}  // namespace
+
+unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options) {
+    constexpr std::size_t MostFed = 2048;
+    if (queue.empty()) return 0;
+    const GPolyhedron* const mesh = queue.front()->Owner;
+    const std::uint32_t stamp = Triangle::SearchNumInit();
+    for (Triangle* const t : queue) t->SearchNumber = stamp;
+    const auto enqueue = [&](Triangle* t) {
+        if (t->SearchNumber == stamp) return;
+        t->SearchNumber = stamp;
+        queue.push_back(t);
+    };
+
+    unsigned count = 0;
+    OpenEdges open;
+    std::uint32_t fed = 0;  // triangles of the mesh looked at
+    while (!queue.empty()) {
+        Triangle& t = *queue.front();
+        queue.pop_front();
+
+        std::vector<HalfEdge> free;
+        for (int e = 0; e < 3; ++e) {
+            Triangle* const n = t.Neighbor[e];
+            if (!n) {
+                if (options & MatchFreeEdges) free.push_back({&t, e});
+                continue;
+            }
+            if (IsSound({&t, e})) continue;
+
+            t.Neighbor[e] = nullptr;
+            free.push_back({&t, e});
+            bool isCutOff = false;
+            for (int k = 0; k < 3; ++k) {
+                if (n->Neighbor[k] != &t || IsSound({n, k})) continue;  // they may well share another edge
+                n->Neighbor[k] = nullptr;
+                free.push_back({n, k});
+                isCutOff = true;
+            }
+            count += isCutOff ? 2 : 1;
+            if (!isCutOff && (!mesh || !mesh->Triangles.IsPresent(n))) continue;
+            enqueue(n);
+        }
+        for (const HalfEdge& edge : free) count += open.LinkOrWait(edge);
+
+        if (!(options & FeedFromMesh) || !queue.empty() || open.IsEmpty() || !mesh) continue;
+        for (; fed < mesh->Triangles.size() && queue.size() < MostFed; ++fed)
+            if (mesh->Triangles[fed]) enqueue(mesh->Triangles[fed]);
+    }
+    return count;
+}
+
+namespace {
+
+// Triangles a and b lie back to back: b is a's neighbour across edge e and the next one, and runs through both the
+// other way. Links what lies behind their third edges, so that both hang in the air. False when b must stay linked.
+bool Unfold(Triangle& a, int e, Triangle& b) {
+    const MeshVertex *const start = a.Vertex[e], *const middle = a.Vertex[NextCorner(e)];
+    const MeshVertex* const end = a.Vertex[PreviousCorner(e)];
+    const int edge = b.GetEdge(middle, end);
+    if (edge < 0 || b.Vertex[edge] != end) return false;
+
+    Triangle*& behindA = a.Neighbor[PreviousCorner(e)];
+    Triangle*& behindB = b.Neighbor[PreviousCorner(edge)];
+    if (!behindA || behindA == &b) return true;
+    if (!behindB || behindB == &a) return false;
+    const HalfEdge p{behindA, behindA->GetEdge(start, end)}, q{behindB, behindB->GetEdge(start, end)};
+    if (p.edge >= 0 && q.edge >= 0 && p.From() == q.To()) {
+        Link(p, q);
+        behindA = behindB = nullptr;
+    }
+    return true;
+}
+
+// Gives vertices that name a triangle outside the mesh another one.
+void RelinkVertices(const GPolyhedron& mesh) {
+    for (MeshVertex* const v : mesh.Vertices)
+        if (v && !mesh.Triangles.IsPresent(v->TriUsing)) v->TriUsing = nullptr;
+    for (Triangle* const t : mesh.Triangles)
+        for (int i = 0; t && i < 3; ++i)
+            if (t->Vertex[i] && !t->Vertex[i]->TriUsing) t->Vertex[i]->TriUsing = t;
+}
+
+}  // namespace
+
+unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
+    std::deque<Triangle*> doubtful;
+    const auto doubt = [&doubtful](Triangle& t) {
+        if (doubtful.empty() || doubtful.back() != &t) doubtful.push_back(&t);
+    };
+    // Whether the triangle may stay.
+    const auto check = [&](Triangle& t) {
+        for (int e = 0; e < 3; ++e) {
+            const MeshVertex *const a = t.Vertex[e], *const b = t.Vertex[NextCorner(e)];
+            if (!a || a == b) return false;
+            Triangle* const n = t.Neighbor[e];
+            if (!n) {
+                if (withFreeEdges) doubt(t);
+                continue;
+            }
+            const int k = n->GetEdge(a, b);
+            if (k < 0 || n->Vertex[k] != b) {
+                doubt(t);
+            } else if (n == t.Neighbor[NextCorner(e)] && Unfold(t, e, *n)) {
+                return false;
+            } else if (n->Neighbor[k] != &t) {
+                doubt(t);
+            } else if (t.GetAttribEdge(e) != n->GetAttribEdge(k)) {
+                t.SetAttribEdge(e, 0);
+                n->SetAttribEdge(k, 0);
+            }
+        }
+        return true;
+    };
+
+    // Triangles that go are deleted in the end: until then others may have links to them that lead one way only.
+    std::vector<std::unique_ptr<Triangle>> gone;
+    for (std::uint32_t i = Triangles.size(); i-- > 0;) {  // the one that moves into a gap has been seen already
+        Triangle* const t = Triangles[i];
+        if (!t || check(*t)) continue;
+        if (!doubtful.empty() && doubtful.back() == t) doubtful.pop_back();
+        // Neighbours that have been seen didn't have a free edge here.
+        for (Triangle* const n : t->Neighbor)
+            if (withFreeEdges && Triangles.IsPresent(n) && n->TableIndex > i) doubt(*n);
+        RemoveTriFromTable(t);
+        gone.emplace_back(t);
+        for (Triangle*& n : t->Neighbor) {
+            if (n) std::replace(n->Neighbor, n->Neighbor + 3, t, static_cast<Triangle*>(nullptr));
+            n = nullptr;
+        }
+    }
+
+    const unsigned relinked = RelinkOpenEdges(doubtful, withFreeEdges ? MatchFreeEdges : 0);
+    if (withFreeEdges) ResetNumberOfPieces();
+    if (!gone.empty()) RelinkVertices(*this);
+    return unsigned(gone.size()) + relinked;
+}
+
+}  // namespace kyl::Data::Surface

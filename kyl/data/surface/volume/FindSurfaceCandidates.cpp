@@ -1,0 +1,271 @@
+// The candidates around one vertex: every face of the tetrahedra there, once, seen from the side where the vertex's
+// normal points, if it is about as large and as flat as the surface around it and leaves the surface manifold.
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "kyl/algo/reconstruction/constraint/TriangleMap.h"
+#include "kyl/data/primitive/tetra/GContTri.h"
+#include "kyl/data/surface/volume/FindSurface_internal.h"
+#include "kyl/data/surface/volume/TSurfaceExtractor.h"
+#include "kyl/math/Angles.h"
+
+namespace kyl::Data::Surface::FindSurface_internal {
+
+using Algo::Reconstruction::FindSurface::NoNonManifold;
+using Primitive::GTetInfo;
+
+namespace {
+
+struct Level {
+    double minWeight, freeLengthFactor, borderLengthFactor;
+};
+constexpr Level Levels[] = {
+    {0.75, 1.25, 1.75}, {0.666, 1.25, 1.75}, {0.5, 1.5, 2.0}, {0.333, 1.75, 2.25}, {0.333, 2.0, 2.5}};
+
+double SquareDistance(const TetraVertex* a, const TetraVertex* b) { return (a->Position - b->Position).SquareLength(); }
+
+const GTetInfo& InfoOf(const GTetFace& f) { return f.Tetrah->Info[f.Face]; }
+GContTri* TriangleBehind(const GTetrah& t, int face) {
+    const GTetrah* const neighbour = t.Neighbor[face];
+    return neighbour ? neighbour->GetContTri(t.Info[face].GetMatch()) : nullptr;
+}
+GContTri* TriangleBeside(const GEdge* e) { return e && e->Twin ? e->Twin->GetParentTriangle() : nullptr; }
+
+// Calls visit(tetrahedron, face) once for each face at v that isn't given up, and whose other corners both may serve.
+template <class MayServe, class Visit>
+void ForEachFaceAround(const TetraVertex* v, MayServe mayServe, Visit visit) {
+    const std::vector<GTetrah*>& tetras = *GetTetrasAroundVertex(v);
+    for (const GTetrah* const t : tetras) __builtin_prefetch(t->Vertex);  // they lie anywhere in memory
+    for (GTetrah* const t : tetras) {
+        const unsigned centre = t->FindVertexIndex(v);
+        unsigned faces = 0xF & ~(1u << GTetrah::GetTriOppositeToVertex(centre));  // a bit for each
+        for (unsigned k = 1; k < 4; ++k) {
+            const unsigned corner = (centre + k) % 4;
+            faces &= mayServe(t->Vertex[corner]) ? 0xF : 1u << GTetrah::GetTriOppositeToVertex(corner);
+        }
+        for (; faces != 0; faces &= faces - 1) {
+            const int f = std::countr_zero(faces);
+            const GTetrah* const neighbour = t->Neighbor[f];
+            if (neighbour && neighbour->TableIndex < t->TableIndex) continue;  // it has its turn there
+            if (t->Info[f].Has(GTetInfo::Excluded) && !t->GetContTri(f) && !TriangleBehind(*t, f)) continue;
+            visit(t, f);
+        }
+    }
+}
+
+// Face f of a tetrahedron, or its other side when the normal points there. Starts at v.
+GTetFace MakeOrientedFace(const TetraVertex* v, const GVector3& normal, GTetrah* t, int f) {
+    const GVector3 n = t->GetNormal(f);
+    const bool turn = Dot(normal, n) < 0.0 && t->Neighbor[f];
+    const GVector3 turned = -n;
+    GTetFace face(turn ? t->Neighbor[f] : t, turn ? t->Info[f].GetMatch() : f, 0, 0.0, turn ? &turned : &n);
+    face.SetCenterVertex(v);
+    return face;
+}
+
+// How well two vertices of a face go with its first: 1 when they are near, and scanned from the same side. Vertices
+// that were scanned along the surface say little about its sides.
+double ComputeNeighbourWeight(const GTetFace& face, const PrepareTriangleParams& params) {
+    const TetraVertex* const centre = face.GetVertex(0);
+    double smallest = std::numeric_limits<double>::max();
+    for (const TetraVertex* const v : {face.GetVertex(1), face.GetVertex(2)}) {
+        double weight = 1.0;
+        if (params.maxSquaredLength > 0.0) weight = std::min(1.0, params.maxSquaredLength / SquareDistance(centre, v));
+        if (!params.scanDirection.equals(GVector3::NullVector)) {
+            const GVector3 direction = v->GetCompressedNormal();
+            const double sameSide = std::clamp(0.5 * (Dot(direction, params.scanDirection) + 1.0), 0.0, 1.0);
+            const double facing = params.normal.equals(GVector3::NullVector)
+                                      ? 1.0
+                                      : std::clamp(std::abs(Dot(direction, params.normal)), 0.0, 1.0);
+            weight *= std::clamp(1.0 - facing + sameSide, 0.0, 1.0);
+        }
+        smallest = std::min(smallest, weight);
+    }
+    return smallest;
+}
+
+// The tests that don't depend on the side from which the face is seen. They refuse most of those that lead into the
+// middle of a body.
+bool IsNear(const GTetFace& face, const PrepareTriangleParams& params) {
+    if (params.maxSquaredLength > 0.0 && SquareDistance(face.GetVertex(1), face.GetVertex(2)) > params.maxSquaredLength)
+        return false;
+    return !(params.minWeight > ComputeNeighbourWeight(face, params));
+}
+
+// For faces that are near. Gives the face its value and quality.
+bool IsAcceptableFace(GTetFace& face, const PrepareTriangleParams& params) {
+    const ExtractionOptions& options = *params.options;
+    if (params.maxSquaredLength > 0.0 && SquareDistance(face.GetVertex(2), face.GetVertex(0)) > params.maxSquaredLength)
+        return false;
+
+    double cosine = 1.0;
+    if (params.useNormal) {
+        const GVector3 normal = face.GetNormal();
+        const double squares = normal.SquareLength() * params.normal.SquareLength();
+        cosine = squares > 0.0 ? Dot(normal, params.normal) / std::sqrt(squares) : 0.0;
+    }
+    const double size = params.scale / face.FaceExcribedCircleRadius();
+    face.Quality = std::min(1e38, options.combineScores(cosine, size));
+    face.Value = options.lengthAsScale ? face.Quality : cosine;
+    if (options.minFaceQuality > face.Quality && !params.normal.equals(GVector3::NullVector)) return false;
+
+    return options.allowOnSurfaceVertices || (!FaceIsOnMesh(face) && NoNonManifold::CheckAllFree(&face));
+}
+
+GTetFace* AddTriangle(CurrentExtraction& extraction, const GContTri* triangle, const TetraVertex* centre) {
+    if (!triangle || !triangle->Tetrah) return nullptr;
+    auto face = std::make_unique<GTetFace>(triangle->GetFace());
+    face->SetCenterVertex(centre);
+    return extraction.AddFace(std::move(face));
+}
+
+}  // namespace
+
+PrepareTriangleParams::PrepareTriangleParams(const ExtractionOptions& o) : options(&o) {
+    const Level& level = Levels[std::min(o.level, 4u)];
+    minWeight = level.minWeight;
+    freeLengthFactor = level.freeLengthFactor;
+    borderLengthFactor = level.borderLengthFactor;
+}
+
+void PrepareTriangleParams::CalculateParameters(const TetraVertex* v) {
+    const BlocInfoExtrSfr1& block = Block(v);
+    const GEdge* const e = block.Edge;
+    scanDirection = v->GetCompressedNormal();
+    normal = v->AccumulatedNormal;
+    scale = 1e38;
+    if (e) {
+        if (!options->lengthAsScale) OrientNormal(scanDirection, &block, normal);
+        // The mean over the corners of the triangles on both sides of the gap, v once.
+        double count = -block.TriangleCount, sum = count * block.MeanRadius;
+        for (const GContTri* const triangle : {TriangleBeside(e), TriangleBeside(e->Prev())}) {
+            if (!triangle) continue;
+            for (unsigned i = 0; i < 3; ++i) {
+                const BlocInfoExtrSfr1& corner = Block(triangle->GetVertex(i));
+                count += corner.TriangleCount;
+                sum += corner.TriangleCount * corner.MeanRadius;
+            }
+        }
+        scale = count != 0.0 ? sum / count : sum;
+    } else if (options->lengthAsScale) {
+        scale = std::sqrt(options->maxSquaredLength);
+    }
+    normal.Normalize();
+
+    maxSquaredLength = options->maxSquaredLength;
+    if (options->lengthAsScale || !options->limitLengthLocally || !(maxSquaredLength > 0.0)) return;
+    const double limit = e ? borderLengthFactor * borderLengthFactor * e->GetAverageLength()
+                           : freeLengthFactor * freeLengthFactor * v->VoxelSize * v->VoxelSize;
+    if (limit != 0.0) maxSquaredLength = std::min(maxSquaredLength, limit);
+}
+
+CurrentExtraction PrepareTriangleList(const TetraVertex* v, const ExtractionOptions& options) {
+    CurrentExtraction extraction;
+    const GEdge* const e = Block(v).Edge;
+    if (e && e->IsTriangleEdge()) return extraction;
+    PrepareTriangleParams params(options);
+    params.CalculateParameters(v);
+
+    const auto any = [](const TetraVertex*) { return true; };
+    ForEachFaceAround(v, any, [&](GTetrah* t, int f) {
+        GTetFace face = MakeOrientedFace(v, params.normal, t, f);
+        const GContTri* triangle = face.Tetrah->GetContTri(face.Face);
+        if (!triangle) {
+            triangle = TriangleBehind(*face.Tetrah, face.Face);
+            if (triangle) {
+                const GVector3 normal = face.GetNormal();
+                face = GTetFace(face.Tetrah->Neighbor[face.Face], InfoOf(face).GetMatch(), 0, 0.0, &normal);
+                face.SetCenterVertex(v);
+            }
+        }
+        if (!e || !triangle) {
+            if (IsNear(face, params) && IsAcceptableFace(face, params))
+                extraction.AddFace(std::make_unique<GTetFace>(face));
+            return;
+        }
+        const bool isOutgoing = triangle == TriangleBeside(e), isIncoming = triangle == TriangleBeside(e->Prev());
+        if (!isOutgoing && !isIncoming) return;
+        GTetFace* const boundary = extraction.AddFace(std::make_unique<GTetFace>(face));
+        if (isOutgoing) extraction.outgoingFace = boundary;
+        if (isIncoming) extraction.incomingFace = boundary;
+    });
+    return extraction;
+}
+
+CurrentExtraction PrepareTriangleList_New(const TetraVertex* v, const ExtractionOptions& options) {
+    CurrentExtraction extraction;
+    const BlocInfoExtrSfr1& block = Block(v);
+    const GEdge* const e = block.Edge;
+    if (e && e->IsTriangleEdge()) return extraction;
+    PrepareTriangleParams params(options);
+    params.CalculateParameters(v);
+
+    const auto suitsLine = [&](const GTetFace& face) {
+        if (!block.IsOnLine) return true;
+        const double radius = face.FaceExcribedCircleRadius();
+        return radius * radius <= 0.25 * options.maxSquaredLength &&
+               !(Block(face.GetVertex(1)).IsOnLine && Block(face.GetVertex(2)).IsOnLine);
+    };
+    // Spares most faces the tests below, which would refuse them too.
+    const double reach = params.maxSquaredLength > 0.0 ? 1.001 * params.maxSquaredLength / params.minWeight : HUGE_VAL;
+    const auto mayServe = [&](const TetraVertex* w) {
+        return SquareDistance(v, w) <= reach && (options.allowOnSurfaceVertices || !VertexIsOnMeshAndNotOnBorder(w));
+    };
+    ForEachFaceAround(v, mayServe, [&](GTetrah* t, int f) {
+        if (t->GetContTri(f) || TriangleBehind(*t, f)) return;
+        if (!IsNear(GTetFace(t, f, v), params)) return;
+        GTetFace face = MakeOrientedFace(v, params.normal, t, f);
+        SelectOrientation(face);
+        if (IsAcceptableFace(face, params) && (!options.triangleMap || options.triangleMap->ValidFace(&face)) &&
+            suitsLine(face))
+            extraction.AddFace(std::make_unique<GTetFace>(face));
+    });
+    if (e) {
+        const GContTri *const outgoing = TriangleBeside(e), *const incoming = GetCorrespondingEndTriangle(e, &block);
+        extraction.outgoingFace = AddTriangle(extraction, outgoing, v);
+        extraction.incomingFace = incoming == outgoing ? extraction.outgoingFace : AddTriangle(extraction, incoming, v);
+    }
+    return extraction;
+}
+
+void SelectOrientation(GTetFace& face) {
+    const std::array v = {face.GetVertex(0), face.GetVertex(1), face.GetVertex(2)};
+    const auto runsFromTo = [](const TetraVertex* a, const TetraVertex* b) {
+        const GEdge* const e = Block(b).Edge;
+        return e && e->Prev()->Vertex == a;
+    };
+    const bool leaves = runsFromTo(v[0], v[2]), arrives = runsFromTo(v[1], v[0]);
+    const bool turn = leaves && arrives   ? Dot(v[2]->Position - v[0]->Position, v[1]->Position - v[0]->Position) > 0.0
+                      : leaves || arrives ? true
+                                          : runsFromTo(v[2], v[1]);
+    if (!turn || !face.Tetrah->Neighbor[face.Face]) return;
+    face = face.OppositeFace();
+    face.SetCenterVertex(v[0]);
+}
+
+// The gap ends at one of the fans of triangles around the vertex. The last one on the way round is that where the gap
+// began, so it doesn't count.
+GContTri* GetCorrespondingEndTriangle(const GEdge* e, const BlocInfoExtrSfr1* block) {
+    if (block->HoleCount < 3) return TriangleBeside(e->Prev());
+    const TetraVertex* const v = e->Vertex;
+    const GVector3 start = e->Next()->Vertex->Position - v->Position;
+    const GEdge* best = nullptr;
+    double smallest = 4.0;
+    for (const GEdge* hole = e;;) {
+        const GEdge* const next = hole->TurnNextHole();
+        if (!next || next == e) break;
+        const double angle = Math::Trigo::AnglePseudo3D(v->AccumulatedNormal, start,
+                                                        hole->Prev()->Vertex->Position - v->Position, nullptr);
+        if (angle < smallest) {
+            smallest = angle;
+            best = hole->Prev();
+        }
+        hole = next;
+    }
+    return TriangleBeside(best ? best : e->Prev());
+}
+
+}  // namespace kyl::Data::Surface::FindSurface_internal

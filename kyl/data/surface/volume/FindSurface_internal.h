@@ -1,0 +1,108 @@
+// What the steps of surface extraction share. See GPolyVolum::FindSurface for the whole.
+//
+// The surface grows vertex by vertex. The vertices that wait stand in a queue, the largest fan quality first:
+//
+//     1e38          to be handled next: the start of a piece, or a vertex that was just extended and has a gap left
+//     Requeued      its surroundings have changed, or a new level gives it another chance
+//     less than it  deferred: its fan is ready, but better ones come first
+//     0             the vertex isn't in the queue
+//
+// The quality is part of the order, so a vertex is inserted again, or erased, right after it changes.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
+#include "kyl/data/surface/volume/CurrentExtraction.h"
+#include "kyl/data/surface/volume/SeedSet.h"
+
+namespace kyl::Algo::Reconstruction {
+class TriangleMap;
+}
+namespace kyl::IO {
+class FilePath;
+}
+
+namespace kyl::Data::Surface::FindSurface_internal {
+
+using Algo::Reconstruction::FindSurface::CurrentExtraction;
+using Math::Algebra::GVector3;
+using Primitive::BlocInfoExtrSfr1;
+using Primitive::GContTri;
+using Primitive::GEdge;
+using Primitive::GTetFace;
+using Primitive::GTetNeighb;
+using Primitive::GTetrah;
+using Primitive::TetraVertex;
+
+constexpr double Requeued = double(1e38f);
+
+// The settings of one level: each is more tolerant than the one before.
+struct ExtractionOptions {
+    bool completeFansOnly = true;    // an open fan doesn't count
+    double maxSquaredLength = 1e38;  // of edges
+    double minFaceQuality = 0.0;
+    unsigned level = 0;              // 0 to 4, see PrepareTriangleParams
+    bool limitLengthLocally = true;  // by the edges around, too
+    bool lengthAsScale = false;      // faces as large as maxSquaredLength are ideal, not those like their surroundings
+    // The quality of a face, from the cosine of its angle with the surface and its size.
+    std::function<double(double, double)> combineScores = [](double cosine, double size) { return cosine * size; };
+    const Algo::Reconstruction::TriangleMap* triangleMap = nullptr;  // not owned; refuses faces, unless it is null
+    bool allowOnSurfaceVertices = false;  // faces may touch what the surface has closed already
+};
+
+inline BlocInfoExtrSfr1& Block(const TetraVertex* v) { return *v->ExtractionBlock(); }
+
+inline bool VertexIsOnMeshAndNotOnBorder(const TetraVertex* v) { return Block(v).IsInsideMesh(); }
+bool FaceIsOnMesh(const GTetFace& face);  // whether a corner is such a vertex
+// Gathered on the first question. Valid until the extraction has done with the vertex.
+std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v);
+// Turns the normal of a vertex on the border into that of the triangles there, itself among them, and to the scanner
+// where its direction isn't null.
+void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal);
+
+// ---- The candidates around a vertex ----
+
+// What a face is measured by: the options, and the surroundings of one vertex.
+struct PrepareTriangleParams {
+    const ExtractionOptions* options;
+    double minWeight, freeLengthFactor, borderLengthFactor;  // given by the level
+    GVector3 scanDirection;
+    GVector3 normal;  // of length 1, or null
+    double maxSquaredLength = 0.0;
+    double scale = 0.0;  // the radius that the circle around a face should have
+    bool useNormal = true;
+
+    explicit PrepareTriangleParams(const ExtractionOptions& options);
+    void CalculateParameters(const TetraVertex* v);
+};
+
+CurrentExtraction PrepareTriangleList(const TetraVertex* v, const ExtractionOptions& options);
+CurrentExtraction PrepareTriangleList_New(const TetraVertex* v, const ExtractionOptions& options);
+// Turns a face over, if the border of the surface runs against it.
+void SelectOrientation(GTetFace& face);
+// The triangle behind the gap that opens at a hole element: the surface may pass through its vertex several times.
+GContTri* GetCorrespondingEndTriangle(const GEdge* e, const BlocInfoExtrSfr1* block);
+
+// ---- The fan at one vertex ----
+
+struct TriangleFan {
+    std::vector<GTetFace*> faces;  // of the extraction, in anticlockwise order
+    double score = 0.0;            // as TSurfaceExtractor gives it
+};
+// A fan for a vertex that the surface hasn't reached.
+TriangleFan ExtractFree(TetraVertex* v, CurrentExtraction& extraction);
+// Whether the fan that waits at v still fits. Drops it, with true, when it has a corner that isn't among the vertices.
+bool VerifyOldExtraction(const TetraVertex* v, const std::vector<TetraVertex*>& vertices);
+void DeleteListAroundAndReinitPoint(BlocInfoExtrSfr1* block);  // drops that fan
+void RemovePoint(SeedSet& seeds, TetraVertex* first);          // takes the first seed out for good
+
+// ---- As meshes, for debugging: into a file, or into a dump of that name ----
+
+void SaveToFile(const std::vector<GTetFace*>& faces, const std::string& name);
+void SaveToFile(const std::vector<GTetFace*>& faces, const IO::FilePath& path);
+void SaveToFile(const std::vector<GTetNeighb>& faces, const std::string& name);
+
+}  // namespace kyl::Data::Surface::FindSurface_internal

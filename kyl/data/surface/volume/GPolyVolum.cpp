@@ -1,0 +1,241 @@
+#include "kyl/data/surface/volume/GPolyVolum.h"
+
+#include <algorithm>
+#include <array>
+#include <cassert>
+#include <cmath>
+#include <map>
+#include <memory>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/MeshVertex.h"
+
+namespace kyl::Data::Surface {
+
+using Primitive::GTetInfo;
+using namespace Math::Utility;
+
+// ---- Construction ----
+
+GPolyVolum* GPolyVolum::Create(const GBBox& box) {
+    const GVector3 margin = box.GetHalfExtents() + GVector3(1.0, 1.0, 1.0);
+    const GPointDouble lower = box.GetLowerPt() - margin, upper = box.GetUpperPt() + margin;
+    return new GPolyVolum(lower.x, lower.y, lower.z, upper.x, upper.y, upper.z);
+}
+
+GPolyVolum::GPolyVolum(double xMin, double yMin, double zMin, double xMax, double yMax, double zMax) {
+    InitFromBBox({{xMin, yMin, zMin}, {xMax, yMax, zMax}});
+}
+
+GPolyVolum::GPolyVolum(const GBBox& box, double factor) {
+    const GPointDouble centre = box.GetCenter();
+    GVector3 half = box.IsValid() ? box.GetHalfExtents() * factor : GVector3();
+    half = {std::max(0.5, half.x), std::max(0.5, half.y), std::max(0.5, half.z)};
+    InitFromBBox({centre - half, centre + half});
+}
+
+GPolyVolum::GPolyVolum(const std::vector<MeshVertex*>& vertices) {
+    GBBox box;
+    for (const MeshVertex* v : vertices) box.Update(v->Position);
+    InitFromBBox(box.IsValid() ? box : GBBox({}, {}));
+}
+
+void GPolyVolum::InitFromBBox(const GBBox& wanted) {
+    GPointDouble lower = wanted.GetLowerPt(), upper = wanted.GetUpperPt();
+    for (double GPointDouble::*axis : {&GPointDouble::x, &GPointDouble::y, &GPointDouble::z}) {
+        const double size = std::max(std::abs(lower.*axis), std::abs(upper.*axis));
+        if (upper.*axis - lower.*axis > 1e-12 * size) continue;
+        lower.*axis -= 0.5 + 1e-12 * size;
+        upper.*axis += 0.5 + 1e-12 * size;
+    }
+    const GBBox box(lower, upper);
+    const GVector3 centre(box.GetCenter());
+    m_Octree.SetCube(box.GetCenter(), box.GetDiagonalLength());
+    SetRounding(box);
+
+    // Around the origin first, where the spheres come out best.
+    std::array<TetraVertex*, 8> corners;
+    for (int i = 0; i < 8; ++i) {
+        corners[i] = new TetraVertex(i & 4 ? upper.x : lower.x, i & 2 ? upper.y : lower.y, i & 1 ? upper.z : lower.z);
+        corners[i]->SetAttribInternal(1);
+        corners[i]->Position -= centre;
+    }
+    GTetrah* const middle = NewTetra();
+    middle->Init(*corners[0], *corners[6], *corners[5], *corners[3], true);
+    Tetras.RecordNewElm(middle);
+    constexpr int apexOfFace[] = {4, 7, 1, 2};
+    for (int f = 0; f < 4; ++f) {
+        GTetrah* const t = NewTetra();
+        t->Init(GTetFace(middle, f), corners[apexOfFace[f]]);
+        t->Link(0, *middle, f);
+        Tetras.RecordNewElm(t);
+    }
+    for (int i = 7; i >= 0; --i) {
+        corners[i]->Position += centre;
+        Vertices.RecordNewElm(corners[i]);
+    }
+    for (GTetrah* t : Tetras) t->Centre += centre;
+}
+
+void GPolyVolum::SetRounding(const GBBox& box) {
+    // The coordinates of a centre are off by so much. Twice the radius times that is less than the margin of the
+    // sphere, or else less than this square over the margin.
+    const double error = 0x1p-50 * std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
+    m_Rounding = error * error / SphereMargin;
+}
+
+GPolyVolum::GPolyVolum(const std::vector<GTetrah*>& tetras) : m_IsDelaunay(false) {
+    std::map<const TetraVertex*, TetraVertex*> vertexCopies;
+    std::map<const GTetrah*, GTetrah*> copies;
+    GBBox box;
+    for (const GTetrah* t : tetras) {
+        const auto [entry, isNew] = copies.try_emplace(t, nullptr);
+        if (!isNew) continue;
+        GTetrah* const copy = entry->second = NewTetra();
+        for (int i = 0; i < 4; ++i) {
+            TetraVertex*& v = vertexCopies[t->Vertex[i]];
+            if (!v) {
+                v = new TetraVertex(*t->Vertex[i]);
+                v->Tetrah = copy;
+                Vertices.RecordNewElm(v);
+                box.Update(v->Position);
+            }
+            v->Hold();
+            copy->Vertex[i] = v;
+            copy->Info[i] = t->Info[i];
+            copy->SetContTri(i, t->GetContTri(i));
+        }
+        copy->Centre = t->Centre;
+        copy->SquareRadius = t->SquareRadius;
+        Tetras.RecordNewElm(copy);
+    }
+    for (const auto& [t, copy] : copies)
+        for (int f = 0; f < 4; ++f) {
+            const auto neighbour = copies.find(t->Neighbor[f]);
+            copy->Neighbor[f] = neighbour == copies.end() ? nullptr : neighbour->second;
+        }
+    if (Vertices.empty()) return;
+    SetRounding(box);
+    m_Octree.SetCube(box.GetCenter(), box.GetMaxDimension());
+    for (TetraVertex* v : Vertices) m_Octree.Insert(v);
+}
+
+GPolyVolum::~GPolyVolum() {
+    for (TetraVertex* v : Vertices) v->Scratch = nullptr;
+    for (GTetrah& t : m_Storage) t.Forget();
+}
+
+// ---- Tables ----
+
+GPolyVolum::GTetrah* GPolyVolum::NewTetra() {
+    if (FreeTetras.empty()) return m_Storage.New();
+    GTetrah* const t = FreeTetras.back();
+    FreeTetras.pop_back();
+    return t;
+}
+
+GPolyVolum::GTetrah* GPolyVolum::TetraNew() {
+    m_IsDelaunay = false;
+    return NewTetra();
+}
+
+void GPolyVolum::TetraDel(GTetrah* t) {
+    if (!t) return;
+    m_IsDelaunay = false;
+    for (int i = 0; i < 4; ++i) {
+        TetraVertex* const v = t->Vertex[i];
+        if (v && v->HolderCount == 1) {  // the vertex goes with its last tetrahedron
+            Vertices.RemoveElm(v, 0);
+            m_Octree.Remove(v);
+        } else if (v && v->Tetrah == t) {
+            v->Tetrah = nullptr;
+            for (int f = 0; f < 4; ++f)
+                if (f != (i + 1) % 4 && t->Neighbor[f]) v->Tetrah = t->Neighbor[f];
+        }
+    }
+    Tetras.RemoveElm(t, 0);
+    t->Detach();
+    t->Forget();
+    FreeTetras.push_back(t);
+}
+
+int GPolyVolum::PointToIndex(const GPointDouble& p) const {
+    const auto found = std::find_if(Vertices.begin(), Vertices.end(), [&](const TetraVertex* v) {
+        return (v->Position - p).SquareLength() <= s_AbsoluteAccuracySquare;
+    });
+    return found == Vertices.end() ? -1 : int(found - Vertices.begin());
+}
+GPolyVolum::TetraVertex* GPolyVolum::PointToVertex(const GPointDouble& p) const {
+    const int i = PointToIndex(p);
+    return i < 0 ? nullptr : Vertices[i];
+}
+
+bool GPolyVolum::ContainsVertex(const std::vector<GTetrah*>& tetras) {
+    std::map<const TetraVertex*, bool> isOnlyOpposite;
+    for (const GTetrah* t : tetras)
+        for (int f = 0; f < 4; ++f)
+            for (int i = 0; i < 4 && !t->Neighbor[f]; ++i) {
+                const bool isOpposite = i == (f + 3) % 4;
+                const auto [entry, isNew] = isOnlyOpposite.try_emplace(t->Vertex[i], isOpposite);
+                entry->second = entry->second && isOpposite;
+            }
+    return std::any_of(isOnlyOpposite.begin(), isOnlyOpposite.end(), [](const auto& entry) { return entry.second; });
+}
+
+// ---- Preparation for extracting a surface ----
+
+double GPolyVolum::MakeRecords() {
+    struct Smallest {
+        double SquareRadius = 0.0;
+        GTetrah* Tetrah = nullptr;
+    };
+    std::vector<Smallest> smallest(Vertices.size());
+    for (std::size_t k = 0; k < m_Storage.size(); ++k) {  // as they lie in memory
+        if (const GTetrah* const later = m_Storage.GetElm(k + 8))
+            for (const TetraVertex* v : later->Vertex) __builtin_prefetch(v);
+        GTetrah& t = m_Storage[k];
+        if (t.TableIndex == Primitive::NoTableIndex) continue;  // a free one
+        for (int i = 0; i < 4; ++i) {
+            Smallest& best = smallest[t.Vertex[i]->TableIndex];
+            if (!best.Tetrah || t.SquareRadius < best.SquareRadius ||
+                (t.SquareRadius == best.SquareRadius && t.TableIndex < best.Tetrah->TableIndex))
+                best = {t.SquareRadius, &t};
+            if (t.Vertex[i]->GetAttribInternal())
+                for (int f = 0; f < 4; ++f)
+                    if (f != (i + 1) % 4) t.Info[f].Set(GTetInfo::Excluded);
+        }
+    }
+    double sum = 0.0;
+    for (TetraVertex* v : Vertices) {
+        assert(!v->Scratch);
+        BlocInfoExtrSfr1* const record = m_Records.New();
+        record->NormalStrength = v->AccumulatedNormal.SquareLength();
+        record->Tetrah = smallest[v->TableIndex].Tetrah;
+        sum += smallest[v->TableIndex].SquareRadius;
+        v->Scratch = record;
+    }
+    return Vertices.empty() ? 0.0 : sum / Vertices.size();
+}
+
+void GPolyVolum::InitTablesNoSort() { MakeRecords(); }
+
+void GPolyVolum::InitTables(double maxSquareRadius) {
+    const double threshold = std::min(maxSquareRadius, MakeRecords());
+    std::vector<BlocInfoExtrSfr1::Rank> ranks;
+    ranks.reserve(Vertices.size());
+    for (const TetraVertex* v : Vertices) ranks.emplace_back(v, threshold, m_Octree.GetCentre());
+    // Merging can't run out of the table, although nearly equal strengths make the order a little inconsistent.
+    std::stable_sort(ranks.begin(), ranks.end());
+    for (std::size_t i = 0; i < ranks.size(); ++i) Vertices.SetElm(i, const_cast<TetraVertex*>(ranks[i].Vertex));
+}
+
+GPolyVolum::TetraVertex* GPolyVolum::GetNextValidVertexAndIterate(VertexTable::Iterator& it,
+                                                                  const VertexTable::Iterator& end) {
+    while (it != end) {
+        TetraVertex* const v = *it++;
+        if (!v->ExtractionBlock()->Edge && !v->GetAttribInternal()) return v;
+    }
+    return nullptr;
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,205 @@
+// A Delaunay tetrahedrization that grows point by point: no vertex lies inside the sphere around a tetrahedron.
+//
+//     const std::unique_ptr<GPolyVolum> volume(GPolyVolum::Create(box));  // the points will lie in it
+//     const auto refused = volume->InsertNewPoints(points);               // or one by one: InsertNewPoint
+//
+// It starts as an enclosing box of five tetrahedra, whose eight corners are marked as internal. Any points will do:
+// duplicates, grids, all in one plane or on a sphere. A point counts as lying on a sphere when rounding hides its side.
+//
+// The tetrahedra belong to the volume, and the vertices to the tetrahedra. One thread at a time works on a volume.
+// The sources follow these themes:
+//
+//   GPolyVolum.cpp           construction, tables
+//   GPolyVolumInsertion.cpp  where a point lies, and how it becomes a vertex
+//   GPolyVolumTriangles.cpp  triangles of meshes that are faces
+//   GPolyVolumIntegrity.cpp  what must hold between operations
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
+#include "kyl/data/primitive/tetra/GTetFace.h"
+#include "kyl/data/surface/volume/TetraVertexOctree.h"
+#include "kyl/platform/table/TableCluster.h"
+#include "kyl/platform/table/TableIndex.h"
+
+namespace kyl::Algo::Reconstruction {
+enum class EHoleOption : std::uint32_t;
+}
+namespace kyl::Data::Primitive {
+class GBBox;
+class MeshVertex;
+class Triangle;
+}  // namespace kyl::Data::Primitive
+namespace kyl::General {
+class Thermometer;
+}
+namespace kyl::Partition::Octree3D {
+class VoxBaseMulti;
+}
+
+namespace kyl::Data::Surface {
+
+class GPolyCont;
+
+class GPolyVolum {
+public:
+    using BlocInfoExtrSfr1 = Primitive::BlocInfoExtrSfr1;
+    using GBBox = Primitive::GBBox;
+    using GPointDouble = Math::Algebra::GPointDouble;
+    using GTetFace = Primitive::GTetFace;
+    using GTetrah = Primitive::GTetrah;
+    using GVector3 = Math::Algebra::GVector3;
+    using MeshVertex = Primitive::MeshVertex;
+    using TetraVertex = Primitive::TetraVertex;
+    using Triangle = Primitive::Triangle;
+    using VertexTable = Collection::TableIndexOf<TetraVertex>;
+    using VoxBaseMulti = Partition::Octree3D::VoxBaseMulti;
+
+    Collection::TableIndexOf<GTetrah> Tetras;
+    VertexTable Vertices;              // as they came; InitTables sorts them
+    std::vector<GTetrah*> FreeTetras;  // deleted ones, which TetraNew uses again, the last one first
+
+    // The enclosing box: twice as large as this one, and 1.0 more on each side. The caller owns the volume.
+    static GPolyVolum* Create(const GBBox& box);
+    GPolyVolum() = default;  // no tetrahedra
+    // The enclosing box itself. One that is flat gets half a unit on either side.
+    GPolyVolum(double xMin, double yMin, double zMin, double xMax, double yMax, double zMax);
+    GPolyVolum(const GBBox& box, double factor);  // about the same centre; with half sides of at least 0.5
+    explicit GPolyVolum(const std::vector<MeshVertex*>& vertices);  // the box around them, without inserting them
+    // A copy of these tetrahedra, linked as they are, with vertices of its own.
+    explicit GPolyVolum(const std::vector<GTetrah*>& tetras);
+    GPolyVolum(const GPolyVolum&) = delete;
+    GPolyVolum& operator=(const GPolyVolum&) = delete;
+    ~GPolyVolum();
+
+    // ---- Points that become vertices
+
+    // What became of a point.
+    enum Insertion : int {
+        Refused = 0,  // it is a vertex already, or too near to one, or to a face
+        Inserted = 1,
+        NotInsertable = 2  // it lies outside, or the tetrahedra around it can't take it
+    };
+    // Squared distances of 0 don't count. tolerance: the distance at which a point is the same as a vertex, 0 for the
+    // absolute accuracy. The direction from which the point was scanned may be null; then the vertex gets the normal of
+    // the nearest face. With the octree of its cloud, it gets the level and size of the cell around lookupPoint, or
+    // with null around p.
+    int InsertNewPoint(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
+                       double minSquareVertexDistance, const GVector3* direction, const VoxBaseMulti* cloudOctree,
+                       const GPointDouble* lookupPoint);
+    // Many at once, without distances, in an order that makes it about twice as fast. Returns the positions of those
+    // that did not become vertices, in ascending order.
+    std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
+    // That order, as positions in the list, for callers who insert the points themselves. Also makes room for them.
+    std::vector<std::uint32_t> PrepareInsertion(std::span<const GPointDouble> points);
+    // Splits the tetrahedron around the point in four and leaves the others: not Delaunay any more. 1: done; 0: refused
+    // as above; 2: the point lies on an edge or a face; 3: it can't be inserted.
+    unsigned InsertNewPointLocally(const GPointDouble& p, double tolerance, double minSquareVertexDistance,
+                                   const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint);
+
+    // The tetrahedron around a point; null outside. location, which may be null, gets 0 inside; 1 to 4 on vertex 0 to
+    // 3; 5 to 10 on the edge 01, 12, 02, 13, 23, 03; 11 to 14 on face 0 to 3; 15 outside, though in the sphere; 16: at
+    // a vertex nearer than the least distance. That test leaves out vertices with a scanning direction if there is one
+    // for the point. face gets the nearest face, and squareFaceDistance the square of its distance.
+    GTetrah* GetTetraContainingPoint(const GPointDouble& p, const GVector3* direction, int* location,
+                                     double minSquareVertexDistance, double tolerance, double& squareFaceDistance,
+                                     int& face) const;
+
+    // ---- Steps of an insertion
+
+    // The tetrahedra that give way to a new vertex, and the faces around them.
+    struct Cavity {
+        struct Face {
+            GTetrah* Inside;   // in the cavity
+            GTetrah* Outside;  // null on the outer boundary
+            GTetrah* New;      // the tetrahedron between this face and the vertex, once it is there
+            int InsideFace, OutsideFace;
+            Primitive::TetraSphere Sphere;  // of the new tetrahedron
+        };
+        std::vector<GTetrah*> Tetras;
+        std::vector<Face> Border;
+    };
+    // For a vertex that isn't in the table yet, in a tetrahedron around it. 1, and nothing changes, when it can't be
+    // inserted; else 0.
+    int MeshPoint(TetraVertex* v, GTetrah* start);
+    int MeshPointLocally(TetraVertex* v, GTetrah* t);
+    // Finds the cavity, and marks its tetrahedra. Returns the number of faces around; 0, without marks, when the vertex
+    // can't be inserted.
+    int VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& cavity) const;
+    void RemeshRegion(TetraVertex* v, Cavity& cavity);  // fills it
+
+    // ---- Tables
+
+    GTetrah* TetraNew();                            // an empty one, which the caller records in the table
+    void TetraDel(GTetrah* t);                      // null is allowed
+    int PointToIndex(const GPointDouble& p) const;  // the first vertex there, within the absolute accuracy; -1: none
+    TetraVertex* PointToVertex(const GPointDouble& p) const;  // or null
+    // Whether a vertex touches the faces without neighbour only as the one opposite to them.
+    static bool ContainsVertex(const std::vector<GTetrah*>& tetras);
+
+    // ---- Preparation for extracting a surface
+
+    // Gives each vertex its record, and sorts the vertices by how well they start a surface. Once for each volume.
+    // maxSquareRadius: see BlocInfoExtrSfr1::Compare; the mean over the smallest spheres of the vertices when less.
+    void InitTables(double maxSquareRadius);
+    void InitTablesNoSort();
+    // The next vertex that isn't on the surface yet, nor a corner of the enclosing box; null at the end.
+    static TetraVertex* GetNextValidVertexAndIterate(VertexTable::Iterator& it, const VertexTable::Iterator& end);
+
+    // The face of a tetrahedron whose corners are those of the triangle and whose normal is on the same side; without
+    // one, a face without tetrahedron. Needs the preparation.
+    GTetFace FindTriangle(const Triangle& triangle) const;
+    std::vector<GTetFace> FindTriangleFan(const std::vector<Triangle*>& fan, const TetraVertex* centre) const;
+
+    // ---- Extracting the surface
+
+    // Frees what finds a vertex near a point, 70 bytes for each. Later insertions have a longer way to walk.
+    void DropSearch() { m_Octree.Clear(); }
+
+    // Puts a surface through the vertices into an empty contour. maxSquaredLength limits its edges; negative: any
+    // length. To make the surface watertight, it also takes doubtful triangles. The preparation is included.
+    // FindSurface_New also heeds forced triangles and lines and, if the contour knows the volume, changes tetrahedra
+    // that are in the way. Throws E_Escape.
+    void FindSurface(GPolyCont& contour, Algo::Reconstruction::EHoleOption holeOption, double maxSquaredLength,
+                     General::Thermometer* progress);
+    void FindSurface_New(GPolyCont& contour, Algo::Reconstruction::EHoleOption holeOption, double maxSquaredLength,
+                         General::Thermometer* progress);
+
+    // ---- What must hold
+
+    // Null when all is well, else what is wrong: in the tables, the links, or the tetrahedra. With "delaunay", a vertex
+    // inside of a sphere is wrong too. Takes about as long as building.
+    const char* FindFault(bool delaunay) const;
+
+private:
+    static constexpr double SphereMargin = 1e-10;  // of the squared radius: nearer points need a closer look
+
+    void InitFromBBox(const GBBox& box);
+    void SetRounding(const GBBox& box);
+    GTetrah* NewTetra();
+    GTetrah* Walk(const GPointDouble& p, GTetrah* t) const;
+    GTetrah* FindBySphere(const GPointDouble& p) const;
+    // The stored sphere tells, unless the point is within its margin or the sphere is coarse.
+    bool IsInSphere(const GTetrah& t, const GPointDouble& p) const {
+        const double power = (p - t.Centre).SquareLength() - t.SquareRadius;
+        const bool isClear = std::abs(power) > t.SquareRadius * SphereMargin + m_Rounding;
+        return isClear && !t.Info[1].Has(Primitive::GTetInfo::Flattish) ? power < 0.0 : IsInSphereUpClose(t, p);
+    }
+    static bool IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin = 0.0);
+    static TetraVertex* NewVertex(const GPointDouble& p, const GVector3* direction, const VoxBaseMulti* cloudOctree,
+                                  const GPointDouble* lookupPoint);
+    double MakeRecords();  // gives the mean of the squared radii of the vertices' smallest spheres
+
+    Collection::TableClusterOf<GTetrah> m_Storage;
+    Collection::TableClusterOf<BlocInfoExtrSfr1> m_Records;
+    TetraVertexOctree m_Octree;
+    Cavity m_Cavity;           // kept, since one insertion follows another
+    double m_Rounding = 0.0;   // squared distances from the centres of spheres are never more exact than this
+    bool m_IsDelaunay = true;  // false once something else than the insertion has changed tetrahedra
+};
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,36 @@
+#include "kyl/io/surface/import/DivergentNormals.h"
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Data::Surface::Details {
+
+using Primitive::MeshVertex;
+using Primitive::Triangle;
+
+void ResetDivergentVertexNormal(const MeshVertex& merged, MeshVertex& kept, bool resetIfMissing) {
+    constexpr double CosineOfOneDegree = 0.9998476951563913;
+    if (kept.GetCompressedNormalType() != 0) return;
+    if (merged.GetCompressedNormalType() != 0) {
+        if (resetIfMissing) kept.ResetCompressedNormal();
+        return;
+    }
+    const double cosine = Dot(merged.GetCompressedNormal(), kept.GetCompressedNormal());
+    if (cosine >= 1.0) return;
+    const double squareSine = 1.0 - cosine * cosine;
+    if (cosine < CosineOfOneDegree || IsNormalDivergenceVisible(squareSine, kept) ||
+        IsNormalDivergenceVisible(squareSine, merged))
+        kept.ResetCompressedNormal();
+}
+
+bool IsNormalDivergenceVisible(double squareSine, const MeshVertex& v) {
+    constexpr double SquareShift = 2.5e-5;
+    bool isVisible = false;
+    Primitive::WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
+        for (const MeshVertex* const other : t.Vertex)
+            isVisible |= (other->Position - v.Position).SquareLength() * squareSine > SquareShift;
+    });
+    return isVisible;
+}
+
+}  // namespace kyl::Data::Surface::Details

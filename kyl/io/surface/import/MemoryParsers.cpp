@@ -1,0 +1,103 @@
+#include <algorithm>
+
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/Parsers.h"
+
+namespace kyl::IO::MeshImport {
+
+using Data::Primitive::MeshVertex;
+using Math::Algebra::GPointDouble;
+
+namespace {
+
+class GlArrays : public MeshLineParser {
+public:
+    explicit GlArrays(const GlPolyArrays& arrays) : m_Arrays(arrays) {
+        Total = ExpectedTriangles = std::uint64_t(std::max(0, arrays.TriangleCount));
+    }
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
+        for (; Consumed < Total; ++ErrorCount) {
+            std::uint32_t v[3];
+            for (std::size_t k = 0; k < 3; ++k) v[k] = GetVertex(3 * Consumed + k);
+            ++Consumed;
+            const auto count = std::uint32_t(std::max(0, m_Arrays.VertexCount));
+            if (std::any_of(v, v + 3, [count](std::uint32_t i) { return i >= count; })) continue;
+            for (std::size_t k = 0; k < 3; ++k) {
+                corners[k].Position = GetPosition(v[k]);
+                if (m_Arrays.TextureCoordinates)
+                    info.TextureCoordinates[k] = m_Arrays.TextureCoordinates + 2 * std::size_t(v[k]);
+            }
+            return true;
+        }
+        return false;
+    }
+
+private:
+    std::uint32_t GetVertex(std::size_t i) const {
+        if (!m_Arrays.Indices) return std::uint32_t(i);
+        const std::uint32_t v = m_Arrays.WideIndices ? static_cast<const std::uint32_t*>(m_Arrays.Indices)[i]
+                                                     : static_cast<const std::uint16_t*>(m_Arrays.Indices)[i];
+        return m_Arrays.OneBased ? v - 1 : v;
+    }
+    GPointDouble GetPosition(std::size_t v) const {
+        if (m_Arrays.DoubleVertices) {
+            const double* const p = static_cast<const double*>(m_Arrays.Vertices) + 3 * v;
+            return {p[0], p[1], p[2]};
+        }
+        const float* const p = static_cast<const float*>(m_Arrays.Vertices) + 3 * v;
+        return {double(p[0]), double(p[1]), double(p[2])};
+    }
+
+    const GlPolyArrays& m_Arrays;
+};
+
+class PointTriples : public MeshLineParser {
+public:
+    explicit PointTriples(const Collection::TableClusterOf<GPointDouble>& points) : m_Points(points) {
+        Total = ExpectedTriangles = points.size() / 3;
+    }
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
+        if (Consumed == Total) return false;
+        for (std::size_t k = 0; k < 3; ++k) corners[k].Position = m_Points[3 * Consumed + k];
+        ++Consumed;
+        return true;
+    }
+
+private:
+    const Collection::TableClusterOf<GPointDouble>& m_Points;
+};
+
+class IndexedTriangles : public MeshLineParser {
+public:
+    explicit IndexedTriangles(IndexedTriangleSet& set) : m_Set(set) {
+        Total = ExpectedTriangles = set.Triangles.size();
+        if (set.HasValues) ValueType = 1;
+    }
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
+        if (Consumed == Total) return false;
+        TriangleRecord& record = m_Set.Triangles[Consumed++];
+        info.Source = &record;
+        for (int k = 0; k < 3; ++k) {
+            MeshVertex& v = m_Set.Vertices[record.Vertices[k]];
+            CopyCorner(v, corners[k]);
+            corners[k].Attrib = v.Attrib;
+            v.ExtraData.TransferExtraData(corners[k].ExtraData);
+        }
+        return true;
+    }
+
+private:
+    IndexedTriangleSet& m_Set;
+};
+
+}  // namespace
+
+std::unique_ptr<MeshLineParser> OpenGlArrays(const GlPolyArrays& arrays) { return std::make_unique<GlArrays>(arrays); }
+std::unique_ptr<MeshLineParser> OpenPointTriples(const void* points) {
+    return std::make_unique<PointTriples>(*static_cast<const Collection::TableClusterOf<GPointDouble>*>(points));
+}
+std::unique_ptr<MeshLineParser> OpenIndexedTriangles(IndexedTriangleSet& set) {
+    return std::make_unique<IndexedTriangles>(set);
+}
+
+}  // namespace kyl::IO::MeshImport

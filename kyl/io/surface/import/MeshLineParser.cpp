@@ -1,0 +1,60 @@
+#include "kyl/io/surface/import/MeshLineParser.h"
+
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::IO::MeshImport {
+
+std::unique_ptr<MeshLineParser> MeshLineParser::Open(MeshImportFormat format, const FilePath& path, void* memory,
+                                                     MeshReport& report, General::Thermometer* progress) {
+    switch (format) {
+        case MeshImportFormat::Dxf:
+            return OpenDxf(path);
+        case MeshImportFormat::AsciiStl:
+            return OpenAsciiStl(path);
+        case MeshImportFormat::BinaryStl:
+            return OpenBinaryStl(path);
+        case MeshImportFormat::Obj:
+            return OpenObj(path, report, progress);
+        case MeshImportFormat::Msh:
+            return OpenMsh(path, report, progress);
+        case MeshImportFormat::Off:
+            return OpenOff(path, report);
+        case MeshImportFormat::Ply:
+            return OpenPly(path, progress);
+        case MeshImportFormat::GlArrays:
+            return OpenGlArrays(*static_cast<const GlPolyArrays*>(memory));
+        case MeshImportFormat::PointTriples:
+            return OpenPointTriples(memory);
+        case MeshImportFormat::IndexedTriangles:
+            return OpenIndexedTriangles(*static_cast<IndexedTriangleSet*>(memory));
+        default:
+            throw Exception::EFileError::E_UnknownFormat(path.ToUtf8(), nullptr);
+    }
+}
+
+FileContainer OpenToRead(const FilePath& path, EFileOpenMode mode) {
+    FileContainer file(path, mode);
+    if (!file.IsOpen()) throw Exception::EFileError::E_ImpossibleToOpenFile(path.ToUtf8());
+    return file;
+}
+
+void Quadrangles::TakePending(MeshVertex (&corners)[3]) {
+    for (int k = 0; k < 3; ++k) CopyCorner(m_Pending[k], corners[k]);
+    m_IsPending = false;
+}
+
+void Quadrangles::Split(const MeshVertex (&face)[4], MeshVertex (&corners)[3], bool alongShorter) {
+    const bool isCutFromB = alongShorter && (face[1].Position - face[3].Position).SquareLength() <
+                                                (face[0].Position - face[2].Position).SquareLength();
+    const int first[3] = {0, 1, isCutFromB ? 3 : 2}, second[3] = {isCutFromB ? 1 : 0, 2, 3};
+    for (int k = 0; k < 3; ++k) {
+        CopyCorner(face[first[k]], corners[k]);
+        CopyCorner(face[second[k]], m_Pending[k]);
+    }
+    m_IsPending = true;
+}
+
+}  // namespace kyl::IO::MeshImport

@@ -1,0 +1,343 @@
+// One triangle after the other finds its corners and its neighbours on the border of what was read before, see
+// OpenBorder.h.
+//
+// Huge files can be reduced while they are read. Then the triangles go into pieces, and when all pieces are full they
+// are reduced and moved into the result. Triangles at the border of a piece stay as they are, since others hang on to
+// their vertices.
+#include "kyl/io/surface/import/PolyLoadHelper.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/edit/OpenBorder.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/io/surface/import/DivergentNormals.h"
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/LargePages.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/Thread.h"
+#include "kyl/texture/KylTextureStatic.h"
+
+namespace kyl::Data::Surface::Helper::PolyLoadHelper {
+
+using ExtraData::TriangleUVCoords;
+using IO::MeshImport::MeshImportFormat;
+using IO::MeshImport::MeshLineParser;
+using IO::MeshImport::MeshReport;
+using IO::MeshImport::ParsedTriangleInfo;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using Multithread::Indices;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Multithread::TBBHelper::ParallelForEach;
+using Primitive::MeshVertex;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::Triangle;
+
+namespace {
+
+constexpr std::uint32_t PieceLength = 300'000;  // triangles
+constexpr std::uint32_t MostPieces = 16;
+constexpr std::uint16_t NoTexture = 0xFFFF;
+constexpr double MostCoordinate = 1e36;
+constexpr double DegreesToRadians = 0.017453292519943295;
+
+bool AreAligned(GVector3 a, GVector3 b) {
+    const double product = Dot(a, b);
+    if (product * product < 0.999999 * a.SquareLength() * b.SquareLength()) return false;  // saves the roots
+    a.Normalize();
+    b.Normalize();
+    return std::abs(Dot(a, b)) == 1.0;
+}
+
+template <class Element>
+void Reserve(Collection::TableIndexOf<Element>& table, std::size_t count) {
+    table.Reallocate(count, false);
+    AdviseLargePages(table.begin(), count * sizeof(Element*));
+}
+
+class Loader {
+public:
+    Loader(const LoadParameters& parameters, MeshLineParser& source, MeshReport& report, Cloud::GCloud* cloud)
+        : m_Parameters(parameters), m_Source(source), m_Report(report), m_Cloud(cloud) {
+        m_Pieces.push_back(std::make_unique<GPolyhedron>());
+    }
+
+    LoadResult Run(General::Thermometer* progress) {
+        General::ThermProgress steps(progress, double(m_Source.Total));
+        MeshVertex corners[3];
+        std::uint64_t count = 0;
+        for (ParsedTriangleInfo info; m_Source.Next(corners, info); info = {}) {
+            ++count;
+            if (m_Parameters.Flags & CountOnly) continue;
+            if (m_Parameters.TriangleStep && *m_Parameters.TriangleStep > 1 &&
+                count % std::uint64_t(*m_Parameters.TriangleStep) != 0)
+                continue;
+            if (count % 1024 == 0) steps.Progress(double(m_Source.Consumed), 1);
+            if (IsUsable(corners))
+                Add(corners, info);
+            else
+                ++m_Result.Code;
+        }
+        m_Result.Code += m_Source.ErrorCount;
+        if (m_Parameters.Flags & CountOnly) {
+            m_Result.Code = std::uint32_t(count);
+            m_Result.Status = LoadResult::Status::Counted;
+        }
+        if (m_IsReducing) {
+            ReducePieces();
+        } else {
+            SelectInnerTriangles(*m_Pieces.front());
+            m_Result.Mesh = std::move(m_Pieces.front());
+        }
+        return std::move(m_Result);
+    }
+
+private:
+    // ---- Which triangles are taken
+
+    bool IsUsable(const MeshVertex (&corners)[3]) {
+        const GPointDouble &p0 = corners[0].Position, &p1 = corners[1].Position, &p2 = corners[2].Position;
+        for (const GPointDouble& p : {p0, p1, p2}) {
+            if (std::abs(p.x) <= MostCoordinate && std::abs(p.y) <= MostCoordinate && std::abs(p.z) <= MostCoordinate)
+                continue;
+            Report("Triangle has some infinite coordinates\n", corners);
+            return false;
+        }
+        const GVector3 a = p1 - p0, b = p2 - p0;
+        if (std::max(a.SquareLength(), b.SquareLength()) > MostCoordinate * MostCoordinate) return false;
+        if (AreAligned(a, b)) {
+            const bool isExact = GVector3().VectProdParal(p0 - p1, p0 - p2) != 0;
+            Report(isExact ? "This triangle has 3 vertice aligned\n"
+                           : "This triangle has 3 vertices aligned (nearly to accuracy)\n",
+                   corners);
+            return false;
+        }
+        const double accuracy = m_Parameters.Accuracy;
+        const double squareAccuracy = accuracy == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : accuracy * accuracy;
+        return (p1 - p0).SquareLength() > squareAccuracy && (p2 - p0).SquareLength() > squareAccuracy &&
+               (p2 - p1).SquareLength() > squareAccuracy;
+    }
+
+    void Report(const char* message, const MeshVertex (&corners)[3]) {
+        m_Report.Print("%s", message);
+        for (const MeshVertex& v : corners) m_Report.Print("%g,%g,%g\n", v.Position.x, v.Position.y, v.Position.z);
+        m_Report.Print("It has been suppressed from the polyhedron\n\n");
+    }
+
+    // ---- Building
+
+    void Add(MeshVertex (&corners)[3], const ParsedTriangleInfo& info) {
+        if (m_Type < 0 && m_Source.ValueType >= 0) TakeType();
+        if (!m_IsStarted) Start();
+        if (m_IsReducing && Piece().Triangles.size() >= PieceLength) NextPiece();
+
+        OpenBorder::Number v[3];
+        for (int k = 0; k < 3; ++k) v[k] = FindOrAddVertex(corners[k]);
+        if (!IsRepeated(v)) AddTriangle(v, info);
+        if (m_Type > 0) return;  // values belong to vertices, and solids that touch share them
+        for (const OpenBorder::Number corner : v) m_Border.ForgetIfClosed(corner);
+    }
+
+    void TakeType() {
+        m_Type = m_Source.ValueType;
+        Piece().SetType(m_Type);
+        Piece().SetGradientRange(m_Source.ValueMin, m_Source.ValueMax);
+    }
+
+    // With the first triangle it is known what the source holds.
+    void Start() {
+        m_IsStarted = true;
+        const bool isObj = m_Parameters.Format == MeshImportFormat::Obj;
+        double* const deviation = m_Parameters.ReductionDeviation;
+        if (isObj && deviation) *deviation = -1.0;
+        m_IsReducing = deviation && *deviation >= 0.0 && m_Type <= 0;
+        if (m_IsReducing || m_Parameters.TriangleStep) return;
+        Reserve(Piece().Triangles, m_Source.ExpectedTriangles);
+        Reserve(Piece().Vertices, m_Source.ExpectedTriangles * 2 / 3);  // half as many, and those on borders
+    }
+
+    GPolyhedron& Piece() { return *m_Pieces.back(); }
+
+    OpenBorder::Number FindOrAddVertex(MeshVertex& corner) {
+        const OpenBorder::Number known = m_Border.Find(corner.Position);
+        if (known != OpenBorder::None) {
+            Details::ResetDivergentVertexNormal(corner, *m_Border.GetVertex(known), true);
+            return known;
+        }
+        constexpr std::uint32_t Flags = 0xF;  // they aren't the new mesh's
+        auto made = std::make_unique<MeshVertex>(corner.Position);
+        made->Colour = corner.Colour;
+        made->Attrib = (corner.Attrib.Word & ~Flags) | Primitive::VertexAttrib::VertexAttributDefault;
+        if (!corner.ExtraData.IsEmpty()) corner.ExtraData.TransferExtraData(made->ExtraData);
+        Piece().Vertices.RecordNewElm(made.get());
+        MeshVertex* const v = made.release();
+        if (m_Cloud) m_Cloud->AddPointInMemory(v->Position);
+        return m_Border.Add(v);
+    }
+
+    bool IsRepeated(const OpenBorder::Number (&v)[3]) const {
+        for (int k = 0; k < 3; ++k)
+            if (m_Border.IsWaiting(v[k], v[NextCorner(k)], m_Border.GetVertex(v[PreviousCorner(k)]))) return true;
+        return false;
+    }
+
+    void AddTriangle(const OpenBorder::Number (&v)[3], const ParsedTriangleInfo& info) {
+        auto made = std::make_unique<Triangle>(m_Border.GetVertex(v[0]), m_Border.GetVertex(v[1]),
+                                               m_Border.GetVertex(v[2]), &Piece());
+        Dress(*made, info);
+        Piece().Triangles.RecordNewElm(made.get());
+        Triangle* const t = made.release();
+        for (int k = 0; k < 3; ++k) {
+            const OpenBorder::Number a = v[k], b = v[NextCorner(k)];
+            Triangle* const neighbor = m_Border.TakeWaiting(a, b, t);
+            if (neighbor) {
+                t->Neighbor[k] = neighbor;
+                neighbor->Neighbor[neighbor->GetEdge(t->Vertex[k], t->Vertex[NextCorner(k)])] = t;
+            } else {
+                m_Border.Wait(a, b, t);
+            }
+        }
+        if (info.Source) {
+            info.Source->Made = t;
+            m_Result.TriangleRecords[t] = info.Source;
+        }
+    }
+
+    // Textures, and what the source's triangle carried.
+    void Dress(Triangle& t, const ParsedTriangleInfo& info) {
+        if (info.Source) t.ExtraData = info.Source->ExtraData;
+        if (info.Image) t.Texture = FindTexture(*info.Image);
+        std::unique_ptr<TriangleUVCoords> coordinates;
+        const auto set = [&](int corner, double u, double v) {
+            if (!coordinates) coordinates = std::make_unique<TriangleUVCoords>();
+            coordinates->SetCoords(static_cast<unsigned short>(corner), {u, v});
+        };
+        for (int k = 0; k < 3; ++k) {
+            const auto i = std::size_t(std::int64_t(info.TextureIndices[k]));  // -1 lies beyond the end
+            if (const float* const uv = info.TextureCoordinates[k])
+                set(k, double(uv[0]), double(uv[1]));
+            else if (i < m_Source.TextureCoordinates.size())
+                set(k, m_Source.TextureCoordinates[i][0], m_Source.TextureCoordinates[i][1]);
+        }
+        if (coordinates) t.ExtraData.AddExtraData(*coordinates.release());
+    }
+
+    // Materials with the same image share a texture. One whose file is missing gives none.
+    std::uint16_t FindTexture(const IO::FilePath& image) {
+        if (&image == m_LastImage) return m_LastTexture;
+        const auto [texture, isNew] = m_Textures.try_emplace(image, NoTexture);
+        if (isNew && IO::FileExists(image) && Piece().Textures.size() < NoTexture)
+            texture->second = Piece().AddTexture(new Texture::KylTextureStatic(image));
+        m_LastImage = &image;
+        return m_LastTexture = texture->second;
+    }
+
+    // Those whose neighbours are all there, and in the same mesh.
+    static void SelectInnerTriangles(const GPolyhedron& mesh) {
+        ParallelForEach(MakeBlockedRange(mesh.Triangles), [&mesh](Triangle* t) {
+            const bool isInner =
+                std::all_of(t->Neighbor, t->Neighbor + 3, [&](const Triangle* n) { return n && n->Owner == &mesh; });
+            t->Flags = std::uint8_t((t->Flags & ~Triangle::SelectedFlag) | (isInner ? Triangle::SelectedFlag : 0));
+        });
+    }
+
+    // ---- Reduction
+
+    void NextPiece() {
+        if (m_Pieces.size() >= std::min(std::max(Multithread::TBBHelper::GetThreadCount(), 1u), MostPieces))
+            ReducePieces();
+        m_Pieces.push_back(std::make_unique<GPolyhedron>());
+    }
+
+    // Afterwards there are no pieces.
+    void ReducePieces() {
+        for (const auto& piece : m_Pieces) {
+            SelectInnerTriangles(*piece);
+            if (m_Parameters.Flags & OrientPieces) GPolyhedron2::CheckInvertPolyTri(*piece);
+        }
+        for (const auto& piece : m_Pieces)
+            if (!piece->Triangles.empty()) Reduce(*piece);
+        if (!m_Result.Mesh) m_Result.Mesh = std::make_unique<GPolyhedron>();
+        for (const auto& piece : m_Pieces) MoveIntoResult(*piece);
+        m_Pieces.clear();
+    }
+
+    void Reduce(GPolyhedron& piece) {
+        Algo::Deformation::ReduceDeviation::Input input;
+        input.Deviation = *m_Parameters.ReductionDeviation;
+        if (input.Deviation == 0.0) {
+            Primitive::GBBox box;
+            for (const Triangle* const t : piece.Triangles)
+                for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+            input.Deviation = (box.GetUpperPt() - box.GetLowerPt()).Length() / m_Parameters.DeviationDivisor;
+            box.GetLowerPt().BoundingBox_Update(m_Result.Min, m_Result.Max);
+            box.GetUpperPt().BoundingBox_Update(m_Result.Min, m_Result.Max);
+        }
+        input.MoveVertices = m_Parameters.Flags & MoveVertices;
+        input.RemeshLocally = m_Parameters.Flags & RemeshLocally;
+        input.UseSelection = true;
+        if (m_Parameters.SharpEdgeDeviation) input.SharpEdgeDeviation = *m_Parameters.SharpEdgeDeviation;
+        if (m_Parameters.SharpEdgeAngle)
+            input.SharpEdgeAngle = Unit::Radian{*m_Parameters.SharpEdgeAngle * DegreesToRadians};
+        Mesh handle(&piece, Conversion::DontTakeOwnership());
+        Algo::Deformation::ReduceDeviation::InOut inOut{handle};
+        Algo::Deformation::ReduceDeviation::Compute(input, inOut);
+    }
+
+    // Triangles that weren't selected take the selection from all that touch them.
+    void MoveIntoResult(GPolyhedron& piece) {
+        std::vector<Triangle*> touching;
+        for (Triangle* const t : piece.Triangles) {
+            t->Owner = m_Result.Mesh.get();
+            for (int k = 0; k < 3 && !t->IsSelected(); ++k) t->TriangleAroundVertex(t->Vertex[k], touching, false, 1);
+        }
+        for (Triangle* const t : touching) t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+        m_Result.Mesh->Triangles.Append(piece.Triangles);
+        m_Result.Mesh->Vertices.Append(piece.Vertices);
+    }
+
+    const LoadParameters& m_Parameters;
+    MeshLineParser& m_Source;
+    MeshReport& m_Report;
+    Cloud::GCloud* m_Cloud;
+
+    LoadResult m_Result;
+    std::vector<std::unique_ptr<GPolyhedron>> m_Pieces;  // the last one grows; without reduction the only one
+    OpenBorder m_Border;
+    int m_Type = -1;  // the mesh's value type, once the source knows it
+    bool m_IsStarted = false, m_IsReducing = false;
+
+    std::unordered_map<IO::FilePath, std::uint16_t> m_Textures;
+    const IO::FilePath* m_LastImage = nullptr;
+    std::uint16_t m_LastTexture = NoTexture;
+};
+
+}  // namespace
+
+LoadResult LoadFacets(const LoadParameters& parameters, MeshLineParser& source, MeshReport& report,
+                      General::Thermometer* progress, Cloud::GCloud* cloud) {
+    return Loader(parameters, source, report, cloud).Run(progress);
+}
+
+LoadResult LoadFacets(const LoadParameters& parameters, const General::KylString& path, void* memory,
+                      MeshReport& report, General::Thermometer* progress, Cloud::GCloud* cloud) {
+    if (parameters.Format > MeshImportFormat::IndexedTriangles) {
+        LoadResult unknown;
+        unknown.Status = LoadResult::Status::UnknownFormat;
+        return unknown;
+    }
+    const auto source = MeshLineParser::Open(parameters.Format, IO::FilePath(path), memory, report, progress);
+    return LoadFacets(parameters, *source, report, progress, cloud);
+}
+
+}  // namespace kyl::Data::Surface::Helper::PolyLoadHelper

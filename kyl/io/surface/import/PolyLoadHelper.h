@@ -1,0 +1,62 @@
+// The loader behind the readers of loose triangles: makes one mesh of them, in which corners at the same place are one
+// vertex and triangles know their neighbours. It takes what it gets: orientation, and edges that fit within a tolerance
+// only, are the business of ReadExplodedPoly.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+
+#include "kyl/io/surface/import/MeshLineParser.h"
+#include "kyl/math/GPointDouble.h"
+
+namespace kyl::Data::Cloud {
+class GCloud;
+}
+namespace kyl::Data::Surface {
+class GPolyhedron;
+}
+
+namespace kyl::Data::Surface::Helper::PolyLoadHelper {
+
+enum LoadFlags : unsigned {
+    Explode = 1,           // for the caller
+    MoveVertices = 2,      // of the reduction
+    RemeshLocally = 4,     // of the reduction
+    CountOnly = 8,         // builds no mesh
+    SkipOrientation = 16,  // for the caller
+    OrientPieces = 16,  // the same bit, as the loader takes it: those that are reduced while reading are oriented first
+};
+
+struct LoadParameters {
+    IO::MeshImport::MeshImportFormat Format{};
+    double Accuracy = 0.0;                 // below it, corners coincide; 0: the absolute accuracy
+    double* ReductionDeviation = nullptr;  // huge files are reduced while they are read; 0: automatic, below 0: not
+    unsigned Flags = 0;                    // LoadFlags
+    const int* TriangleStep = nullptr;     // takes every n-th triangle only
+    const double* SharpEdgeDeviation = nullptr;
+    const double* SharpEdgeAngle = nullptr;  // in degrees
+    double DeviationDivisor = 10000.0;       // of the automatic deviation
+};
+
+struct LoadResult {
+    enum class Status : std::uint32_t { Built = 0, Counted = 1, UnknownFormat = 2 };
+
+    std::uint32_t Code = 0;  // faces and triangles that were refused; how many there are with CountOnly
+    std::unique_ptr<GPolyhedron> Mesh;
+    Math::Algebra::GPointDouble Min{2e100, 2e100, 2e100}, Max{-2e100, -2e100, -2e100};  // of what was reduced
+    // Of MeshImportFormat::IndexedTriangles: which record a triangle was made of.
+    std::unordered_map<Primitive::Triangle*, IO::MeshImport::TriangleRecord*> TriangleRecords;
+    Status Status = Status::Built;
+};
+
+// The memory source is null for files. The cloud, which may be null, gets the positions of the vertices. Throws an
+// exception of EFileError when the file can't be read.
+LoadResult LoadFacets(const LoadParameters& parameters, const General::KylString& path, void* memory,
+                      IO::MeshImport::MeshReport& report, General::Thermometer* progress, Cloud::GCloud* cloud);
+
+// The same from a source that is open.
+LoadResult LoadFacets(const LoadParameters& parameters, IO::MeshImport::MeshLineParser& source,
+                      IO::MeshImport::MeshReport& report, General::Thermometer* progress, Cloud::GCloud* cloud);
+
+}  // namespace kyl::Data::Surface::Helper::PolyLoadHelper

@@ -1,0 +1,181 @@
+// What all readers of loose triangles end in: the triangles are loaded into one mesh, which is sewn together, oriented,
+// reduced if asked, and taken apart into its pieces.
+#include <algorithm>
+
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/io/surface/import/PolyLoadHelper.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/io/surface/stl/StlReader.h"
+#include "kyl/io/surface/import/BuildMeshes.h"
+#include "kyl/io/surface/import/ExplodePoly.h"
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/Stitching.h"
+#include "kyl/io/surface/ply/PLYFileLoader.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Surface {
+
+using namespace Helper::PolyLoadHelper;
+using General::KylString;
+using General::Thermometer;
+using IO::MeshImport::MeshImportFormat;
+using IO::MeshImport::MeshReport;
+using Math::Algebra::GPointDouble;
+using MeshTable = GPolyhedron::MeshTable;
+
+namespace {
+
+constexpr double NoReduction = -1.0;
+constexpr double DegreesToRadians = 0.017453292519943295;
+
+// A thousandth of the model's size, which a sample of its triangles gives.
+double FindDeviation(const KylString& path, void* memory, unsigned format, int flags) {
+    constexpr int SampleSize = 1000;
+    int count = 0, ignored = 0;
+    const auto read = [&](int what, int& err, const int* step) {
+        return GPolyhedron2::ReadExplodedPolyAndReduce(path, {}, memory, err, nullptr, format, 0.0, NoReduction, what,
+                                                       nullptr, step, nullptr, nullptr);
+    };
+    read(Helper::PolyLoadHelper::CountOnly, count, nullptr);
+    const int step = std::max(1, count / SampleSize);
+    const auto sample = read(flags & Helper::PolyLoadHelper::SkipOrientation, ignored, &step);
+    GPointDouble min, max;
+    if (!sample || (*sample)[0]->GetBoundingBox(min, max) != 0) return 0.0;
+    return (max - min).Length() / 1000.0;
+}
+
+void Reduce(GPolyhedron& mesh, double deviation, int flags, const double* sharpEdgeDeviation,
+            const double* sharpEdgeAngle) {
+    using Algo::Deformation::ReduceDeviation;
+    ReduceDeviation::Input input;
+    input.Deviation = deviation;
+    input.RemeshLocally = flags & Helper::PolyLoadHelper::RemeshLocally;
+    input.MoveVertices = flags & Helper::PolyLoadHelper::MoveVertices;
+    input.UseSelection = true;
+    if (sharpEdgeDeviation) input.SharpEdgeDeviation = *sharpEdgeDeviation;
+    if (sharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*sharpEdgeAngle * DegreesToRadians};
+    Mesh handle(&mesh, Conversion::DontTakeOwnership());
+    ReduceDeviation::InOut inOut{handle};
+    ReduceDeviation::Compute(input, inOut);
+}
+
+double WithDefault(double accuracy) { return accuracy > 0.0 ? accuracy : Math::Utility::s_AbsoluteAccuracy; }
+
+// All that follows the loading, with the second half of the progress.
+std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& parameters, MeshReport& report, int& err,
+                                  Thermometer* progress) {
+    if (loaded.Status != LoadResult::Status::UnknownFormat) err = int(loaded.Code);
+    if (loaded.Status != LoadResult::Status::Built) return nullptr;
+
+    Thermometer finishing(0.5, progress);
+    double deviation = parameters.ReductionDeviation ? *parameters.ReductionDeviation : NoReduction;
+    const bool isReduced = deviation >= 0.0;
+    Stitch(loaded, parameters.Accuracy, isReduced, report, progress ? &finishing : nullptr);
+    err = int(loaded.Code);
+    std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
+    if (!(parameters.Flags & SkipOrientation)) GPolyhedron2::CheckInvertPolyTri(*mesh);
+    if (isReduced) {
+        if (deviation == 0.0) deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
+        Reduce(*mesh, deviation, int(parameters.Flags), parameters.SharpEdgeDeviation, parameters.SharpEdgeAngle);
+    }
+    if (parameters.Flags & Explode) return Details::ExplodePoly(*mesh);  // selects all, too
+    mesh->ResetAttribSelect(1);
+    auto table = std::make_unique<MeshTable>();
+    table->Add(mesh.get());
+    (void)mesh.release();
+    return table;
+}
+
+}  // namespace
+
+std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylString& path, const KylString& log,
+                                                                   void* memory, int& err, Thermometer* progress,
+                                                                   unsigned format, double accuracy, double deviation,
+                                                                   int flags, Cloud::GCloud* cloud, const int* step,
+                                                                   const double* sharpEdgeDeviation,
+                                                                   const double* sharpEdgeAngle) {
+    KylString file = path;
+    IO::SanitizeFilePath(file);
+    if (deviation == 0.0) deviation = FindDeviation(file, memory, format, flags);
+
+    LoadParameters parameters;
+    parameters.Format = MeshImportFormat(format);
+    if (parameters.Format == MeshImportFormat::Stl) {
+        const IO::StlKind kind = IO::FindStlKind(IO::FilePath(file));
+        if (kind == IO::StlKind::Missing) throw Exception::EFileError::E_ImpossibleToOpenFile(file);
+        parameters.Format = kind == IO::StlKind::Ascii ? MeshImportFormat::AsciiStl : MeshImportFormat::BinaryStl;
+    }
+    if (parameters.Format == MeshImportFormat::Ply && IO::FileExists(IO::FilePath(file)) &&
+        !LoaderPLY::PLYFileLoader(IO::FilePath(file)).HasFace())
+        return nullptr;
+    parameters.Accuracy = WithDefault(accuracy);
+    parameters.ReductionDeviation = &deviation;
+    parameters.Flags = unsigned(flags);
+    parameters.TriangleStep = step;
+    parameters.SharpEdgeDeviation = sharpEdgeDeviation;
+    parameters.SharpEdgeAngle = sharpEdgeAngle;
+
+    MeshReport report(log);
+    Thermometer loading(0.5, progress);
+    // Only triangles that agree with their neighbours can be reduced, so pieces are oriented in any case.
+    LoadParameters inPieces = parameters;
+    inPieces.Flags |= OrientPieces;
+    LoadResult loaded = LoadFacets(inPieces, file, memory, report, progress ? &loading : nullptr, cloud);
+    loading.ProgressUntilMaxi();
+    return Finish(std::move(loaded), parameters, report, err, progress);
+}
+
+std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPoly(const KylString& path, const KylString& log, void* memory,
+                                                          int& err, Thermometer* progress, unsigned format,
+                                                          double accuracy, bool orient) {
+    return ReadExplodedPolyAndReduce(path, log, memory, err, progress, format, accuracy, NoReduction,
+                                     orient ? Explode : Explode | SkipOrientation, nullptr, nullptr, nullptr, nullptr);
+}
+
+std::unique_ptr<MeshTable> GPolyhedron::ReadExplodedPoly(const KylString& path, const KylString& log, int& err,
+                                                         Thermometer* progress, unsigned format, double accuracy,
+                                                         bool orient) {
+    return GPolyhedron2::ReadExplodedPoly(path, log, nullptr, err, progress, format, accuracy, orient);
+}
+
+std::unique_ptr<MeshTable> GPolyhedron::ReadExplodedPolyAndReduce(const KylString& path, const KylString& log, int& err,
+                                                                  Thermometer* progress, unsigned format,
+                                                                  double accuracy, double deviation, int flags,
+                                                                  Cloud::GCloud* cloud, int* step) {
+    return GPolyhedron2::ReadExplodedPolyAndReduce(path, log, nullptr, err, progress, format, accuracy, deviation,
+                                                   flags, cloud, step, nullptr, nullptr);
+}
+
+std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int doubleVertices, int vertexCount,
+                                                   const void* indices, int wideIndices, int triangleCount,
+                                                   const float* textureCoordinates, int, bool oneBased,
+                                                   const KylString& log, int& err, Thermometer* progress,
+                                                   double accuracy) {
+    IO::MeshImport::GlPolyArrays arrays{vertices,         doubleVertices != 0, vertexCount, indices,
+                                        wideIndices != 0, triangleCount,       oneBased,    textureCoordinates};
+    return GPolyhedron2::ReadExplodedPoly({}, log, &arrays, err, progress, unsigned(MeshImportFormat::GlArrays),
+                                          accuracy, true);
+}
+
+std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int doubleVertices, int vertexCount,
+                                                   const void* indices, int wideIndices, int triangleCount,
+                                                   bool oneBased, const KylString& log, int& err, Thermometer* progress,
+                                                   double accuracy) {
+    return ReadGlPoly(vertices, doubleVertices, vertexCount, indices, wideIndices, triangleCount, nullptr, 0, oneBased,
+                      log, err, progress, accuracy);
+}
+
+}  // namespace kyl::Data::Surface
+
+std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::BuildMeshes(
+    MeshLineParser& source, Data::Surface::LoadParameters parameters, MeshReport& report, int& err,
+    General::Thermometer* progress, Data::Cloud::GCloud* cloud) {
+    parameters.Accuracy = Data::Surface::WithDefault(parameters.Accuracy);
+    General::Thermometer loading(0.5, progress);
+    auto loaded = LoadFacets(parameters, source, report, progress ? &loading : nullptr, cloud);
+    loading.ProgressUntilMaxi();
+    return Data::Surface::Finish(std::move(loaded), parameters, report, err, progress);
+}

@@ -1,0 +1,245 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/io/surface/import/ExplodePoly.h"
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/platform/Text.h"
+#include "kyl/testing/DamagedFiles.h"
+#include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/TempFolder.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+namespace Shapes = Testing::Shapes;
+using Math::Algebra::GPointDouble;
+using Primitive::Triangle;
+using Points = Collection::TableClusterOf<GPointDouble>;
+
+std::unique_ptr<GPolyhedron::MeshTable> Read(Points& soup, double accuracy, int& err, const std::string& log = {}) {
+    return GPolyhedron2::ReadExplodedPoly({}, log, &soup, err, nullptr, 101, accuracy, true);
+}
+
+// Every corner lies a little elsewhere in each triangle, and triangles face both ways.
+TEST(ReadExplodedPoly, SewsUpWhatLiesWithinTheAccuracy) {
+    for (const auto& [name, mesh] : Shapes::ClosedMeshes()) {
+        SCOPED_TRACE(name);
+        std::mt19937 random(5);
+        const auto shift = [&] { return 1e-4 * (double(random()) / 4294967296.0 - 0.5); };
+        Points soup;
+        for (const Triangle* const t : mesh.Triangles) {
+            const bool isTurned = random() % 3 == 0;
+            for (const int k : {0, isTurned ? 2 : 1, isTurned ? 1 : 2})
+                soup.New(t->Corner(k) + Math::Algebra::GVector3(shift(), shift(), shift()));
+        }
+        int err = -1;
+        const auto pieces = Read(soup, 1e-3, err);
+        EXPECT_EQ(err, 0);
+        ASSERT_TRUE(pieces);
+        double volume = 0.0;
+        std::size_t triangles = 0;
+        for (const GPolyhedron* const piece : *pieces) {
+            EXPECT_EQ(piece->GetBrokenInvariant(), "");
+            EXPECT_TRUE(piece->IsClosed());
+            EXPECT_EQ(piece->CountSelectedTriangles(), piece->Triangles.size());
+            volume += std::abs(piece->GetVolume());
+            triangles += piece->Triangles.size();
+        }
+        EXPECT_EQ(triangles, mesh.Triangles.size());
+        if (pieces->size() == 1) {
+            EXPECT_NEAR(volume, std::abs(mesh.GetVolume()), 1e-3 * (1.0 + volume));
+        }
+    }
+}
+
+TEST(ReadExplodedPoly, LeavesOutTrianglesWithoutArea) {
+    const Testing::TempFolder folder;
+    Points soup;
+    for (const GPointDouble& p : {GPointDouble(0, 0, 0), GPointDouble(1, 0, 0), GPointDouble(0, 1, 0),  //
+                                  GPointDouble(5, 0, 0), GPointDouble(6, 0, 0), GPointDouble(7, 0, 0),  // on a line
+                                  GPointDouble(0, 0, 1), GPointDouble(1, 0, 1), GPointDouble(0, 1, 1)})
+        soup.New(p);
+    int err = 0;
+    const auto pieces = Read(soup, 0.0, err, folder / "log.txt");
+    ASSERT_TRUE(pieces);
+    EXPECT_EQ(pieces->size(), 2u);
+    EXPECT_EQ(err, 1);
+    EXPECT_EQ(
+        Testing::ReadText(folder / "log.txt"),
+        "This triangle has 3 vertice aligned\n5,0,0\n6,0,0\n7,0,0\nIt has been suppressed from the polyhedron\n\n");
+}
+
+TEST(ReadExplodedPoly, ArraysOfAllKinds) {
+    const float floats[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
+    const double doubles[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
+    const std::uint16_t narrow[] = {1, 2, 3, 1, 3, 4, 1, 2, 9};
+    const std::uint32_t wide[] = {0, 1, 2, 0, 2, 3};
+    int err = 0;
+    const auto expectSquare = [&](const std::unique_ptr<GPolyhedron::MeshTable>& pieces, unsigned vertices) {
+        ASSERT_TRUE(pieces && pieces->size() == 1);
+        EXPECT_EQ((*pieces)[0]->Vertices.size(), vertices);
+        EXPECT_DOUBLE_EQ((*pieces)[0]->GetSurface(), vertices == 4 ? 1.0 : 0.5);
+    };
+    expectSquare(GPolyhedron::ReadGlPoly(floats, 0, 4, narrow, 0, 3, true, "", err, nullptr, 0.0), 4);
+    EXPECT_EQ(err, 1);  // there is no vertex 9
+    expectSquare(GPolyhedron::ReadGlPoly(doubles, 1, 4, wide, 1, 2, false, "", err, nullptr, 0.0), 4);
+    expectSquare(GPolyhedron::ReadGlPoly(doubles, 1, 4, nullptr, 0, 1, false, "", err, nullptr, 0.0), 3);
+}
+
+const std::string Dxf =
+    "0\nSECTION\n0\n3DFACE\n8\nlayer\n10\n0\n20\n0\n30\n0\n11\n1\n21\n0\n31\n0\n12\n1\n22\n1\n32\n0\n";
+const std::string Fourth = "13\n0\n23\n1\n33\n0\n", Off = "OFF\n4 1 0\n0 0 0\n1 0 0\n1 1 0\n0 1 0\n";
+
+TEST(ReadExplodedPoly, TextFormats) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "mesh";
+    const struct {
+        const char* What;
+        unsigned Format;
+        std::string Text;
+        double Area;  // 0: no mesh
+    } cases[] = {
+        {"DXF, four corners", 1, Dxf + Fourth + "0\nEOF\n", 1.0},
+        {"DXF, three corners", 1, Dxf + "0\nEOF\n", 0.5},
+        {"DXF breaks off", 1, Dxf, 0.0},
+        {"OFF, four corners", 8, Off + "4 0 1 2 3\n", 1.0},
+        {"OFF, three corners", 8, Off + "3 0 1 2\n", 0.5},
+        {"OFF, bad faces", 8, Off + "3 0 1 9\n3 0 1 2 3 1\n5 0 1 2 3 1\n3 0 2 3\n", 0.5},
+        {"not OFF", 8, "on\n" + Off, 0.0},
+        {"PLY, five corners", 9,
+         "ply\nelement vertex 5\nproperty float x\nproperty float y\nproperty float z\nelement face 1\nproperty list "
+         "uchar int vertex_index\nend_header\n0 0 0\n1 0 0\n1 1 0\n0.5 1.5 0\n0 1 0\n5 0 1 2 3 4\n",
+         1.25},
+        {"PLY without faces", 9,
+         "ply\nelement vertex 1\nproperty float x\nproperty float y\nproperty float z\nend_header\n0 0 0\n", 0.0},
+    };
+    for (const auto& [what, format, text, area] : cases) {
+        SCOPED_TRACE(what);
+        Testing::WriteText(path, text);
+        int err = 0;
+        const auto pieces = GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, format, 0.0, true);
+        ASSERT_EQ(pieces != nullptr, area != 0.0);
+        if (pieces) {
+            EXPECT_DOUBLE_EQ((*pieces)[0]->GetSurface(), area);
+        }
+    }
+    int err = 0;
+    for (const unsigned format : {1u, 2u, 3u, 4u, 5u, 6u, 8u, 9u})
+        EXPECT_THROW(GPolyhedron::ReadExplodedPoly(folder / "missing", "", err, nullptr, format, 0.0, true),
+                     Exception::EFileError::E_ImpossibleToOpenFile);
+    Testing::WriteText(path, Off.substr(0, 20) + "x\n");
+    EXPECT_THROW(GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 8, 0.0, true),
+                 Exception::EFileError::E_SyntaxError);
+    EXPECT_THROW(GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 7, 0.0, true),
+                 Exception::EFileError::E_UnknownFormat);
+}
+
+TEST(ReadExplodedPoly, SurvivesDamagedFiles) {
+    const Testing::TempFolder folder;
+    const Testing::QuietLog quiet;
+    std::string binary = "OFF BINARY\n";
+    const auto add = [&](auto value) { binary.append(reinterpret_cast<const char*>(&value), sizeof value); };
+    for (const std::uint32_t count : {4, 2, 0}) add(count);
+    for (const float c : {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0}) add(c);
+    for (const std::uint32_t i : {3, 0, 1, 2, 3, 0, 2, 3}) add(i);
+    const GPolyhedron square = Shapes::Sheet(1, 1);
+    const auto saved = [&](auto save) {
+        (square.*save)(folder / "mesh", nullptr);
+        return Testing::ReadText(folder / "mesh");
+    };
+    const struct {
+        unsigned Format;
+        std::string Text;
+    } files[] = {{4, saved(&GPolyhedron::SaveStl)},
+                 {4, saved(&GPolyhedron::SaveStlBin)},
+                 {9, saved(&GPolyhedron::SaveAsciiPly)},
+                 {9, saved(&GPolyhedron::SaveBinaryPly)},
+                 {1, Dxf + Fourth + "0\nEOF\n"},
+                 {8, Off + "4 0 1 2 3\n"},
+                 {8, binary}};
+    for (const auto& [format, text] : files) {
+        const auto read = [&, f = format](const std::string& path) -> std::unique_ptr<GPolyhedron::MeshTable> {
+            int err = 0;
+            try {
+                return GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, f, 0.0, true);
+            } catch (const Exception::EFileError::E_SyntaxError&) {
+                return nullptr;
+            }
+        };
+        Testing::WriteText(folder / "mesh", text);
+        const auto whole = read(folder / "mesh");
+        ASSERT_TRUE(whole);
+        EXPECT_DOUBLE_EQ((*whole)[0]->GetSurface(), 1.0);
+        Testing::ForEachDamage(folder / "mesh", read);
+    }
+}
+
+TEST(ExplodePoly, PiecesComeLargestFirst) {
+    // A triangle that touches a sheet in one vertex.
+    GPolyhedron mesh =
+        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {-1, 0, 0}, {-1, -1, 0}, {9, 9, 9}},
+                           {{0, 4, 5}, {0, 1, 2}, {0, 2, 3}});
+    const auto pieces = Details::ExplodePoly(mesh);
+    EXPECT_TRUE(mesh.Triangles.empty() && mesh.Vertices.empty());
+    ASSERT_TRUE(pieces && pieces->size() == 2);
+    EXPECT_EQ((*pieces)[0]->Triangles.size(), 2u);
+    EXPECT_EQ((*pieces)[0]->Vertices.size(), 4u);
+    EXPECT_EQ((*pieces)[1]->Vertices.size(), 3u);
+    for (const GPolyhedron* const piece : *pieces) EXPECT_EQ(piece->GetBrokenInvariant(), "");
+    EXPECT_FALSE(Details::ExplodePoly(mesh));
+}
+
+TEST(ReadExplodedPoly, ReducesWhileItReads) {
+    const Testing::TempFolder folder;
+    const GPolyhedron sphere = Shapes::Sphere(5, 100.0), sheet = Shapes::Sheet(20, 20);
+    ASSERT_EQ(sphere.SaveStlBin(folder / "sphere.stl", nullptr) + sheet.SaveStlBin(folder / "sheet.stl", nullptr), 0);
+    const auto read = [&](const char* name, double deviation, int flags) {
+        int err = -1;
+        auto pieces = GPolyhedron::ReadExplodedPolyAndReduce(folder / name, {}, err, nullptr, 4, 0.0, deviation, flags,
+                                                             nullptr, nullptr);
+        EXPECT_EQ(pieces->size(), 1u);
+        EXPECT_EQ((*pieces)[0]->GetBrokenInvariant(), "");
+        EXPECT_EQ((*pieces)[0]->CountSelectedTriangles(), (*pieces)[0]->Triangles.size());
+        return GPolyhedron(std::move(*(*pieces)[0]));
+    };
+    for (const auto& [asked, flags] : {std::pair(1.0, 1), {1.0, 6}, {0.0, 16}}) {
+        const GPolyhedron mesh = read("sphere.stl", asked, flags);
+        const double deviation = asked > 0.0 ? asked : 0.2 * std::sqrt(3.0);  // a thousandth of the box
+        double depth = 0.0;
+        for (const Triangle* const t : mesh.Triangles)
+            depth = std::max(depth,
+                             100.0 - Math::Algebra::GVector3(t->Corner(0) + t->Corner(1) + t->Corner(2)).Length() / 3);
+        EXPECT_NEAR(depth, deviation, 0.2 * deviation);
+        EXPECT_TRUE(mesh.IsClosed());
+    }
+    const GPolyhedron flat = read("sheet.stl", 0.1, 0);
+    EXPECT_NEAR(flat.GetSurface(), 400.0, 1e-9);
+    EXPECT_LT(flat.Triangles.size(), 300u);
+}
+
+TEST(ReadExplodedPoly, ReducesTrianglesThatFaceBothWaysAsWell) {
+    const GPolyhedron sphere = Shapes::Sphere(5, 100.0);
+    const auto countLeft = [&](bool isMixed) {
+        std::mt19937 random(5);
+        Points soup;
+        for (const Triangle* const t : sphere.Triangles) {
+            const bool isTurned = isMixed && random() % 3 == 0;
+            for (const int k : {0, isTurned ? 2 : 1, isTurned ? 1 : 2}) soup.New(t->Corner(k));
+        }
+        int err = -1;
+        const auto pieces = GPolyhedron2::ReadExplodedPolyAndReduce({}, {}, &soup, err, nullptr, 101, 0.0, 1.0, 1,
+                                                                    nullptr, nullptr, nullptr, nullptr);
+        EXPECT_EQ((*pieces)[0]->GetBrokenInvariant(), "");
+        EXPECT_TRUE((*pieces)[0]->IsClosed());
+        EXPECT_GT((*pieces)[0]->GetVolume(), 0.0);
+        return (*pieces)[0]->Triangles.size();
+    };
+    EXPECT_LT(countLeft(true), 1.2 * countLeft(false));
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,219 @@
+// Only triangles with a free edge are looked at. Each of their vertices gives way to the first one within the
+// tolerance, in all triangles that use it; and where two triangles then share an edge, they become neighbours. A
+// triangle that is taken out leaves free edges, so its neighbours' turn comes again.
+#include "kyl/io/surface/import/Stitching.h"
+
+#include <algorithm>
+#include <deque>
+#include <numeric>
+#include <unordered_map>
+#include <vector>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/io/surface/import/DivergentNormals.h"
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/partition/VoxBaseAccur.h"
+#include "kyl/platform/LargePages.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::IO::MeshImport {
+
+using Data::Primitive::MeshVertex;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Primitive::Triangle;
+using Data::Surface::GPolyhedron;
+using Data::Surface::Helper::PolyLoadHelper::LoadResult;
+
+namespace {
+
+bool HasFreeEdge(const Triangle& t) { return !t.Neighbor[0] || !t.Neighbor[1] || !t.Neighbor[2]; }
+
+// The triangles around each vertex, whatever their links say. Lists that change are kept apart.
+class TrianglesOfVertices {
+public:
+    explicit TrianglesOfVertices(const GPolyhedron& mesh) : m_Mesh(mesh) {}
+
+    std::vector<Triangle*>& Get(const MeshVertex* v) {
+        if (m_Ends.empty()) Collect();  // most meshes have nothing to merge
+        const auto [place, isNew] = m_Changed.try_emplace(v);
+        if (isNew) {
+            const std::size_t i = v->TableIndex;
+            for (std::size_t k = i == 0 ? 0 : m_Ends[i - 1]; k < m_Ends[i]; ++k)
+                place->second.push_back(m_Mesh.Triangles[m_Triangles[k]]);
+        }
+        return place->second;
+    }
+
+private:
+    void Collect() {
+        m_Ends = MakeLarge<std::size_t>(m_Mesh.Vertices.size() + 1);
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (const MeshVertex* const v : t->Vertex) ++m_Ends[v->TableIndex];
+        std::exclusive_scan(m_Ends.begin(), m_Ends.end(), m_Ends.begin(), std::size_t(0));
+        m_Triangles = MakeLarge<std::uint32_t>(m_Ends.back());
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (const MeshVertex* const v : t->Vertex) m_Triangles[m_Ends[v->TableIndex]++] = t->TableIndex;
+    }
+
+    const GPolyhedron& m_Mesh;
+    std::vector<std::size_t> m_Ends;
+    std::vector<std::uint32_t> m_Triangles;
+    std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_Changed;
+};
+
+class Stitcher {
+public:
+    Stitcher(LoadResult& loaded, double accuracy, bool markSeams, MeshReport& report)
+        : m_Loaded(loaded),
+          m_Mesh(*loaded.Mesh),
+          m_Accuracy(accuracy),
+          m_MarkSeams(markSeams),
+          m_Report(report),
+          m_Around(m_Mesh),
+          m_IsRemoved(m_Mesh.Triangles.size()) {}
+
+    void Run(General::Thermometer* progress) {
+        General::ThermProgress steps(progress, m_Mesh.Triangles.size());
+        for (Triangle* const t : m_Mesh.Triangles) {
+            if (!HasFreeEdge(*t)) continue;
+            m_Queue.push_back(t);
+            while (!m_Queue.empty()) {
+                Triangle* const next = m_Queue.front();
+                m_Queue.pop_front();
+                if (!IsRemoved(next)) Process(*next);
+            }
+            steps.Progress(t->TableIndex, 1);
+        }
+        for (std::uint32_t i = m_Mesh.Triangles.size(); i-- > 0;) {  // the last one moves into the gap
+            if (!m_IsRemoved[i]) continue;
+            Triangle* const t = m_Mesh.Triangles[i];
+            if (const auto record = m_Loaded.TriangleRecords.find(t); record != m_Loaded.TriangleRecords.end()) {
+                record->second->Made = nullptr;
+                m_Loaded.TriangleRecords.erase(record);
+            }
+            m_Mesh.RemoveTriAndDel(t);
+        }
+        if (m_HasChanged || m_MarkSeams) m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    }
+
+private:
+    bool IsRemoved(const Triangle* t) const { return m_IsRemoved[t->TableIndex]; }
+
+    // It stays in the mesh until the end, without links.
+    void Remove(Triangle& t) {
+        m_IsRemoved[t.TableIndex] = m_HasChanged = true;
+        for (Triangle*& n : t.Neighbor) {
+            if (!n) continue;
+            for (Triangle*& back : n->Neighbor)
+                if (back == &t) back = nullptr;
+            m_Queue.push_back(n);
+            n = nullptr;
+        }
+    }
+
+    void Process(Triangle& t) {
+        MeshVertex* kept[3];
+        for (int k = 0; k < 3; ++k) kept[k] = m_Welder.Insert(*t.Vertex[k], m_Accuracy, 0);
+        if (Math::Algebra::GVector3().VectProdParal(kept[0]->Position - kept[1]->Position,
+                                                    kept[0]->Position - kept[2]->Position)) {
+            m_Report.Print("This triangle has 3 vertice aligned\n");
+            for (const MeshVertex* const v : kept)
+                m_Report.Print("%g,%g,%g\n", v->Position.x, v->Position.y, v->Position.z);
+            m_Report.Print("It has been suppressed from the polyhedron\n\n");
+            ++m_Loaded.Code;
+            Remove(t);
+            return;
+        }
+        for (int k = 0; k < 3 && !IsRemoved(&t); ++k)
+            if (t.Vertex[k] != kept[k]) Merge(t.Vertex[k], kept[k]);
+    }
+
+    void Merge(MeshVertex* merged, MeshVertex* kept) {
+        Data::Surface::Details::ResetDivergentVertexNormal(*merged, *kept, true);
+        m_HasChanged = true;
+        std::vector<Triangle*> moved;
+        moved.swap(m_Around.Get(merged));
+        std::erase_if(moved, [this](const Triangle* t) { return IsRemoved(t); });
+        const std::vector<Triangle*> present = m_Around.Get(kept);
+        for (Triangle* const t : moved) {
+            const int k = t->FindVertexIndex(merged);
+            const MeshVertex *const a = t->Vertex[NextCorner(k)], *const b = t->Vertex[PreviousCorner(k)];
+            t->Vertex[k] = kept;
+            if (IsNear(*a, *kept) || IsNear(*b, *kept)) Remove(*t);
+        }
+        for (Triangle* const t : moved) {
+            for (Triangle* const other : present) {
+                if (IsRemoved(t)) break;
+                if (other != t && !IsRemoved(other) && HasFreeEdge(*other)) Link(*t, *other);
+            }
+        }
+        std::vector<Triangle*>& all = m_Around.Get(kept);
+        for (Triangle* const t : moved) {
+            if (IsRemoved(t)) continue;
+            all.push_back(t);
+            if (m_MarkSeams) MarkSeam(*t);
+        }
+    }
+
+    bool IsNear(const MeshVertex& a, const MeshVertex& b) const {
+        return (a.Position - b.Position).SquareLength() <= m_Accuracy * m_Accuracy;
+    }
+
+    void Link(Triangle& t, Triangle& other) {
+        int e = -1, f = -1;
+        if (Triangle::GetEdgeCommon(&t, e, &other, f, false) == 0) return;
+        if (t.Vertex[PreviousCorner(e)] == other.Vertex[PreviousCorner(f)]) {  // they lie on each other
+            Remove(t);
+            Remove(other);
+            return;
+        }
+        Triangle *&there = t.Neighbor[e], *&back = other.Neighbor[f];
+        if ((!there || there == &other) && (!back || back == &t)) {
+            there = &other;
+            back = &t;
+        } else {
+            if (there == &other) there = nullptr;
+            if (back == &t) back = nullptr;
+        }
+        if (IsFolded(t)) Remove(t);
+        if (IsFolded(other)) Remove(other);
+    }
+
+    // Two edges lead to the same triangle, and the third one is free.
+    static bool IsFolded(const Triangle& t) {
+        for (int k = 0; k < 3; ++k)
+            if (t.Neighbor[k] && t.Neighbor[k] == t.Neighbor[NextCorner(k)] && !t.Neighbor[PreviousCorner(k)])
+                return true;
+        return false;
+    }
+
+    void MarkSeam(const Triangle& t) {
+        std::vector<Triangle*> around;
+        for (const MeshVertex* const v : t.Vertex) t.TriangleAroundVertex(v, around, false, 1);
+        for (Triangle* const n : around) n->Flags |= Triangle::SelectedFlag;
+    }
+
+    LoadResult& m_Loaded;
+    GPolyhedron& m_Mesh;
+    const double m_Accuracy;
+    const bool m_MarkSeams;
+    MeshReport& m_Report;
+
+    TrianglesOfVertices m_Around;
+    std::vector<bool> m_IsRemoved;  // by table index
+    Partition::Octree3D::VoxBaseAccur<MeshVertex> m_Welder{false};
+    std::deque<Triangle*> m_Queue;
+    bool m_HasChanged = false;
+};
+
+}  // namespace
+
+void Stitch(LoadResult& loaded, double accuracy, bool markSeams, MeshReport& report, General::Thermometer* progress) {
+    Stitcher(loaded, accuracy, markSeams, report).Run(progress);
+    if (markSeams)
+        for (Triangle* const t : loaded.Mesh->Triangles) t->Flags ^= Triangle::SelectedFlag;
+}
+
+}  // namespace kyl::IO::MeshImport

@@ -1,0 +1,18 @@
+// Sews a mesh together along borders that lie within a tolerance of each other.
+#pragma once
+
+#include <memory>
+
+#include "kyl/io/surface/import/PolyLoadHelper.h"
+
+namespace kyl::IO::MeshImport {
+
+// Merges the vertices of triangles with free edges, links these edges, and takes out triangles that lose their area,
+// that lie on another one, or that are folded. The loaded mesh comes with its records. Adds the triangles without area
+// to its code, and reports them.
+//
+// Selected triangles are then those that may be reduced, if markSeams: none around a merged vertex.
+void Stitch(Data::Surface::Helper::PolyLoadHelper::LoadResult& loaded, double accuracy, bool markSeams,
+            MeshReport& report, General::Thermometer* progress);
+
+}  // namespace kyl::IO::MeshImport

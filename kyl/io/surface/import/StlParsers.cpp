@@ -1,0 +1,76 @@
+#include <algorithm>
+
+#include "kyl/io/surface/stl/StlReader.h"
+#include "kyl/io/surface/import/Parsers.h"
+
+namespace kyl::IO::MeshImport {
+
+using Data::Primitive::MeshVertex;
+
+namespace {
+
+class AsciiStl : public MeshLineParser {
+public:
+    explicit AsciiStl(const FilePath& path) : m_File(OpenToRead(path, EFileOpenMode::TextRead)), m_Lines(m_File) {
+        Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
+    }
+
+    // Normals and all other lines are passed over. A vertex that is missing repeats the one before, so that the
+    // triangle has no area.
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
+        while (m_Lines.Next()) {
+            General::TextScanner first(m_Lines.Get());
+            if (!IsVertexWord(first.TakeWord()) || !TakePoint(first, corners[0].Position)) continue;
+            for (int k = 1; k < 3; ++k) {
+                corners[k].Position = corners[k - 1].Position;
+                if (!m_Lines.NextFilled()) continue;
+                General::TextScanner line(m_Lines.Get());
+                line.TakeWord();
+                TakePoint(line, corners[k].Position);
+            }
+            Consumed = std::uint64_t(m_Lines.GetPosition());
+            return true;
+        }
+        return false;
+    }
+
+private:
+    FileContainer m_File;
+    TextLines m_Lines;
+};
+
+class BinaryStl : public MeshLineParser {
+public:
+    explicit BinaryStl(const FilePath& path) : m_File(OpenToRead(path, EFileOpenMode::BinaryRead)), m_Reader(m_File) {
+        Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
+        Consumed = BinaryStlReader::HeaderSize;
+        ExpectedTriangles = std::min<std::uint64_t>(m_Reader.GetCount(), Total / BinaryStlReader::RecordSize);
+    }
+
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
+        if (m_Delivered == m_Reader.GetCount()) return false;
+        if (m_Next == m_BlockSize) {
+            m_BlockSize = m_Reader.ReadBlock();
+            m_Next = 0;
+            if (m_BlockSize == 0) return false;
+        }
+        const StlFacet facet = m_Reader.GetFacet(m_Next++);
+        for (int k = 0; k < 3; ++k) corners[k].Position = facet.Vertex[k];
+        ++m_Delivered;
+        Consumed += BinaryStlReader::RecordSize;
+        return true;
+    }
+
+private:
+    FileContainer m_File;
+    BinaryStlReader m_Reader;
+    std::uint32_t m_Delivered = 0;
+    std::size_t m_Next = 0, m_BlockSize = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<MeshLineParser> OpenAsciiStl(const FilePath& path) { return std::make_unique<AsciiStl>(path); }
+std::unique_ptr<MeshLineParser> OpenBinaryStl(const FilePath& path) { return std::make_unique<BinaryStl>(path); }
+
+}  // namespace kyl::IO::MeshImport

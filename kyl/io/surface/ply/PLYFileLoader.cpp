@@ -1,0 +1,331 @@
+#include "kyl/io/surface/ply/PLYFileLoader.h"
+
+#include <algorithm>
+#include <limits>
+#include <string>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
+#include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/io/surface/ply/RecordReader.h"
+#include "kyl/platform/LargePages.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/table/TableCluster.h"
+#include "kyl/platform/TextNumbers.h"
+
+namespace kyl::LoaderPLY {
+
+using Data::Cloud::GCloud;
+using Data::Primitive::ColorValue;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+using enum PropertyType;
+
+namespace {
+
+struct TypeName {
+    DataType Type;
+    bool IsUnsigned;
+};
+TypeName FindDataType(std::string_view name) {
+    static constexpr struct {
+        std::string_view name;
+        TypeName type;
+    } types[] = {{"char", {DataType::Byte, false}},     {"uchar", {DataType::Byte, true}},
+                 {"int8", {DataType::Byte, false}},     {"uint8", {DataType::Byte, true}},
+                 {"short", {DataType::Short, false}},   {"ushort", {DataType::Short, true}},
+                 {"int16", {DataType::Short, false}},   {"uint16", {DataType::Short, true}},
+                 {"int", {DataType::Int, false}},       {"uint", {DataType::Int, true}},
+                 {"int32", {DataType::Int, false}},     {"uint32", {DataType::Int, true}},
+                 {"float", {DataType::Float, false}},   {"float32", {DataType::Float, false}},
+                 {"double", {DataType::Double, false}}, {"float64", {DataType::Double, false}}};
+    for (const auto& type : types)
+        if (type.name == name) return type.type;
+    return {DataType::Unknown, false};
+}
+
+PropertyType FindPropertyType(std::string_view name) {
+    static constexpr std::string_view names[] = {"x",
+                                                 "y",
+                                                 "z",
+                                                 "nx",
+                                                 "ny",
+                                                 "nz",
+                                                 "red",
+                                                 "green",
+                                                 "blue",
+                                                 "alpha",
+                                                 "intensity",
+                                                 "curvature",
+                                                 "psz",
+                                                 "diffuse_red",
+                                                 "diffuse_green",
+                                                 "diffuse_blue",
+                                                 "vertex_index",
+                                                 "vertex1",
+                                                 "vertex2",
+                                                 "sigma",
+                                                 "frames",
+                                                 "scalar_label"};
+    if (name == "vertex_indices") return VertexIndex;
+    return PropertyType(std::find(std::begin(names), std::end(names), name) - std::begin(names));  // Other at the end
+}
+
+PLYElmtProperty FindProperty(General::TextScanner& line) {
+    PLYElmtProperty property;
+    std::string_view word = line.TakeWord();
+    if (word == "list") {
+        property.IsList = true;
+        property.CountType = FindDataType(line.TakeWord()).Type;
+        word = line.TakeWord();
+    }
+    const TypeName type = FindDataType(word);
+    property.Type = type.Type;
+    property.IsUnsigned = type.IsUnsigned;
+    property.Property = FindPropertyType(line.TakeWord());
+    return property;
+}
+
+PLYElement FindElement(General::TextScanner& line) {
+    PLYElement element;
+    const std::string_view name = line.TakeWord();
+    if (name.starts_with("vertex")) element.Records = PLYElement::Kind::Vertex;
+    if (name.starts_with("face")) element.Records = PLYElement::Kind::Face;
+    if (name.starts_with("edge")) element.Records = PLYElement::Kind::Edge;
+    line.Take(element.Count);
+    return element;
+}
+
+}  // namespace
+
+bool PLYElement::Has(std::initializer_list<PropertyType> all) const {
+    return std::ranges::all_of(all, [&](PropertyType p) {
+        return std::ranges::find(Properties, p, &PLYElmtProperty::Property) != Properties.end();
+    });
+}
+
+void PLYFileLoader::Init(const IO::FilePath& path) {
+    m_Path = path;
+    m_Format = FileFormat::Text;
+    m_Elements.clear();
+    m_Vertices = nullptr;
+    m_HasFace = false;
+
+    FileBytes file(path, 0);
+    std::string_view raw;
+    std::string lower;
+    const auto nextLine = [&] {
+        if (!file.IsOpen() || !file.TakeLine(raw)) return false;
+        lower = raw;
+        for (char& c : lower)
+            if (c >= 'A' && c <= 'Z') c = char(c + ('a' - 'A'));
+        return true;
+    };
+    if (!nextLine() || lower.find("ply") == std::string::npos) return;
+    while (nextLine()) {
+        General::TextScanner line(lower);
+        const std::string_view word = line.TakeWord();
+        if (word.starts_with("end_header")) break;
+        if (word.starts_with("format")) {
+            const std::string_view format = line.TakeWord();
+            m_Format = format.starts_with("binary_little_endian") ? FileFormat::LittleEndian
+                       : format.starts_with("binary_big_endian")  ? FileFormat::BigEndian
+                                                                  : FileFormat::Text;
+        } else if (word.starts_with("element")) {
+            m_Elements.push_back(FindElement(line));
+        } else if (word.starts_with("property")) {
+            if (m_Elements.empty()) break;
+            m_Elements.back().Properties.push_back(FindProperty(line));
+        }
+    }
+    m_HeaderSize = file.GetPosition();
+    for (const PLYElement& element : m_Elements) {
+        if (element.Count == 0) continue;
+        if (element.Records == PLYElement::Kind::Vertex) m_Vertices = &element;
+        if (element.Records == PLYElement::Kind::Face) m_HasFace = true;
+    }
+}
+
+namespace {
+
+// What memory is taken for: the header may lie, and hardly a vertex or face is shorter than "0 0 0".
+std::size_t ExpectedCount(const PLYElement& element, std::int64_t fileSize) {
+    return std::size_t(std::clamp<std::int64_t>(fileSize / 6, 0, element.Count));
+}
+
+// Colour and intensity of the vertices, as clouds and meshes keep them.
+class ValueReader {
+public:
+    explicit ValueReader(const PLYElement& vertices)
+        : m_FirstComponent(vertices.Has({Red, Green, Blue}) ? Red : DiffuseRed),
+          HasColour(m_FirstComponent == Red || vertices.Has({DiffuseRed, DiffuseGreen, DiffuseBlue})),
+          HasIntensity(vertices.Has({Intensity})) {}
+
+    void Read(const Record& r) {
+        if (HasColour) {
+            const double* const rgb = &r.Values[std::size_t(m_FirstComponent)];
+            Value.SetRGB(std::uint8_t(rgb[0]), std::uint8_t(rgb[1]), std::uint8_t(rgb[2]));
+        }
+        if (!HasIntensity) return;
+        const double v = r[Intensity];
+        Single = v > 1e37 ? ColorValue::NoValue : float(v);
+        if (!HasColour) Value.SetValueFloat(Single);
+        if (!(Single < ColorValue::NoValue)) return;
+        m_Min = std::min(m_Min, Single);
+        m_Max = std::max(m_Max, Single);
+    }
+    int GetValueType() const {
+        if (HasColour) return HasIntensity ? GCloud::Intensity : GCloud::RgbColor;
+        return HasIntensity ? GCloud::FloatValue : GCloud::NoValue;
+    }
+    float GetMin() const { return m_Min > m_Max ? 0.0f : m_Min; }  // 0 when there was no value
+    float GetMax() const { return m_Min > m_Max ? 0.0f : m_Max; }
+
+private:
+    PropertyType m_FirstComponent;
+    float m_Min = std::numeric_limits<float>::max(), m_Max = -m_Min;
+
+public:
+    const bool HasColour, HasIntensity;
+    ColorValue Value;
+    float Single = 0.0f;  // the intensity; with a colour, Value gets it only when the range of all is known
+};
+
+// Puts the vertices into a cloud, with all that their properties say.
+class CloudFiller {
+public:
+    CloudFiller(GCloud& cloud, const PLYElement& vertices) : m_Cloud(cloud), m_Values(vertices) {
+        using namespace Data::ExtraData;
+        m_Cloud.Empty();
+        m_Cloud.SetType(m_Values.GetValueType(), 0.0f, 0.0f, nullptr, true);
+        m_Point.Point = &m_Position;
+        const bool hasColour = m_Values.HasColour, hasIntensity = m_Values.HasIntensity;
+        if (hasColour || hasIntensity) m_Point.AddExtraData<CloudInspectionExtraData>(m_Values.Value);
+        if (hasColour && hasIntensity) m_Point.AddExtraData<CloudIntensityTempExtraData>(m_Values.Single);
+        if (vertices.Has({NormalX, NormalY, NormalZ})) m_Point.AddExtraData<CloudScanDirExtraData>(m_Normal);
+        if (vertices.Has({Sigma, Frames})) m_Point.AddExtraData<CloudP3DVQualityExtraData>(m_Quality);
+        if (vertices.Has({ScalarLabel})) m_Point.AddExtraData<CloudClassificationExtraData>(m_Label);
+    }
+
+    void Add(const Record& r) {
+        m_Values.Read(r);
+        m_Position = GPointDouble(r[X], r[Y], r[Z]);
+        m_Normal = GVector3(r[NormalX], r[NormalY], r[NormalZ]);
+        m_Quality.Sigma = r[Sigma];
+        m_Quality.Frames = ToUnsigned(r[Frames]);
+        m_Label = static_cast<unsigned char>(ToUnsigned(r[ScalarLabel]));
+        m_Cloud.AddPoint(m_Point, true);
+    }
+
+    int Finish() {  // an exit code of the loader
+        if (!m_Values.HasIntensity) return 0;
+        const float min = m_Values.GetMin(), max = m_Values.GetMax();
+        m_Cloud.SetType(m_Values.GetValueType(), min, max, nullptr, true);
+        if (!m_Values.HasColour) return 0;
+
+        const int typeId = General::GetFactoryTypeId<Data::ExtraData::CloudIntensityTempExtraData>();
+        if (!m_Cloud.IsExtraDataDefinedOnAllPoints(typeId)) return 3;
+        for (Data::Cloud::GCloudSubset* const subset : m_Cloud.GetSubsets()) {
+            const auto colours = subset->GetColorExtraData(), intensities = subset->GetExtraData(typeId);
+            if (!colours || !intensities) continue;
+            Collection::TableCluster::Iterator colour(colours->GetElements(), 0), value(intensities->GetElements(), 0);
+            for (; colour.GetElm() && value.GetElm(); ++colour, ++value)
+                static_cast<ColorValue*>(colour.GetElm())
+                    ->SetCompressedValue(*static_cast<const float*>(value.GetElm()), min, max);
+        }
+        m_Cloud.DeleteExtraData(typeId);
+        return 0;
+    }
+
+private:
+    static std::uint32_t ToUnsigned(double value) {
+        return value >= 0.0 && value < 4294967296.0 ? std::uint32_t(value) : 0;
+    }
+
+    GCloud& m_Cloud;
+    ValueReader m_Values;
+    Data::Cloud::GCloudPointData m_Point;  // of the values above, and of these
+    GPointDouble m_Position;
+    GVector3 m_Normal;
+    Data::ExtraData::P3DVQuality m_Quality;
+    unsigned char m_Label = 0;
+};
+
+}  // namespace
+
+template <class AddVertex>
+int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress) {
+    FileBytes file(m_Path, m_HeaderSize);
+    if (!file.IsOpen()) return 1;
+    Record record;
+    for (const PLYElement& element : m_Elements) {
+        if (element.Properties.empty() && m_Format != FileFormat::Text) continue;  // records without a byte
+        const bool isVertex = &element == m_Vertices;
+        General::ThermProgress count(isVertex ? progress : nullptr, element.Count);
+        record.Values.fill(0.0);
+        if (faces && element.Records == PLYElement::Kind::Face) {
+            ReserveLarge(faces->Ends, ExpectedCount(element, file.GetFileSize()));
+            ReserveLarge(faces->Indices, 3 * faces->Ends.capacity());
+        }
+        for (std::uint32_t i = 0; i < element.Count; ++i) {
+            if (!record.Read(file, m_Format, element)) return 4;
+            if (isVertex) {
+                addVertex(record);
+                count.Progress(1.0, 2);
+            } else if (faces && element.Records == PLYElement::Kind::Face) {
+                for (const std::uint32_t index : record.Indices) AppendLarge(faces->Indices, index);
+                AppendLarge(faces->Ends, faces->Indices.size());
+            }
+        }
+    }
+    return 0;
+}
+
+int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Thermometer* progress) {
+    if (!HasPoints()) return 2;
+    if (!IO::FileExists(m_Path)) return 1;
+    CloudFiller filler(cloud, *m_Vertices);
+    std::uint64_t count = 0;
+    const auto thinOut = [&](std::uint64_t most) {
+        if (maxPoints == 0 || count <= most) return;
+        cloud.Reduce(maxPoints, nullptr);
+        count = cloud.GetNumber();
+    };
+    const auto add = [&](const Record& record) {
+        filler.Add(record);
+        ++count;
+        thinOut(2 * std::uint64_t(maxPoints));
+    };
+    if (const int error = ReadRecords(add, nullptr, progress)) return error;
+    thinOut(maxPoints);
+    return filler.Finish();
+}
+
+int PLYFileLoader::LoadPolyPLY(VertexList& vertices, FaceList& faces, General::Thermometer* progress) {
+    vertices = {};
+    faces = {};
+    if (!HasPoints()) return 2;
+    ValueReader values(*m_Vertices);
+    const bool hasValues = values.GetValueType() != GCloud::NoValue;
+    std::vector<float> intensities;
+    ReserveLarge(vertices.Points, ExpectedCount(*m_Vertices, FileBytes(m_Path).GetFileSize()));
+    const auto add = [&](const Record& record) {
+        AppendLarge(vertices.Points, {record[X], record[Y], record[Z]});
+        if (!hasValues) return;
+        values.Read(record);
+        AppendLarge(vertices.Values, values.Value);
+        if (values.HasColour && values.HasIntensity) intensities.push_back(values.Single);
+    };
+    if (const int error = ReadRecords(add, &faces, progress)) return error;
+    vertices.ValueType = values.GetValueType();
+    vertices.Min = values.GetMin();
+    vertices.Max = values.GetMax();
+    for (std::size_t i = 0; i < intensities.size(); ++i)
+        vertices.Values[i].SetCompressedValue(intensities[i], vertices.Min, vertices.Max);
+    return 0;
+}
+
+bool PLYFileLoader::HasPoints() const { return m_Vertices && m_Vertices->Has({X, Y, Z}); }
+
+}  // namespace kyl::LoaderPLY

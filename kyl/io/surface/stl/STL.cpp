@@ -1,0 +1,179 @@
+#include "kyl/io/surface/stl/STL.h"
+
+#include <cmath>
+#include <utility>
+
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/io/surface/stl/StlReader.h"
+#include "kyl/io/surface/stl/VertexWelder.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::IO::Surface::Experimental {
+
+using Data::Surface::Mesh;
+using ExitCode = STL::ExitCodeLoad;
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GPointSimple;
+using Math::Algebra::GVector3;
+
+namespace {
+
+// The triangles of one solid.
+class Solid {
+public:
+    explicit Solid(const STL::LoadInput& options, std::size_t expectedCount = 0)
+        : m_Options(options), m_Welder(expectedCount) {}
+
+    void Add(StlFacet facet) {
+        if (m_Options.SkipInfiniteFacets && !IsFinite(facet)) return;
+        if (m_Options.OrientByNormals && RunsAgainstNormal(facet)) std::swap(facet.Vertex[0], facet.Vertex[1]);
+        m_Corners.insert(m_Corners.end(), facet.Vertex, facet.Vertex + 3);
+        if (m_Corners.size() >= 3 * BinaryStlReader::BlockCount) Weld();
+    }
+    void MoveTo(std::vector<Mesh>& meshes) {
+        using Algo::Reconstruction::CreateMesh;
+        Weld();
+        if (m_Welder.Triangles.empty()) return;
+        auto [mesh, exitCode] = CreateMesh::Compute({m_Welder.Points, m_Welder.Triangles, true, false, false});
+        if (exitCode == CreateMesh::ExitCode::UnexpectedError) throw Exception::E_Exception();
+        if (m_Welder.CollapsedTriangles != 0) mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);
+        if (!mesh.IsEmpty()) meshes.push_back(mesh);
+    }
+
+private:
+    static bool IsFinite(const StlFacet& facet) {
+        for (const GPointSimple& p : facet.Vertex)
+            for (const float c : {p.x(), p.y(), p.z()})
+                if (!(std::abs(c) <= 1e36f)) return false;
+        return true;
+    }
+    static bool RunsAgainstNormal(const StlFacet& facet) {
+        const GPointDouble a(facet.Vertex[0]), b(facet.Vertex[1]), c(facet.Vertex[2]);
+        const GPointSimple& n = facet.Normal;
+        return std::abs(n.x()) + std::abs(n.y()) + std::abs(n.z()) > 0.001f &&
+               Dot(Cross(b - a, c - a), GVector3(n.x(), n.y(), n.z())) < 0.0;
+    }
+    void Weld() {
+        m_Welder.Add(m_Corners);
+        m_Corners.clear();
+    }
+
+    const STL::LoadInput& m_Options;
+    VertexWelder m_Welder;
+    std::vector<GPointSimple> m_Corners;  // of the facets that aren't welded yet
+};
+
+// ---- Text files
+
+bool FindSolid(TextLines& lines) {
+    while (lines.Next() && lines.Get().size() <= 98) {
+        const std::string_view word = General::TextScanner(lines.Get()).TakeWord();
+        if (word == "solid" || word == "SOLID") return true;
+    }
+    return false;
+}
+
+enum class FacetEnd { Complete, Damaged, EndOfSolid, Failure };
+
+// The lines of a facet come in a fixed order; lines with other words may stand between them. A normal that isn't given
+// stays.
+FacetEnd ReadFacet(TextLines& lines, StlFacet& facet) {
+    constexpr std::string_view order[] = {"facet", "outer", "vertex", "endloop", "endfacet"};
+    bool isWhole = true;
+    for (int expected = 0; lines.Next();) {
+        General::TextScanner line(lines.Get());
+        const std::string_view word = line.TakeWord();
+        if (IsWord(word, "endsolid")) return FacetEnd::EndOfSolid;
+        if (IsWord(word, "normal")) TakePoint(line, facet.Normal);
+        int found = 0;
+        while (found < 5 && !IsWord(word, order[found])) ++found;
+        if (found == 5) continue;
+        if (found != expected) return FacetEnd::Failure;
+        ++expected;
+        if (found == 0 && IsWord(line.TakeWord(), "normal")) TakePoint(line, facet.Normal);
+        if (found == 2) {
+            isWhole = TakePoint(line, facet.Vertex[0]);
+            for (int k = 1; k < 3; ++k) {
+                if (!lines.NextFilled()) return FacetEnd::Failure;
+                General::TextScanner next(lines.Get());
+                if (!IsVertexWord(next.TakeWord())) return FacetEnd::Failure;
+                isWhole &= TakePoint(next, facet.Vertex[k]);
+            }
+        }
+        if (found == 4) return isWhole ? FacetEnd::Complete : FacetEnd::Damaged;
+    }
+    return FacetEnd::Failure;
+}
+
+ExitCode ReadAscii(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
+    FileContainer file(iParam.FilePath, EFileOpenMode::TextRead);
+    if (!file.IsOpen()) return ExitCode::ImpossibleToOpenFile;
+    General::ThermProgress progress(iParam.ProgressBar, double(file.GetFileSize()));
+    TextLines lines(file);
+    if (!FindSolid(lines)) return ExitCode::NotStl;
+    FacetEnd end;
+    do {
+        Solid solid(iParam);
+        StlFacet facet;
+        for (int i = 1; (end = ReadFacet(lines, facet)) <= FacetEnd::Damaged; ++i) {
+            if (end == FacetEnd::Complete) solid.Add(facet);
+            if (i % 256 == 0) progress.Progress(double(lines.GetPosition()), 1);
+        }
+        solid.MoveTo(meshes);
+    } while (end == FacetEnd::EndOfSolid && FindSolid(lines));
+    return ExitCode::Success;
+}
+
+bool IsAscii(FileContainer& file) {
+    TextLines lines(file);
+    StlFacet facet;
+    return FindSolid(lines) && ReadFacet(lines, facet) == FacetEnd::Complete;
+}
+
+// ---- Binary files
+
+ExitCode ReadBinary(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
+    FileContainer file(iParam.FilePath, EFileOpenMode::BinaryRead);
+    if (!file.IsOpen()) return ExitCode::ImpossibleToOpenFile;
+    BinaryStlReader reader(file);
+    const std::size_t count = reader.GetCount();
+    if (!reader.HasHeader() || file.GetFileSize() < std::int64_t(reader.HeaderSize + count * reader.RecordSize))
+        return ExitCode::NotStl;
+
+    General::ThermProgress progress(iParam.ProgressBar, double(count));
+    Solid solid(iParam, count);
+    for (std::size_t done = 0; done < count;) {
+        const std::size_t found = std::min(count - done, reader.ReadBlock());
+        if (found == 0) return ExitCode::Failure;  // the file was long enough: it couldn't be read
+        for (std::size_t i = 0; i < found; ++i) solid.Add(reader.GetFacet(i));
+        done += found;
+        progress.Progress(double(done), 1);
+    }
+    solid.MoveTo(meshes);
+    return ExitCode::Success;
+}
+
+Result<STL::LoadOutput, ExitCode> Run(const STL::LoadInput& iParam) {
+    bool isAscii = iParam.FileKind == STL::Ascii;
+    if (iParam.FileKind == STL::Automatic) {
+        FileContainer file(iParam.FilePath, EFileOpenMode::TextRead);
+        if (!file.IsOpen()) return {{}, ExitCode::ImpossibleToOpenFile};
+        isAscii = IsAscii(file);
+    }
+    STL::LoadOutput output;
+    const ExitCode exitCode = isAscii ? ReadAscii(iParam, output.Meshes) : ReadBinary(iParam, output.Meshes);
+    if (exitCode != ExitCode::Success) return {{}, exitCode};
+    return {std::move(output), exitCode};
+}
+
+}  // namespace
+
+Result<STL::LoadOutput, ExitCode> STL::Load(const LoadInput& iParam) {
+    return RunAlgorithm(ExitCode::Failure, Run, iParam);
+}
+
+}  // namespace kyl::IO::Surface::Experimental

@@ -1,0 +1,146 @@
+// The heights of the corners over the other plane come first: they answer most calls. What remains is cut edge by edge.
+// Two triangles that pass through each other's planes both cut the line that the planes share, each in an interval;
+// where the intervals overlap, the triangles meet.
+#include "kyl/math/geometry/TriangleIntersection.h"
+
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/geometry/Projection.h"
+
+namespace kyl::Math::Intersection {
+
+using Algebra::GPointDouble;
+using Algebra::GVector3;
+using Corners = std::array<GPointDouble, 3>;
+using Utility::s_AbsoluteAccuracy;
+using Utility::s_AbsoluteAccuracySquare;
+
+namespace {
+
+// A corner on the plane (but for rounding) has height 0. One within the absolute accuracy is near.
+struct Heights {
+    std::array<double, 3> Of{};
+    int On = 0, Above = 0, Below = 0, NearAbove = 0, NearBelow = 0;
+
+    Heights(const Corners& corners, const GPointDouble& onPlane, const GVector3& normal) {
+        for (int i = 0; i < 3; ++i) {
+            GPointDouble foot;
+            Projection::ProjPtPlane(foot, onPlane, normal, corners[i]);
+            if (Utility::EqualR(foot, corners[i])) {
+                ++On;
+                continue;
+            }
+            Of[i] = Dot(corners[i] - foot, normal);
+            if (Of[i] > 0.0) ++(Of[i] > s_AbsoluteAccuracy ? Above : NearAbove);
+            if (Of[i] < 0.0) ++(Of[i] < -s_AbsoluteAccuracy ? Below : NearBelow);
+        }
+    }
+
+    bool InPlane() const { return NearAbove + On == 3 || NearBelow + On == 3; }
+    bool OnOneSide(int corners) const { return Above + NearAbove == corners || Below + NearBelow == corners; }
+    bool EdgeCrosses(int i) const { return Of[i] * Of[(i + 1) % 3] < 0.0; }
+};
+
+// Ends closer than the root of the absolute accuracy (0.003 by default) count as one point, their middle.
+int PointOrSegment(const GPointDouble& p, const GPointDouble& q, GPointDouble* out) {
+    if ((q - p).SquareLength() < s_AbsoluteAccuracy) {
+        out[0] = 0.5 * (p + q);
+        return 1;
+    }
+    out[0] = p;
+    out[1] = q;
+    return 2;
+}
+
+}  // namespace
+
+int IntPlaneTri(const Corners& triangle, const GPointDouble& onPlane, const GVector3& normal, GPointDouble* out) {
+    const Heights heights(triangle, onPlane, normal);
+    if (heights.InPlane()) return 3;
+    if (heights.OnOneSide(3)) return 0;
+
+    // Edges that cross the plane and corners that lie on it are never more than two together.
+    std::array<GPointDouble, 2> points;
+    int count = 0;
+    for (int i = 0; i < 3; ++i)
+        if (heights.EdgeCrosses(i) &&
+            IntPlaneLine(points[count], onPlane, normal, triangle[i], triangle[(i + 1) % 3], 1) == 1)
+            ++count;
+    for (int i = 0; i < 3; ++i)
+        if (heights.Of[i] == 0.0 && count < 2) points[count++] = triangle[i];
+    if (count == 2 && heights.On < 2) return PointOrSegment(points[0], points[1], out);
+    std::copy_n(points.begin(), count, out);
+    return count;
+}
+
+namespace {
+
+// The part of a line that lies in a triangle: its ends, and their distances from the line's origin.
+struct Interval {
+    double Min = 1e100, Max = -1e100;
+    GPointDouble MinPoint, MaxPoint;
+
+    Interval(const Corners& triangle, const GPointDouble& origin, const GVector3& direction) {
+        for (int i = 0; i < 3; ++i) {
+            const GPointDouble &start = triangle[i], &end = triangle[(i + 1) % 3];
+            GPointDouble p;
+            const int where = IntLine3DPlanar(p, origin, direction, start, end, 0);
+            if (where == 0 || (where != 1 && !p.IsEqual(start) && !p.IsEqual(end))) continue;
+            const double distance = Dot(p - origin, direction);
+            if (distance < Min) Min = distance, MinPoint = p;
+            if (distance > Max) Max = distance, MaxPoint = p;
+        }
+    }
+};
+
+// A corner that both triangles share, or else one of each.
+std::pair<GPointDouble, GPointDouble> PlanePoints(const Corners& triangle1, const Corners& triangle2) {
+    for (const GPointDouble& p : triangle1)
+        for (const GPointDouble& q : triangle2)
+            if (p == q) return {p, p};
+    return {triangle1[0], triangle2[0]};
+}
+
+GPointDouble SnappedToCorner(const GPointDouble& p, const Corners& triangle1, const Corners& triangle2) {
+    for (int i = 0; i < 3; ++i)
+        for (const Corners* corners : {&triangle1, &triangle2})
+            if (p.IsEqual((*corners)[i])) return (*corners)[i];
+    return p;
+}
+
+}  // namespace
+
+int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* out) {
+    const GVector3 normal1(triangle1[0], triangle1[1], triangle1[2], true);
+    const GVector3 normal2(triangle2[0], triangle2[1], triangle2[2], true);
+    if (normal1.equals({}) || normal2.equals({})) return 3;
+
+    const Heights heights2(triangle2, triangle1[0], normal1);
+    if (heights2.InPlane()) return 3;
+    if (heights2.Above == 3 || heights2.Below == 3) return 0;
+    const Heights heights1(triangle1, triangle2[0], normal2);
+    if (heights1.InPlane()) return 3;
+    if (heights1.Above == 3 || heights1.Below == 3) return 0;
+
+    const auto [onPlane1, onPlane2] = PlanePoints(triangle1, triangle2);
+    GPointDouble origin;
+    GVector3 direction;
+    if (!IntPlanePlane(onPlane1, normal1, onPlane2, normal2, origin, direction)) {
+        const bool close = std::all_of(triangle2.begin(), triangle2.end(), [&](const GPointDouble& p) {
+            return Distance::SquareDistPtPlane(triangle1[0], normal1, p) < s_AbsoluteAccuracySquare;
+        });
+        return close ? 3 : 0;
+    }
+
+    const Interval interval1(triangle1, origin, direction), interval2(triangle2, origin, direction);
+    const bool startsWith1 = interval1.Min >= interval2.Min, endsWith1 = interval1.Max <= interval2.Max;
+    const double start = startsWith1 ? interval1.Min : interval2.Min;
+    const double end = endsWith1 ? interval1.Max : interval2.Max;
+    const bool point = std::abs(start - end) <= s_AbsoluteAccuracy;
+    if (!point && start > end) return 0;
+    out[0] = SnappedToCorner(startsWith1 ? interval1.MinPoint : interval2.MinPoint, triangle1, triangle2);
+    out[1] = SnappedToCorner(endsWith1 ? interval1.MaxPoint : interval2.MaxPoint, triangle1, triangle2);
+    return point ? 1 : 2;
+}
+
+}  // namespace kyl::Math::Intersection

@@ -1,0 +1,69 @@
+#include "kyl/math/solver/SymmetricEigen.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace kyl::Math::Algebra {
+
+std::array<double, 3> ComputeSymmetricEigenValues(Matrix3x3 matrix) {
+    auto& m = matrix.m;
+    double mean = (m[0][0] + m[1][1] + m[2][2]) / 3.0, scale = 1.0;
+    if (mean < 1e-6 && mean != 0.0) {  // squares of tiny numbers would vanish
+        scale = mean;
+        for (auto& row : m)
+            for (double& element : row) element /= scale;
+        mean = 1.0;
+    }
+    const double a = m[0][0] - mean, b = m[1][1] - mean, c = m[2][2] - mean;
+    const double d = m[0][1], e = m[0][2], f = m[1][2];
+    const double p = std::sqrt((2.0 * (d * d + e * e + f * f) + a * a + b * b + c * c) / 6.0);
+    double angle = 0.0;
+    if (p != 0.0) {
+        const Matrix3x3 unit(a / p, d / p, e / p, d / p, b / p, f / p, e / p, f / p, c / p);
+        angle = std::acos(std::clamp(unit.Determinant() / 2.0, -1.0, 1.0)) / 3.0;
+    }
+    const double first = mean + 2.0 * p * std::cos(angle);
+    const double last = mean + 2.0 * p * std::cos(angle + 2.0 * std::numbers::pi / 3.0);
+    return {first * scale, (3.0 * mean - first - last) * scale, last * scale};
+}
+
+// Perpendicular to the rows of the matrix without the eigenvalue, of which two at least are independent.
+GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue) {
+    const auto& m = matrix.m;
+    const GVector3 rows[] = {{m[0][0] - eigenValue, m[0][1], m[0][2]},
+                             {m[0][1], m[1][1] - eigenValue, m[1][2]},
+                             {m[0][2], m[1][2], m[2][2] - eigenValue}};
+    GVector3 best;
+    double largest = 0.0;
+    for (const GVector3& v : {Cross(rows[0], rows[1]), Cross(rows[0], rows[2]), Cross(rows[1], rows[2])}) {
+        if (!(v.SquareLength() > largest)) continue;
+        largest = v.SquareLength();
+        best = v;
+    }
+    return largest == 0.0 ? GVector3() : best / std::sqrt(largest);
+}
+
+Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues) {
+    const auto [first, second, third] = eigenValues;
+    const auto equalsFirst = [&](double value) {
+        return first == 0.0 ? value == 0.0 : std::abs(value / first - 1.0) <= Utility::s_AbsoluteAccuracy;
+    };
+    Matrix3x3 columns;
+    if (!equalsFirst(second)) {
+        const GVector3 u = ComputeSymmetricEigenVector(matrix, first), v = ComputeSymmetricEigenVector(matrix, second);
+        columns.SetColumn(0, u);
+        columns.SetColumn(1, v);
+        columns.SetColumn(2, Cross(u, v));
+    } else if (!equalsFirst(third)) {
+        // Duff and others, "Building an Orthonormal Basis, Revisited".
+        const GVector3 w = ComputeSymmetricEigenVector(matrix, third);
+        const double sign = std::copysign(1.0, w.z), a = -1.0 / (sign + w.z), b = w.x * w.y * a;
+        columns.SetColumn(0, GVector3(1.0 + sign * a * w.x * w.x, sign * b, -sign * w.x));
+        columns.SetColumn(1, GVector3(b, sign + a * w.y * w.y, -w.y));
+        columns.SetColumn(2, w);
+    }
+    return columns;
+}
+
+}  // namespace kyl::Math::Algebra

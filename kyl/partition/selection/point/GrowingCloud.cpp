@@ -1,0 +1,44 @@
+#include "kyl/partition/selection/point/GrowingCloud.h"
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/PointInfo.h"
+#include "kyl/partition/ClosestPoint.h"
+#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/VoxBaseMulti.h"
+
+namespace kyl::Partition::Selection {
+
+using Data::Cloud::GCloud;
+using Data::Cloud::PointInfo;
+using Octree3D::FindClosestPoint;
+
+GrowingCloud::GrowingCloud(const GCloud* walked, GCloud* growing, double squareDistance)
+    : m_SquareDistance(squareDistance) {
+    if (!growing || !walked) return;
+    GCloud::GetSubsetsMap(*walked, *growing, m_Subsets);
+    growing->OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
+    m_Octree = growing->GetOctree(true);
+}
+
+bool GrowingCloud::Reaches(Octree3D::VoxOcExplo3D& cell) const {
+    const double radius = std::sqrt(m_SquareDistance) + cell.size * HalfDiagonal;
+    const PointInfo nearest = FindClosestPoint(*m_Octree, {cell.centre, radius * radius});
+    if (!nearest.Point) return false;
+    cell.score = (WorldPoint(nearest.Point, nearest.Subset) - cell.centre).SquareLength();
+    return true;
+}
+
+bool GrowingCloud::Join(const PointInfo& point) const {
+    const auto p = WorldPoint(point.Point, point.Subset);
+    const PointInfo nearest = FindClosestPoint(*m_Octree, {p, m_SquareDistance});
+    if (!nearest.Point) return false;
+    const double square = (WorldPoint(nearest.Point, nearest.Subset) - p).SquareLength();
+    const auto subset = m_Subsets.find(point.Subset);
+    if (square < Math::Utility::s_AbsoluteAccuracySquare || subset == m_Subsets.end()) return false;
+    subset->second->SetBit(point.Index, true);
+    Math::Algebra::GPointSimple* representative = nullptr;
+    m_Octree->Insert({point.Point, subset->second, point.Index}, Octree3D::InsertAlways, representative);
+    return true;
+}
+
+}  // namespace kyl::Partition::Selection

@@ -1,0 +1,31 @@
+// Selections in quadtrees over the xy plane: of mesh vertices, or of segments. They work as those in octrees, see
+// Select.h, where the answers and results are told.
+//
+//     SelPrcVtx2D nearest(p, 0.0, tree.matrix.get(), false);
+//     SelectedComp best;
+//     Select(tree, nearest, nullptr, nullptr, &best, nullptr);
+//
+// A procedure is a class derived from SelectProc2D with these members. The first may write the cell's level, which is
+// its score here.
+//
+//     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo2D* cell);
+//     SelProc_CompSelectedOutput CompSelected(void* comp, SelectedComp* current);
+//
+// The source of a procedure includes SelectWalk2D.h and instantiates Select for it.
+#pragma once
+
+#include "kyl/partition/selection/Select.h"
+#include "kyl/partition/segment/VoxOctree2D.h"
+
+namespace kyl::Partition::Selection {
+
+using Octree2D::VoxOcExplo2D;
+
+struct SelectProc2D : SelectProc {};
+
+// "best" gets the current record whenever an element is selected.
+template <class Procedure>
+int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* selected, SelectedList* rejected,
+           SelectedComp* best, General::Thermometer* thermometer);
+
+}  // namespace kyl::Partition::Selection

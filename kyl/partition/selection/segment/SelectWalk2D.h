@@ -1,0 +1,125 @@
+// The walk behind Select2D.h, for the sources of selection procedures. Each of them instantiates it once:
+//
+//     template int Select(const VoxOcExplo2D&, SelPrcX&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);
+#pragma once
+
+#include <cstdint>
+#include <queue>
+
+#include "kyl/partition/Cells.h"
+#include "kyl/partition/selection/segment/Select2D.h"
+#include "kyl/partition/selection/SelectWalk.h"
+
+namespace kyl::Partition::Selection {
+namespace Details {
+
+using Octree2D::VoxOctree2D;
+
+// Calls visit(element) for the elements of a leaf, from the last one on. Ends when visit returns something else than 0,
+// and returns that.
+template <class Visit>
+int ForEachComp(const VoxOctree2D& leaf, const Visit& visit) {
+    if (leaf.kind == VoxOctree2D::OneElement) return leaf.element ? visit(leaf.element) : 0;
+    for (std::uint32_t i = leaf.table.size(); i-- > 0;)
+        if (const int end = visit(leaf.table[i])) return end;
+    return 0;
+}
+
+inline void AddAllCompsInList(const VoxOctree2D& node, SelectedList& list) {
+    if (node.IsInternal()) {
+        for (const VoxOctree2D* const child : node.children)
+            if (child) AddAllCompsInList(*child, list);
+    } else if (node.kind == VoxOctree2D::OneElement) {
+        if (node.element) list.New(SelectedComp{.m_Comp = node.element});
+    } else {
+        for (std::uint32_t i = 0; i < node.table.size(); ++i) list.New(SelectedComp{.m_Comp = node.table[i]});
+    }
+}
+
+struct Candidate2D {
+    VoxOcExplo2D cell;
+    std::uint64_t number;  // of later ones it is higher
+
+    bool operator<(const Candidate2D& other) const {  // comes after the other one
+        if (cell.level != other.cell.level) return cell.level > other.cell.level;
+        if (cell.size != other.cell.size) return cell.size > other.cell.size;
+        return number < other.number;
+    }
+};
+
+}  // namespace Details
+
+template <class Procedure>
+int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* selected, SelectedList* rejected,
+           SelectedComp* best, Thermometer* thermometer) {
+    using namespace Details;
+    VoxOcExplo2D root = start;
+    if (!root.voxel) return 7;
+    if (const int answer = procedure.VoxSelected(&root); answer != SelProc_VoxExplore) return answer;
+
+    std::priority_queue<Candidate2D> cells;
+    std::uint64_t count = 0;
+    cells.push({root, count++});
+    SelectedComp current;
+    bool anySelected = false, anyRejected = false;
+    const auto add = [&](void* comp, SelectedList* list) {
+        if (list) list->New(current.m_Comp == comp ? current : SelectedComp{.m_Comp = comp});
+    };
+    const auto judge = [&](void* comp) -> int {
+        switch (const int answer = procedure.CompSelected(comp, &current)) {
+            case SelProc_CompStopIn:
+                if (best) *best = current;
+                return answer;
+            case SelProc_CompStopOut:
+                return answer;
+            case SelProc_CompIn:
+                anySelected = true;
+                if (best) *best = current;
+                add(comp, selected);
+                return 0;
+            default:
+                anyRejected = true;
+                add(comp, rejected);
+                return 0;
+        }
+    };
+
+    WalkProgress progress(thermometer);
+    for (; !cells.empty(); progress.Advance()) {
+        const VoxOcExplo2D cell = cells.top().cell;
+        cells.pop();
+        if (best && !selected && cell.level > current.m_Score) break;  // nor can those after it hold anything better
+        if (!cell.voxel->IsInternal()) {
+            if (const int end = ForEachComp(*cell.voxel, judge)) return end;
+            continue;
+        }
+        const Cell<2> place{cell.centre, cell.size / 4};
+        for (int i = 0; i < 4; ++i) {
+            VoxOctree2D* const node = cell.voxel->children[i];
+            if (!node) continue;
+            VoxOcExplo2D child{cell.size / 2, 0.0, place.Child(i).Centre, node};
+            switch (const int answer = procedure.VoxSelected(&child)) {
+                case SelProc_VoxExplore:
+                    cells.push({child, count++});
+                    break;
+                case SelProc_VoxStopIn:
+                case SelProc_VoxStopOut:
+                    return answer;
+                case SelProc_VoxAllIn:
+                    anySelected = true;
+                    if (selected) AddAllCompsInList(*node, *selected);
+                    break;
+                case SelProc_VoxAllOut:
+                    anyRejected = true;
+                    if (rejected) AddAllCompsInList(*node, *rejected);
+                    break;
+            }
+        }
+    }
+    if (anySelected && anyRejected) return best ? 1 : 0;
+    if (anySelected) return selected ? 5 : 1;
+    if (anyRejected) return selected ? 6 : 2;
+    return 0;
+}
+
+}  // namespace kyl::Partition::Selection

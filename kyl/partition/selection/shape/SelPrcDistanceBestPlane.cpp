@@ -1,0 +1,115 @@
+// Cells come in the order of their distance, leaves too, so that few planes are looked at before the best one is known.
+#include "kyl/partition/selection/shape/SelPrcDistanceBestPlane.h"
+
+#include <cmath>
+
+#include "kyl/data/cloud/filter/CloudNormals.h"
+#include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/selection/CubeTests.h"
+#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/SelectWalk.h"
+#include "kyl/partition/VoxBaseMulti.h"
+
+namespace kyl::Partition::Selection {
+
+using Math::Algebra::GPointDouble;
+using Math::Algebra::GVector3;
+
+namespace {
+
+constexpr double LargestLeaf = 4.1;  // in leaf sides of the octree: larger ones hold strays, which have no plane
+constexpr double Widening = 1.05;    // of a leaf, within which its plane holds
+
+bool IsInWidenedCell(const GPointDouble& p, const VoxOcExplo3D& cell) {
+    const GVector3 way = p - cell.centre;
+    return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) <= cell.size * 0.5 * Widening;
+}
+
+}  // namespace
+
+SelPrcDistanceBestPlane::SelPrcDistanceBestPlane(const Data::Cloud::GCloud* cloud, const GPointDouble& queryPoint,
+                                                 const GVector3* refDir, double maxSqDist, const GVector3* direction,
+                                                 bool allowFlip, bool useRefDir, double minCos,
+                                                 const Octree3D::VoxBaseMulti* normalOctree, bool noSideTest)
+    : m_Cloud(cloud),
+      m_QueryPoint(queryPoint),
+      m_RefDir(refDir),
+      m_MaxSqDist(maxSqDist),
+      m_MinCos(minCos),
+      m_Direction(direction ? *direction : GVector3()),
+      m_UseRefDir(useRefDir),
+      m_HasDirection(direction),
+      m_AllowFlip(allowFlip),
+      m_NormalOctree(normalOctree),
+      m_NoSideTest(noSideTest) {}
+
+bool SelPrcDistanceBestPlane::IsWithinReach(double squareDistance) const {
+    return m_MaxSqDist >= NoLimit ? squareDistance <= 1e-5 : squareDistance < std::min(m_MaxSqDist, m_SqToBeat);
+}
+
+bool SelPrcDistanceBestPlane::IsOnTheWay(const GPointDouble& representative, double cellSize) const {
+    const GVector3 way = representative - m_QueryPoint;
+    const double along = Dot(way, m_Direction);
+    if ((way - along * m_Direction).Length() < cellSize) return m_AllowFlip || along >= -0.01;
+    return m_MinCos > -1.0 && (m_AllowFlip ? std::abs(along) : along) >= m_MinCos * way.Length();
+}
+
+SelProc_VoxSelectedOutput SelPrcDistanceBestPlane::VoxSelected(VoxOcExplo3D* cell) {
+    cell->score = SquareDistPtCube(m_QueryPoint, cell->size * 0.5, cell->centre);
+    if (!IsWithinReach(cell->score)) return SelProc_VoxAllOut;
+    if (m_HasDirection && m_MinCos <= -1.0) {
+        const double aside = Cross(cell->centre - m_QueryPoint, m_Direction).Length();
+        if (aside > cell->size * (HalfDiagonal + 1.0)) return SelProc_VoxAllOut;
+    }
+    return SelProc_VoxExplore;
+}
+
+int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
+    if (!IsWithinReach(leaf->score)) return 1;  // nor are those that come after it
+    if (leaf->size > LargestLeaf * m_NormalOctree->leafSide || leaf->voxel->GetSubsetNumber() == 0) return 0;
+    const Data::Cloud::PointInfo point = leaf->voxel->leaf.points[leaf->voxel->GetRepresentativeIndex()];
+    const GPointDouble representative = WorldPoint(point.Point, point.Subset);
+    if (m_HasDirection && !IsOnTheWay(representative, leaf->size)) return 0;
+
+    const auto toScanner = [&] {
+        return GCloudSubset::GetScanningDirectionOfPoint(point, true, Data::Cloud::ScanFeatureStorage::None);
+    };
+    GVector3 normal = GCloudSubset::GetNormalExtraDataOfPoint(point);
+    if (!normal.IsValid()) {
+        const GVector3 side = toScanner();
+        Data::Cloud::CalculateNormal(*m_NormalOctree, point, side.IsValid() ? &side : nullptr, normal);
+    }
+    normal = normal.Normalized();
+    if (m_UseRefDir && m_RefDir && Dot(normal, *m_RefDir) < m_MinCos) return 0;
+
+    GPointDouble foot;
+    const bool isOnPlane = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
+                                                         m_HasDirection ? m_Direction : normal) == 0 &&
+                           IsInWidenedCell(foot, *leaf);
+    if (!isOnPlane) foot = representative;
+    const GVector3 way = foot - m_QueryPoint;
+    const bool isAgainstDirection = Dot(way, m_Direction) < 0.0;
+    if (isAgainstDirection && !m_AllowFlip) return 0;
+
+    // On a slope, a representative beside the line is nearer than where the line meets the surface. So it only wins
+    // against a true foot that lies more than a cell farther.
+    const double handicap = m_HasDirection && !isOnPlane ? 2.0 * HalfDiagonal * leaf->size : 0.0;
+    const double square = way.SquareLength(), rank = handicap > 0.0 ? std::pow(way.Length() + handicap, 2) : square;
+    if (!(square < m_MaxSqDist && rank < m_SqToBeat)) return 0;
+
+    const bool isBehind = !m_HasDirection && !m_NoSideTest && Dot(normal, way) >= 0.0 && toScanner().IsValid();
+    m_SqToBeat = rank;
+    m_BestSqDist = square;
+    m_Sign = isAgainstDirection || isBehind ? -1 : 1;
+    m_Found = true;
+    m_IsOnPlane = isOnPlane;
+    m_BestPoint = foot;
+    m_BestNormal = normal;
+    return 0;
+}
+
+template int Select(Span<VoxOcExplo3D>, SelPrcDistanceBestPlane&, SelectedList*, SelectedList*, SelectedComp*,
+                    Thermometer*);
+
+}  // namespace kyl::Partition::Selection
