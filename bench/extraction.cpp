@@ -9,8 +9,8 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 
 namespace {

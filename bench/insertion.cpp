@@ -7,8 +7,8 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/GPointDouble.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
-#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/cloud/split/SplitEDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/selection/Select.h"
 #include "kyl/platform/table/TableCluster.h"

@@ -5,11 +5,11 @@
 
 #include <cmath>
 
-#include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/partition/selection/shape/SelPrcPlane.h"
+#include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
+#include "kyl/partition/selection/shape/SelPrcPlane.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 
 namespace {

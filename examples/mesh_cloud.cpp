@@ -10,14 +10,14 @@
 #include <stdexcept>
 #include <string>
 
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/stl/STL.h"
 #include "kyl/io/surface/MSD.h"
+#include "kyl/io/surface/stl/STL.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"

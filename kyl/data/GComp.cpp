@@ -8,9 +8,6 @@
 
 namespace kyl::Data {
 
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
-
 namespace {
 
 constexpr char Tag = 'd';

@@ -30,8 +30,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Testing::ReadBack;
 using Testing::Stored;
 

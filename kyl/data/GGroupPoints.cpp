@@ -1,6 +1,6 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/feature/FeatureShapes.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/feature/measured/MF_Circle.h"
 #include "kyl/data/GGroup.h"
@@ -12,8 +12,6 @@
 
 namespace kyl::Data {
 
-using Cloud::GCloud;
-using Cloud::PointCloud;
 using Feature::GFeature;
 using Feature::GFeatureType;
 

@@ -36,9 +36,6 @@ namespace kyl::Data {
 namespace {
 
 using Feature::FPlane;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
 using Primitive::GPointComp;
 namespace Shapes = Testing::Shapes;
 using Testing::HandledExceptions;

@@ -1,12 +1,7 @@
 // What can write itself into a binary stream and read itself back.
 #pragma once
 
-namespace kyl::IO {
-class ReadWrite;
-}
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Data {
 

@@ -11,8 +11,6 @@
 
 namespace kyl {
 
-using General::Thermometer;
-
 ProgressStages::ProgressStages(Thermometer* gauge, std::initializer_list<double> weights)
     : m_Gauge(gauge), m_Weights(std::rbegin(weights), std::rend(weights)) {}
 ProgressStages::~ProgressStages() = default;

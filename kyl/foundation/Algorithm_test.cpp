@@ -15,8 +15,6 @@
 namespace kyl::Algo {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 struct Halve {
     enum class ExitCode : std::uint8_t { Success, TooSmall, UnexpectedError };
     struct Input {

@@ -26,8 +26,6 @@ namespace kyl::DebugTool {
 namespace {
 
 using namespace Math::Algebra;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
 using Data::Primitive::VertexBase;
 
 template <class Triple>

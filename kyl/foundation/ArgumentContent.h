@@ -17,6 +17,8 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/Fwd.h"
+
 namespace kyl {
 namespace Collection {
 template <class T>
@@ -25,26 +27,13 @@ template <class T>
 class TableSimpleOf;
 }  // namespace Collection
 namespace Data {
-namespace Cloud {
-class GCloud;
-class PointCloud;
-}  // namespace Cloud
 namespace Feature {
 class GFeature;
 }
-namespace Line {
-class GMultiLine;
-class Multiline;
-}  // namespace Line
 namespace Primitive {
-class GBBox;
-class MeshVertex;
-class Triangle;
 struct VertexBase;
 }  // namespace Primitive
 namespace Surface {
-class GPolyhedron;
-class Mesh;
 namespace IteratorDetails {
 template <class Element, int IsConst>
 class MeshRangeImpl;
@@ -53,17 +42,10 @@ class MeshRangeImpl;
 }  // namespace Data
 namespace General {
 class KylString;
-class Thermometer;
 }  // namespace General
 namespace Graphics {
 class GCompSelClippingPlane;
 }
-namespace Math::Algebra {
-struct GPointDouble;
-struct GVector3;
-struct Matrix3x3;
-struct Matrix3x4;
-}  // namespace Math::Algebra
 namespace Scanner {
 class Trajectory;
 }

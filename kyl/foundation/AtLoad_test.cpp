@@ -1,4 +1,4 @@
-#include "kyl/foundation/AtLoad.h"
+#include "kyl/foundation/AtLoad_internal.h"
 
 #include <gtest/gtest.h>
 

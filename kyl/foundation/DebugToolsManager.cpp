@@ -11,9 +11,7 @@
 
 namespace kyl::DebugTool {
 
-using Data::Primitive::Triangle;
 using Data::Primitive::VertexBase;
-using Math::Algebra::GPointDouble;
 
 template <class Empty, class Full>
 DebugToolsManager::Holder<Empty, Full>::Holder()

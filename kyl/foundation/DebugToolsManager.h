@@ -12,11 +12,11 @@
 #include "kyl/foundation/Chrono.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/DebugRegistry.h"
 #include "kyl/platform/Scope.h"
 
 namespace kyl::Data::Primitive {
-class Triangle;
 struct VertexBase;
 }  // namespace kyl::Data::Primitive
 

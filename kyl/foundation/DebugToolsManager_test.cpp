@@ -17,9 +17,6 @@ namespace kyl::DebugTool {
 namespace {
 
 using enum ConfigOptionsBase;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
 
 TEST(DebugToolsManager, OneForEachType) {
     std::set<DebugToolsManager*> found;

@@ -14,6 +14,7 @@
 #include <optional>
 #include <string>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Memory.h"
 #include "kyl/platform/Span.h"
 
@@ -23,28 +24,10 @@ template <class T>
 class TableSimpleOf;
 }
 namespace Data {
-namespace Cloud {
-class GCloud;
-class PointCloud;
-}  // namespace Cloud
 namespace Feature {
 class GFeature;
 }  // namespace Feature
-namespace Line {
-class GMultiLine;
-class Multiline;
-}  // namespace Line
-namespace Surface {
-class GPolyhedron;
-class Mesh;
-}  // namespace Surface
 }  // namespace Data
-namespace IO {
-class FilePath;
-}
-namespace Math::Algebra {
-struct GPointDouble;
-}
 }  // namespace kyl
 
 namespace kyl::DebugTool {

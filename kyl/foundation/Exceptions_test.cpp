@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/foundation/NotBuiltYet_internal.h"
 #include "kyl/testing/HandledExceptions.h"
 
 namespace kyl::Exception {

@@ -12,11 +12,8 @@
 #include <mutex>
 #include <string>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Log.h"
-
-namespace kyl::IO {
-class FilePath;
-}
 
 namespace kyl::DebugTool {
 

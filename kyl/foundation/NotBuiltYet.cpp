@@ -1,4 +1,4 @@
-#include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/foundation/NotBuiltYet_internal.h"
 
 namespace kyl {
 

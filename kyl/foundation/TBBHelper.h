@@ -26,9 +26,7 @@
 #include <type_traits>
 #include <utility>
 
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Multithread {
 namespace TBBHelper {

@@ -17,8 +17,6 @@
 namespace kyl::Multithread {
 namespace {
 
-using General::Thermometer;
-
 TEST(ParallelLoops, VisitEveryElementOnce) {
     for (const std::size_t count : {0, 1, 7, 1024, 1025, 100000}) {
         for (const std::size_t grain : {0, 1, 1024}) {

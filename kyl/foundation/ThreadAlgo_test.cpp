@@ -14,7 +14,6 @@
 namespace kyl::Multithread {
 namespace {
 
-using General::Thermometer;
 using Part = std::pair<unsigned, unsigned>;
 
 TEST(ThreadAlgoForEach, CutsEqualParts) {

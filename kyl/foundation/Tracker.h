@@ -8,11 +8,9 @@
 #include <mutex>
 #include <string>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Memory.h"
 
-namespace kyl::IO {
-class FilePath;
-}
 namespace kyl::Log {
 class LoggerExtended;
 }

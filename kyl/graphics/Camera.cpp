@@ -7,8 +7,6 @@
 namespace kyl::Graphics {
 
 using Data::BinCode;
-using General::Thermometer;
-using Math::Algebra::Matrix3x3;
 
 namespace {
 

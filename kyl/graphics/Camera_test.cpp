@@ -16,9 +16,6 @@ namespace kyl::Graphics {
 namespace {
 
 using Data::BinCode;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Testing::MemoryStream;
 
 constexpr double Degree = 0.017453292519943295;

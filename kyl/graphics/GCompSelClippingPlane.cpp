@@ -8,9 +8,6 @@
 
 namespace kyl::Graphics {
 
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using EVisibilityState = GCompSelClippingPlane::EVisibilityState;
 
 namespace {

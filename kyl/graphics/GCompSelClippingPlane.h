@@ -7,13 +7,11 @@
 #include <vector>
 
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Collection {
 template <class T>
 class TableClusterOf;
-}
-namespace kyl::Data::Primitive {
-class Triangle;
 }
 
 namespace kyl::Graphics {

@@ -15,12 +15,6 @@ namespace kyl::Graphics {
 namespace {
 
 using Data::Feature::FPlane;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
 using State = GCompSelClippingPlane::EVisibilityState;
 
 GCompSelClippingPlane CutAtX0() {

@@ -20,8 +20,6 @@
 namespace kyl::DebugTool {
 
 using Collection::Span;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Name = const std::string&;
 
 namespace {

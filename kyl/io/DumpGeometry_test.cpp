@@ -22,11 +22,6 @@
 namespace kyl::DebugTool {
 namespace {
 
-using Data::Line::GMultiLine;
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 // The files of polylines in a folder, in the order of writing: their names with the number of polylines.
 std::vector<std::string> PolylineFiles(const std::string& folder) {
     std::vector<std::string> files;

@@ -1,4 +1,4 @@
-#include "kyl/io/FileBytes.h"
+#include "kyl/io/FileBytes_internal.h"
 
 #include <cstring>
 

@@ -4,7 +4,6 @@
 
 namespace kyl::Math::Trigo {
 
-using Algebra::GVector3;
 using Algebra::Vector2D;
 
 namespace {

@@ -8,7 +8,6 @@
 namespace kyl::Math::Trigo {
 namespace {
 
-using Algebra::GVector3;
 using Algebra::Vector2D;
 using enum PositionOnTrigoCircle;
 constexpr double Pi = std::numbers::pi;

@@ -8,11 +8,10 @@
 
 #include <cstdint>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 
 namespace kyl::Math::Algebra {
-
-struct Matrix3x3;
 
 class CompressedVector32Bits {
 public:

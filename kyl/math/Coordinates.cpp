@@ -7,8 +7,6 @@
 
 namespace kyl::Math::Utility {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Algebra::Point2D;
 using std::numbers::pi;
 

@@ -9,8 +9,6 @@
 namespace kyl::Math {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Algebra::Point2D;
 using std::numbers::pi;
 

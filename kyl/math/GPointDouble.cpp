@@ -1,7 +1,7 @@
 #include "kyl/math/GPointDouble.h"
 
-#include "kyl/math/Matrix3x4.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Matrix3x4.h"
 
 namespace kyl::Math::Algebra {
 

@@ -5,12 +5,10 @@
 #include <functional>
 #include <limits>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 
 namespace kyl::Math::Algebra {
-
-struct Matrix3x3;
-struct Matrix3x4;
 
 struct GPointDouble {
     double x = 0.0, y = 0.0, z = 0.0;

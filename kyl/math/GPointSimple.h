@@ -5,6 +5,7 @@
 #include <span>
 #include <type_traits>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Math::Algebra {

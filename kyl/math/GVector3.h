@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstddef>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/Tolerances.h"
 
 namespace kyl::Math::Algebra {

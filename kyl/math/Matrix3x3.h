@@ -8,6 +8,7 @@
 #include <functional>
 #include <utility>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Math::Algebra {

@@ -4,6 +4,7 @@
 // Constructions about a centre keep that centre in place. Operations that return an int give 0, or 1 when they fail.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x3.h"
 
 namespace kyl::Math::Algebra {

@@ -6,10 +6,7 @@
 
 #include <cmath>
 
-namespace kyl::Math::Algebra {
-struct GPointDouble;
-struct GVector3;
-}  // namespace kyl::Math::Algebra
+#include "kyl/Fwd.h"
 
 namespace kyl::Math::Utility {
 

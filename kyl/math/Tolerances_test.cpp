@@ -9,9 +9,6 @@
 namespace kyl::Math::Utility {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 constexpr double Invalid = std::numeric_limits<double>::quiet_NaN();
 
 TEST(Tolerances, Numbers) {

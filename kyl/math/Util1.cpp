@@ -5,8 +5,6 @@
 
 namespace kyl::General {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 
 short Util1::IntCircleCircle2D(const GPointDouble& c1, double r1, const GPointDouble& c2, double r2, GPointDouble* p1,

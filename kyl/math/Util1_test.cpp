@@ -9,9 +9,6 @@
 namespace kyl::General {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 TEST(Util1, CirclesMeet) {
     const double high = std::sqrt(0.75);
     struct Case {

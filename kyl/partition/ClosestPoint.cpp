@@ -3,7 +3,7 @@
 // Cells aren't measured by their sides: a walk carries the distance from the place to the cell along each axis, which
 // changes only when it crosses the middle of a cell. So a cell on the border of the root reaches as far as its points,
 // which an octree that doesn't grow may hold even outside.
-#include "kyl/partition/ClosestPoint.h"
+#include "kyl/partition/ClosestPoint_internal.h"
 
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
@@ -13,10 +13,6 @@
 
 namespace kyl::Partition::Octree3D {
 namespace {
-
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 constexpr double Square(double x) { return x * x; }
 

@@ -1,12 +1,9 @@
-#include "kyl/partition/CoarseToFineWalk.h"
+#include "kyl/partition/CoarseToFineWalk_internal.h"
 
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Partition::Octree3D {
-
-using Data::Cloud::PointInfo;
-using Math::Algebra::GVector3;
 
 CoarseToFineWalk::CoarseToFineWalk(const VoxBaseMulti& octree, bool marksLeaves)
     : m_Octree(octree), m_MarksLeaves(marksLeaves) {

@@ -9,8 +9,6 @@
 
 namespace kyl::Partition::Octree3D {
 
-using Math::Algebra::GVector3;
-
 namespace {
 
 bool Touches(const VoxOcExplo3D& a, const VoxOcExplo3D& b, const GVector3* offset, double tolerance) {

@@ -14,10 +14,6 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::GCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 // The way to each leaf.
 using Way = std::vector<VoxOcExplo3D>;
 void CollectWays(Way& way, std::vector<Way>& ways) {

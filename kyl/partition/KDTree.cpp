@@ -25,20 +25,16 @@
 #endif
 
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/storage/GCloudSubsetIterator.h"
+#include "kyl/data/cloud/storage/GCloudSubsetIterator_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/Simd.h"
+#include "kyl/partition/Simd_internal.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::GCloud;
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointCloud;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
 namespace TBBHelper = Multithread::TBBHelper;
 
 constexpr float Infinity = std::numeric_limits<float>::infinity();

@@ -20,17 +20,13 @@
 #include <span>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Memory.h"
 
 namespace kyl::Data::Cloud {
-class GCloud;
 class GCloudSubset;
-class PointCloud;
 }  // namespace kyl::Data::Cloud
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
 
 namespace kyl::Partition::Octree3D {
 

@@ -15,7 +15,6 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Math::Algebra::GPointDouble;
 using Points = std::vector<GPointDouble>;
 
 class Random {

@@ -1,4 +1,4 @@
-#include "kyl/partition/NeighbourCells.h"
+#include "kyl/partition/NeighbourCells_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,6 @@
 
 namespace kyl::Partition::Octree3D {
 namespace {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // Around every leaf: on the borders of its cell and beyond, near and far.
 TEST(NearbyNodes, AreThoseThatADescentFromTheRootFinds) {

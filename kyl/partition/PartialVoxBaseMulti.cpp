@@ -12,11 +12,6 @@
 
 namespace kyl::Partition::Octree3D {
 
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
-
 namespace {
 
 GPointDouble WorldPosition(const PointInfo& point) { return point.Subset->GetMatrix() * GPointDouble(*point.Point); }

@@ -7,16 +7,12 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Data::Cloud {
 class GCloudSubset;
-struct PointInfo;
 }  // namespace kyl::Data::Cloud
-namespace kyl::Math::Algebra {
-class GPointSimple;
-struct Matrix3x4;
-}  // namespace kyl::Math::Algebra
 
 namespace kyl::Partition::Octree3D {
 

@@ -1,4 +1,4 @@
-#include "kyl/partition/Subtrees.h"
+#include "kyl/partition/Subtrees_internal.h"
 
 #include "kyl/partition/VoxOctree3D.h"
 

@@ -23,9 +23,6 @@
 namespace kyl::Partition::Octree3D {
 
 using Data::Primitive::LineVertex;
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

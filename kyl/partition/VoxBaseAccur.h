@@ -17,13 +17,13 @@
 #include <unordered_set>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/platform/Memory.h"
 
 namespace kyl::Data::Primitive {
 class LineVertex;
-class MeshVertex;
 }  // namespace kyl::Data::Primitive
 
 namespace kyl::Partition::Octree3D {

@@ -15,9 +15,6 @@ namespace kyl::Partition::Octree3D {
 namespace {
 
 using Data::Primitive::LineVertex;
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 using Points = std::vector<GPointDouble>;
 

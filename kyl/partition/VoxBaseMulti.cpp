@@ -10,17 +10,13 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/Cells.h"
-#include "kyl/partition/Subtrees.h"
+#include "kyl/partition/Subtrees_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Exception.h"
 
 namespace kyl::Partition::Octree3D {
 
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::Matrix3x4;
 
 namespace {
 

@@ -26,6 +26,7 @@
 #include <memory>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/partition/PartialVoxBaseMulti.h"
 #include "kyl/platform/Memory.h"
 
@@ -34,7 +35,6 @@ enum class ScanFeatureStorage;
 }
 namespace kyl::General {
 class ThermProgress;
-class Thermometer;
 }  // namespace kyl::General
 
 namespace kyl::Partition {

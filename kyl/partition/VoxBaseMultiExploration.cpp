@@ -8,15 +8,13 @@
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/Cells.h"
-#include "kyl/partition/CoarseToFineWalk.h"
-#include "kyl/partition/Subtrees.h"
+#include "kyl/partition/CoarseToFineWalk_internal.h"
+#include "kyl/partition/Subtrees_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Partition::Octree3D {
 
-using Data::Cloud::PointInfo;
-using Math::Algebra::GVector3;
 namespace TBBHelper = Multithread::TBBHelper;
 
 // ---- Points from coarse to fine

@@ -18,10 +18,6 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::GCloud;
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
 using Points = std::vector<const GPointSimple*>;
 using Testing::Sample;
 using Testing::Samples;

@@ -16,8 +16,6 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::PointInfo;
-
 struct VoxOcExploFusionPair {
     VoxOctree3D* source;
     VoxOctree3D* target;

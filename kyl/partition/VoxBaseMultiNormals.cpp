@@ -9,25 +9,22 @@
 #include <limits>
 
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
-#include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/math/Tolerances.h"
-#include "kyl/partition/NeighbourCells.h"
+#include "kyl/partition/NeighbourCells_internal.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 
 namespace kyl::Partition::Octree3D {
 
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
 using Data::Cloud::ScanFeatureStorage;
 using Data::Cloud::Attribute::CloudPatch;
 using Data::Cloud::Attribute::CloudStripe;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

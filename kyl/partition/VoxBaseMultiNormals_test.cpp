@@ -8,9 +8,9 @@
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
-#include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
@@ -22,14 +22,9 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::GCloud;
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
 using Data::Cloud::ScanFeatureStorage;
 using Data::Cloud::Attribute::CloudStripe;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 struct Random {
     std::mt19937 engine{5};

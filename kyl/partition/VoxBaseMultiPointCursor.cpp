@@ -1,6 +1,6 @@
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
 
-#include "kyl/partition/CoarseToFineWalk.h"
+#include "kyl/partition/CoarseToFineWalk_internal.h"
 
 namespace kyl::Partition::Octree3D {
 

@@ -7,10 +7,7 @@
 #include <memory>
 
 #include "kyl/data/primitive/PointInfo.h"
-
-namespace kyl::Math::Algebra {
-struct GVector3;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Partition::Octree3D {
 

@@ -2,14 +2,10 @@
 #include <atomic>
 #include <utility>
 
-#include "kyl/partition/NeighbourCells.h"
+#include "kyl/partition/NeighbourCells_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Partition::Octree3D {
-
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // ---- Representative points
 

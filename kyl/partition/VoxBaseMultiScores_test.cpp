@@ -17,9 +17,6 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
 using Testing::ForEachNode;
 using Testing::Sample;
 using Testing::Samples;

@@ -16,12 +16,7 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
-using Data::Cloud::GCloud;
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
 using Testing::InitFor;
 using Testing::PointsOf;
 using Testing::Sample;

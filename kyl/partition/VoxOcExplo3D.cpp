@@ -11,11 +11,6 @@
 
 namespace kyl::Partition::Octree3D {
 
-using Data::Cloud::GCloud;
-using Data::Cloud::PointCloud;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
-
 VoxOcExplo3D VoxOcExplo3D::Child(int i) const {
     return {size / 2, 0.0, Cell<3>{centre, size / 4}.Child(i).Centre, voxel->children[i]};
 }

@@ -2,16 +2,8 @@
 // and refines.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
-
-namespace kyl::Data::Cloud {
-class GCloud;
-class PointCloud;
-}  // namespace kyl::Data::Cloud
-namespace kyl::Data::Surface {
-class GPolyhedron;
-class Mesh;
-}  // namespace kyl::Data::Surface
 
 namespace kyl::Partition::Octree3D {
 

@@ -12,7 +12,6 @@
 namespace kyl::Partition::Octree3D {
 
 using Collection::TableSimple;
-using Data::Primitive::Triangle;
 
 namespace {
 

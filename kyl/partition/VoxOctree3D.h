@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/LeafPoints.h"
 #include "kyl/platform/Memory.h"
@@ -19,9 +20,6 @@
 
 namespace kyl::Data::Cloud {
 enum class ScanFeatureStorage;
-}
-namespace kyl::Data::Primitive {
-class Triangle;
 }
 
 namespace kyl::Partition::Octree3D {

@@ -13,11 +13,6 @@ namespace kyl::Partition::Octree3D {
 namespace {
 
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
 
 // The list of a leaf beside a plain vector that obeys the same rules, through thousands of random changes.
 TEST(LeafPoints, HoldWhatAVectorHolds) {

@@ -1,6 +1,6 @@
 #include "kyl/data/line/GMultiLine.h"
 
-#include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/foundation/NotBuiltYet_internal.h"
 
 namespace kyl::Data::Line {
 

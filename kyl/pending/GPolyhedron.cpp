@@ -3,7 +3,7 @@
 
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/foundation/NotBuiltYet_internal.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
 

@@ -1,6 +1,6 @@
 #include "kyl/scanner/trajectory/Trajectory.h"
 
-#include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/foundation/NotBuiltYet_internal.h"
 
 namespace kyl::Scanner {
 

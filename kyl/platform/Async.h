@@ -4,11 +4,8 @@
 #include <functional>
 #include <memory>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Thread.h"
-
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Multithread {
 

@@ -3,13 +3,13 @@
 
 #include <string_view>
 
+#include "kyl/Fwd.h"
+
 namespace Json {
 class Value;
 }
 
 namespace kyl::IO {
-
-class FilePath;
 
 namespace JSON {
 

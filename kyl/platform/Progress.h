@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Text.h"
 
 namespace kyl::General {

@@ -18,6 +18,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/FileWindow.h"
 
 namespace kyl::Collection {
@@ -25,7 +26,6 @@ class TableCluster;
 }
 namespace kyl::General {
 class KylString;
-class Thermometer;
 }  // namespace kyl::General
 
 namespace kyl::IO {

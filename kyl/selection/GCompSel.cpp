@@ -6,8 +6,6 @@
 
 namespace kyl::Selection {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using GCompType = Data::GComp::GCompType;
 
 namespace {

@@ -12,11 +12,9 @@
 #include "kyl/data/GComp.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GPointComp.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 namespace kyl::Graphics {
 class Camera;
 class GCompSelClippingPlane;

@@ -6,8 +6,6 @@
 namespace kyl::Selection {
 
 using Graphics::ClippingCounter;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 GCompSelRect::GCompSelRect() = default;
 

@@ -8,10 +8,7 @@
 namespace kyl::Selection {
 namespace {
 
-using Data::Line::Multiline;
 using Graphics::GCompSelClippingPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Is = GCompSelRect::EIsSelected;
 using Type = GCompSelRect::ESelType;
 

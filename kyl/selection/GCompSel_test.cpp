@@ -9,8 +9,6 @@ namespace kyl::Selection {
 namespace {
 
 using Data::Primitive::GPointComp;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Type = Data::GComp::GCompType;
 
 struct Typed : GPointComp {

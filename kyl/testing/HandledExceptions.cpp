@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/foundation/NotBuiltYet.h"
+#include "kyl/foundation/NotBuiltYet_internal.h"
 
 namespace kyl::Testing {
 namespace {

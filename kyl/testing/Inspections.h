@@ -13,15 +13,11 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/Fwd.h"
 #include "kyl/testing/Clouds.h"
 
 namespace kyl::Testing::Inspections {
 
-using Data::Cloud::GCloud;
-using Data::Cloud::PointCloud;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using enum Data::GCompHelper::ProjMask;
 using enum Data::GCompHelper::CompareMode;
 

@@ -9,6 +9,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/Fwd.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Testing {
@@ -28,10 +29,7 @@ struct Sample {
 };
 
 inline std::vector<Sample> Samples() {
-    using Data::Cloud::GCloud;
     using Data::Cloud::GCloudSubset;
-    using Math::Algebra::GPointDouble;
-    using Math::Algebra::Matrix3x4;
     std::mt19937 random(7);
     const auto next = [&] { return double(random()) / 4294967296.0; };
     const auto make = [&](std::size_t count, const auto& place) {

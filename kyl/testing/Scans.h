@@ -9,13 +9,10 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
 
 namespace kyl::Testing::Scans {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 constexpr double Degree = std::numbers::pi / 180.0;
 constexpr GPointDouble OnTheMap(651234.0, 5412345.0, 312.0);

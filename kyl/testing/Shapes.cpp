@@ -8,9 +8,7 @@
 namespace kyl::Testing::Shapes {
 namespace {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
-using Data::Primitive::Triangle;
 
 }  // namespace
 

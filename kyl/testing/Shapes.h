@@ -12,12 +12,10 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Testing::Shapes {
-
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
 
 using Corners = std::array<unsigned, 3>;
 

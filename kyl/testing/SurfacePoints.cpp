@@ -7,9 +7,6 @@
 
 namespace kyl::Testing::SurfacePoints {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 namespace {
 
 constexpr double FullTurn = 2.0 * std::numbers::pi;

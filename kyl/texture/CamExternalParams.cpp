@@ -4,11 +4,6 @@
 
 namespace kyl::Texture {
 
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-
 namespace {
 
 constexpr Matrix3x3 HalfTurnAboutX(1, 0, 0, 0, -1, 0, 0, 0, -1);  // between the camera's frame and the image's

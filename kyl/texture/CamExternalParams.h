@@ -1,14 +1,8 @@
 // The pose of a camera that took a photograph: where it stood, and how it was turned.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
-
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::IO {
-class ReadWrite;
-}
 
 namespace kyl::Texture {
 

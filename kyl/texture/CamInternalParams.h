@@ -7,17 +7,8 @@
 #include <array>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/CachedValue.h"
-
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::IO {
-class ReadWrite;
-}
-namespace kyl::Math::Algebra {
-struct Matrix3x3;
-}
 
 namespace kyl::Texture {
 

@@ -3,14 +3,8 @@
 
 #include <cstdint>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/File.h"
-
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::IO {
-class ReadWrite;
-}
 
 namespace kyl::Texture {
 

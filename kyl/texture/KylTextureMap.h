@@ -14,15 +14,12 @@
 #include <string>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Memory.h"
 #include "kyl/platform/table/TableSimple.h"
 #include "kyl/texture/CamExternalParams.h"
 #include "kyl/texture/CamInternalParams.h"
 #include "kyl/texture/KylTexture.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 
 namespace kyl::Texture {
 

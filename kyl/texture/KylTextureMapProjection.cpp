@@ -8,8 +8,6 @@
 
 namespace kyl::Texture {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using std::numbers::pi;

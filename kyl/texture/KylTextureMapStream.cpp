@@ -7,7 +7,6 @@
 
 namespace kyl::Texture {
 
-using General::Thermometer;
 using Record::Read;
 using Record::Skip;
 using Record::Write;

@@ -16,11 +16,7 @@
 namespace kyl::Texture {
 namespace {
 
-using Data::Surface::GPolyhedron;
 using IO::FilePath;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Record::Write;
 using Testing::MemoryStream;
 using UV = std::array<double, 2>;

@@ -19,9 +19,7 @@
 namespace kyl::Algo::Analysis::Inspection_internal {
 
 using Data::GCompHelper;
-using Data::Cloud::GCloud;
 using Data::Primitive::PointOnMesh;
-using Data::Primitive::Triangle;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/analysis/PointDeviations.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/data/primitive/PointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/table/TableBits.h"

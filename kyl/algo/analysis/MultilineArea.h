@@ -3,14 +3,8 @@
 
 #include <cstdint>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Line {
-class Multiline;
-}
-namespace kyl::Math::Algebra {
-struct GVector3;
-}
 
 namespace kyl::Algo::Analysis {
 

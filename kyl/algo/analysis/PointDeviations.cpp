@@ -1,4 +1,4 @@
-#include "kyl/algo/analysis/PointDeviations.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 
 #include <numeric>
 #include <vector>
@@ -6,8 +6,8 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"

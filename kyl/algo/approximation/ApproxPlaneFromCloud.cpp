@@ -14,8 +14,6 @@ using Data::Cloud::CloudRange;
 using Data::Cloud::Component::Coordinate;
 using Data::Feature::FPlane;
 using Details::CovarianceAccumulator;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Output = ApproxPlaneFromCloud::Output;
 using ExitCode = ApproxPlaneFromCloud::ExitCode;
 namespace TBBHelper = Multithread::TBBHelper;

@@ -4,14 +4,8 @@
 #include <cstdint>
 
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Cloud {
-class PointCloud;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Approximation {
 

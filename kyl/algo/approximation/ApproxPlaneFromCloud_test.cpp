@@ -12,9 +12,6 @@ namespace kyl::Algo::Approximation {
 namespace {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = ApproxPlaneFromCloud::ExitCode;
 
 PointCloud CloudOf(const std::vector<GPointDouble>& points) {

@@ -15,9 +15,6 @@
 namespace kyl::Algo::Approximation {
 
 using namespace Data::Cloud;
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Distance::SquareDistPtLine3D;
 using ExitCode = BestLineFromCloud::ExitCode;
 

@@ -15,9 +15,6 @@ namespace kyl::Algo::Approximation {
 namespace {
 
 using namespace Data::Cloud;
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 PointCloud CloudOf(const std::vector<GPointDouble>& points) {
     PointCloud cloud;

@@ -2,17 +2,12 @@
 // point it is most level with: so the sizes of the polygon needn't be known. There is at least one side.
 #pragma once
 
-#include "kyl/algo/approximation/GeneralSlotShared.h"
-
-namespace kyl::Data::Cloud {
-class GCloud;
-}
+#include "kyl/data/cloud/fit/GeneralSlotShared.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Approximation::BestN_Polygon {
 
 using GeneralSlotShared::GeneralSlotData;
-using GeneralSlotShared::GPointDouble;
-using GeneralSlotShared::GVector3;
 
 // For as many sides as there are reference points.
 void computeSidesRefPointsAndNormals(const std::vector<GPointDouble>& points, const GVector3& axis,

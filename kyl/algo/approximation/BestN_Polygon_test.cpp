@@ -2,14 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/approximation/BestElementShared.h"
+#include "kyl/algo/approximation/BestElementShared_internal.h"
 #include "kyl/testing/Clouds.h"
 
 namespace kyl::Algo::Approximation {
 namespace {
 
 using namespace BestN_Polygon;
-using Math::Algebra::Matrix3x3;
 using Sides = std::vector<std::vector<std::size_t>>;
 
 TEST(BestN_Polygon, PointsGoToTheSideThatTheyAreLevelWith) {

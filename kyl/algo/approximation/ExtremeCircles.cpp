@@ -1,6 +1,6 @@
 // Such a circle rests on two or three points, so all pairs and triplets are tried. That takes the fourth power of their
 // number: a cloud is first brought down to one point for each direction.
-#include "kyl/algo/approximation/ExtremeCircles.h"
+#include "kyl/algo/approximation/ExtremeCircles_internal.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,10 +16,7 @@
 namespace kyl::Algo::Approximation {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
 using Data::Cloud::Component::Coordinate;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Points = std::vector<GPointDouble>;
 namespace TBBHelper = Multithread::TBBHelper;
 

@@ -7,17 +7,13 @@
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/line/iS3_MultiLineHelper.h"
+#include "kyl/data/line/iS3_MultiLineHelper_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Approximation {
 
-using Data::Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using ExitCode = FitLineToCloud::ExitCode;
 
 namespace {

@@ -14,10 +14,6 @@
 
 namespace kyl::Algo::Approximation {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
 using Math::Utility::DenseMath;
 using Math::Utility::ZERO_DBLE;
 using Points = std::vector<GPointDouble>;

@@ -8,10 +8,6 @@
 namespace kyl::Algo::Approximation {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-
 const UVPlane Slanted({100, 20, 3}, GVector3(1, 2, 3).Normalized(), {0, 0, 1});
 
 // Points of a known polynomial give back its coefficients.

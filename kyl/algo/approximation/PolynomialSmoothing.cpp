@@ -15,9 +15,6 @@
 namespace kyl::Algo::Approximation {
 
 using namespace Data::Cloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Partition::Octree3D::VoxBaseMulti;
 using Partition::Octree3D::VoxOctree3D;
 using Partition::Selection::SelPrcNormalComputation;

@@ -1,13 +1,8 @@
 // Takes the noise out of single points of a cloud.
 #pragma once
 
-namespace kyl::Data::Cloud {
-struct PointInfo;
-}
-namespace kyl::Math::Algebra {
-struct GPointDouble;
-struct GVector3;
-}  // namespace kyl::Math::Algebra
+#include "kyl/Fwd.h"
+
 namespace kyl::Partition {
 namespace Octree3D {
 class VoxBaseMulti;

@@ -5,8 +5,8 @@
 #include <memory>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -15,9 +15,6 @@
 namespace kyl::Algo::Approximation {
 namespace {
 
-using Data::Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using namespace Partition::Octree3D;
 
 // Heights over a grid with steps of 0.1, which leaves out its middle, the origin.

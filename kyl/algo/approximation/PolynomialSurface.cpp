@@ -9,8 +9,6 @@
 
 namespace kyl::Algo::Approximation {
 
-using Math::Algebra::GPointDouble;
-
 template <int Degree, int HasConstant, int Count>
 double PolynomialSurface<Degree, HasConstant, Count>::Evaluate(double u, double v) const {
     const auto monomials = GetMonomials<Degree, HasConstant>(u, v);

@@ -8,10 +8,7 @@
 #include <array>
 
 #include "kyl/algo/approximation/UVPlane.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Approximation {
 

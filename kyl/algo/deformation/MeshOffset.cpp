@@ -11,10 +11,6 @@
 
 namespace kyl::Algo::Deformation {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GVector3;
 using ExitCode = MeshOffset::ExitCode;
 
 namespace {

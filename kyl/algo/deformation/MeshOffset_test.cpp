@@ -10,8 +10,6 @@
 namespace kyl::Algo::Deformation {
 namespace {
 
-using Data::Primitive::MeshVertex;
-using Data::Surface::Mesh;
 using enum MeshOffset::ExitCode;
 namespace Shapes = Testing::Shapes;
 

@@ -13,9 +13,6 @@
 
 namespace kyl::Algo::Deformation {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using std::numbers::pi;

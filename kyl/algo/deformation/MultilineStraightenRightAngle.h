@@ -2,9 +2,7 @@
 // were. The ends of an open one stay.
 #pragma once
 
-namespace kyl::Data::Line {
-class Multiline;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Deformation {
 

@@ -9,9 +9,6 @@
 namespace kyl::Algo::Deformation {
 namespace {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = MultilineStraightenRightAngle::ExitCode;
 
 ExitCode Straighten(Multiline line, double threshold) {

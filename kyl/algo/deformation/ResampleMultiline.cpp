@@ -12,12 +12,8 @@
 
 namespace kyl::Algo::Deformation {
 
-using Data::Line::GMultiLine;
-using Data::Line::Multiline;
 using Extraction::ExtractMultilineClosestVertex;
 using General::ThermProgress;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using ByNumber = ResampleMultilineByNumberOfPoints;
 using ByLength = ResampleMultilineBySegmentLength;

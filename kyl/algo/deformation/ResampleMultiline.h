@@ -4,12 +4,7 @@
 
 #include <cstdint>
 
-namespace kyl::Data::Line {
-class Multiline;
-}
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Deformation {
 

@@ -7,7 +7,6 @@
 namespace kyl::Algo::Deformation {
 namespace {
 
-using Data::Line::Multiline;
 using ByNumber = ResampleMultilineByNumberOfPoints;
 using ByLength = ResampleMultilineBySegmentLength;
 

@@ -6,16 +6,13 @@
 #include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/surface/ElementPointerResetGuard.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
 
-using Data::Primitive::Triangle;
 using Data::Surface::ElementPointerResetGuard;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using Polish::TriangleSplit;
 using ExitCode = SubdivideMesh::ExitCode;
 

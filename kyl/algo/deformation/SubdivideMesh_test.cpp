@@ -9,9 +9,6 @@
 namespace kyl::Algo::Deformation {
 namespace {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::Mesh;
 using enum SubdivideMesh::ExitCode;
 namespace Shapes = Testing::Shapes;
 

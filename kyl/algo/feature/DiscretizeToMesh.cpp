@@ -7,14 +7,13 @@
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
-#include "kyl/data/feature/SurfaceGrid.h"
+#include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Feature {
 
 using namespace Data::Feature;
 using Data::Feature::Details::SurfaceGrid;
-using Data::Surface::Mesh;
 using ExitCode = DiscretizeToMesh::ExitCode;
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
-#include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 
@@ -12,10 +12,7 @@ namespace kyl::Algo::Feature {
 namespace {
 
 using namespace Data::Feature;
-using Data::Surface::Mesh;
 using ExitCode = DiscretizeToMesh::ExitCode;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 const GPointDouble Far(1e5, -2e5, 30);
 const GVector3 Axis = GVector3(1, 2, 3).Normalized();

@@ -9,14 +9,13 @@
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Feature {
 
 using namespace Data::Feature;
 using Data::Feature::Details::OutlinePen;
-using Data::Line::Multiline;
 using Math::Algebra::Point2D;
 using std::numbers::pi;
 using ExitCode = DiscretizeToMultiline::ExitCode;

@@ -12,8 +12,6 @@ namespace kyl::Algo::Feature {
 namespace {
 
 using namespace Data::Feature;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = DiscretizeToMultiline::ExitCode;
 
 const GPointDouble O;

@@ -5,15 +5,13 @@
 #include <limits>
 
 #include "kyl/algo/fusion/MergeMultilines.h"
-#include "kyl/data/line/ChainEnds.h"
+#include "kyl/data/line/ChainEnds_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Fusion {
 
 using Data::Line::ChainEnds;
-using Data::Line::GMultiLine;
-using Data::Line::Multiline;
 using Lines = std::vector<Multiline>;
 using ExitCode = ChainMultilines::ExitCode;
 

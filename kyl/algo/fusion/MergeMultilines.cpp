@@ -17,10 +17,7 @@
 
 namespace kyl::Algo::Fusion {
 
-using Data::Line::GMultiLine;
-using Data::Line::Multiline;
 using Data::Primitive::LineVertex;
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Partition::RemainingPoints;
 using Lines = std::vector<Multiline>;

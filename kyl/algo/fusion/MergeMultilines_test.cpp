@@ -12,8 +12,6 @@
 namespace kyl::Algo::Fusion {
 namespace {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
 using Testing::LinesFrom;
 using Testing::TextOf;
 

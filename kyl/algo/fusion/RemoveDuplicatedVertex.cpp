@@ -16,17 +16,12 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/GSolidAngle.h"
-#include "kyl/partition/PointCells.h"
+#include "kyl/partition/PointCells_internal.h"
 
 namespace kyl::Algo::Fusion {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using ExitCode = RemoveDuplicatedVertex::ExitCode;
-using Math::Algebra::GPointDouble;
 using Math::Algebra::GSolidAngle;
-using Math::Algebra::GVector3;
 using Math::Utility::AreCoordinatesEqual;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;

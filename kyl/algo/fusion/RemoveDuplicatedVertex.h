@@ -4,9 +4,7 @@
 
 #include <cstdint>
 
-namespace kyl::Data::Surface {
-class Mesh;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Fusion {
 

@@ -12,13 +12,7 @@
 namespace kyl::Algo::Fusion {
 namespace {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = RemoveDuplicatedVertex::ExitCode;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 constexpr double Degree = 0.017453292519943295;
 

@@ -5,23 +5,22 @@
 #include <limits>
 #include <memory>
 
-#include "kyl/algo/analysis/PointDeviations.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/partition/ClosestPoint.h"
-#include "kyl/partition/selection/PointTests.h"
-#include "kyl/partition/selection/shape/SelPrcDistanceBestPlane.h"
+#include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
+#include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/shape/SelPrcDistanceBestPlane.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Data::Cloud {
 
 using namespace Algo::Analysis::Inspection_internal;
-using General::Thermometer;
 using Partition::Octree3D::VoxBaseMulti;
 using Partition::Selection::SelPrcDistanceBestPlane;
 

@@ -22,8 +22,6 @@ namespace kyl::Algo::Inspection {
 using namespace Analysis::Inspection_internal;
 using Data::GCompHelper;
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
-using Data::Cloud::PointCloud;
 using Data::Feature::GFeature;
 namespace Component = Data::Cloud::Component;
 

@@ -1,18 +1,14 @@
 // A cloud against a fitted feature.
 #pragma once
 
+#include "kyl/Fwd.h"
+
 namespace kyl::Data {
 class GComp;
-namespace Cloud {
-class PointCloud;
-}
 namespace Feature {
 class GFeature;
 }
 }  // namespace kyl::Data
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Inspection {
 

@@ -23,13 +23,9 @@ namespace kyl::Data {
 using namespace Algo::Analysis::Inspection_internal;
 using Algo::Inspection::DiagonalOf;
 using Algo::Inspection::VertexCountFor;
-using Cloud::GCloud;
-using Cloud::PointCloud;
 using Exception::E_InconsistentValue;
 using Feature::GFeature;
-using General::Thermometer;
 using Primitive::TriangleSearchOctree;
-using Surface::GPolyhedron;
 
 namespace {
 

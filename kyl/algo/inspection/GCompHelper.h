@@ -10,26 +10,14 @@
 
 #include <memory>
 
+#include "kyl/Fwd.h"
+
 namespace kyl::Data {
 class GComp;
-namespace Cloud {
-class GCloud;
-class PointCloud;
-}  // namespace Cloud
 namespace Feature {
 class GFeature;
 }
-namespace Surface {
-class GPolyhedron;
-class Mesh;
-}  // namespace Surface
 }  // namespace kyl::Data
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::Math::Algebra {
-struct GVector3;
-}
 
 namespace kyl::Data {
 

@@ -18,11 +18,8 @@ namespace kyl::Algo::Inspection {
 
 using namespace Analysis::Inspection_internal;
 using Data::GCompHelper;
-using Data::Cloud::GCloud;
 using Data::Primitive::PointOnMesh;
-using Data::Primitive::Triangle;
 using Data::Primitive::TriangleUtils;
-using Data::Surface::GPolyhedron;
 
 namespace {
 

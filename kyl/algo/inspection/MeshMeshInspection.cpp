@@ -8,7 +8,6 @@
 namespace kyl::Algo::Inspection {
 
 using Data::GCompHelper;
-using Data::Surface::GPolyhedron;
 using ExitCode = MeshMeshInspection::ExitCode;
 
 namespace {

@@ -10,7 +10,6 @@ namespace {
 
 using namespace Testing::Inspections;
 namespace Shapes = Testing::Shapes;
-using Data::Surface::Mesh;
 using ExitCode = MeshMeshInspection::ExitCode;
 
 // A square of side 1, level.

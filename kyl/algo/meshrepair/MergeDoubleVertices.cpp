@@ -18,13 +18,11 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
-#include "kyl/partition/PointCells.h"
+#include "kyl/partition/PointCells_internal.h"
 
 namespace kyl::Algo::MeshRepair::Details {
 
-using Data::Surface::Mesh;
 using ExitCode = MergeDoubleVertices::ExitCode;
-using Math::Algebra::GPointDouble;
 
 namespace {
 

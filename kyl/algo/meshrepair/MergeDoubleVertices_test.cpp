@@ -13,9 +13,7 @@
 namespace kyl::Algo::MeshRepair::Details {
 namespace {
 
-using Data::Surface::Mesh;
 using ExitCode = MergeDoubleVertices::ExitCode;
-using Math::Algebra::GPointDouble;
 
 Mesh MeshOf(const std::vector<GPointDouble>& points) {
     std::vector<unsigned> triangles;

@@ -1,4 +1,4 @@
-#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
+#include "kyl/algo/meshrepair/NonManifoldBoundaries_internal.h"
 
 #include <algorithm>
 #include <optional>
@@ -10,12 +10,8 @@
 
 namespace kyl::Algo::MeshRepair::Details {
 
-using Data::Line::Multiline;
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
 
 namespace {
 

@@ -1,16 +1,14 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 
-#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
+#include "kyl/algo/meshrepair/NonManifoldBoundaries_internal.h"
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshRepair {
 
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using ExitCode = RepairNonManifoldMesh::ExitCode;
 using Reconstruction::FillContours;
 

@@ -5,14 +5,8 @@
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::MeshRepair {
 

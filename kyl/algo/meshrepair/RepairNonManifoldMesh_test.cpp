@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
+#include "kyl/algo/meshrepair/NonManifoldBoundaries_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/Shapes.h"
@@ -10,12 +10,7 @@
 namespace kyl::Algo::MeshRepair {
 namespace {
 
-using Data::Line::Multiline;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using Details::ExtractNonManifoldBoundaries;
-using Math::Algebra::GPointDouble;
 
 TEST(RepairNonManifoldMesh, SoundMeshesStay) {
     Mesh mesh(Testing::Shapes::Torus());

@@ -7,8 +7,6 @@
 
 namespace kyl::Algo::Polish {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Smoothing = SmoothMultilineByLaplacian;
 using ExitCode = Smoothing::ExitCode;
 

@@ -3,9 +3,7 @@
 
 #include <cstdint>
 
-namespace kyl::Data::Line {
-class Multiline;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Polish {
 

@@ -9,8 +9,6 @@
 namespace kyl::Algo::Polish {
 namespace {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
 using Smoothing = SmoothMultilineByLaplacian;
 using enum Smoothing::ExitCode;
 using enum Smoothing::Type;

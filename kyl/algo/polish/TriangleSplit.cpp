@@ -7,9 +7,9 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/iS3_VoroAnalyser.h"
-#include "kyl/data/surface/insertion/LocalRemeshing.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
@@ -17,12 +17,7 @@
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Partition::Segment::Segment3D;
 
 namespace {

@@ -10,10 +10,8 @@
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
 
-namespace kyl::Data::Line {
-class Multiline;
-}
 namespace kyl::Partition::Segment {
 class VoxBaseSegment3D;
 }

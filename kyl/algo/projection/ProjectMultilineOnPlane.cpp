@@ -8,8 +8,6 @@
 
 namespace kyl::Algo::Projection {
 
-using Data::Line::GMultiLine;
-using Math::Algebra::GPointDouble;
 using Math::Projection::ProjPtPlane;
 using ExitCode = ProjectMultilineOnPlane::ExitCode;
 

@@ -4,13 +4,11 @@
 #include <cstdint>
 #include <optional>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 
 namespace kyl::Data::Feature {
 class FPlane;
-}
-namespace kyl::Data::Line {
-class Multiline;
 }
 
 namespace kyl::Algo::Projection {

@@ -12,9 +12,6 @@ namespace kyl::Algo::Projection {
 namespace {
 
 using Data::Feature::FPlane;
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = ProjectMultilineOnPlane::ExitCode;
 
 TEST(ProjectMultilineOnPlane, MovesThePoints) {

@@ -7,8 +7,6 @@
 namespace kyl::Algo::Projection {
 namespace {
 
-using Data::Line::Multiline;
-using Math::Algebra::GVector3;
 using Closest = ProjectPointOnClosestMultiline;
 using Code = Closest::ExitCode;
 

@@ -6,28 +6,24 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/query/TriangleSearchBasic.h"
 #include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/data/surface/attribute/SplitEDataParts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/attribute/SplitEDataParts.h"
+#include "kyl/data/surface/query/TriangleSearchBasic.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/OrNull.h"
+#include "kyl/foundation/OrNull_internal.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
-#include "kyl/math/Matrix3x3.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Algo::Projection {
 
 using namespace Data::Primitive;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using Details::MeshProjection;
 using Graphics::GCompSelClippingPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Projection::ProjPtPlane;
 using Math::Utility::s_AbsoluteAccuracy;
 using ExitCode = ProjectPointOnMesh::ExitCode;

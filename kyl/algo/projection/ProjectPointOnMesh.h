@@ -9,16 +9,11 @@
 #include <optional>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Small.h"
 
-namespace kyl::Data::Primitive {
-class Triangle;
-}
-namespace kyl::Data::Surface {
-class Mesh;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

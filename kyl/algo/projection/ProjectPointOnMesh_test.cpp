@@ -14,9 +14,6 @@ namespace kyl::Algo::Projection {
 namespace {
 
 using namespace Testing;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = ProjectPointOnMesh::ExitCode;
 using Input = ProjectPointOnMesh::Input;
 

@@ -13,17 +13,13 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Point2D.h"
-#include "kyl/math/geometry/Projection.h"
 #include "kyl/selection/GCompSel.h"
 
 namespace kyl::Algo::Projection {
 
-using Data::Line::GMultiLine;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Math::Algebra::Vector2D;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;

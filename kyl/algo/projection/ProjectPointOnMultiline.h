@@ -4,12 +4,10 @@
 #include <cstdint>
 #include <optional>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Result.h"
 
-namespace kyl::Data::Line {
-class Multiline;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

@@ -10,9 +10,6 @@
 namespace kyl::Algo::Projection {
 namespace {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Code = ProjectPointOnMultiline::ExitCode;
 
 constexpr GVector3 Up(0, 0, 1);

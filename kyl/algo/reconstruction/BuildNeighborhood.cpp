@@ -12,10 +12,7 @@
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 

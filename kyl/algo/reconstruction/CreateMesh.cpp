@@ -10,7 +10,6 @@
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Surface::Mesh;
 using ExitCode = CreateMesh::ExitCode;
 using MeshRepair::RepairNonManifoldMesh;
 using MeshRepair::Details::MergeDoubleVertices;

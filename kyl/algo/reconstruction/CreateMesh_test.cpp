@@ -17,11 +17,7 @@ namespace kyl::Algo::Reconstruction {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = CreateMesh::ExitCode;
-using Math::Algebra::GPointDouble;
 
 const std::vector<GPointDouble> Square{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {0.5, 0.5, 1}, {0, 0, 0}};
 

@@ -2,7 +2,7 @@
 
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/hole/HoleEdgeLists.h"
+#include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -10,10 +10,7 @@
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Line::Multiline;
-using Data::Surface::Mesh;
 using ExitCode = FillContours::ExitCode;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -1,16 +1,13 @@
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 

@@ -11,9 +11,6 @@
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Line::Multiline;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
 using ExitCode = MeshFromMultilines::ExitCode;
 using Input = MeshFromMultilines::Input;
 using Output = MeshFromMultilines::Output;

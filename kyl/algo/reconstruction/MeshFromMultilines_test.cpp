@@ -5,9 +5,6 @@
 namespace kyl::Algo::Reconstruction {
 namespace {
 
-using Data::Line::Multiline;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
 using ExitCode = MeshFromMultilines::ExitCode;
 using Pole = std::optional<GPointDouble>;
 

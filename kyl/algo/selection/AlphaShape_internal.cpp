@@ -19,12 +19,6 @@
 
 namespace kyl::Algo::Selection::Details {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 using Records = iS3_AlphaShapeTri::Records;

@@ -9,18 +9,9 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Selection::Details {
 

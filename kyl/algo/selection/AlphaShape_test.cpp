@@ -9,8 +9,6 @@
 namespace kyl::Algo::Selection {
 namespace {
 
-using Data::Surface::Mesh;
-using Math::Algebra::GVector3;
 using BadAspect = SelectTrianglesWithBadAspect;
 namespace Shapes = Testing::Shapes;
 

@@ -5,14 +5,12 @@
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Selection {
 
 using Collection::TableSimpleOf;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::Mesh;
 
 // ---- Sets. The arguments get sorted, and results ascend. Repetitions count: (1, 1, 1) less (1) is (1, 1).
 std::vector<unsigned> Union(std::vector<unsigned>& a, std::vector<unsigned>& b);

@@ -5,15 +5,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Selection {
 

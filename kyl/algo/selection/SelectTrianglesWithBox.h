@@ -2,10 +2,7 @@
 #pragma once
 
 #include "kyl/algo/selection/SelectTrianglesWithFeature.h"
-
-namespace kyl::Data::Primitive {
-class GBBox;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Selection {
 

@@ -16,7 +16,6 @@
 namespace kyl::Algo::Selection {
 
 using namespace Partition::Selection;
-using Data::Surface::Mesh;
 using Details::SolidSelection;
 
 namespace {

@@ -5,14 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Selection::Details {
 

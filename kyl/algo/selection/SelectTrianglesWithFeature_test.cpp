@@ -23,9 +23,6 @@ namespace {
 using namespace Data::Feature;
 using namespace Partition::Selection;
 using namespace Testing;
-using Data::Primitive::GBBox;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using List = std::vector<unsigned>;
 using Type = Details::SolidSelection::Type;
 

@@ -11,9 +11,7 @@
 namespace kyl::Algo::Surveying {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
 using Data::Primitive::ColorValue;
-using Math::Algebra::GPointDouble;
 namespace Component = Data::Cloud::Component;
 
 namespace {

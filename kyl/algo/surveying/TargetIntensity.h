@@ -3,9 +3,7 @@
 // Intensities come from the values of the cloud, for a type id of -1, or from any extra data that can be read as float.
 #pragma once
 
-namespace kyl::Data::Cloud {
-class GCloud;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Surveying {
 

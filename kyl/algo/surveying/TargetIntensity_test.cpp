@@ -13,11 +13,9 @@ namespace kyl::Algo::Surveying {
 namespace {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
 using Data::ExtraData::CloudInspectionExtraData;
 using Data::ExtraData::CloudScoreExtraData;
 using Data::Primitive::ColorValue;
-using Math::Algebra::GPointDouble;
 namespace Component = Data::Cloud::Component;
 
 // The values, on a line.

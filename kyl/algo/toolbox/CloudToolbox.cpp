@@ -20,15 +20,9 @@
 namespace kyl::Algo::CloudToolbox {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointCloud;
-using Data::Cloud::PointInfo;
 using Data::Cloud::ScanFeatureStorage;
 using Data::Primitive::ColorValue;
-using Data::Primitive::GBBox;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Partition::Octree3D::VoxBaseMulti;
 using Partition::Octree3D::VoxOcExplo3D;
 using Partition::Selection::SelPrcNormalComputation;

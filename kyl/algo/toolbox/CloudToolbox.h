@@ -4,16 +4,8 @@
 #include <array>
 #include <cstdint>
 
-namespace kyl::Data::Cloud {
-class PointCloud;
-struct PointInfo;
-}  // namespace kyl::Data::Cloud
-namespace kyl::Data::Primitive {
-class GBBox;
-}
-namespace kyl::Math::Algebra {
-struct GVector3;
-}
+#include "kyl/Fwd.h"
+
 namespace kyl::Partition {
 namespace Octree3D {
 class VoxBaseMulti;

@@ -15,12 +15,7 @@ namespace kyl::Algo::CloudToolbox {
 namespace {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
-using Data::Cloud::PointCloud;
 using Data::Primitive::ColorValue;
-using Data::Primitive::GBBox;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 namespace Component = Data::Cloud::Component;
 
 PointCloud Grid(double spacing) {

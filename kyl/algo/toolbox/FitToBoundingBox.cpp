@@ -8,8 +8,6 @@
 
 namespace kyl::Algo::FeatureToolbox {
 
-using Math::Algebra::GVector3;
-
 void FitToBoundingBox(Data::Feature::FPlane& plane, const Data::Primitive::GBBox& box, bool recenter, double factor,
                       double minSize) {
     // The shadow lies evenly around that of the box's centre.

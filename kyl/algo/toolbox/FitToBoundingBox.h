@@ -1,11 +1,10 @@
 // Sizes a plane so that its rectangle covers the shadow of a box, as for showing it behind a model.
 #pragma once
 
+#include "kyl/Fwd.h"
+
 namespace kyl::Data::Feature {
 class FPlane;
-}
-namespace kyl::Data::Primitive {
-class GBBox;
 }
 
 namespace kyl::Algo::FeatureToolbox {

@@ -11,7 +11,6 @@ namespace kyl::Algo::FeatureToolbox {
 namespace {
 
 using Data::Feature::FPlane;
-using Math::Algebra::GPointDouble;
 
 TEST(FitToBoundingBox, CoversTheShadow) {
     const Data::Primitive::GBBox box({1, 1, 0}, {5, 3, 1});

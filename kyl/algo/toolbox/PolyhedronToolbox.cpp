@@ -12,9 +12,6 @@
 
 namespace kyl::Algo::PolyhedronToolbox {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Math::Algebra::GVector3;
 using Multithread::Indices;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;

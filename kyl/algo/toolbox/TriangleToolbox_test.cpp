@@ -12,7 +12,6 @@ namespace kyl::Algo::TriangleToolbox {
 namespace {
 
 using Data::ExtraData::ProjectionLocationExtraData;
-using Math::Algebra::GPointDouble;
 
 TEST(TriangleToolbox, LocatesPoints) {
     const Data::Surface::GPolyhedron mesh =

@@ -6,11 +6,11 @@
 
 #include "kyl/algo/toolbox/BestChoice.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/storage/GCloudData.h"
-#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxBaseMulti.h"

@@ -13,7 +13,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
 using Math::Algebra::GPointDoubleCol;
 using Primitive::ColorValue;
 using Numbers = std::multiset<int>;

@@ -11,8 +11,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 int Times() { return General::GetFactoryTypeId<ExtraData::CloudTimestampExtraData>(); }
 
 // 1000 points of 12 bytes, with values of 8.

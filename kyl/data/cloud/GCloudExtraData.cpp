@@ -1,8 +1,8 @@
 // Scanner attributes and extra data of a whole cloud: the subsets do the work.
 #include <algorithm>
 
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 

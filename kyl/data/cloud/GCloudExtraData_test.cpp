@@ -4,22 +4,20 @@
 #include <limits>
 #include <thread>
 
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/cloud/ScanPositionHelper.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/cloud/GCloudPointData.h"
-#include "kyl/data/primitive/PointInfo.h"
-#include "kyl/data/cloud/ScanPositionHelper.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/math/Matrix3x4.h"
 
 namespace kyl::Data::Cloud {
 namespace {
 
 using General::GetFactoryTypeId;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 const int Scan = GetFactoryTypeId<ExtraData::CloudScanIDExtraData>();
 const int Direction = GetFactoryTypeId<ExtraData::CloudScanDirExtraData>();

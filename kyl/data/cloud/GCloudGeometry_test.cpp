@@ -18,11 +18,6 @@ namespace kyl::Data::Cloud {
 namespace {
 
 using Algo::Toolbox::BestChoice;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
-using Primitive::GBBox;
 using Points = std::vector<GPointDouble>;
 
 Points Read(const GCloud& cloud) {

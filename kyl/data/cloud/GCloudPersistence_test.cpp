@@ -6,9 +6,9 @@
 #include <set>
 
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
+#include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -27,10 +27,6 @@ namespace {
 using Attribute::CloudPatch;
 using Attribute::CloudStripe;
 using Attribute::CloudTile;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Testing::MemoryStream;
 
 // The ids of all types of extra data that clouds can have.

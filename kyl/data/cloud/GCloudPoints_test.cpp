@@ -11,10 +11,7 @@ namespace kyl::Data::Cloud {
 namespace {
 
 using General::GetFactoryTypeId;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
 using Math::Algebra::GPointSimpleCol;
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 
 GPointSimpleCol WithValue(float value) {

@@ -7,9 +7,9 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -20,8 +20,6 @@ using ExtraData::CloudNameExtraData;
 using ExtraData::CloudTimestampExtraData;
 using General::GetFactoryTypeId;
 using General::KylString;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 void AddPoints(GCloud& cloud, int first, int last) {
     double time = 0.0;

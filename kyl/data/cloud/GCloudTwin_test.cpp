@@ -11,9 +11,9 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/table/TableSimple.h"
@@ -26,9 +26,6 @@ using ExtraData::CloudNameExtraData;
 using ExtraData::CloudTimestampExtraData;
 using General::GetFactoryTypeId;
 using General::KylString;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 struct Point {
     double X = 0.0, Y = 0.0;

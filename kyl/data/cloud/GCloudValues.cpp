@@ -13,13 +13,13 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/primitive/PointInfo.h"
-#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/ValueSteps.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Cloud {

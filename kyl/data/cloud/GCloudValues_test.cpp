@@ -7,9 +7,9 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/data/primitive/PointInfo.h"
 
 namespace kyl::Data::Cloud {
 namespace {

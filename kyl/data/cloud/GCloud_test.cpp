@@ -18,10 +18,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
-
 using Points = std::vector<GPointDouble>;
 
 Points Read(const GCloud& cloud) {

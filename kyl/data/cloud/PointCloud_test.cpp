@@ -13,8 +13,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Testing::Clouds::Points;
 using Testing::Clouds::PointsOf;
 

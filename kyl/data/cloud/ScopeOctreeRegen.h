@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-namespace kyl::Data::Cloud {
+#include "kyl/Fwd.h"
 
-class GCloud;
+namespace kyl::Data::Cloud {
 
 // Scopes may be nested: the outermost one rebuilds.
 class ScopeOctreeRegen {

@@ -10,6 +10,7 @@
 #include "kyl/data/extradata/CloudCursorInfo.h"
 #include "kyl/data/extradata/CloudExtraDataPolicy.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/platform/Small.h"
@@ -17,7 +18,6 @@
 namespace kyl::Data::ExtraData::Details {
 
 using Cloud::CloudCursorInfo;
-using Math::Algebra::Matrix3x4;
 using ToIndex = NamedType<unsigned, ExtraDataToIndex>;
 using ToColor = NamedType<unsigned, ExtraDataToColor>;
 

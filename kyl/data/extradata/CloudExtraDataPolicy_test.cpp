@@ -6,8 +6,8 @@
 #include <limits>
 #include <numbers>
 
-#include "kyl/data/extradata/CloudCursorInfo.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
+#include "kyl/data/extradata/CloudCursorInfo.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/math/Matrix3x4.h"
@@ -20,7 +20,6 @@ namespace {
 
 using Collection::TableCluster;
 using General::KylString;
-using Math::Algebra::Matrix3x4;
 using ToIndex = NamedType<unsigned, ExtraDataToIndex>;
 
 template <class T>

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <vector>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
@@ -16,7 +16,7 @@
 #include "kyl/data/extradata/TriangleExtraLegacyID.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
-#include "kyl/foundation/AtLoad.h"
+#include "kyl/foundation/AtLoad_internal.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/scanner/sensor/ScanningScore.h"
 

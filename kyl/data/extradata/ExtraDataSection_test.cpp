@@ -1,4 +1,4 @@
-#include "kyl/data/extradata/ExtraDataSection.h"
+#include "kyl/data/extradata/ExtraDataSection_internal.h"
 
 #include <gtest/gtest.h>
 

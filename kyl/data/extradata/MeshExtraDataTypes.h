@@ -11,11 +11,8 @@
 
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/StoredMeshExtraData.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x3.h"
-
-namespace kyl::Data::Primitive {
-class MeshVertex;
-}
 
 namespace kyl::Data::ExtraData {
 

@@ -7,8 +7,6 @@
 namespace kyl::Data::ExtraData {
 
 using Multithread::Indices;
-using Primitive::Triangle;
-using Surface::Mesh;
 
 void SetupExtraLegacyIDs(Mesh& mesh) {
     const int id = General::GetFactoryTypeId<TriangleExtraLegacyID>();

@@ -7,14 +7,8 @@
 #include <tuple>
 
 #include "kyl/data/extradata/StoredMeshExtraData.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Scope.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
-namespace kyl::Data::Surface {
-class Mesh;
-}
 
 namespace kyl::Data::ExtraData {
 

@@ -11,8 +11,6 @@
 namespace kyl::Data::ExtraData {
 
 using Multithread::Indices;
-using Primitive::Triangle;
-using Surface::Mesh;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {

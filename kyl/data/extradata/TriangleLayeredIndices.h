@@ -12,14 +12,8 @@
 
 #include "kyl/data/extradata/ExtraDataBase.h"
 #include "kyl/data/ISerializeBase.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Scope.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
-namespace kyl::Data::Surface {
-class Mesh;
-}
 
 namespace kyl::Data::ExtraData {
 

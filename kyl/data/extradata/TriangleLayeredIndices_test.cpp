@@ -13,8 +13,6 @@ namespace kyl::Data::ExtraData {
 namespace {
 
 using Collection::NoTableIndex;
-using Primitive::Triangle;
-using Surface::Mesh;
 
 Mesh Sheet() { return Mesh(Testing::Shapes::Sheet(40, 30)); }  // 2,400 triangles
 

@@ -1,7 +1,7 @@
 #include "kyl/algo/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
-#include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 

@@ -1,6 +1,6 @@
 #include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
-#include "kyl/data/feature/FeatureShapes.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"

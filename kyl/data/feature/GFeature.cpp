@@ -1,17 +1,14 @@
 #include "kyl/data/feature/GFeature.h"
 
-#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/math/solver/DenseMath.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/solver/DenseMath.h"
 
 namespace kyl::Data::Feature {
 
 using Details::ReadVersion;
 using Details::ReportingErrors;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {

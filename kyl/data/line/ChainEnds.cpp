@@ -1,15 +1,13 @@
 // Links only take ends away, so the gap from an end to its nearest neighbour never shrinks. The ends wait in the order
 // of the gap that was last found for them, and only the first one is asked anew: if its gap is still the same, there is
 // no shorter one.
-#include "kyl/data/line/ChainEnds.h"
+#include "kyl/data/line/ChainEnds_internal.h"
 
 #include <limits>
 
 #include "kyl/data/line/GMultiLine.h"
 
 namespace kyl::Data::Line {
-
-using Math::Algebra::GPointDouble;
 
 namespace {
 

@@ -2,8 +2,6 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::LineVertex;
 
 namespace {

@@ -9,11 +9,8 @@
 namespace kyl::Data::Line {
 
 using Graphics::GCompSelClippingPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
-using Primitive::GBBox;
 
 namespace {
 

@@ -14,8 +14,6 @@ namespace {
 
 using Algo::Analysis::MultilineArea;
 using Graphics::GCompSelClippingPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::LineVertex;
 
 GPointDouble At(double x, double y = 0.0) { return {x, y, 0.0}; }

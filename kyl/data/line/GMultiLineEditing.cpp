@@ -4,8 +4,6 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Primitive::LineVertex;
 

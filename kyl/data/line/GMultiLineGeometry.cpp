@@ -8,11 +8,7 @@
 namespace kyl {
 
 using Data::Feature::FPlane;
-using Data::Primitive::GBBox;
 using Data::Primitive::LineVertex;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Math::Utility::s_AbsoluteAccuracy;
 
 bool Math::Utility::MeanPlane(const Data::Line::GMultiLine& line, FPlane& plane) {

@@ -4,17 +4,14 @@
 #include <iterator>
 #include <optional>
 
-#include "kyl/data/line/ChainEnds.h"
+#include "kyl/data/line/ChainEnds_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/Triangle.h"
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Primitive::LineVertex;
-using Primitive::Triangle;
 using Lines = std::vector<std::unique_ptr<GMultiLine>>;
 using Triangles = std::vector<Triangle*>;
 

@@ -10,8 +10,6 @@
 namespace kyl::Data::Line {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Lines = std::vector<std::unique_ptr<GMultiLine>>;
 
 GPointDouble At(double x, double y = 0.0) { return {x, y, 0.0}; }

@@ -1,6 +1,6 @@
 // Two contours run alike when their segments point the same way at the same share of their lengths. So both are walked
 // side by side, for either direction of the one (P) and for the starts of the other (Q), and the best walk is taken.
-#include "kyl/data/line/GMultiLineOrientation.h"
+#include "kyl/data/line/GMultiLineOrientation_internal.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,8 +12,6 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Segments = std::vector<GMultiLine::_LineDouble>;
 
 namespace {

@@ -1,4 +1,4 @@
-#include "kyl/data/line/GMultiLineOrientation.h"
+#include "kyl/data/line/GMultiLineOrientation_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -10,9 +10,6 @@
 
 namespace kyl::Data::Line {
 namespace {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 TEST(GMultiLineOrientation, ContoursRunAlike) {
     const struct {

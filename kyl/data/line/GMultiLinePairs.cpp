@@ -14,8 +14,6 @@ namespace kyl::Data::Line {
 using Algo::Extraction::ExtractMultilineClosestVertex;
 using Algo::Projection::ProjectPointOnMultiline;
 using Conversion::DontTakeOwnership;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Primitive::LineVertex;
 

@@ -5,7 +5,6 @@
 namespace kyl::Data::Line {
 namespace {
 
-using Math::Algebra::GPointDouble;
 using Primitive::LineVertex;
 
 GMultiLine Ring(std::initializer_list<GPointDouble> points) {

@@ -20,8 +20,6 @@ namespace {
 using Exception::PrematureEOF;
 using Exception::VersionError;
 using ExtraData::MeshExtraDataColor;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::LineVertex;
 using Testing::MemoryStream;
 using Testing::QuietLog;

@@ -10,8 +10,6 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Points = GMultiLineToolbox::Points;

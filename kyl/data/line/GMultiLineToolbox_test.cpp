@@ -11,8 +11,6 @@ namespace kyl::Data::Line {
 namespace {
 
 using Collection::QuickTableOfBit;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Polyline = std::vector<GPointDouble>;
 
 constexpr GPointDouble P(0, 0, 0), Q(1, 0, 0), R(1, 1, 0), S(0, 1, 0), Near(1 + 5e-6, 0, 0);

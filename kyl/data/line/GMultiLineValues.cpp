@@ -5,7 +5,6 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 using Primitive::LineVertex;
 

@@ -12,9 +12,6 @@ namespace kyl::Data::Line {
 namespace {
 
 using ExtraData::IndexExtraData;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Primitive::LineVertex;
 
 constexpr GPointDouble A(0, 0, 0), B(2, 0, 0), C(2, 2, 0), D(0, 2, 0), Far(9, 9, 9);

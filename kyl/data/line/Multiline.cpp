@@ -4,10 +4,6 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
-using Primitive::GBBox;
 using Primitive::LineVertex;
 using Insert = Multiline::ExitCodeInsert;
 

@@ -15,10 +15,9 @@
 #include <utility>
 
 #include "kyl/data/primitive/LineVertex.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Data::Line {
-
-class Multiline;
 
 namespace Details {
 

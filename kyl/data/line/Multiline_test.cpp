@@ -13,7 +13,6 @@ namespace kyl::Data::Line {
 namespace {
 
 using Conversion::DontTakeOwnership;
-using Math::Algebra::GPointDouble;
 
 constexpr GPointDouble A(0, 0, 0), B(1, 0, 0), C(1, 1, 0), D(0, 1, 0);
 
@@ -52,7 +51,6 @@ TEST(Multiline, HandlesShareThePolyline) {
 
 TEST(Multiline, EditsAndMeasures) {
     using enum Multiline::ExitCodeInsert;
-    using Math::Algebra::GVector3;
     Multiline line{B, D};
     GVector3 normal;
     GPointDouble point;

@@ -1,4 +1,4 @@
-#include "kyl/data/line/iS3_MultiLineHelper.h"
+#include "kyl/data/line/iS3_MultiLineHelper_internal.h"
 
 #include <algorithm>
 #include <ostream>
@@ -11,9 +11,7 @@
 
 namespace kyl::Data::Line {
 
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracy;
-using Primitive::Triangle;
 
 int iS3_MultiLineHelper::AddNeigTri(const Triangle& triangle, const GPointDouble& p,
                                     Collection::TableSimpleOf<Triangle>& triangles) {

@@ -1,4 +1,4 @@
-#include "kyl/data/line/iS3_MultiLineHelper.h"
+#include "kyl/data/line/iS3_MultiLineHelper_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -8,9 +8,6 @@
 
 namespace kyl::Data::Line {
 namespace {
-
-using Math::Algebra::GPointDouble;
-using Primitive::Triangle;
 
 TEST(iS3_MultiLineHelper, NeighboursOfAPoint) {
     const auto sheet = Testing::Shapes::Sheet(2, 2);  // six triangles meet at its middle

@@ -11,11 +11,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
-
 const double Pi = std::acos(-1.0);
 
 Matrix3x3 RotationZ(double angle) {

@@ -6,8 +6,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GVector3;
-
 constexpr signed char StoredVersion = 1;
 
 // Some roundings of the largest coordinate at hand: boxes that share only a face or a corner count as touching, and a

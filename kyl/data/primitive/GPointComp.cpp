@@ -10,8 +10,6 @@
 
 namespace kyl {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 
 namespace Data::Primitive {

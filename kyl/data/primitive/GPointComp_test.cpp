@@ -10,11 +10,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
-
 TEST(GPointComp, CopiesAndMoves) {
     GPointComp point({1.0, 0.0, 0.0});
     point.Normal = {1.0, 0.0, 0.0};

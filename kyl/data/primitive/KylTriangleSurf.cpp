@@ -9,8 +9,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::EPSIL_DBLE;
 using Math::Utility::s_AbsoluteAccuracy;
 

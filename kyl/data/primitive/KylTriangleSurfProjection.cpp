@@ -5,9 +5,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 namespace {
 
 constexpr double Margin = 1e-8;  // how far outside the triangle a confined place may lie

@@ -9,9 +9,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 GPointDouble PointAt(const KylTriangleSurf& patch, const GVector3& w) {
     GPointDouble p;
     EXPECT_EQ(patch.GetPointSurface(w.x, w.y, w.z, p), 0);

@@ -6,8 +6,6 @@
 namespace kyl::Data::Primitive {
 
 using ExtraData::MeshScanDirExtraData;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 
 namespace {
 

@@ -10,9 +10,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 double Distance(const GVector3& a, const GVector3& b) { return (a - b).Length(); }
 
 TEST(VertexBase, NormalsInTheAttributeWord) {

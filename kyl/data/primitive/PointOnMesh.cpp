@@ -11,9 +11,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 namespace {
 
 GVector3 NormalAtCorner(const Triangle& start, int corner) {

@@ -8,8 +8,6 @@
 namespace kyl::Data::Primitive {
 
 using Feature::FPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Algebra::Point2D;
 using Math::Algebra::Vector2D;
 

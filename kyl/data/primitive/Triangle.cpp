@@ -14,7 +14,6 @@
 namespace kyl::Data::Primitive {
 
 using Collection::TableSimpleOf;
-using Math::Algebra::GPointDouble;
 
 std::uint32_t Triangle::m_CurrentSearchNum = 0;
 

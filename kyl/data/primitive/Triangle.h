@@ -10,14 +10,12 @@
 
 #include "kyl/data/extradata/PrimitiveExtraData.h"
 #include "kyl/data/primitive/MeshVertex.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Pool.h"
 
 namespace kyl::Collection {
 template <class T>
 class TableSimpleOf;
-}
-namespace kyl::Data::Surface {
-class GPolyhedron;
 }
 
 namespace kyl::Data::Primitive {

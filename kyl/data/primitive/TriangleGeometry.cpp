@@ -11,18 +11,15 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/math/GSolidAngle.h"
 #include "kyl/math/geometry/Intersection.h"
-#include "kyl/math/Matrix3x3.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/geometry/Side2D.h"
+#include "kyl/math/GSolidAngle.h"
+#include "kyl/math/Matrix3x3.h"
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
 using Math::Algebra::GSolidAngle;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Math::Utility::ZERO_DBLE;

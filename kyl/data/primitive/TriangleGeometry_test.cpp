@@ -11,10 +11,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-
 constexpr double NoLimit = 1e37, TooFar = 1e100;
 const double Infinity = std::numeric_limits<double>::infinity();
 

@@ -18,11 +18,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Surface::GPolyhedron;
-using Surface::Mesh;
-
 // ---- A region ----
 
 Mesh TriangleUtils::ExtractFromSeed(const Triangle& seed, const GPointDouble& centre, double radius,

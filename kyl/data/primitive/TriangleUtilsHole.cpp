@@ -11,8 +11,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Extraction::SideOfLine2D;
 
 namespace {

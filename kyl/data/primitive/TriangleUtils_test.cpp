@@ -11,8 +11,8 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/geometry/Distance.h"
@@ -23,9 +23,6 @@ namespace kyl::Data::Primitive {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Surface::GPolyhedron;
 
 TEST(TriangleUtils, ExtractFromSeed) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return x < 10 ? 0.0 : 50.0; });

@@ -18,7 +18,6 @@ namespace kyl::Data::Primitive {
 namespace {
 
 using Collection::TableSimpleOf;
-using Math::Algebra::GVector3;
 
 // Triangles around a centre, each starting at another corner than the one before.
 struct Fan {

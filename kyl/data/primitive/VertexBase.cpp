@@ -7,8 +7,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GVector3;
-
 namespace {
 
 constexpr double HighestMinor = 0.70710678118654, Step = 0.0006912089747669013;

@@ -1,4 +1,4 @@
-#include "kyl/data/primitive/VertexNormal.h"
+#include "kyl/data/primitive/VertexNormal_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,6 @@
 
 namespace kyl::Data::Primitive {
 namespace {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 GVector3 Normal(const Triangle& t) { return GVector3(t.Corner(0), t.Corner(1), t.Corner(2), true); }
 

@@ -1,10 +1,9 @@
 // Questions about a vertex of a mesh that take a look at the triangles around it.
 #pragma once
 
-namespace kyl::Data::Primitive {
+#include "kyl/Fwd.h"
 
-class MeshVertex;
-class Triangle;
+namespace kyl::Data::Primitive {
 
 namespace VertexUtils {
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Data::Primitive {
 struct VSommet;
@@ -14,10 +15,6 @@ struct VSommet;
 
 namespace kyl::Data::Surface::GPolyhedron2 {
 
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Primitive::TriangleSearch;
 
 // ---- Edges and borders (GPolyhedronEdges.cpp)
@@ -57,8 +54,8 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
 // than half of its area. Links that can't agree, as on a Moebius strip, are cut.
 void CheckInvertPolyTri(GPolyhedron& mesh);
 
-// As the operations of GPolyhedron, but also from memory: see MemorySources.h. The deviations and the angle, which is
-// in degrees, are those of the reduction; the pointers may be null.
+// As the operations of GPolyhedron, but also from memory: see MemorySources_internal.h. The deviations and the angle,
+// which is in degrees, are those of the reduction; the pointers may be null.
 std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
                                                          void* memory, int& err, General::Thermometer* progress,
                                                          unsigned format, double accuracy, bool orient);

@@ -14,13 +14,9 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
-using Primitive::GBBox;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 
 namespace {
 

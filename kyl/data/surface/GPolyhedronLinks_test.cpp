@@ -10,9 +10,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using M = GPolyhedron;
 
 enum Fault : unsigned { WrongLink = 1, WrongCount = 2, Unused = 4, UnusedOnBox = 8, CornerNotInTable = 0x10 };

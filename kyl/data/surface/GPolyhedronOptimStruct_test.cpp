@@ -14,8 +14,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Operation = GPolyhedron::Operation;
 using State = GPolyhedron::OptimStructState;
 using WaitMode = GPolyhedron::WaitMode;

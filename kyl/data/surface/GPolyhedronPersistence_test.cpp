@@ -22,9 +22,6 @@ namespace {
 
 namespace Shapes = Testing::Shapes;
 using ExtraData::TriangleUVCoords;
-using Math::Algebra::GPointDouble;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Testing::MemoryStream;
 using Texture::KylTextureStatic;
 

@@ -12,13 +12,10 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelDeterministicReduce;
 using Multithread::TBBHelper::ParallelForEach;
 using Primitive::ColorValue;
-using Primitive::GBBox;
-using Primitive::MeshVertex;
 
 double GPolyhedron::GetSignature() const {
     const std::uint32_t n = Vertices.size();

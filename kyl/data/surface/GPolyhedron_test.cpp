@@ -16,9 +16,6 @@ namespace {
 
 namespace Shapes = Testing::Shapes;
 using Kind = BadIntegrityError::Kind;
-using Math::Algebra::GPointDouble;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 // Fills the gap between a free edge and the next one around its end.
 void FillGap(GPolyhedron& mesh, Triangle* t, int edge) {

@@ -20,10 +20,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 struct Watched : GPolyhedron {
     explicit Watched(int& alive) : m_Alive(alive) { ++m_Alive; }

@@ -11,11 +11,8 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
 using Multithread::TBBHelper::BreakableParallelForRange;
 using Multithread::TBBHelper::MakeBlockedRange;
-using Primitive::GBBox;
-using Primitive::Triangle;
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "kyl/data/surface/VertexFreeEdges.h"
+#include "kyl/data/surface/VertexFreeEdges_internal.h"
 
 #include <algorithm>
 #include <optional>
@@ -8,7 +8,6 @@
 namespace kyl::Data::Surface {
 
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 using Primitive::TriangleFanCursor;
 
 bool CheckTriangleFreeEdges(VertexFreeEdges& found, Triangle& t) {

@@ -1,4 +1,4 @@
-#include "kyl/data/surface/VertexRing.h"
+#include "kyl/data/surface/VertexRing_internal.h"
 
 #include <algorithm>
 

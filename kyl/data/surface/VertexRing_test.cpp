@@ -1,19 +1,17 @@
-#include "kyl/data/surface/VertexRing.h"
+#include "kyl/data/surface/VertexRing_internal.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/VertexFreeEdges.h"
+#include "kyl/data/surface/VertexFreeEdges_internal.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Primitive::TriangleFanCursor;
 
 TEST(VertexRing, HoldsAllAround) {

@@ -6,9 +6,9 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/cloud/AsciiColumns.h"
-#include "kyl/io/cloud/PointAppender.h"
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/AsciiColumns_internal.h"
+#include "kyl/io/cloud/PointAppender_internal.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/platform/Scope.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -16,8 +16,6 @@ namespace kyl::Data::Cloud {
 
 using ExtraData::CloudIntensityTempExtraData;
 using General::KylString;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 using namespace IO::Cloud;
 

@@ -1,10 +1,10 @@
-#include "kyl/io/cloud/AsciiColumns.h"
+#include "kyl/io/cloud/AsciiColumns_internal.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 
 namespace kyl::IO::Cloud {
 

@@ -4,7 +4,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/cloud/AsciiColumns.h"
+#include "kyl/io/cloud/AsciiColumns_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/CloudFiles.h"
 

@@ -9,9 +9,6 @@
 
 namespace kyl::IO::Cloud {
 
-using Data::Cloud::GCloud;
-using Data::Cloud::PointCloud;
-
 Container::Result<PointCloud, NSD::ExitCodeLoad> NSD::Load(const LoadInput& iParam) {
     try {
         PointCloud cloud;

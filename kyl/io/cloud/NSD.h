@@ -4,14 +4,8 @@
 #include <cstdint>
 
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::IO {
-class FilePath;
-}
 
 namespace kyl::IO::Cloud {
 

@@ -17,11 +17,7 @@
 namespace kyl::IO::Cloud {
 namespace {
 
-using Data::Cloud::GCloud;
 using Data::Cloud::GCloudHeader;
-using Data::Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
 
 PointCloud Line(int count) {
     PointCloud cloud;

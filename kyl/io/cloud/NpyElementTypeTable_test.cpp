@@ -1,4 +1,4 @@
-#include "kyl/io/cloud/NpyElementTypeTable.h"
+#include "kyl/io/cloud/NpyElementTypeTable_internal.h"
 
 #include <gtest/gtest.h>
 

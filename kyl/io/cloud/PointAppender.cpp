@@ -1,4 +1,4 @@
-#include "kyl/io/cloud/PointAppender.h"
+#include "kyl/io/cloud/PointAppender_internal.h"
 
 #include <algorithm>
 

@@ -3,9 +3,9 @@
 #include <array>
 
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/io/cloud/PointAppender.h"
-#include "kyl/io/cloud/PointsToWrite.h"
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/PointAppender_internal.h"
+#include "kyl/io/cloud/PointsToWrite_internal.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/table/TableSimple.h"
 

@@ -12,9 +12,9 @@
 #include "kyl/data/cloud/ScanPositionHelper.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/cloud/PointAppender.h"
-#include "kyl/io/cloud/PointsToWrite.h"
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/PointAppender_internal.h"
+#include "kyl/io/cloud/PointsToWrite_internal.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {
@@ -22,8 +22,6 @@ namespace kyl::Data::Cloud {
 using ExtraData::CloudIntensityTempExtraData;
 using General::KylString;
 using General::TextScanner;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 using namespace IO::Cloud;
 

@@ -3,17 +3,14 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/cloud/PointAppender.h"
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/PointAppender_internal.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/math/AsciiPoints.h"
 
 namespace kyl::Data::Cloud {
 
 using General::KylString;
-using Math::Algebra::GPointDouble;
 using Math::Algebra::GPointDoubleCol;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Primitive::ColorValue;
 using namespace Exception::EFileError;
 using namespace IO::Cloud;

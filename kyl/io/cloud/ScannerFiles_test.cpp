@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/RecordWriter.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/testing/CloudFiles.h"
 
 namespace kyl::Data::Cloud {

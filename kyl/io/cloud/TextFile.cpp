@@ -1,4 +1,4 @@
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,6 @@
 
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
-#include "kyl/data/feature/section/FContour.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -14,6 +13,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/fitted/FSurfacePoint.h"
+#include "kyl/data/feature/section/FContour.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/File.h"

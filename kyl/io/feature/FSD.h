@@ -6,12 +6,9 @@
 #include <vector>
 
 #include "kyl/data/feature/GFeature.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Span.h"
-
-namespace kyl::IO {
-class FilePath;
-}
 
 namespace kyl::IO::Feature {
 

@@ -4,7 +4,6 @@
 
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
-#include "kyl/data/feature/section/FContour.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -13,6 +12,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/fitted/FSurfacePoint.h"
+#include "kyl/data/feature/section/FContour.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/TempFolder.h"

@@ -6,8 +6,6 @@
 
 namespace kyl::IO::Line {
 
-using Data::Line::GMultiLine;
-using Data::Line::Multiline;
 using Exception::EFileError::E_ImpossibleToOpenFile;
 
 Container::Result<std::vector<Multiline>, SetOfMLI::ExitCodeLoad> SetOfMLI::Load(const LoadInput& iParam) {

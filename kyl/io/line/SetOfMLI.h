@@ -5,12 +5,9 @@
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Span.h"
-
-namespace kyl::IO {
-class FilePath;
-}
 
 namespace kyl::IO::Line {
 

@@ -9,9 +9,6 @@
 
 namespace kyl::IO::Surface {
 
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
-
 Container::Result<Mesh, MSD::ExitCodeLoad> MSD::Load(const LoadInput& iParam) try {
     FileContainer file(iParam.FilePath, EFileOpenMode::BinaryRead);
     ReadWrite stream;

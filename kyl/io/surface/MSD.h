@@ -4,11 +4,8 @@
 #include <cstdint>
 
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::IO {
-class FilePath;
-}
 
 namespace kyl::IO::Surface {
 

@@ -11,8 +11,6 @@
 namespace kyl::IO::Surface {
 namespace {
 
-using Data::Surface::Mesh;
-
 // More than a block of vertices, and several of triangles.
 TEST(MSD, AMeshComesBackAndOnlyWholeFilesAreLeft) {
     const Testing::TempFolder folder;

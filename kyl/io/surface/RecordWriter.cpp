@@ -1,4 +1,4 @@
-#include "kyl/io/surface/RecordWriter.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
 
 #include <vector>
 

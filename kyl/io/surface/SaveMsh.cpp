@@ -2,14 +2,12 @@
 #include <optional>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/cloud/TextFile.h"
-#include "kyl/io/surface/RecordWriter.h"
+#include "kyl/io/cloud/TextFile_internal.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
 
 namespace kyl::Data::Surface {
 
 using General::AppendInteger;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 namespace {
 

@@ -5,9 +5,6 @@
 
 namespace kyl::Math::Details {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 namespace {
 
 // Where on the line from "start", seen from the middle of the cube, a closest point lies.

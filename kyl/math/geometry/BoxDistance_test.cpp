@@ -7,9 +7,6 @@
 namespace kyl::Math::Details {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 // Closing in on the least distance between two places, as it falls and then rises along a line.
 double Search(const GPointDouble& p, const GVector3& d, double low, double high, const GPointDouble& centre,
               double halfSize) {

@@ -3,16 +3,14 @@
 #include <memory>
 #include <numbers>
 
-#include "kyl/math/GLine2D.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/geometry/Projection.h"
+#include "kyl/math/GLine2D.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Point2D.h"
-#include "kyl/math/geometry/Projection.h"
 
 namespace kyl::Math::Extraction {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Algebra::Vector2D;
 using Utility::EPSIL_DBLE;
 using Utility::s_AbsoluteAccuracy;

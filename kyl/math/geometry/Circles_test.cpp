@@ -10,9 +10,6 @@
 namespace kyl::Math::Extraction {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 struct Random {
     std::mt19937 generator{11};
     double Number() { return double(generator()) / double(generator.max()) * 2.0 - 1.0; }

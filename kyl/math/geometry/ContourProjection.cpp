@@ -12,8 +12,6 @@
 
 namespace kyl::Math::Projection {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Utility::EPSIL_DBLE;
 using Utility::s_AbsoluteAccuracy;
 using Utility::s_AbsoluteAccuracySquare;

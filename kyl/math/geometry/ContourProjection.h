@@ -9,11 +9,8 @@
 #include <span>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
-
-namespace kyl::Data::Line {
-class Multiline;
-}
 
 namespace kyl::Math::Projection {
 

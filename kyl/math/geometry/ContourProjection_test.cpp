@@ -12,8 +12,6 @@
 namespace kyl::Math::Projection {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Points = std::vector<GPointDouble>;
 
 const Points Triangle = {{0, 0, 0}, {4, 0, 0}, {0, 4, 0}};

@@ -6,9 +6,6 @@
 
 namespace kyl::Math::Details {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 // ---- B-splines
 
 BSplineCurve3::BSplineCurve3(std::vector<GPointDouble> poles, int degree, bool loop, bool open)

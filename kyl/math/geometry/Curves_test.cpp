@@ -8,9 +8,6 @@
 namespace kyl::Math::Details {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 std::vector<GPointDouble> RandomPoints(int count, unsigned seed) {
     std::mt19937 generator(seed);
     const auto number = [&generator] { return double(generator()) / double(generator.max()); };

@@ -7,9 +7,6 @@
 
 namespace kyl::Math::Distance {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 namespace {
 
 enum Where : unsigned { AtA0 = 4, InsideA = 8, AtA1 = 16, AtB0 = 32, InsideB = 64, AtB1 = 128 };

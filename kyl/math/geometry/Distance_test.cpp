@@ -7,9 +7,6 @@
 namespace kyl::Math::Distance {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 TEST(Distance, PointToSegment) {
     const GPointDouble a(0, 0, 0), b(2, 0, 0);
     const struct {

@@ -1,14 +1,12 @@
 #include "kyl/math/geometry/Intersection.h"
 
 #include "kyl/math/geometry/ClosestToLine.h"
-#include "kyl/math/GLine2D.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/geometry/Side2D.h"
+#include "kyl/math/GLine2D.h"
 
 namespace kyl::Math::Intersection {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Utility::ZERO_DBLE;
 
 int Int2DExist(const GPointDouble& a0, const GPointDouble& a1, const GPointDouble& b0, const GPointDouble& b1,

@@ -5,14 +5,12 @@
 #include <random>
 
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/math/GLine2D.h"
 #include "kyl/math/geometry/Side2D.h"
+#include "kyl/math/GLine2D.h"
 
 namespace kyl::Math::Intersection {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Data::Primitive::GLine2D;
 
 const GPointDouble Untouched(7, 8, 9);

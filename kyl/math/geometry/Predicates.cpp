@@ -10,11 +10,10 @@
 #include <array>
 #include <bit>
 
-#include "kyl/math/WrappingInteger.h"
+#include "kyl/math/WrappingInteger_internal.h"
 
 namespace kyl::Math::Utility::Predicates {
 
-using Algebra::GPointDouble;
 using Algebra::Point2D;
 
 namespace {

@@ -7,7 +7,6 @@
 
 namespace kyl::Math::Utility::Predicates {
 
-using Algebra::GPointDouble;
 using Algebra::Point2D;
 using enum IntersectionType;
 

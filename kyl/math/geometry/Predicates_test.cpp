@@ -9,7 +9,6 @@
 namespace kyl::Math::Utility::Predicates {
 namespace {
 
-using Algebra::GPointDouble;
 using Algebra::Point2D;
 using enum IntersectionType;
 

@@ -6,9 +6,6 @@
 
 namespace kyl::Math::Projection {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 namespace {
 
 struct Nearest {

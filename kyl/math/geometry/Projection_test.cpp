@@ -7,9 +7,6 @@
 namespace kyl::Math::Projection {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 const GPointDouble Untouched(7, 8, 9);
 
 void ExpectNear(const GPointDouble& a, const GPointDouble& b) { EXPECT_LE((a - b).MaxAbs(), 1e-12); }

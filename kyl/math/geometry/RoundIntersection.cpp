@@ -7,8 +7,6 @@
 
 namespace kyl::Math {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Utility::s_AbsoluteAccuracy;
 using Utility::s_AbsoluteAccuracySquare;
 

@@ -10,9 +10,6 @@
 namespace kyl::Math::Intersection {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 struct Random {
     std::mt19937 generator{7};
     double Number(double low, double high) {

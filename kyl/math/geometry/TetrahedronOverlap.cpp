@@ -10,9 +10,6 @@
 
 namespace kyl::Math::Intersection {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 namespace {
 
 constexpr double Margin = 1e-10;  // how deep bodies may reach into each other and still only touch: a distance

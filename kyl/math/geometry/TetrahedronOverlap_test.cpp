@@ -7,8 +7,6 @@
 namespace kyl::Math::Intersection {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Tetrahedron = std::array<GPointDouble, 4>;
 using Triangle = std::array<GPointDouble, 3>;
 

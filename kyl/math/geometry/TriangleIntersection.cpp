@@ -9,8 +9,6 @@
 
 namespace kyl::Math::Intersection {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Corners = std::array<GPointDouble, 3>;
 using Utility::s_AbsoluteAccuracy;
 using Utility::s_AbsoluteAccuracySquare;

@@ -9,8 +9,6 @@
 namespace kyl::Math::Intersection {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
 using Triangle = std::array<GPointDouble, 3>;
 
 const GPointDouble Untouched(7, 8, 9);

@@ -5,8 +5,6 @@
 
 namespace kyl::Math::Utility {
 
-using Algebra::GVector3;
-
 namespace {
 
 double Determinant(const GVector3& a, const GVector3& b, const GVector3& c) { return Dot(a, Cross(b, c)); }

@@ -6,12 +6,10 @@
 #include <iterator>
 #include <type_traits>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Data {
-namespace Line {
-class GMultiLine;
-}
 namespace Feature {
 class FPlane;
 }

@@ -11,10 +11,6 @@
 namespace kyl::Math::Utility {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GPointSimple;
-using Algebra::GVector3;
-
 struct Plane {
     GPointDouble centre{9, 9, 9};
     GVector3 normal;

@@ -8,9 +8,6 @@
 namespace kyl::General {
 
 using Collection::TableSimpleOf;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
 
 namespace {
 

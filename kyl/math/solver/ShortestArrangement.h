@@ -4,12 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableSimple.h"
-
-namespace kyl::Math::Algebra {
-struct GPointDouble;
-class GPointSimple;
-}  // namespace kyl::Math::Algebra
 
 namespace kyl::General::Util1 {
 

@@ -11,9 +11,6 @@ namespace kyl::General::Util1 {
 namespace {
 
 using Collection::TableSimpleOf;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
 using Order = std::vector<std::uint64_t>;
 
 template <class Point>

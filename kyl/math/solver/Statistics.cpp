@@ -7,9 +7,6 @@
 
 namespace kyl::Math::Utility::Statistics {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 namespace {
 
 // The sum of value(element) over all elements, always in the same order.

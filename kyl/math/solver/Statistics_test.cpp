@@ -8,9 +8,6 @@
 namespace kyl::Math::Utility::Statistics {
 namespace {
 
-using Algebra::GPointDouble;
-using Algebra::GVector3;
-
 TEST(Statistics, Means) {
     const std::vector<GPointDouble> corner = {{0, 0, 0}, {2, 0, 0}, {0, 2, 0}};
     EXPECT_EQ(MeanValue(corner), GPointDouble(2.0 / 3.0, 2.0 / 3.0, 0));

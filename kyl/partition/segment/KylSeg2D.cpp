@@ -10,8 +10,6 @@
 
 namespace kyl::Partition::Segment {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Algebra::Vector2D;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;

@@ -12,7 +12,6 @@
 
 namespace kyl::Partition::Segment {
 
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 

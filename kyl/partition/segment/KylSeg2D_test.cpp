@@ -11,8 +11,6 @@
 namespace kyl::Partition::Segment {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 constexpr double e = 1e-5;  // the absolute accuracy
 
 KylSeg2D Make(const GPointDouble& p, const GPointDouble& q) { return KylSeg2D(p, q, nullptr, 0, nullptr, 0); }

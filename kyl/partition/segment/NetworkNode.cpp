@@ -9,10 +9,7 @@
 
 namespace kyl::Partition::Segment {
 
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
 using Math::Algebra::GSolidAngle;
-using Math::Algebra::GVector3;
 
 namespace {
 

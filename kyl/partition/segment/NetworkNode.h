@@ -3,15 +3,13 @@
 
 #include <cstdint>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Collection {
 template <class T>
 class TableClusterOf;
-}
-namespace kyl::Data::Surface {
-class Mesh;
 }
 
 namespace kyl::Partition::Segment {

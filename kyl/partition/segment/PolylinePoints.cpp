@@ -6,9 +6,6 @@
 
 namespace kyl::Partition::Segment {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-
 namespace {
 
 template <class Clean>

@@ -4,12 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
-
-namespace kyl::Data::Line {
-class GMultiLine;
-class Multiline;
-}  // namespace kyl::Data::Line
 
 namespace kyl::Partition::Segment {
 

@@ -1,6 +1,6 @@
-// Segments are stored as SegmentTree.h says. To build the grid over many, the most crowded cells are halved first,
-// until there are enough of them to keep all threads busy; then each is filled by itself. The cells don't depend on the
-// number of threads, and neither does the grid.
+// Segments are stored as SegmentTree_internal.h says. To build the grid over many, the most crowded cells are halved
+// first, until there are enough of them to keep all threads busy; then each is filled by itself. The cells don't depend
+// on the number of threads, and neither does the grid.
 #include "kyl/partition/segment/VoxBaseSegment2D.h"
 
 #include <algorithm>
@@ -9,13 +9,12 @@
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/segment/SegmentTree.h"
+#include "kyl/partition/segment/SegmentTree_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Partition::Segment {
 
 using Collection::TableIndexOf;
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracy;
 using Octree2D::VoxOctree2D;
 using Tree = SegmentTree<2, 3, VoxOctree2D, KylSeg2D>;

@@ -9,13 +9,10 @@
 
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/partition/segment/KylSeg2D.h"
 #include "kyl/partition/segment/PolylinePoints.h"
 #include "kyl/partition/segment/VoxOctree2D.h"
-
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Partition::Segment {
 

@@ -15,8 +15,6 @@ namespace kyl::Partition::Segment {
 namespace {
 
 using Collection::TableIndexOf;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Octree2D::VoxOctree2D;
 
 struct Segments : TableIndexOf<KylSeg2D> {

@@ -1,16 +1,14 @@
-// Segments are stored as SegmentTree.h says.
+// Segments are stored as SegmentTree_internal.h says.
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 
 #include <utility>
 
 #include "kyl/data/line/Multiline.h"
-#include "kyl/partition/segment/SegmentTree.h"
+#include "kyl/partition/segment/SegmentTree_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Partition::Segment {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
 using Octree3D::VoxOctree3D;
 using Tree = SegmentTree<3, 10, VoxOctree3D, Segment3D>;
 

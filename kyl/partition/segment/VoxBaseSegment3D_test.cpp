@@ -18,8 +18,6 @@
 namespace kyl::Partition::Segment {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Octree3D::VoxOctree3D;
 using Segments = std::vector<Segment3D*>;
 

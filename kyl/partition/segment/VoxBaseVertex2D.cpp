@@ -23,11 +23,6 @@
 namespace kyl::Partition::Octree2D {
 
 using Collection::TableSimple;
-using Data::Primitive::MeshVertex;
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Math::Utility::s_AbsoluteAccuracy;
 
 namespace {

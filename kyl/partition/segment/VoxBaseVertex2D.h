@@ -10,20 +10,8 @@
 #include <memory>
 #include <span>
 
+#include "kyl/Fwd.h"
 #include "kyl/partition/segment/VoxOctree2D.h"
-
-namespace kyl::Data::Primitive {
-class MeshVertex;
-}
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::Math::Algebra {
-struct Matrix3x3;
-}
 
 namespace kyl::Partition {
 template <int Axes>

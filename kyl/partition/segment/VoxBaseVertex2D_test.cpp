@@ -17,9 +17,6 @@
 namespace kyl::Partition::Octree2D {
 namespace {
 
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 
 struct Vertices {

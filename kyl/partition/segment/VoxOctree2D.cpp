@@ -9,7 +9,6 @@
 namespace kyl::Partition::Octree2D {
 
 using Collection::TableSimple;
-using Math::Algebra::GPointDouble;
 
 VoxOctree2D* VoxOctree2D::WhichVoxel(const GPointDouble* points, int count, int check, double& h, GPointDouble& centre,
                                      int& quadrant) const {

@@ -5,8 +5,6 @@
 namespace kyl::Partition::Octree2D {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 // Cells of side 8 around the origin: the root lacks child 0; child 3 has a leaf in its lower left and nothing else.
 struct Tree {
     VoxOctree2D root;

@@ -2,19 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/point/SelPrcPnt.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/shape/SelPrcBox.h"
-#include "kyl/partition/selection/point/SelPrcPnt.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/testing/OctreeSamples.h"
 
 namespace kyl::Partition::Selection {
 namespace {
-
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 TEST(CombineSelection, SelectsWhatAllMembersSelect) {
     for (const Testing::Sample& sample : Testing::Samples()) {

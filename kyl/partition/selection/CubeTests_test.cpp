@@ -1,4 +1,4 @@
-#include "kyl/partition/selection/CubeTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,6 @@
 
 namespace kyl::Partition::Selection {
 namespace {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 TEST(CubeTests, AgreeWithCornersAndSamples) {
     std::mt19937 random(1);

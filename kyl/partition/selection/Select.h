@@ -28,6 +28,7 @@
 
 #include <limits>
 
+#include "kyl/Fwd.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/platform/Span.h"
 
@@ -37,9 +38,6 @@ class TableClusterOf;
 }
 namespace kyl::Data::Cloud {
 class GCloudSubset;
-}
-namespace kyl::General {
-class Thermometer;
 }
 
 namespace kyl::Partition::Selection {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/PointInfo.h"
+#include "kyl/Fwd.h"
 #include "kyl/partition/selection/Select.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Progress.h"
@@ -21,11 +22,9 @@ namespace kyl::Partition::Selection {
 
 using Collection::Span;
 using Data::Cloud::GCloudSubset;
-using General::Thermometer;
 
 namespace Details {
 
-using Data::Cloud::PointInfo;
 using Octree3D::VoxOctree3D;
 
 // The cells to be examined. The one with the smallest score comes first; among equals the smallest, then the latest.

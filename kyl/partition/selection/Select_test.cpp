@@ -12,7 +12,6 @@
 namespace kyl::Partition::Selection {
 namespace {
 
-using Math::Algebra::GPointSimple;
 using Octree3D::VoxelType;
 using Octree3D::VoxOctree3D;
 

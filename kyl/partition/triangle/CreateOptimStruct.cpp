@@ -35,13 +35,8 @@ namespace kyl::Partition::Octree3D {
 namespace {
 
 using Data::Cloud::CloudCursor;
-using Data::Cloud::GCloud;
 using Data::Cloud::GCloudData;
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::Matrix3x4;
 using Multithread::Indices;
 namespace TBBHelper = Multithread::TBBHelper;
 

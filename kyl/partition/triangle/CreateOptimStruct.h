@@ -1,12 +1,7 @@
 // Fills the octree of a cloud with all its points at once.
 #pragma once
 
-namespace kyl::Data::Cloud {
-class GCloud;
-}
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Partition::Octree3D {
 

@@ -3,7 +3,7 @@
 //
 // The bytes of the code, from the highest: x and y of the normal, in signed steps; how much of the cell is empty below
 // the slab, and above it.
-#include "kyl/partition/triangle/SurfaceSlab.h"
+#include "kyl/partition/triangle/SurfaceSlab_internal.h"
 
 #include <algorithm>
 #include <bit>
@@ -12,16 +12,13 @@
 #include <limits>
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/Simd.h"
+#include "kyl/partition/Simd_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
 
 using namespace Simd;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 constexpr float NormalStep = 1.0f / 127, HeightStep = 2.0f / 255;
 

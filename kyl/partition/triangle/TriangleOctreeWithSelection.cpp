@@ -8,7 +8,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/partition/triangle/NearestTriangle.h"
+#include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
 
 namespace kyl::Data::Primitive {
 

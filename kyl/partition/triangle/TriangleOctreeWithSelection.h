@@ -4,11 +4,8 @@
 // A triangle's group is told by its flag at the time of the call. Take a triangle out before its flag changes.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
 
 namespace kyl::Data::Primitive {
 

@@ -7,9 +7,9 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/partition/triangle/NearestTriangle.h"
+#include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/platform/Progress.h"
 

@@ -9,23 +9,16 @@
 #include <vector>
 
 #include "kyl/data/primitive/TriangleSearch.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Span.h"
 
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
-namespace kyl::General {
-class Thermometer;
-}
 namespace kyl::Partition::Octree3D {
 class TriangleTree;
 class VoxOctree3D;
 }  // namespace kyl::Partition::Octree3D
 
 namespace kyl::Data::Primitive {
-
-class GBBox;
 
 class TriangleSearchOctree : public TriangleSearch {
 public:

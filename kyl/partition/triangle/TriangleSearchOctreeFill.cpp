@@ -14,9 +14,9 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/triangle/SurfaceSlab.h"
+#include "kyl/partition/triangle/SurfaceSlab_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Primitive {
@@ -31,7 +31,6 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracy;
 
 constexpr std::size_t FewTriangles = 1 << 14;  // more are worth several threads

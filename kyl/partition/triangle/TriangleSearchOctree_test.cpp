@@ -17,18 +17,15 @@
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
 #include "kyl/partition/triangle/TriangleOctreeWithSelection.h"
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
 
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
-using Surface::GPolyhedron;
 namespace Shapes = Testing::Shapes;
 using Box = Partition::Cell<3>;
 

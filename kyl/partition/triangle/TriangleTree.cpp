@@ -1,18 +1,15 @@
 // Neighbouring cells compute their common border from either side. A triangle that lies in it could fall into the gap
 // that rounding leaves, so cells count as a little wider: by some units in the last place of the root's coordinates,
 // from which all others are derived.
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/triangle/SurfaceSlab.h"
+#include "kyl/partition/triangle/SurfaceSlab_internal.h"
 
 namespace kyl::Partition::Octree3D {
-
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
 
 namespace {
 

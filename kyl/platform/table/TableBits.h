@@ -13,12 +13,7 @@
 #include <cstdint>
 #include <vector>
 
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::IO {
-class ReadWrite;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Collection {
 

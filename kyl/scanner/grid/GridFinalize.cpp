@@ -7,8 +7,6 @@
 
 namespace kyl::GridFinalize {
 
-using Data::Primitive::Triangle;
-
 void RemoveSmallPieces(Data::Surface::GPolyhedron& mesh, int minTriangleCount) {
     if (minTriangleCount <= 1 || mesh.GetNumberOfPieces(true) < 2) return;
     // The count has stamped each piece with a number of its own.

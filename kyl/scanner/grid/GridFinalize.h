@@ -1,9 +1,7 @@
 // What turns partial meshes into a clean one.
 #pragma once
 
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::GridFinalize {
 

@@ -9,8 +9,6 @@
 namespace kyl::Scanner {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 GPointDouble* CopyOf(const GPointDouble* points, std::int32_t count) {  // null for none
     if (!points || count <= 0) return nullptr;
     auto* const copy = static_cast<GPointDouble*>(Malloc(std::size_t(count) * sizeof(GPointDouble)));

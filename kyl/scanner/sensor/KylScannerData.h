@@ -3,9 +3,7 @@
 
 #include <cstdint>
 
-namespace kyl::Math::Algebra {
-struct GPointDouble;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Scanner {
 

@@ -6,10 +6,7 @@
 
 #include "kyl/data/extradata/ExtraDataBase.h"
 #include "kyl/data/ISerializeBase.h"
-
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Scanner {
 

@@ -7,8 +7,6 @@
 
 namespace kyl::Scanner {
 
-using Math::Algebra::GPointDouble;
-
 StripeData::StripeData(const GVector3* direction, const GPointDouble* position, bool withExtraValues)
     : SensorData(direction, position) {
     m_Content.HasExtraValues = withExtraValues;

@@ -12,9 +12,6 @@
 namespace kyl::Scanner {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 // Five points along x with their numbers as values, in the runs 0 to 1 and 2 to 4, and an edge point.
 StripeData FivePoints() {
     const GVector3 direction(1, 0, 0);

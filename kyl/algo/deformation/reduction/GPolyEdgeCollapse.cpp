@@ -1,11 +1,11 @@
 // The edit itself, and what keeps the records in step with it.
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
 
 #include <algorithm>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
@@ -13,7 +13,6 @@ namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::EdgeBack;
-using Data::Surface::GPolyhedron;
 
 // ---- Edge records ----
 

@@ -2,9 +2,9 @@
 // neighbours of each other.
 #include <algorithm>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {

@@ -1,4 +1,4 @@
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <numbers>
 #include <random>
 
-#include "kyl/algo/deformation/reduction/Reduce_Internal.h"
+#include "kyl/algo/deformation/reduction/Reduce_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/testing/Shapes.h"
 
@@ -14,7 +14,6 @@ namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Data::Surface::GPolyhedron;
 
 // The edge between two vertices of a mesh, and the triangles around it.
 struct Edge {

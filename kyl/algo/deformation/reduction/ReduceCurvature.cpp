@@ -1,13 +1,12 @@
 #include "kyl/algo/deformation/reduction/ReduceCurvature.h"
 
-#include "kyl/algo/deformation/reduction/Reduce_Internal.h"
+#include "kyl/algo/deformation/reduction/Reduce_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 
 namespace kyl::Algo::Deformation {
 
-using Data::Surface::GPolyhedron;
 using ExitCode = ReduceCurvature::ExitCode;
 
 namespace {

@@ -13,15 +13,9 @@
 #include <cstdint>
 #include <optional>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Small.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Deformation {
 

@@ -19,13 +19,7 @@ namespace kyl::Algo::Deformation {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = ReduceDeviation::ExitCode;
 
 constexpr double Accuracy = 1e-5;

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
 
-using Data::Line::Multiline;
 using Output = ExtractMeshAllFreeContour::Output;
 using ExitCode = ExtractMeshAllFreeContour::ExitCode;
 

@@ -5,11 +5,8 @@
 #include <optional>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
 
 namespace kyl::Algo::Extraction {
 

@@ -9,11 +9,6 @@
 namespace kyl::Algo::Extraction {
 namespace {
 
-using Data::Line::Multiline;
-using Data::Primitive::Triangle;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using All = ExtractMeshAllFreeContour;
 using Closest = ExtractMeshClosestContour;
 using Single = ExtractMeshSingleFreeContour;

@@ -8,8 +8,6 @@
 
 namespace kyl::Algo::Extraction {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
 using Output = ExtractMeshSingleFreeContour::Output;
 using ExitCode = ExtractMeshSingleFreeContour::ExitCode;
 using TriangleOnBorder = ExtractMeshSingleFreeContour::TriangleOnBorder;

@@ -8,12 +8,8 @@
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Primitive {
-class MeshVertex;
-class Triangle;
-}  // namespace kyl::Data::Primitive
 
 namespace kyl::Algo::Extraction {
 

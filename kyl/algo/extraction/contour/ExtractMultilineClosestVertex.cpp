@@ -5,8 +5,6 @@
 
 namespace kyl::Algo::Extraction {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Output = ExtractMultilineClosestVertex::Output;
 using ExitCode = ExtractMultilineClosestVertex::ExitCode;
 

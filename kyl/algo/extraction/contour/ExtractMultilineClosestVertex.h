@@ -5,12 +5,9 @@
 #include <limits>
 #include <optional>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Line {
-class Multiline;
-}
 
 namespace kyl::Algo::Extraction {
 

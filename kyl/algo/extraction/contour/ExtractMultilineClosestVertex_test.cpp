@@ -7,9 +7,6 @@
 namespace kyl::Algo::Extraction {
 namespace {
 
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Code = ExtractMultilineClosestVertex::ExitCode;
 
 TEST(ExtractMultilineClosestVertex, Cases) {

@@ -10,7 +10,7 @@
 #include <functional>
 #include <utility>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
@@ -22,12 +22,8 @@
 namespace kyl::Algo::Polish {
 
 using namespace ReorganizationHelpers;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using ExitCode = ReorganizeRecords::ExitCode;
-using General::Thermometer;
 using General::ThermProgress;
-using Math::Algebra::GVector3;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
 using Record = iS3_ReorgInfoTri;

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "kyl/data/surface/MeshRange.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Small.h"
@@ -23,14 +24,7 @@ namespace kyl::Collection {
 template <class T>
 class TableClusterOf;
 }
-namespace kyl::Data::Primitive {
-class Triangle;
-}
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
 namespace kyl::General {
-class Thermometer;
 class ThermProgress;
 }  // namespace kyl::General
 

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <set>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -17,10 +17,6 @@ namespace kyl::Algo::Polish {
 namespace {
 
 using namespace Testing;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using OfMesh = ReorganizeAlgo<Data::Surface::IteratorDetails::MeshRangeImpl<Triangle, 0>>;
 using OfList = ReorganizeAlgo<Collection::Span<Triangle*>>;
 using ExitCode = OfMesh::ExitCode;

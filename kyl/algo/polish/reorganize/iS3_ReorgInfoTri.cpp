@@ -1,18 +1,16 @@
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 
-#include "kyl/algo/polish/ForEachRecord.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/algo/polish/ForEachRecord_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
 using Data::Surface::EdgeBack;
-using Math::Algebra::GVector3;
 using Record = iS3_ReorgInfoTri;
 
 namespace {

@@ -8,23 +8,20 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/Trigo.h"
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Primitive::Triangle;
 using Data::Primitive::TriangleFanCursor;
 using Data::Surface::EdgeBack;
-using Math::Algebra::GVector3;
 using Record = iS3_ReorgInfoTri;
 
 namespace {

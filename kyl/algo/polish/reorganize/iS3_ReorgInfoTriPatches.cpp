@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -14,10 +14,7 @@
 namespace kyl::Algo::Polish {
 
 using namespace ReorganizationHelpers;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
 using Data::Surface::EdgeBack;
-using General::Thermometer;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
 using Record = iS3_ReorgInfoTri;

@@ -1,4 +1,4 @@
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -11,10 +11,6 @@
 namespace kyl::Algo::Polish {
 namespace {
 
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Record = iS3_ReorgInfoTri;
 namespace Shapes = Testing::Shapes;
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/ElementPointerResetGuard.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
@@ -16,11 +16,7 @@
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
 using Data::Primitive::TriangleSearchOctree;
-using Data::Surface::GPolyhedron;
-using General::Thermometer;
 
 namespace {
 

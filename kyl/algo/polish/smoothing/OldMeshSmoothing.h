@@ -1,12 +1,7 @@
 // The older smoothing of meshes: moves the selected vertices towards the middle of their neighbours.
 #pragma once
 
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Polish {
 

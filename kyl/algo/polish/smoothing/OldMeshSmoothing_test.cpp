@@ -11,11 +11,6 @@
 namespace kyl::Algo::Polish {
 namespace {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 namespace Shapes = Testing::Shapes;
 
 struct Settings {

@@ -5,22 +5,17 @@
 #include <cmath>
 #include <memory>
 
-#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Primitive::Triangle;
 using Data::Surface::EdgeBack;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

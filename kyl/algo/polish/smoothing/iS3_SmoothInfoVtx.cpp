@@ -1,17 +1,14 @@
-#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 
 #include <algorithm>
 
-#include "kyl/algo/polish/ForEachRecord.h"
+#include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Primitive::Triangle;
-using Math::Algebra::GVector3;
 using Record = iS3_SmoothInfoVtx;
 
 namespace {

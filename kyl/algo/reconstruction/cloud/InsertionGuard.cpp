@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/cloud/InsertionGuard.h"
+#include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 
 #include <algorithm>
 
@@ -8,8 +8,6 @@
 namespace kyl::Algo::Reconstruction::Details {
 
 using namespace Data::Primitive;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

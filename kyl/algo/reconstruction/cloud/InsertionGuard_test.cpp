@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/cloud/InsertionGuard.h"
+#include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -12,8 +12,6 @@ namespace kyl::Algo::Reconstruction::Details {
 namespace {
 
 using namespace Data::Primitive;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GVector3;
 namespace Shapes = Testing::Shapes;
 
 // Each edge of each triangle: its ends, the corner opposite, and whether it is linked.

@@ -7,20 +7,15 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/scanner/grid/GridFinalize.h"
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = Mesh3D::ExitCode;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -4,18 +4,18 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/cloud/InsertionGuard.h"
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
-#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/surface/volume/ContourMirror.h"
-#include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/ContourMirror_internal.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -25,12 +25,8 @@ namespace kyl::Algo::Reconstruction {
 
 using namespace Data::Surface;
 using Data::Cloud::GCloudSubset;
-using Data::Cloud::PointInfo;
 using Data::Cloud::ScanFeatureStorage;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
 using Data::Primitive::TriangleSearchOctree;
-using Math::Algebra::GPointDouble;
 using Partition::Octree3D::VoxBaseMultiPointCursor;
 
 // ---- Surface

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -23,8 +23,6 @@ namespace kyl::Algo::Reconstruction {
 
 using namespace Data::Cloud;
 using Data::Surface::GPolyVolum;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Partition::Octree3D::VoxBaseMulti;
 
 namespace {

@@ -9,7 +9,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -23,12 +23,7 @@ namespace kyl::Algo::Reconstruction {
 namespace {
 
 using namespace Testing;
-using Data::Cloud::PointCloud;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = Mesh3D::ExitCode;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using SurfacePoints::Points;
 
 PointCloud CloudOf(const Points& points) {

@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/cloud/NearTriangles.h"
+#include "kyl/algo/reconstruction/cloud/NearTriangles_internal.h"
 
 #include <algorithm>
 #include <array>
@@ -9,8 +9,6 @@
 namespace kyl::Algo::Reconstruction::Details {
 
 using namespace Data::Primitive;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Choosing points is the costly part when they are smoothed, and needs the cloud only: it runs on all cores. Inserting
 // them changes the volume, and follows in the order of the leaves: so the mesh doesn't depend on the number of threads.
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,10 +9,10 @@
 
 #include "kyl/algo/approximation/PolynomialSmoothing.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
-#include "kyl/data/cloud/filter/CloudNormals.h"
-#include "kyl/data/cloud/storage/GCloudSubset.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/PointSelection.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
@@ -14,11 +14,6 @@
 namespace kyl::Algo::Reconstruction {
 
 using namespace Data::Cloud;
-using Data::Primitive::MeshVertex;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -14,10 +14,6 @@ namespace kyl::Algo::Reconstruction {
 namespace {
 
 using namespace Testing;
-using Data::Cloud::PointCloud;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // Rows of points in one cell, each scanned from its direction. The row's number is its y.
 TEST(iS3_GPolyMesh, OnePointForEachSideOfACell) {

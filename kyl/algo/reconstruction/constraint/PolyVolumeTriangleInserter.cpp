@@ -5,14 +5,13 @@
 #include <algorithm>
 #include <numeric>
 
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers.h"
+#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 
 namespace kyl::Algo::Reconstruction {
 
 using namespace TriangleInsertionHelpers;
 using Data::Primitive::GTetInfo;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers.h"
+#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
@@ -21,8 +21,6 @@ namespace {
 
 using namespace Data::Primitive;
 using Data::Surface::GPolyVolum;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 struct Scene {
     GPolyVolum volume{-1, -1, -1, 2, 2, 2};

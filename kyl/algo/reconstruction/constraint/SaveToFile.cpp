@@ -1,9 +1,9 @@
-#include "kyl/algo/reconstruction/constraint/SaveToFile.h"
+#include "kyl/algo/reconstruction/constraint/SaveToFile_internal.h"
 
 #include "kyl/data/primitive/tetra/GTetFace.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/platform/File.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers.h"
+#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"

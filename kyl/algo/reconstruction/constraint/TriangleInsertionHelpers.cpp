@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers.h"
+#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers.h"
+#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,6 @@
 namespace kyl::Algo::Reconstruction::TriangleInsertionHelpers {
 namespace {
 
-using Data::Primitive::MeshVertex;
 using Data::Surface::GPolyVolum;
 
 // A cube of five tetrahedra. The middle one has the corners (0 0 0), (2 2 0), (2 0 2) and (0 2 2), and the first three

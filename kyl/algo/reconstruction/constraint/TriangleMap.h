@@ -9,21 +9,14 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableIndex.h"
 
 namespace kyl::Data::Primitive {
 class GTetrah;
 struct GTetFace;
-class MeshVertex;
 class TetraVertex;
-class Triangle;
 }  // namespace kyl::Data::Primitive
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::IO {
-class ReadWrite;
-}
 
 namespace kyl::Algo::Reconstruction {
 

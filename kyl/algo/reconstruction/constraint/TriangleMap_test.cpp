@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
-#include "kyl/algo/reconstruction/constraint/SaveToFile.h"
+#include "kyl/algo/reconstruction/constraint/SaveToFile_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -17,7 +17,6 @@ namespace {
 
 using namespace Data::Primitive;
 using Data::Surface::GPolyVolum;
-using Math::Algebra::GPointDouble;
 
 // Two triangles, over the diagonal of a square, in a tetrahedrization.
 struct Square {

@@ -13,7 +13,6 @@
 
 namespace kyl::Algo::Reconstruction {
 
-using Data::Primitive::Triangle;
 using Data::Surface::MeshExt;
 using ExitCode = FillHole::ExitCode;
 

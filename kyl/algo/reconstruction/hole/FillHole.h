@@ -9,14 +9,10 @@
 #include <cstdint>
 #include <optional>
 
+#include "kyl/Fwd.h"
+
 namespace kyl::Data::Primitive {
 class TriangleSearch;
-}
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::General {
-class Thermometer;
 }
 
 namespace kyl::Algo::Reconstruction {

@@ -7,16 +7,16 @@
 #include <algorithm>
 #include <vector>
 
-#include "kyl/algo/reconstruction/hole/HoleCorners.h"
-#include "kyl/algo/reconstruction/hole/HoleEars.h"
-#include "kyl/algo/reconstruction/hole/HolePatch.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
+#include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
+#include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/math/solver/MeanPlane.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/solver/MeanPlane.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -24,8 +24,6 @@ namespace kyl::Algo::Reconstruction {
 using namespace Details;
 using Cell = KylContTriExtCell;
 using ExitCode = FillHole::ExitCode;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include <set>
 #include <vector>
 
-#include "kyl/algo/reconstruction/hole/HoleCorners.h"
-#include "kyl/algo/reconstruction/hole/HoleEars.h"
-#include "kyl/algo/reconstruction/hole/HolePatch.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
+#include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
+#include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -18,7 +18,6 @@ namespace kyl::Algo::Reconstruction {
 
 using namespace Details;
 using ExitCode = FillHole::ExitCode;
-using General::Thermometer;
 
 namespace {
 

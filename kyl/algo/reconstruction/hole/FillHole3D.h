@@ -8,18 +8,13 @@
 #include <optional>
 
 #include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Data {
 namespace Primitive {
 class TriangleSearch;
 }
-namespace Surface {
-class Mesh;
-}
 }  // namespace kyl::Data
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Reconstruction {
 

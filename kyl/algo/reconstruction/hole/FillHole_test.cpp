@@ -10,10 +10,10 @@
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/hole/HoleCorners.h"
-#include "kyl/algo/reconstruction/hole/HoleEdgeLists.h"
-#include "kyl/algo/reconstruction/hole/HolePatch.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
+#include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
+#include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
@@ -24,12 +24,6 @@ namespace kyl::Algo::Reconstruction {
 namespace {
 
 using namespace Testing;
-using Data::Line::Multiline;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = FillHole::ExitCode;
 using Points = std::vector<GPointDouble>;
 

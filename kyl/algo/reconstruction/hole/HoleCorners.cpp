@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/hole/HoleCorners.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,10 +13,6 @@
 
 namespace kyl::Algo::Reconstruction::Details {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using namespace Math::Utility;
 
 namespace {

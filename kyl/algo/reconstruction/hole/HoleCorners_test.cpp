@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/hole/HoleCorners.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,6 @@
 namespace kyl::Algo::Reconstruction::Details {
 namespace {
 
-using Math::Algebra::GPointDouble;
 using std::numbers::pi;
 
 // Without triangles. The first ear has its corner at the second point.

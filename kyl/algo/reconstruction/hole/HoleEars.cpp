@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/hole/HoleEars.h"
+#include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 

@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/hole/HoleEdgeLists.h"
+#include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,10 +11,6 @@
 namespace kyl::Algo::Reconstruction {
 
 using namespace Data::Primitive;
-using Data::Line::Multiline;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 std::size_t iS3_Edge2Points::Hash::operator()(const iS3_Edge2Points& edge) const {
     const GPointDouble &a = *edge.Start, &b = *edge.End;

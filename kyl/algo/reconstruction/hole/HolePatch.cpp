@@ -1,6 +1,6 @@
-#include "kyl/algo/reconstruction/hole/HolePatch.h"
+#include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 
-#include "kyl/algo/reconstruction/hole/HoleCorners.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithBox.h"
 #include "kyl/data/primitive/TriangleUtils.h"
@@ -11,12 +11,7 @@
 namespace kyl::Algo::Reconstruction::Details {
 
 using namespace Data::Primitive;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = FillHole::ExitCode;
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -10,13 +10,7 @@
 #include <vector>
 
 #include "kyl/data/surface/volume/KylContTriExtList.h"
-
-namespace kyl::Data::Line {
-class Multiline;
-}
-namespace kyl::Data::Primitive {
-class GBBox;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Reconstruction {
 

@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -6,7 +6,7 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/hole/HoleEdgeLists.h"
+#include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -14,11 +14,6 @@
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
-
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -15,12 +15,7 @@ namespace kyl::Algo::Reconstruction {
 namespace {
 
 using namespace Testing;
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = FillHole::ExitCode;
-using Math::Algebra::GPointDouble;
 
 // Without the triangles around the vertices nearest to these places.
 Mesh WithHoles(GPolyhedron&& mesh, const std::vector<GPointDouble>& places) {

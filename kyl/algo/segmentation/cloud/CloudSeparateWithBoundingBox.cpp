@@ -7,7 +7,6 @@
 
 namespace kyl::Algo::Segmentation {
 
-using Data::Cloud::GCloud;
 using ExitCode = CloudSeparateWithBoundingBox::ExitCode;
 
 namespace {

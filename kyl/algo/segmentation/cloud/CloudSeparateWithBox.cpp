@@ -3,12 +3,11 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/OrNull.h"
+#include "kyl/foundation/OrNull_internal.h"
 #include "kyl/partition/selection/point/SelPrcPntBox.h"
 
 namespace kyl::Algo::Segmentation {
 
-using Data::Cloud::GCloud;
 using ExitCode = CloudSeparateWithBox::ExitCode;
 
 namespace {

@@ -5,12 +5,9 @@
 #include <optional>
 
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/Fwd.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Line {
-class Multiline;
-}
 
 namespace kyl::Algo::Segmentation {
 

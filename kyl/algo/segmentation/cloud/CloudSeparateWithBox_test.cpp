@@ -16,10 +16,6 @@ namespace kyl::Algo::Segmentation {
 namespace {
 
 using namespace Testing::Clouds;
-using Data::Cloud::PointCloud;
-using Data::Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = CloudSeparateWithBox::ExitCode;
 using enum CloudSeparateWithBox::SeparationRequest;
 

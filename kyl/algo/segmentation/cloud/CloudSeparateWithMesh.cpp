@@ -4,15 +4,13 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/partition/selection/PointTests.h"
 #include "kyl/partition/selection/point/SelPrcPntDistPoly.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Algo::Segmentation {
 
 using namespace Partition::Selection;
-using Data::Cloud::GCloud;
-using Data::Surface::GPolyhedron;
 using ExitCode = CloudSeparateWithMesh::ExitCode;
 
 namespace {

@@ -4,14 +4,8 @@
 #include <cstdint>
 
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::Data::Surface {
-class Mesh;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Algo::Segmentation {
 

@@ -13,10 +13,6 @@ namespace {
 
 using namespace Testing::Clouds;
 namespace Shapes = Testing::Shapes;
-using Data::Cloud::PointCloud;
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using ExitCode = CloudSeparateWithMesh::ExitCode;
 
 // From the cube that reaches 2 from the origin.

@@ -9,8 +9,6 @@
 namespace kyl::Algo::Segmentation {
 namespace {
 
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = ExplodeMeshByTexture::ExitCode;
 
 TEST(ExplodeMeshByTexture, BareTrianglesComeFirstAndUnusedTexturesNever) {

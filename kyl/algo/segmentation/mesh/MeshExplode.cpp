@@ -5,7 +5,6 @@
 
 namespace kyl::Algo::Segmentation {
 
-using Data::Surface::GPolyhedron;
 using ExitCode = MeshExplode::ExitCode;
 
 namespace {

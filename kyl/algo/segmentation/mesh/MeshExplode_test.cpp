@@ -10,8 +10,6 @@ namespace kyl::Algo::Segmentation {
 namespace {
 
 using namespace Testing;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 
 GPolyhedron Together(GPolyhedron a, GPolyhedron b, const Math::Algebra::GVector3& way) {
     b += way;

@@ -10,9 +10,6 @@
 
 namespace kyl::Algo::MeshToolbox {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using ExitCode = GetSubMesh::ExitCode;
 using TriangleTable = Collection::TableSimpleOf<const Triangle>;
 

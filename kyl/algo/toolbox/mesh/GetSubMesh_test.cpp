@@ -12,8 +12,6 @@ namespace kyl::Algo::MeshToolbox {
 namespace {
 
 using Data::ExtraData::TriangleUVCoords;
-using Data::Surface::GPolyhedron;
-using Data::Surface::Mesh;
 using ExitCode = GetSubMesh::ExitCode;
 
 // Copies of few triangles and of many are made in different ways.

@@ -1,9 +1,9 @@
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
-#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
 
 namespace kyl::Data::Cloud {
 

@@ -10,14 +10,13 @@
 #include <cstdint>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Data::Cloud {
 
-class GCloud;
 class GCloudAttributeSetBase;
 class GCloudSubset;
-class PointCloud;
 
 class CloudAttributeCursorBase {
 public:

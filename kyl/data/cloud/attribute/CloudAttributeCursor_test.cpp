@@ -11,8 +11,6 @@ namespace kyl::Data::Cloud {
 namespace {
 
 using Attribute::CloudStripe;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // Subsets with short stripes, of which some have no point left, and one subset without any stripe.
 GCloud StripedCloud(unsigned seed) {

@@ -7,11 +7,8 @@
 #include <string>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableCluster.h"
-
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::Data::Cloud {
 

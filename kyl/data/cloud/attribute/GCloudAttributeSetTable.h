@@ -9,16 +9,11 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/platform/Factory.h"
 
 namespace kyl::Collection {
 class LightTableOfBit;
-}
-namespace kyl::General {
-class Thermometer;
-}
-namespace kyl::IO {
-class ReadWrite;
 }
 
 namespace kyl::Data::Cloud {

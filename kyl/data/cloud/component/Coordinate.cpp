@@ -6,9 +6,6 @@
 
 namespace kyl::Data::Cloud::Component {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-
 void StoredPoint::Start(const CloudCursor& cursor) {
     *this = {};
     if (!cursor.GetSubset()) return;

@@ -9,7 +9,6 @@ namespace kyl::Data::Cloud::Component {
 
 using ExtraData::Details::GetCloudExtraDataConversionPolicy;
 using Math::Algebra::CompressedVector32Bits;
-using Math::Algebra::GVector3;
 
 namespace {
 

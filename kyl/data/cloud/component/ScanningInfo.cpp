@@ -1,15 +1,12 @@
 #include "kyl/data/cloud/component/ScanningInfo.h"
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
-#include "kyl/data/cloud/filter/CloudNormals.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/CompressedVector32Bits.h"
 
 namespace kyl::Data::Cloud::Component {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

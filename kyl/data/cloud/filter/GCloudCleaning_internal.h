@@ -4,13 +4,9 @@
 #include <cstdint>
 #include <vector>
 
-namespace kyl::General {
-class Thermometer;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Data::Cloud {
-
-class GCloud;
 
 struct OrientationLimits {
     double MinCosine = 0.0;    // the least one that is too low

@@ -8,8 +8,8 @@
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/filter/GCloudCleaning_internal.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/math/Matrix3x4.h"
@@ -24,9 +24,6 @@ namespace {
 using ExtraData::CloudInspectionExtraData;
 using ExtraData::CloudProjDirExtraData;
 using ExtraData::CloudScoreExtraData;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 constexpr double Degree = std::numbers::pi / 180.0;
 

@@ -18,9 +18,9 @@
 
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
-#include "kyl/data/cloud/filter/CloudNormals.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -31,12 +31,9 @@
 namespace kyl::Data::Cloud {
 
 using General::GetFactoryTypeId;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
 using Primitive::ColorValue;
-using Primitive::GBBox;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {

@@ -12,8 +12,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 
 class Randoms {

@@ -18,10 +18,10 @@
 
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
-#include "kyl/data/cloud/filter/CloudNormals.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -42,10 +42,6 @@ using Attribute::CloudTile;
 using ExtraData::CloudNormalExtraData;
 using ExtraData::CloudScanDirExtraData;
 using General::GetFactoryTypeId;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
 using Partition::Octree3D::VoxBaseMulti;

@@ -6,10 +6,10 @@
 #include <random>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
-#include "kyl/data/cloud/filter/CloudNormals.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -21,9 +21,6 @@ namespace {
 
 using ExtraData::CloudNormalExtraData;
 using General::GetFactoryTypeId;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 struct SurfacePoint {
     GPointDouble Point;

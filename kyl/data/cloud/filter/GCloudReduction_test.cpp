@@ -14,8 +14,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 // A square of side 64 from x on, with so many points along each side, each with its x as value.
 void AddSquare(GCloud& cloud, double x, int count) {
     for (int i = 0; i < count * count; ++i) {

@@ -1,10 +1,10 @@
-#include "kyl/data/cloud/fit/Fitting.h"
+#include "kyl/data/cloud/fit/Fitting_internal.h"
 
 #include <random>
 
-#include "kyl/algo/approximation/BestElementShared.h"
+#include "kyl/algo/approximation/BestElementShared_internal.h"
 #include "kyl/algo/approximation/MatrixFit.h"
-#include "kyl/algo/approximation/NormalEquations.h"
+#include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/line/Multiline.h"
 
 namespace kyl::Data::Cloud::Fit {

@@ -1,8 +1,8 @@
 // The circle nearest to the points: from one through three of them, by alignments that may also scale.
 #include <optional>
 
-#include "kyl/data/cloud/fit/Fitting.h"
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/data/cloud/fit/Fitting_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/geometry/Circles.h"

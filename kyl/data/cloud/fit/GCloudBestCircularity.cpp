@@ -5,7 +5,7 @@
 //
 // Walking towards the points on the outer rim and away from those on the inner one stops short of that: the ring also
 // narrows where one rim gives way more slowly than the other gains.
-#include "kyl/data/cloud/fit/Fitting.h"
+#include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/line/Multiline.h"

@@ -3,10 +3,10 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/algo/approximation/BestElementShared.h"
-#include "kyl/algo/approximation/NormalEquations.h"
-#include "kyl/data/cloud/fit/Fitting.h"
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/Fitting_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 
 namespace kyl::Data::Cloud {

@@ -1,8 +1,8 @@
 // The cylinder nearest to the points. Alignments only find the axis from nearby, so several candidates start side by
 // side: along the directions in which the points spread, and along those of the world. Candidates that fall far behind
 // the best one, or run into it, are dropped. With its direction kept, a cylinder is just a circle.
-#include "kyl/data/cloud/fit/Fitting.h"
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/data/cloud/fit/Fitting_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/geometry/Circles.h"

@@ -3,11 +3,11 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/algo/approximation/BestElementShared.h"
+#include "kyl/algo/approximation/BestElementShared_internal.h"
 #include "kyl/algo/approximation/BestN_Polygon.h"
-#include "kyl/algo/approximation/NormalEquations.h"
-#include "kyl/data/cloud/fit/OutlineFit.h"
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/OutlineFit_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 

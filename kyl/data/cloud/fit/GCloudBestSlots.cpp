@@ -1,6 +1,6 @@
 // The rectangle and the round slot nearest to points along their outline. OutlineFit.cpp does the work for both.
-#include "kyl/data/cloud/fit/OutlineFit.h"
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/data/cloud/fit/OutlineFit_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 

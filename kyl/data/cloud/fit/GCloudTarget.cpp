@@ -23,9 +23,6 @@
 namespace kyl::Data::Cloud {
 
 using namespace Algo;
-using Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Segmentation::CloudSeparateWithBox;
 
 namespace {

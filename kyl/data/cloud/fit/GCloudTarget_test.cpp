@@ -10,8 +10,6 @@
 namespace kyl::Data::Cloud {
 namespace {
 
-using Math::Algebra::GPointDouble;
-
 // A bright disc of radius 0.1 about the origin, and dark points beyond it.
 TEST(GCloudTarget, NeedsDarkAndBrightPoints) {
     GCloud cloud;

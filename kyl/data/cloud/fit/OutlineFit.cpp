@@ -1,11 +1,11 @@
 // Rectangles and round slots are placed by alignments, and after each one take their sizes from the mean distances of
 // the points on their ends and on their sides.
-#include "kyl/data/cloud/fit/OutlineFit.h"
+#include "kyl/data/cloud/fit/OutlineFit_internal.h"
 
 #include <optional>
 
-#include "kyl/algo/approximation/BestElementShared.h"
-#include "kyl/algo/approximation/NormalEquations.h"
+#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/NormalEquations_internal.h"
 
 namespace kyl::Data::Cloud::Fit {
 

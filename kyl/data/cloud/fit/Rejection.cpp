@@ -1,18 +1,17 @@
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/feature/GFeature.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud::Fit {
 
-using General::Thermometer;
 namespace TBBHelper = Multithread::TBBHelper;
 
 std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Residual& residual, std::size_t count) {

@@ -8,11 +8,11 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/selection/point/SelPrcPntClipPlane.h"
 #include "kyl/partition/selection/shape/SelPrcBox.h"
 #include "kyl/partition/selection/shape/SelPrcCyl.h"
 #include "kyl/partition/selection/shape/SelPrcInfCone.h"
 #include "kyl/partition/selection/shape/SelPrcPlane.h"
-#include "kyl/partition/selection/point/SelPrcPntClipPlane.h"
 #include "kyl/partition/selection/shape/SelPrcSlot.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
@@ -22,8 +22,6 @@ namespace kyl::Data::Cloud {
 namespace {
 
 using namespace Partition::Selection;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // A procedure that hides that it could run in parallel.
 template <class Procedure>

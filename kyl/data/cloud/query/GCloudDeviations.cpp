@@ -15,8 +15,6 @@
 
 namespace kyl::Data::Cloud {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 namespace TBBHelper = Multithread::TBBHelper;
 

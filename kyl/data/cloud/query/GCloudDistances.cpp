@@ -8,22 +8,19 @@
 
 #include "kyl/algo/approximation/ApproxPlaneFromCloud.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/fit/Rejection.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/Matrix3x3.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {

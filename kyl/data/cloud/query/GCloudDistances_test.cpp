@@ -16,9 +16,6 @@ namespace kyl::Data::Cloud {
 namespace {
 
 using Feature::FCone;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 const GVector3 Tilted = GVector3(1.0, 2.0, 3.0).Normalized();
 

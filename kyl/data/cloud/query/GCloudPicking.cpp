@@ -11,18 +11,16 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/CombineSelection.h"
-#include "kyl/partition/selection/PointTests.h"
-#include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/point/SelPrcInfLinePnt.h"
 #include "kyl/partition/selection/point/SelPrcLnPnt.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
+#include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/selection/GCompSel.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Cloud {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Multithread::Indices;
 using Partition::Selection::IsHidden;
 using Selection::GCompSel;

@@ -3,19 +3,19 @@
 #include <limits>
 #include <utility>
 
-#include "kyl/data/cloud/filter/CloudNormals.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/primitive/PointInfo.h"
-#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/ClosestPoint.h"
-#include "kyl/partition/selection/shape/SelPrcInfCone.h"
+#include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
 #include "kyl/partition/selection/point/SelPrcPntDir.h"
 #include "kyl/partition/selection/point/SelPrcPntVect.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
+#include "kyl/partition/selection/shape/SelPrcInfCone.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -24,8 +24,6 @@
 
 namespace kyl::Data::Cloud {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
 using Partition::Octree3D::ConstructVoxOcExplo3D;
 using Partition::Selection::SelectedComp;
 using Partition::Selection::SelectedList;

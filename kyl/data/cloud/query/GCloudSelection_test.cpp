@@ -24,8 +24,6 @@ namespace {
 
 using Feature::FPlane;
 using Feature::GFeatureType;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 GCloud Grid() {  // from -5 to 5
     GCloud cloud;

@@ -5,7 +5,7 @@
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
-#include "kyl/data/cloud/storage/KeptRuns.h"
+#include "kyl/data/cloud/storage/KeptRuns_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -39,7 +39,6 @@ std::uint64_t GCloudData::GetMemorySize() const {
 }
 
 void GCloudData::ComputeBoundingBox(General::Thermometer* progress) {
-    using Primitive::GBBox;
     const GBBox box = Multithread::TBBHelper::ParallelDeterministicReduce(
         Multithread::TBBHelper::MakeBlockedRange(m_Points), GBBox(),
         [](const auto& chunk, GBBox part) {

@@ -9,8 +9,6 @@
 
 namespace kyl::Data::Cloud {
 
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
 using Record::Read;
 using Record::Versions;
 using Record::Write;

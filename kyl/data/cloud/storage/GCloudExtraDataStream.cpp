@@ -6,7 +6,7 @@
 
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataSetTable.h"
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/foundation/Record.h"
@@ -15,7 +15,6 @@
 
 namespace kyl::Data::Cloud {
 
-using General::Thermometer;
 using Record::Read;
 using Record::Versions;
 using Record::Write;

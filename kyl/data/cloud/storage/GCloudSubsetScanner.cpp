@@ -2,20 +2,19 @@
 #include <algorithm>
 #include <tuple>
 
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/cloud/ValueSteps.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Cloud {
 
 using namespace Attribute;
 using General::GetFactoryTypeId;
-using Math::Algebra::GVector3;
 using Primitive::ColorValue;
 
 namespace {

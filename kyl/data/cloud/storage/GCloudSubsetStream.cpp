@@ -3,15 +3,13 @@
 #include <algorithm>
 
 #include "kyl/data/cloud/storage/GCloudData.h"
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/foundation/Record.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {
 
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
 using Record::Read;
 using Record::Versions;
 using Record::Write;

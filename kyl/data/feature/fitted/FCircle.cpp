@@ -6,12 +6,12 @@
 #include "kyl/algo/feature/DiscretizeToMultiline.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/math/Matrix3x4.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/geometry/RoundIntersection.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
@@ -19,9 +19,6 @@ namespace kyl::Data::Feature {
 using namespace Details;
 using Algo::Feature::DiscretizeToMultiline;
 using Algo::Projection::ProjectPointOnMultiline;
-using Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Details::CirclePlane;
 using Math::Details::IntersectCirclePlane;
 using Math::Distance::SquareDistPtInfLine;

@@ -7,16 +7,14 @@
 #include <numbers>
 
 #include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/SurfaceGrid.h"
+#include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/data/line/Multiline.h"
 
 namespace kyl::Data::Feature {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {

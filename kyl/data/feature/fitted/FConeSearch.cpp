@@ -7,10 +7,10 @@
 #include "kyl/algo/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/SurfaceGrid.h"
+#include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/foundation/OrNull.h"
+#include "kyl/foundation/OrNull_internal.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
@@ -21,8 +21,6 @@ namespace kyl::Data::Feature {
 
 using Details::SideOf;
 using Graphics::GCompSelClippingPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Distance::SquareDistPtInfLine;
 using Math::Utility::s_AbsoluteAccuracy;
 using Selection::SelMask;

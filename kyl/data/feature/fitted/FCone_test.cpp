@@ -14,11 +14,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
-
 TEST(FCone, Angles) {
     EXPECT_DOUBLE_EQ(FCone({}, 45.0, {0, 0, 1}, 10.0, 20.0).TopRadius, 0.0);
     FCone cone({}, -45.0, {0, 0, 1}, 10.0, 20.0);

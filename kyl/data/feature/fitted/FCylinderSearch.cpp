@@ -8,10 +8,10 @@
 #include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/SurfaceGrid.h"
+#include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/foundation/OrNull.h"
+#include "kyl/foundation/OrNull_internal.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/selection/GCompSelRect.h"
@@ -19,8 +19,6 @@
 namespace kyl::Data::Feature {
 
 using Graphics::GCompSelClippingPlane;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Distance::SquareDistPtInfLine;
 using Selection::SelMask;
 

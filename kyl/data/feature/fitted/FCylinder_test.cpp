@@ -11,8 +11,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Testing::PointTable;
 
 double Apart(const GPointDouble& a, const GPointDouble& b) { return (a - b).Length(); }

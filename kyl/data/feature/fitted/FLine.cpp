@@ -2,9 +2,9 @@
 
 #include "kyl/algo/approximation/BestLineFromCloud.h"
 #include "kyl/algo/feature/DiscretizeToMultiline.h"
-#include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
 
@@ -13,8 +13,6 @@ namespace kyl::Data::Feature {
 using namespace Details;
 using Algo::Approximation::BestLineFromCloud;
 using Algo::Feature::DiscretizeToMultiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Selection::SelMask;
 

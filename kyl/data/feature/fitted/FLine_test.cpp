@@ -6,13 +6,12 @@
 
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/foundation/OrNull.h"
+#include "kyl/foundation/OrNull_internal.h"
 
 namespace kyl::Data::Feature {
 namespace {
 
 using namespace Math::Algebra;
-using Line::Multiline;
 
 TEST(FLine, EndsAndDistances) {
     FLine line(Multiline{{0, 0, 0}, {0, 0, 4}, {9, 9, 9}});

@@ -6,20 +6,18 @@
 #include <optional>
 
 #include "kyl/algo/feature/DiscretizeToMesh.h"
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/SurfaceGrid.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/math/Matrix3x4.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Selection::SelMask;
 

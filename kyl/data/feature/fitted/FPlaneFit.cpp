@@ -7,15 +7,12 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
-#include "kyl/data/feature/measured/Measuring.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/measured/Measuring_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Data::Feature {
 
-using Cloud::GCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Points = Collection::TableSimpleOf<GPointDouble>;
 
 namespace {

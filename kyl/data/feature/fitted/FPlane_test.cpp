@@ -15,10 +15,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
 using Testing::MemoryStream;
 using Testing::QuietLog;
 

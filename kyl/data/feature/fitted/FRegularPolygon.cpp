@@ -2,16 +2,15 @@
 
 #include <numbers>
 
-#include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
 
 using namespace Details;
-using Math::Algebra::GPointDouble;
 using Selection::SelMask;
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/data/feature/FeatureShapes.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/Matrix3x4.h"
 

@@ -2,11 +2,11 @@
 
 #include <numbers>
 
+#include "kyl/data/feature/FeatureShapes_internal.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
-#include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/fitted/SlotShared.h"
+#include "kyl/data/feature/fitted/SlotShared_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
@@ -14,9 +14,6 @@
 namespace kyl::Data::Feature {
 
 using namespace Details;
-using Line::Multiline;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Selection::GCompSel;

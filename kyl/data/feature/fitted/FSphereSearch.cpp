@@ -8,16 +8,14 @@
 #include "kyl/algo/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FSphere.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/SurfaceGrid.h"
+#include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Selection::GCompSel;
 using Selection::SelMask;
 using Visibility = Graphics::GCompSelClippingPlane::EVisibilityState;

@@ -11,9 +11,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 TEST(FSphere, FromPoints) {
     const GPointDouble origin;
     const double five = 5.0, one = 1.0, zero = 0.0;

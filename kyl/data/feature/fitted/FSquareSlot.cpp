@@ -2,21 +2,19 @@
 
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/feature/FeatureShapes.h"
-#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
-#include "kyl/data/feature/Outline.h"
-#include "kyl/data/feature/fitted/SlotShared.h"
-#include "kyl/math/Matrix3x4.h"
+#include "kyl/data/feature/fitted/SlotShared_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
 
 using namespace Details;
 using Algo::Deformation::ResampleMultilineBySegmentLength;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Selection::SelMask;

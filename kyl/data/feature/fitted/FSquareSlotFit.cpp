@@ -7,7 +7,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 
@@ -15,9 +15,6 @@ namespace kyl::Data::Feature {
 
 using Algo::Approximation::FitLineToCloud;
 using Algo::Deformation::MultilineStraightenRightAngle;
-using Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "kyl/data/feature/fitted/FSurfacePoint.h"
 
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "kyl/data/feature/fitted/FRoundSlot.h"
-#include "kyl/data/feature/measured/Measuring.h"
+#include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/data/feature/measured/MF_Circle.h"
 #include "kyl/data/feature/measured/MF_Cone.h"
 #include "kyl/data/feature/measured/MF_Cylinder.h"
@@ -14,8 +14,6 @@
 
 namespace kyl::Data::Feature {
 
-using Cloud::GCloud;
-using Cloud::PointCloud;
 using Details::Range;
 
 namespace {

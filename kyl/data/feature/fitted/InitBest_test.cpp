@@ -14,7 +14,6 @@ namespace kyl::Data::Feature {
 namespace {
 
 using namespace Testing::Scans;
-using Cloud::PointCloud;
 
 Collection::TableSimpleDOf<GPointDouble> TableOf(const PointCloud& cloud) {
     Collection::TableSimpleDOf<GPointDouble> table;

@@ -2,9 +2,9 @@
 
 #include <numbers>
 
-#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
-#include "kyl/data/feature/measured/Measuring.h"
+#include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Feature {

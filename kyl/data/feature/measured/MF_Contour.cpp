@@ -1,7 +1,7 @@
 #include "kyl/data/feature/measured/MF_Contour.h"
 
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/measured/KeyedData.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/KeyedData_internal.h"
 
 namespace kyl::Data::Feature {
 

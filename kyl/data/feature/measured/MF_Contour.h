@@ -2,8 +2,8 @@
 // tell where they are taken. Its copies have the contours that FContour(const GFeature&) makes.
 #pragma once
 
-#include "kyl/data/feature/section/FContour.h"
 #include "kyl/data/feature/measured/MFeature.h"
+#include "kyl/data/feature/section/FContour.h"
 
 namespace kyl::Data::Feature {
 

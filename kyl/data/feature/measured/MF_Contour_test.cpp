@@ -8,9 +8,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 void Fill(FContour& contour) {
     contour.Center = {1, 2, 3};
     contour.SetNormalDir(GVector3::ZDir);

@@ -1,14 +1,13 @@
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/measured/KeyedData.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/KeyedData_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 
 namespace kyl::Data::Feature {
 
 using Details::AppendKeys;
 using Details::FindOrNull;
-using Line::Multiline;
 
 namespace {
 

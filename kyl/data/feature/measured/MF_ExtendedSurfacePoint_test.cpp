@@ -9,9 +9,6 @@ namespace kyl::Data::Feature {
 namespace {
 
 using namespace QZMM;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 class ExtendedPoint : public testing::Test {
 protected:

@@ -1,7 +1,7 @@
 #include "kyl/data/feature/measured/MF_RegularPolygon.h"
 
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/measured/Measuring.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/Measuring_internal.h"
 
 namespace kyl::Data::Feature {
 

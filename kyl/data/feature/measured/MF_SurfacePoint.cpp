@@ -1,6 +1,6 @@
 #include "kyl/data/feature/measured/MF_SurfacePoint.h"
 
-#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 
 namespace kyl::Data::Feature {
 

@@ -3,15 +3,11 @@
 #include <limits>
 #include <stdexcept>
 
-#include "kyl/data/feature/FeatureShapes.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/Matrix3x4.h"
 
 namespace kyl::Data::Feature {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 
 namespace {
 

@@ -215,7 +215,7 @@ protected:
         Set(element, field, std::max(size, Math::Utility::s_AbsoluteAccuracySquare));
     }
 
-    // The stream of a class: its version, MFeature's part, the elements, its fields. See FeatureStream.h.
+    // The stream of a class: its version, MFeature's part, the elements, its fields. See FeatureStream_internal.h.
     int SaveWhole(IO::ReadWrite& stream, Thermometer* progress) const;
     int LoadWhole(IO::ReadWrite& stream, Thermometer* progress);
     virtual std::unique_ptr<GFeature> NewElement() const = 0;

@@ -3,7 +3,7 @@
 #include <ctime>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/feature/FeatureStream.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/measured/MFeature.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Progress.h"

@@ -26,10 +26,6 @@ namespace kyl::Data::Feature {
 namespace {
 
 using General::KylString;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
 using Testing::ReadBack;
 using Testing::Stored;
 

@@ -1,9 +1,6 @@
-#include "kyl/data/feature/measured/Measuring.h"
+#include "kyl/data/feature/measured/Measuring_internal.h"
 
 namespace kyl::Data::Feature::Details {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 void SelectFlatZone(const GFeature& nominal, const FlatZone& shape, float halfThickness, const GCloud& points,
                     GCloud& zone) {

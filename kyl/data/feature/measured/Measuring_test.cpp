@@ -18,9 +18,6 @@
 namespace kyl::Data::Feature {
 namespace {
 
-using Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 namespace Clouds = Testing::Clouds;
 namespace Scans = Testing::Scans;
 using Feature = std::shared_ptr<MFeature>;

@@ -1,14 +1,12 @@
 #include "kyl/data/feature/section/FContour.h"
 
-#include "kyl/data/feature/FeatureStream.h"
-#include "kyl/data/feature/measured/KeyedData.h"
-#include "kyl/data/feature/Outline.h"
+#include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/KeyedData_internal.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/geometry/Projection.h"
 
 namespace kyl::Data::Feature {
-
-using Line::GMultiLine;
 
 namespace {
 

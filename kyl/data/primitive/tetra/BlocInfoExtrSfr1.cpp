@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "kyl/data/primitive/tetra/GContTri.h"
-#include "kyl/data/primitive/tetra/StlComparExtrSfr1.h"
+#include "kyl/data/primitive/tetra/StlComparExtrSfr1_internal.h"
 
 namespace kyl::Data::Primitive {
 

@@ -12,15 +12,12 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
 #include "kyl/data/primitive/tetra/GContHole.h"
-#include "kyl/data/primitive/tetra/StlComparExtrSfr1.h"
+#include "kyl/data/primitive/tetra/StlComparExtrSfr1_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::Data::Primitive {
 namespace {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // Vertices as surface extraction has them, and a surface on them.
 class Growth {

@@ -7,8 +7,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GVector3;
-
 bool operator>(const GTetFace& a, const GTetFace& b) {
     if (!a.Tetrah || !b.Tetrah) return a.Tetrah != nullptr;
     return a.Tetrah->TableIndex != b.Tetrah->TableIndex ? a.Tetrah->TableIndex > b.Tetrah->TableIndex : a.Face > b.Face;

@@ -13,9 +13,6 @@
 namespace kyl::Data::Primitive {
 
 using namespace Math::Utility;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -13,8 +13,6 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Testing::SmallVolume;
 
 // Vertices 0 0 0, 0 1 0, 1 0 0, 0 0 1 in this order.
@@ -295,7 +293,6 @@ TEST(GTetFace, CandidatesAreSortedByValueAndSize) {
 }
 
 TEST(GTetrah, GrowsOnAFaceOfAnother) {
-    using Math::Algebra::GPointSimple;
     GTetrah first(GPointSimple(0, 0, 0), GPointSimple(1, 0, 0), GPointSimple(0, 1, 0), GPointSimple(0, 0, 1)), second;
     GTetFace slope(&first, 1);
     EXPECT_EQ(slope.GetSquareNorm(), 3.0);

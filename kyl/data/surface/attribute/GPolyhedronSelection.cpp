@@ -7,8 +7,6 @@ namespace kyl::Data::Surface {
 
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 namespace {
 

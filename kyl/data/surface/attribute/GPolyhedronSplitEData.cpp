@@ -1,6 +1,6 @@
 // The parts in colours into which the triangles of a mesh may be divided.
+#include "kyl/data/surface/attribute/SplitEDataParts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/attribute/SplitEDataParts.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Data::Surface {

@@ -21,16 +21,14 @@
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/LocalRemeshing.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface::GPolyhedron2 {
 
-using Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
 using Primitive::NextCorner;
 
 namespace {

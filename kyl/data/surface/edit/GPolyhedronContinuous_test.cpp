@@ -14,9 +14,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 using GPolyhedron2::ReplaceContinuous;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 namespace Shapes = Testing::Shapes;
 
 constexpr double Cut = 0.8;

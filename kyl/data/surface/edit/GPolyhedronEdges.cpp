@@ -9,10 +9,8 @@
 
 namespace kyl::Data::Surface {
 
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 using Primitive::TriangleFanCursor;
 using Primitive::WalkFan;
 

@@ -11,10 +11,7 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 namespace Shapes = Testing::Shapes;
 
 // From a free edge, along the border, until it comes back; either around each edge's end or around its start.

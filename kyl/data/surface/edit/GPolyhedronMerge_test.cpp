@@ -13,7 +13,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
 using Texture::KylTextureStatic;
 
 TEST(GPolyhedronMerge, MeshesMoveIntoAnother) {

@@ -9,11 +9,7 @@
 
 namespace kyl::Data::Surface {
 
-using General::Thermometer;
-using Math::Algebra::GPointDouble;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 
 namespace {
 

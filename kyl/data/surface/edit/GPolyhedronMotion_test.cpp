@@ -5,10 +5,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 namespace Shapes = Testing::Shapes;
 
 // Lifts a sheet, and pushes one of its vertices past the next.

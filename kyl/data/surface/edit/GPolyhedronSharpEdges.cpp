@@ -6,9 +6,9 @@
 #include <numeric>
 #include <optional>
 
+#include "kyl/data/surface/edit/SharpEdges_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/edit/SharpEdges.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -18,10 +18,8 @@ namespace kyl::Data::Surface {
 
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelReduce;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 
 namespace {
 

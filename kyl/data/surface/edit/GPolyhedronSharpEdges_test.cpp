@@ -6,8 +6,8 @@
 #include <random>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
-#include "kyl/data/surface/query/ClosestTriangleWalk.h"
-#include "kyl/data/surface/edit/LongEdgeQueue.h"
+#include "kyl/data/surface/edit/LongEdgeQueue_internal.h"
+#include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/Shapes.h"
@@ -15,10 +15,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using std::numbers::pi;
 namespace Shapes = Testing::Shapes;
 

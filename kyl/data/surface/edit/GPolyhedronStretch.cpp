@@ -12,7 +12,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/LocalRemeshing.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
@@ -20,15 +20,10 @@
 
 namespace kyl::Data::Surface::GPolyhedron2 {
 
-using General::Thermometer;
 using General::ThermProgress;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::Matrix3x3;
 using Math::Utility::s_AbsoluteAccuracySquare;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 using Primitive::WalkFan;
 
 namespace {

@@ -11,7 +11,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Primitive::Triangle;
 using Primitive::TriangleSearchOctree;
 namespace Shapes = Testing::Shapes;
 

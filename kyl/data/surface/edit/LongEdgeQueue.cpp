@@ -1,19 +1,15 @@
-#include "kyl/data/surface/edit/LongEdgeQueue.h"
+#include "kyl/data/surface/edit/LongEdgeQueue_internal.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/data/surface/edit/SharpEdges.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/edit/SharpEdges_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::EqualR;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 
 namespace {
 

@@ -8,9 +8,6 @@
 
 namespace kyl::Data::Surface {
 
-using Primitive::MeshVertex;
-using Primitive::Triangle;
-
 namespace {
 
 bool IsInternal(const Triangle& t) { return t.Flags & Triangle::InternalFlag; }

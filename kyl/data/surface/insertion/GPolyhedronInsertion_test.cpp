@@ -3,9 +3,9 @@
 #include <random>
 
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/iS3_VoroAnalyser.h"
-#include "kyl/math/Matrix3x3.h"
+#include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 #include "kyl/math/geometry/Predicates.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
 #include "kyl/testing/Edits.h"
 #include "kyl/testing/Shapes.h"
@@ -13,15 +13,10 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Math::Algebra::Point2D;
 using Partition::Octree2D::VoxBaseVertex2D;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 namespace Shapes = Testing::Shapes;
 
 enum Code { Done = 0, NotFound = 1, TooFlat = 2, InZone = 3, Occupied = 4 };

@@ -15,30 +15,25 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/iS3_VoroAnalyser.h"
-#include "kyl/data/surface/insertion/LocalRemeshing.h"
-#include "kyl/data/surface/VertexFreeEdges.h"
+#include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/VertexFreeEdges_internal.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/math/GSolidAngle.h"
 #include "kyl/math/geometry/KylGeom.h"
-#include "kyl/math/Matrix3x3.h"
 #include "kyl/math/geometry/Predicates.h"
+#include "kyl/math/GSolidAngle.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Trigo.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
 using Math::Algebra::GSolidAngle;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Math::Algebra::Point2D;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Math::Utility::Predicates::Orient;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 using Primitive::WalkFan;
 
 namespace {

@@ -14,10 +14,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Primitive::TriangleSearchOctree;
 namespace Shapes = Testing::Shapes;
 

@@ -6,9 +6,6 @@
 
 namespace kyl::Data::Surface {
 
-using Primitive::MeshVertex;
-using Primitive::Triangle;
-
 namespace {
 
 Triangle* LastOf(const GPolyhedron& mesh) { return mesh.Triangles[mesh.Triangles.size() - 1]; }

@@ -1,17 +1,15 @@
-#include "kyl/data/surface/insertion/LocalRemeshing.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 
 #include <algorithm>
 #include <array>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
 
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 
 TrackedMesh::TrackedMesh(GPolyhedron& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
     // The tables see to that one.

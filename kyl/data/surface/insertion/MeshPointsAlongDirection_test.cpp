@@ -1,4 +1,4 @@
-#include "kyl/data/surface/insertion/MeshPointsAlongDirection.h"
+#include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -14,12 +14,6 @@
 
 namespace kyl::Data::Surface {
 namespace {
-
-using Cloud::PointCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Primitive::Triangle;
 
 // A grid of 41 by 41 points over the square from -1 to 1, each moved a little. Without a height there is no point.
 PointCloud Grid(double jitter, const std::function<std::optional<double>(double x, double y)>& height,

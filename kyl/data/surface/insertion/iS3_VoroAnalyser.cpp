@@ -4,7 +4,7 @@
 //
 // All images are taken relative to the new vertex: it is the origin, and large coordinates cost no precision. On which
 // side of a line a point lies is decided exactly, so the new vertex sees the whole border of the region from inside.
-#include "kyl/data/surface/insertion/iS3_VoroAnalyser.h"
+#include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 
 #include <algorithm>
 #include <limits>
@@ -20,15 +20,11 @@ namespace kyl::Data::Surface {
 
 using Math::Algebra::Cross;
 using Math::Algebra::Dot;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Algebra::Point2D;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Math::Utility::Predicates::Orient;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 using Primitive::VDoublet;
 using Primitive::VSommet;
 

@@ -1,4 +1,4 @@
-#include "kyl/data/surface/insertion/iS3_VoroAnalyser.h"
+#include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -8,11 +8,7 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Mode = ContourAttribMode;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Primitive::VDoublet;
 namespace Shapes = Testing::Shapes;
 

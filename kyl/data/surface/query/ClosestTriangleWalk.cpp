@@ -1,4 +1,4 @@
-#include "kyl/data/surface/query/ClosestTriangleWalk.h"
+#include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
 
 #include <limits>
 
@@ -7,12 +7,8 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 
 namespace {
 

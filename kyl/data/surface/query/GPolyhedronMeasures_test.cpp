@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/Shapes.h"
 
@@ -13,12 +13,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
-using Math::Algebra::Matrix3x4;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 double Apart(const GPointDouble& a, const GPointDouble& b) { return (a - b).Length(); }
 double Apart(const GVector3& a, const GVector3& b) { return (a - b).Length(); }

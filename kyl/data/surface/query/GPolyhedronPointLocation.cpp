@@ -5,24 +5,19 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Point2D.h"
-#include "kyl/math/geometry/Predicates.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using Math::Algebra::Point2D;
 using Math::Utility::Predicates::Orient;
 using Partition::Octree2D::VoxBaseVertex2D;
 using Partition::Octree2D::VoxOctree2D;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 
 namespace {
 

@@ -14,10 +14,6 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 using Primitive::TriangleUtils;
 
 namespace {

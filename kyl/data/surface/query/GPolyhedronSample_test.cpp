@@ -11,8 +11,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 using namespace Cloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 namespace Shapes = Testing::Shapes;
 
 std::vector<GPointDouble> SamplesOf(const GPolyhedron& mesh, double step, int options = 0, unsigned most = 0) {

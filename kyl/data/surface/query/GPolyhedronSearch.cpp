@@ -11,11 +11,7 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Partition::Octree3D::ConstructVoxOcExplo3D;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVector3& direction, GPointDouble& hit,
                                           Triangle*& triangle, Graphics::GCompSelClippingPlane* planes) const {

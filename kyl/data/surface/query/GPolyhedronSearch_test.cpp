@@ -12,9 +12,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::Triangle;
 
 TEST(GPolyhedronSearch, RaysMeetTheMesh) {
     const GPolyhedron cube = Shapes::Cube();

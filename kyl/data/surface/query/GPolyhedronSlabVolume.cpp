@@ -7,8 +7,8 @@
 #include <array>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/algo/reconstruction/FillContours.h"
+#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -16,11 +16,7 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 
 namespace {
 

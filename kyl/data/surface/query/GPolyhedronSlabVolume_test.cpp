@@ -8,9 +8,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::Triangle;
 
 double Between(const GPolyhedron& mesh, double low, double high) {
     return mesh.GetVolume({7.0, 0.0, low}, {0.0, -3.0, high}, {0.0, 0.0, 2.0}, nullptr);

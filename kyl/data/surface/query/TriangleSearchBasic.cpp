@@ -7,9 +7,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 namespace {
 
 constexpr int FirstCorner = 3;  // of the locations on a triangle

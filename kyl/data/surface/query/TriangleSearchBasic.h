@@ -2,10 +2,7 @@
 #pragma once
 
 #include "kyl/data/primitive/TriangleSearch.h"
-
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Data::Primitive {
 

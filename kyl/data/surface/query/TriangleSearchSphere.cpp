@@ -15,8 +15,6 @@
 
 namespace kyl::Data::Primitive {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::Coordinates::FastCartesianToSpherical;
 
 namespace {

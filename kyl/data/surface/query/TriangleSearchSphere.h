@@ -7,11 +7,8 @@
 
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/TriangleSearch.h"
+#include "kyl/Fwd.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
-
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
 
 namespace kyl::Data::Primitive {
 

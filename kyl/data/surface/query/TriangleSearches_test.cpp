@@ -16,8 +16,6 @@ namespace kyl::Data::Primitive {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 struct RandomPoints {
     std::mt19937 random{5};

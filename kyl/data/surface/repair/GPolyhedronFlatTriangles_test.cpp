@@ -5,9 +5,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::Triangle;
 namespace Shapes = Testing::Shapes;
 
 GPolyhedron SheetWithMovedVertex(const GPointDouble& from, const GPointDouble& to) {

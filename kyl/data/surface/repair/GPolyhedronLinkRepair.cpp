@@ -14,10 +14,8 @@
 
 namespace kyl::Data::Surface {
 
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 
 namespace {
 

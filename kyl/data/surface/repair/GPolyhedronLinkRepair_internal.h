@@ -3,9 +3,7 @@
 
 #include <deque>
 
-namespace kyl::Data::Primitive {
-class Triangle;
-}
+#include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface {
 

@@ -12,8 +12,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 // Which triangles are linked, whatever the order of the table.
 std::set<std::pair<const Triangle*, const Triangle*>> Links(const GPolyhedron& mesh) {

@@ -22,9 +22,7 @@ namespace kyl::Data::Surface {
 
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
-using Primitive::Triangle;
 using Primitive::TriangleFanCursor;
 
 namespace {

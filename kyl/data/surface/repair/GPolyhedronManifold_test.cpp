@@ -14,8 +14,6 @@ namespace {
 namespace Shapes = Testing::Shapes;
 using ExitCode = GPolyhedron::ExitCodeManifold;
 using TopologyCode = GPolyhedron::ExitCodeTopologicalError;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 // Two pyramids, tip on tip.
 GPolyhedron Hourglass() {

@@ -6,8 +6,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Primitive::Triangle;
 
 short Check(GPolyhedron& mesh) { return mesh.ManifoldCheck(true, nullptr, nullptr, true); }
 int Repair(GPolyhedron& mesh) {

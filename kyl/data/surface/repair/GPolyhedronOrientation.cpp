@@ -4,7 +4,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -15,13 +15,10 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 
 namespace {
 

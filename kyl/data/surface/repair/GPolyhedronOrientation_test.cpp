@@ -3,7 +3,7 @@
 #include <random>
 #include <set>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -13,9 +13,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
-using Primitive::Triangle;
 
 TEST(OrientMeshes, TellsHowSureItIs) {
     // The second sheet is folded about the first one's border, the y axis, and then moved.

@@ -16,19 +16,16 @@
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Data::Surface {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
-using Primitive::Triangle;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {

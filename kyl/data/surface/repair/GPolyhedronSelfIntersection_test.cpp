@@ -16,9 +16,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::Triangle;
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 void Add(GPolyhedron& mesh, GPolyhedron&& other, const GVector3& shift) {

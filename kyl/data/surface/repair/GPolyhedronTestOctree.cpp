@@ -3,7 +3,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 
 namespace kyl::Data::Surface {
 

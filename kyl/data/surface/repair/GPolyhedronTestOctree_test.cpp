@@ -9,7 +9,6 @@ namespace {
 
 using Operation = GPolyhedron::Operation;
 using WaitMode = GPolyhedron::WaitMode;
-using Math::Algebra::GPointDouble;
 
 TEST(GPolyhedronTestOctree, TellsWhatDoesNotFit) {
     GPolyhedron mesh = Testing::Shapes::Sphere(3);

@@ -1,4 +1,4 @@
-#include "kyl/data/surface/volume/ContourMirror.h"
+#include "kyl/data/surface/volume/ContourMirror_internal.h"
 
 #include <memory>
 
@@ -7,9 +7,7 @@
 namespace kyl::Data::Surface {
 
 using Primitive::GContTri;
-using Primitive::MeshVertex;
 using Primitive::TetraVertex;
-using Primitive::Triangle;
 
 ContourMirror::~ContourMirror() {
     for (const auto& [vertex, copy] : m_Vertices) vertex->LetGo();

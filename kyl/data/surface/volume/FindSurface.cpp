@@ -6,9 +6,9 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/foundation/Dump.h"
@@ -20,7 +20,6 @@ namespace kyl::Data::Surface {
 using namespace FindSurface_internal;
 using Algo::Reconstruction::EHoleOption;
 using Algo::Reconstruction::FindSurface::NoNonManifold;
-using General::Thermometer;
 using General::ThermProgress;
 using Primitive::GContElmChn;
 

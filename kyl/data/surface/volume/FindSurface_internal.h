@@ -17,18 +17,15 @@
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
 #include "kyl/data/surface/volume/CurrentExtraction.h"
 #include "kyl/data/surface/volume/SeedSet.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Reconstruction {
 class TriangleMap;
-}
-namespace kyl::IO {
-class FilePath;
 }
 
 namespace kyl::Data::Surface::FindSurface_internal {
 
 using Algo::Reconstruction::FindSurface::CurrentExtraction;
-using Math::Algebra::GVector3;
 using Primitive::BlocInfoExtrSfr1;
 using Primitive::GContTri;
 using Primitive::GEdge;

@@ -6,10 +6,10 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/constraint/TriangleMap.h"
-#include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/SubMesh.h"
+#include "kyl/data/surface/volume/FindSurface_internal.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Data::Surface {
@@ -18,7 +18,6 @@ using namespace FindSurface_internal;
 using Primitive::GContElmChn;
 using Primitive::GContHole;
 using Primitive::GTetInfo;
-using Primitive::Triangle;
 
 GPolyCont::GPolyCont() = default;
 GPolyCont::~GPolyCont() { Triangles.DeleteAll(); }

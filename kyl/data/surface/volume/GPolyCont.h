@@ -13,6 +13,7 @@
 #include "kyl/data/primitive/tetra/GContHole.h"
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/SeedSet.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableIndex.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -24,7 +25,6 @@ class ThermProgress;
 
 namespace kyl::Data::Surface {
 
-class GPolyhedron;
 class GPolyVolum;
 class SubMesh;
 namespace FindSurface_internal {

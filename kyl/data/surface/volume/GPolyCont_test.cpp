@@ -10,7 +10,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/volume/ContourMirror.h"
+#include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
@@ -21,7 +21,6 @@ namespace {
 using namespace FindSurface_internal;
 using Algo::Reconstruction::EHoleOption;
 using Algo::Reconstruction::FindSurface::NoNonManifold;
-using Math::Algebra::GPointDouble;
 using Primitive::GContHole;
 
 std::unique_ptr<GPolyVolum> BallVolume(int count, unsigned seed) {

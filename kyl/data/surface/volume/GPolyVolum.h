@@ -23,19 +23,12 @@
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
 #include "kyl/data/primitive/tetra/GTetFace.h"
 #include "kyl/data/surface/volume/TetraVertexOctree.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/platform/table/TableIndex.h"
 
 namespace kyl::Algo::Reconstruction {
 enum class EHoleOption : std::uint32_t;
-}
-namespace kyl::Data::Primitive {
-class GBBox;
-class MeshVertex;
-class Triangle;
-}  // namespace kyl::Data::Primitive
-namespace kyl::General {
-class Thermometer;
 }
 namespace kyl::Partition::Octree3D {
 class VoxBaseMulti;

@@ -12,9 +12,9 @@
 #include <limits>
 
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Matrix3x4.h"
-#include "kyl/math/geometry/Predicates.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/LargePages.h"
 
@@ -26,9 +26,7 @@ using namespace Math::Utility;
 
 namespace {
 
-using GPointDouble = Math::Algebra::GPointDouble;
 using GTetrah = Primitive::GTetrah;
-using GVector3 = Math::Algebra::GVector3;
 using TetraVertex = Primitive::TetraVertex;
 
 bool IsInCavity(const GTetrah& t) { return t.Info[0].Has(GTetInfo::InCavity); }

@@ -16,9 +16,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Primitive::GBBox;
 using Primitive::GTetrah;
 using Primitive::TetraVertex;
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
-#include "kyl/data/primitive/tetra/StlComparExtrSfr1.h"
+#include "kyl/data/primitive/tetra/StlComparExtrSfr1_internal.h"
 
 namespace kyl::Data::Surface {
 

@@ -16,8 +16,6 @@ namespace kyl::Algo::Reconstruction::FindSurface {
 using Data::Primitive::BlocInfoExtrSfr1;
 using Data::Primitive::GContElmChn;
 using Data::Primitive::GEdge;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

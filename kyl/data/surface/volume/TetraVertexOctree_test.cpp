@@ -9,7 +9,6 @@
 namespace kyl::Data::Surface {
 namespace {
 
-using Math::Algebra::GPointDouble;
 using Primitive::TetraVertex;
 
 TEST(TetraVertexOctree, TheFirstTwoVerticesSetTheCube) {

@@ -3,14 +3,13 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/TriangleLinks.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
 
 using Multithread::TBBHelper::BreakableParallelForRange;
 using Multithread::TBBHelper::MakeBlockedRange;
-using Primitive::Triangle;
 
 namespace {
 

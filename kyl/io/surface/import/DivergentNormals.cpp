@@ -1,12 +1,9 @@
-#include "kyl/io/surface/import/DivergentNormals.h"
+#include "kyl/io/surface/import/DivergentNormals_internal.h"
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/math/GVector3.h"
 
 namespace kyl::Data::Surface::Details {
-
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 void ResetDivergentVertexNormal(const MeshVertex& merged, MeshVertex& kept, bool resetIfMissing) {
     constexpr double CosineOfOneDegree = 0.9998476951563913;

@@ -1,4 +1,4 @@
-#include "kyl/io/surface/import/ExplodePoly.h"
+#include "kyl/io/surface/import/ExplodePoly_internal.h"
 
 #include <algorithm>
 #include <map>
@@ -9,9 +9,6 @@
 #include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface::Details {
-
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 namespace {
 

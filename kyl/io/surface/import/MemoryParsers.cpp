@@ -1,12 +1,9 @@
 #include <algorithm>
 
-#include "kyl/io/surface/import/MemorySources.h"
-#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/Parsers_internal.h"
 
 namespace kyl::IO::MeshImport {
-
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
 
 namespace {
 

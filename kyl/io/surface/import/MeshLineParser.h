@@ -14,11 +14,8 @@
 #include <span>
 
 #include "kyl/data/primitive/MeshVertex.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/File.h"
-
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::IO::MeshImport {
 
@@ -31,7 +28,7 @@ enum class MeshImportFormat : std::uint32_t {
     Msh = 6,
     Off = 8,
     Ply = 9,
-    // From memory, see MemorySources.h
+    // From memory, see MemorySources_internal.h
     GlArrays = 100,
     PointTriples = 101,
     IndexedTriangles = 102,

@@ -7,14 +7,13 @@
 #include <vector>
 
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/cloud/TextFile.h"
-#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/io/cloud/TextFile_internal.h"
+#include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/platform/LargePages.h"
 
 namespace kyl::IO::MeshImport {
 
 using Data::Primitive::ColorValue;
-using Data::Primitive::MeshVertex;
 using General::TextScanner;
 
 namespace {

@@ -3,13 +3,10 @@
 #include <vector>
 
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/stl/StlReader.h"
-#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/io/surface/import/Parsers_internal.h"
+#include "kyl/io/surface/stl/StlReader_internal.h"
 
 namespace kyl::IO::MeshImport {
-
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
 
 namespace {
 

@@ -1,12 +1,10 @@
 #include <algorithm>
 
-#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
-
-using Data::Primitive::MeshVertex;
 
 namespace {
 

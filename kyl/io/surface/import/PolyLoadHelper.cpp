@@ -1,5 +1,5 @@
 // One triangle after the other finds its corners and its neighbours on the border of what was read before, see
-// OpenBorder.h.
+// OpenBorder_internal.h.
 //
 // Huge files can be reduced while they are read. Then the triangles go into pieces, and when all pieces are full they
 // are reduced and moved into the result. Triangles at the border of a piece stay as they are, since others hang on to
@@ -14,12 +14,12 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/edit/OpenBorder_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/edit/OpenBorder.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/io/surface/import/DivergentNormals.h"
-#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/DivergentNormals_internal.h"
+#include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
@@ -33,15 +33,11 @@ using IO::MeshImport::MeshImportFormat;
 using IO::MeshImport::MeshLineParser;
 using IO::MeshImport::MeshReport;
 using IO::MeshImport::ParsedTriangleInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Multithread::Indices;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
-using Primitive::MeshVertex;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::Triangle;
 
 namespace {
 

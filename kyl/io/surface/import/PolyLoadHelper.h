@@ -7,15 +7,9 @@
 #include <memory>
 #include <unordered_map>
 
+#include "kyl/Fwd.h"
 #include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/math/GPointDouble.h"
-
-namespace kyl::Data::Cloud {
-class GCloud;
-}
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
 
 namespace kyl::Data::Surface::Helper::PolyLoadHelper {
 

@@ -7,7 +7,7 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -18,9 +18,6 @@ namespace Shapes = Testing::Shapes;
 using IO::MeshImport::MeshImportFormat;
 using IO::MeshImport::MeshReport;
 using IO::MeshImport::ParsedTriangleInfo;
-using Math::Algebra::GPointDouble;
-using Primitive::MeshVertex;
-using Primitive::Triangle;
 
 struct Source : IO::MeshImport::MeshLineParser {
     using Corners = std::array<GPointDouble, 3>;

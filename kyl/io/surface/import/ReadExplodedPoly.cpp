@@ -5,14 +5,14 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/io/surface/import/PolyLoadHelper.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/stl/StlReader.h"
-#include "kyl/io/surface/import/BuildMeshes.h"
-#include "kyl/io/surface/import/ExplodePoly.h"
-#include "kyl/io/surface/import/MemorySources.h"
-#include "kyl/io/surface/import/Stitching.h"
+#include "kyl/io/surface/import/BuildMeshes_internal.h"
+#include "kyl/io/surface/import/ExplodePoly_internal.h"
+#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/PolyLoadHelper.h"
+#include "kyl/io/surface/import/Stitching_internal.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
+#include "kyl/io/surface/stl/StlReader_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/Progress.h"
 
@@ -20,10 +20,8 @@ namespace kyl::Data::Surface {
 
 using namespace Helper::PolyLoadHelper;
 using General::KylString;
-using General::Thermometer;
 using IO::MeshImport::MeshImportFormat;
 using IO::MeshImport::MeshReport;
-using Math::Algebra::GPointDouble;
 using MeshTable = GPolyhedron::MeshTable;
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/import/ExplodePoly.h"
-#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/ExplodePoly_internal.h"
+#include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/platform/Text.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
@@ -16,8 +16,6 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Math::Algebra::GPointDouble;
-using Primitive::Triangle;
 using Points = Collection::TableClusterOf<GPointDouble>;
 
 std::unique_ptr<GPolyhedron::MeshTable> Read(Points& soup, double accuracy, int& err, const std::string& log = {}) {

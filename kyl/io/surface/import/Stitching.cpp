@@ -1,7 +1,7 @@
 // Only triangles with a free edge are looked at. Each of their vertices gives way to the first one within the
 // tolerance, in all triangles that use it; and where two triangles then share an edge, they become neighbours. A
 // triangle that is taken out leaves free edges, so its neighbours' turn comes again.
-#include "kyl/io/surface/import/Stitching.h"
+#include "kyl/io/surface/import/Stitching_internal.h"
 
 #include <algorithm>
 #include <deque>
@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/import/DivergentNormals.h"
-#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/DivergentNormals_internal.h"
+#include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/partition/VoxBaseAccur.h"
 #include "kyl/platform/LargePages.h"
@@ -19,11 +19,8 @@
 
 namespace kyl::IO::MeshImport {
 
-using Data::Primitive::MeshVertex;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
 using Data::Surface::Helper::PolyLoadHelper::LoadResult;
 
 namespace {

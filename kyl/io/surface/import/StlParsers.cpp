@@ -1,11 +1,9 @@
 #include <algorithm>
 
-#include "kyl/io/surface/stl/StlReader.h"
-#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/io/surface/import/Parsers_internal.h"
+#include "kyl/io/surface/stl/StlReader_internal.h"
 
 namespace kyl::IO::MeshImport {
-
-using Data::Primitive::MeshVertex;
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/cloud/TextFile.h"
+#include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/platform/LargePages.h"
 
 namespace kyl::IO::MeshImport {

@@ -20,7 +20,6 @@ namespace Shapes = Testing::Shapes;
 using Exception::EFileError::E_ImpossibleToOpenFile;
 using Exception::EFileError::E_SyntaxError;
 using ExtraData::TriangleUVCoords;
-using Primitive::Triangle;
 using Testing::ReadText;
 using Testing::WriteText;
 

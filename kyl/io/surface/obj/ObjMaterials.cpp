@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "kyl/io/FileBytes.h"
+#include "kyl/io/FileBytes_internal.h"
 #include "kyl/platform/TextNumbers.h"
 
 namespace kyl::IO::MeshImport {

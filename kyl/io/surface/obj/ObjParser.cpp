@@ -7,17 +7,14 @@
 #include <span>
 #include <tuple>
 
-#include "kyl/io/surface/import/Parsers.h"
+#include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/obj/ObjFile.h"
-#include "kyl/math/GVector3.h"
 #include "kyl/math/geometry/KylGeom.h"
+#include "kyl/math/GVector3.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
 
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Corner = ObjFile::Corner;
 using Diagonal = std::pair<std::int32_t, std::int32_t>;
 

@@ -2,7 +2,7 @@
 #include <string_view>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/import/BuildMeshes.h"
+#include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/obj/ObjFile.h"
 #include "kyl/platform/Progress.h"
 

@@ -8,7 +8,7 @@
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByTexture.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/RecordWriter.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/TextNumbers.h"
 #include "kyl/texture/KylTextureStatic.h"
@@ -19,7 +19,6 @@ using General::AppendFixed;
 using General::AppendInteger;
 using General::KylString;
 using IO::FilePath;
-using Primitive::MeshVertex;
 using Texture::KylTextureStatic;
 
 namespace {

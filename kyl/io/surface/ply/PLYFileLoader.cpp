@@ -5,10 +5,10 @@
 #include <string>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/io/surface/ply/RecordReader.h"
+#include "kyl/io/surface/ply/RecordReader_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -16,10 +16,7 @@
 
 namespace kyl::LoaderPLY {
 
-using Data::Cloud::GCloud;
 using Data::Primitive::ColorValue;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using enum PropertyType;
 
 namespace {

@@ -10,15 +10,9 @@
 #include <vector>
 
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/File.h"
-
-namespace kyl::Data::Cloud {
-class GCloud;
-}
-namespace kyl::General {
-class Thermometer;
-}
 
 namespace kyl::LoaderPLY {
 

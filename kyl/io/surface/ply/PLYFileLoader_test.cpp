@@ -21,12 +21,9 @@ namespace {
 
 namespace Shapes = Testing::Shapes;
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
 using Data::Cloud::Component::Coordinate;
 using Data::Cloud::Component::ReadExtraData;
 using Data::Primitive::ColorValue;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
 using Testing::TempFolder;
 
 TEST(PLY, TextHasOneLineForEachRecord) {

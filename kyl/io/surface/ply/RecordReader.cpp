@@ -1,4 +1,4 @@
-#include "kyl/io/surface/ply/RecordReader.h"
+#include "kyl/io/surface/ply/RecordReader_internal.h"
 
 #include <algorithm>
 #include <cmath>

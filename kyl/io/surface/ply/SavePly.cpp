@@ -1,5 +1,5 @@
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/RecordWriter.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/platform/TextNumbers.h"
 
 namespace kyl::Data::Surface {

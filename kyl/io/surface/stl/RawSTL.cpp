@@ -4,12 +4,9 @@
 #include <vector>
 
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
-#include "kyl/io/surface/stl/StlReader.h"
+#include "kyl/io/surface/stl/StlReader_internal.h"
 
 namespace kyl::IO::Surface::Experimental {
-
-using Data::Surface::Mesh;
-using Math::Algebra::GPointDouble;
 
 namespace {
 

@@ -7,18 +7,14 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/stl/StlReader.h"
-#include "kyl/io/surface/stl/VertexWelder.h"
+#include "kyl/io/surface/stl/StlReader_internal.h"
+#include "kyl/io/surface/stl/VertexWelder_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::Surface::Experimental {
 
-using Data::Surface::Mesh;
 using ExitCode = STL::ExitCodeLoad;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -7,11 +7,8 @@
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
-
-namespace kyl::IO {
-class FilePath;
-}
 
 namespace kyl::IO::Surface::Experimental {
 

@@ -7,8 +7,8 @@
 
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/stl/StlHeader.h"
 #include "kyl/io/surface/stl/RawSTL.h"
+#include "kyl/io/surface/stl/StlHeader_internal.h"
 #include "kyl/platform/Text.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
@@ -19,7 +19,6 @@ namespace kyl::IO::Surface::Experimental {
 namespace {
 
 namespace Shapes = Testing::Shapes;
-using Data::Surface::GPolyhedron;
 using Testing::TempFolder;
 using ExitCode = STL::ExitCodeLoad;
 

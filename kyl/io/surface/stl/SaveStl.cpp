@@ -1,7 +1,7 @@
 // Both kinds of STL files hold loose triangles, each with its normal and three vertices.
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/io/surface/RecordWriter.h"
-#include "kyl/io/surface/stl/StlHeader.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
+#include "kyl/io/surface/stl/StlHeader_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/TextNumbers.h"
 

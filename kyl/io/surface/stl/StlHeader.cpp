@@ -1,4 +1,4 @@
-#include "kyl/io/surface/stl/StlHeader.h"
+#include "kyl/io/surface/stl/StlHeader_internal.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "kyl/io/surface/stl/StlReader.h"
+#include "kyl/io/surface/stl/StlReader_internal.h"
 
 #include <algorithm>
 

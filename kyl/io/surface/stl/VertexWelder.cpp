@@ -1,4 +1,4 @@
-#include "kyl/io/surface/stl/VertexWelder.h"
+#include "kyl/io/surface/stl/VertexWelder_internal.h"
 
 #include <bit>
 #include <cstring>
@@ -8,9 +8,6 @@
 #include "kyl/platform/LargePages.h"
 
 namespace kyl::IO {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GPointSimple;
 
 namespace {
 

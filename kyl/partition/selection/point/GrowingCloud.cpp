@@ -2,14 +2,12 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/PointInfo.h"
-#include "kyl/partition/ClosestPoint.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/ClosestPoint_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Partition::Selection {
 
-using Data::Cloud::GCloud;
-using Data::Cloud::PointInfo;
 using Octree3D::FindClosestPoint;
 
 GrowingCloud::GrowingCloud(const GCloud* walked, GCloud* growing, double squareDistance)

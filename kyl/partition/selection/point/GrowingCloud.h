@@ -5,12 +5,11 @@
 
 #include <map>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Data::Cloud {
-class GCloud;
 class GCloudSubset;
-struct PointInfo;
 }  // namespace kyl::Data::Cloud
 namespace kyl::Partition::Octree3D {
 class VoxBaseMulti;

@@ -1,14 +1,12 @@
 #include "kyl/partition/selection/point/SelPrcInfLinePnt.h"
 
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Partition::Selection {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {

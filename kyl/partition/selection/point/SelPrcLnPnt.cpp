@@ -4,15 +4,12 @@
 #include <numbers>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/selection/GCompSel.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -4,12 +4,10 @@
 // For one search with a "best" record, which gets the depth. A hit that the pick already holds limits the search.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
 
-namespace kyl::Data::Cloud {
-struct PointInfo;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

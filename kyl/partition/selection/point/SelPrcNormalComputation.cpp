@@ -11,7 +11,7 @@
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/partition/selection/CubeTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Partition::Selection {
@@ -21,9 +21,6 @@ using Data::Cloud::Attribute::CloudStripe;
 using Data::Cloud::Attribute::CloudTile;
 using Data::ExtraData::CloudScanDirExtraData;
 using General::GetFactoryTypeId;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x3;
 using ScanFeatureStorage = Data::Cloud::ScanFeatureStorage;
 
 // ---- Subsets

@@ -11,10 +11,6 @@ namespace kyl::Partition::Selection {
 namespace {
 
 using Data::Cloud::CloudRange;
-using Data::Cloud::GCloud;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-using Math::Algebra::Matrix3x4;
 namespace Component = Data::Cloud::Component;
 
 void AddPoints(GCloud& cloud, unsigned seed, int count, double height) {

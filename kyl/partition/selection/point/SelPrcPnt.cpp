@@ -4,13 +4,11 @@
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
 
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 

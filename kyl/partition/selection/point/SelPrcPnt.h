@@ -9,12 +9,10 @@
 // Each object is for one search, except SelPrcPnt2. For plain searches in clouds, FindClosestPoint is faster.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
 
-namespace kyl::Data::Primitive {
-class MeshVertex;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

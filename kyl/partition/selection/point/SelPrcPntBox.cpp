@@ -13,13 +13,11 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/partition/segment/KylSeg2D.h"
 #include "kyl/partition/segment/PolylinePoints.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_2D.h"
 
 namespace kyl::Partition::Selection {
 
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Segment::KylSeg2D;
 using Side = SelPrcSegPnt_2D::Side;
 

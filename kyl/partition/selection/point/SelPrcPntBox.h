@@ -6,13 +6,11 @@
 #include <optional>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/Select.h"
 
-namespace kyl::Data::Line {
-class GMultiLine;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

@@ -1,7 +1,7 @@
 #include "kyl/partition/selection/point/SelPrcPntClipPlane.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
 

@@ -2,11 +2,9 @@
 #include "kyl/partition/selection/point/SelPrcPntDir.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
 
 SelProc_VoxSelectedOutput SelPrcPntDir::VoxSelected(VoxOcExplo3D* cell) const {
     const double reach = cell->size * 0.5 * (std::abs(m_Dir.x) + std::abs(m_Dir.y) + std::abs(m_Dir.z));

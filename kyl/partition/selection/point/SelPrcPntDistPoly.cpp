@@ -8,15 +8,13 @@
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/partition/triangle/TriangleTree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 
 namespace kyl::Partition::Selection {
 
 using Data::Primitive::PointOnMesh;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
 using Math::Utility::s_AbsoluteAccuracy;
 using Octree3D::VoxOctree3D;
 

@@ -1,12 +1,9 @@
 // The points of a cloud whose octree leaf lies near the selected triangles of a mesh. All points of such a leaf count.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
-
-namespace kyl::Data::Surface {
-class GPolyhedron;
-}
 
 namespace kyl::Partition::Selection {
 

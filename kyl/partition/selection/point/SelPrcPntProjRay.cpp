@@ -10,16 +10,12 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
-#include "kyl/partition/selection/CubeTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
-#include "kyl/partition/selection/triangle/TriangleTests.h"
+#include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 
 namespace kyl::Partition::Selection {
 
-using Data::Primitive::MeshVertex;
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 

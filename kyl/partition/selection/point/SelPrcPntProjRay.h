@@ -7,12 +7,10 @@
 #include <cstdint>
 #include <limits>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
 
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

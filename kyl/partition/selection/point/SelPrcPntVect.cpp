@@ -1,12 +1,12 @@
 #include "kyl/partition/selection/point/SelPrcPntVect.h"
 
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/data/cloud/filter/CloudNormals.h"
-#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
 

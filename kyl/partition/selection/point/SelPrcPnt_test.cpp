@@ -7,11 +7,11 @@
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/selection/PointTests.h"
 #include "kyl/partition/selection/point/SelPrcInfLinePnt.h"
 #include "kyl/partition/selection/point/SelPrcPntDir.h"
 #include "kyl/partition/selection/point/SelPrcPntVect.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/testing/OctreeSamples.h"
@@ -19,10 +19,6 @@
 
 namespace kyl::Partition::Selection {
 namespace {
-
-using Data::Cloud::PointInfo;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 constexpr double Never = std::numeric_limits<double>::infinity();
 
@@ -183,7 +179,6 @@ TEST(SelPrcSph, CollectsPointsInABall) {
 }
 
 TEST(SelPrcPnt, SearchesSplitCloudsByWhatTheyMet) {
-    using Data::Cloud::GCloud;
     GCloud cloud, met, rest;
     for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble(i, i % 7, 0));
     const auto split = [&](auto procedure) {

@@ -1,8 +1,8 @@
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
 
 #include "kyl/data/cloud/ScanFeature.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Partition::Selection {

@@ -2,12 +2,9 @@
 // origin.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
-
-namespace kyl::Data::Cloud {
-struct PointInfo;
-}
 
 namespace kyl::Partition::Selection {
 

@@ -4,13 +4,12 @@
 #include <utility>
 
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/selection/SelectProcHelper.h"
-#include "kyl/partition/selection/segment/SelectWalk2D.h"
 #include "kyl/partition/segment/VoxBaseSegment2D.h"
+#include "kyl/partition/selection/segment/SelectWalk2D_internal.h"
+#include "kyl/partition/selection/SelectProcHelper.h"
 
 namespace kyl::Partition::Selection {
 
-using Math::Algebra::GPointDouble;
 using Segment::KylSeg2D;
 
 namespace {

@@ -8,7 +8,6 @@
 namespace kyl::Partition::Selection {
 namespace {
 
-using Math::Algebra::GPointDouble;
 using Segment::KylSeg2D;
 using enum SelPrcSegPnt_2D::Side;
 

@@ -3,11 +3,9 @@
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
-#include "kyl/partition/selection/segment/SelectWalk2D.h"
+#include "kyl/partition/selection/segment/SelectWalk2D_internal.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
 
 SelPrcVtx2D::SelPrcVtx2D(const GPointDouble& point, double, const Math::Algebra::Matrix3x3* proj, bool stopAtFirst)
     : m_Point(point), m_Proj(proj), m_StopAtFirst(stopAtFirst) {

@@ -2,12 +2,9 @@
 // which gets the vertex and the square of its distance. For one search only.
 #pragma once
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/segment/Select2D.h"
-
-namespace kyl::Math::Algebra {
-struct Matrix3x3;
-}
 
 namespace kyl::Partition::Selection {
 

@@ -15,10 +15,6 @@
 namespace kyl::Partition::Selection {
 namespace {
 
-using Data::Primitive::MeshVertex;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 // Seen along a direction, the nearest vertex is the one that a look at all of them finds.
 TEST(SelPrcVtx2D, NearestAcrossThePlane) {
     std::mt19937 random(11);

@@ -11,11 +11,11 @@
 //     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo2D* cell);
 //     SelProc_CompSelectedOutput CompSelected(void* comp, SelectedComp* current);
 //
-// The source of a procedure includes SelectWalk2D.h and instantiates Select for it.
+// The source of a procedure includes SelectWalk2D_internal.h and instantiates Select for it.
 #pragma once
 
-#include "kyl/partition/selection/Select.h"
 #include "kyl/partition/segment/VoxOctree2D.h"
+#include "kyl/partition/selection/Select.h"
 
 namespace kyl::Partition::Selection {
 

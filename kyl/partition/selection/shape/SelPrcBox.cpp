@@ -1,12 +1,10 @@
 #include "kyl/partition/selection/shape/SelPrcBox.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
 
 namespace {
 

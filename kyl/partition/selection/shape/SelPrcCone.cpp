@@ -2,11 +2,9 @@
 #include "kyl/partition/selection/shape/SelPrcCone.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
 
 namespace {
 

@@ -3,18 +3,15 @@
 
 #include <cmath>
 
-#include "kyl/data/cloud/filter/CloudNormals.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/math/geometry/Projection.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -6,12 +6,10 @@
 #include <limits>
 #include <optional>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
 
-namespace kyl::Data::Cloud {
-class GCloud;
-}
 namespace kyl::Partition::Octree3D {
 class VoxBaseMulti;
 }

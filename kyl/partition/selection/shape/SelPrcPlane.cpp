@@ -1,13 +1,10 @@
 #include "kyl/partition/selection/shape/SelPrcPlane.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 SelPrcPlane::SelPrcPlane(const GPointDouble& point, const GVector3& normal, double tolerance,
                          const Octree3D::VoxBaseMulti* octree, double minNormalCos)

@@ -3,12 +3,9 @@
 #include "kyl/partition/selection/shape/SelPrcSlot.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 // ---- Round slot
 

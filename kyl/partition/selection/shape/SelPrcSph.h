@@ -7,13 +7,10 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/selection/Select.h"
-
-namespace kyl::Math::Algebra {
-class GPointSimple;
-}
 
 namespace kyl::Partition::Selection {
 

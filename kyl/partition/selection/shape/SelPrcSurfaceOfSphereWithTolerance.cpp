@@ -1,8 +1,8 @@
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
 

@@ -1,7 +1,7 @@
 #include "kyl/partition/selection/triangle/SelPrcTriCubeDist.h"
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Partition::Selection {

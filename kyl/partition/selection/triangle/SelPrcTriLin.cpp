@@ -4,15 +4,13 @@
 
 #include "kyl/math/geometry/ContourProjection.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/selection/CubeTests.h"
-#include "kyl/partition/selection/PointTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
-#include "kyl/partition/selection/triangle/TriangleTests.h"
+#include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 
 namespace kyl::Partition::Selection {
 
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
 using Math::Projection::ProjLineContour;
 using Math::Utility::EPSIL_DBLE;
 using Math::Utility::s_AbsoluteAccuracy;

@@ -9,12 +9,9 @@
 #include <cstdint>
 #include <span>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 
 namespace kyl::Partition::Selection {
 

@@ -9,11 +9,6 @@
 namespace kyl::Partition::Selection {
 namespace {
 
-using Data::Primitive::Triangle;
-using Data::Surface::GPolyhedron;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
-
 const Triangle* Find(const GPolyhedron& mesh, SelPrcTriLin& search) {
     SelectedComp best;
     Select(Octree3D::ConstructVoxOcExplo3D(mesh), search, nullptr, nullptr, &best, nullptr);

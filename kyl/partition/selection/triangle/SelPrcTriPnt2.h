@@ -5,12 +5,10 @@
 #include <cstdint>
 #include <functional>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
 
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }

@@ -18,10 +18,7 @@
 namespace kyl::Partition::Selection {
 namespace {
 
-using Data::Primitive::Triangle;
 using Data::Primitive::TriangleSearchOctree;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 using Testing::Shapes::GPolyhedron;
 
 struct Searched {

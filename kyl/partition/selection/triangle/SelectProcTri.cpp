@@ -7,15 +7,11 @@
 #include <numbers>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/partition/selection/CubeTests.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
-#include "kyl/partition/selection/triangle/TriangleTests.h"
+#include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-using Data::Primitive::Triangle;
-using Math::Algebra::GPointDouble;
-using Math::Algebra::GVector3;
 
 namespace {
 

@@ -12,12 +12,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
-
-namespace kyl::Data::Primitive {
-class Triangle;
-}
 
 namespace kyl::Partition::Selection {
 

@@ -1,0 +1,286 @@
+// Both directions of every edge wait in a queue, by the volume that their collapse would sweep. Each gets one try, and
+// another one whenever a collapse next to it has changed its triangles. There is no target: the work ends when the
+// criteria accept nothing any more.
+//
+// Only edges between selected vertices are collapsed, and a vertex is selected only if all its triangles are. So every
+// triangle that a collapse touches has a record.
+#include "kyl/algo/deformation/reduction/Reduce_internal.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/DebugToolsManager.h"
+
+namespace kyl::Algo::Deformation {
+
+using namespace GPolyEdgeCollapse;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::EdgeBack;
+using Log::Verbosity;
+
+namespace {
+
+constexpr std::uint64_t MostPercentWithSpaceTree = 20;  // of the triangles; beyond it, building anew is cheaper
+constexpr double AnyDistance = 1e37;                    // no limit, as Triangle::SquareDistPtTri takes it
+
+DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
+
+double SquareLimit(double deviation) { return deviation * deviation + Math::Utility::s_AbsoluteAccuracySquare; }
+
+bool IsOnSharpEdge(const MeshVertex* v) {
+    const ReduceVertexED* const data = ReduceDataOf(v);
+    return data && data->OnSharpEdge;
+}
+
+}  // namespace
+
+Reduce_Internal::Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode)
+    : MeshExt(mesh),
+      m_Input(input),
+      m_Mode(mode),
+      m_Progress(input.ProgressBar, 100, L"Reducing the polyhedron..."),
+      m_TriangleData(*this),
+      m_VertexData(*this) {}
+
+Reduce_Internal::~Reduce_Internal() {
+    if (m_IsSpaceTreeDropped) CreateSpaceTree(SpaceTreeWaitMode::Wait);  // isolated, and throws nothing
+}
+
+void Reduce_Internal::Clear() {
+    m_TriangleData.Clear();
+    m_VertexData.Clear();
+}
+
+// ---- Setup ----
+
+void Reduce_Internal::Setup() {
+    KYL_TRACE();
+    Logger().Log(Verbosity::Progress, "Step 1: Setup");
+    m_Progress.Progress(0, 1);
+    SelectVertices();
+    UpdateFreeEdgeAttrib();
+    AttachRecords();
+    if (!m_Input.ReduceOnFreeEdges) Convert().UnselectFreeEdge(GPolyhedron::AttribSelect::Vertices);
+    m_Progress.Progress(3, 1);
+    QueueEdges();
+    m_Progress.Progress(5, 1);
+    DropSpaceTreeIfMuchChanges();
+}
+
+void Reduce_Internal::SelectVertices() {
+    Logger().Log(Verbosity::Progress, "Reset selection if not selection is used.");
+    if (!m_Input.UseSelection) SelectAllTriangles();
+    SelectAllVertices();
+    Logger().Log(Verbosity::Progress, "Unselect all vertices that are in a unselected triangle");
+    for (const Triangle* const t : GetTriangles()) {
+        const bool takesPart = t->IsSelected() && IsSound(*t);
+        // The pieces of a mesh that is being loaded use vertices of earlier ones.
+        for (MeshVertex* const v : t->Vertex)
+            if (!takesPart || !IsVertexPresent(v)) v->SetAttribSelect(0);
+    }
+}
+
+void Reduce_Internal::AttachRecords() {
+    Logger().LogFormatted(Verbosity::Detail, "Allocate {} triangle's extra data ", CountSelectedTriangles());
+    Logger().LogFormatted(Verbosity::Detail, "Allocate {} vertex's extra data ", CountSelectedVertices());
+    m_VertexData.Attach([](const MeshVertex* v) { return v->GetAttribSelect(); });
+    m_TriangleData.Attach([](const Triangle* t) { return t->IsSelected(); });
+    Logger().Log(Verbosity::Progress, "Triangles InfoTri filling");
+    InitExtraDataTriangleAndVertices(*this, m_Mode);
+}
+
+void Reduce_Internal::QueueEdges() {
+    std::size_t count = 0;
+    for (const Triangle* const t : GetTriangles()) {
+        for (int k = 0; k < 3 && t->IsSelected(); ++k) {
+            const MeshVertex *const first = t->Vertex[k], *const second = t->Vertex[NextCorner(k)];
+            count += first->GetAttribSelect() + (first->GetAttribFreeEdge() & second->GetAttribFreeEdge());
+        }
+    }
+    Logger().LogFormatted(Verbosity::Detail, "Allocate {} iS3_EdgeForReduce", count);
+    m_Edges.Resize(count);
+    m_Queue.Reserve(count);
+    Logger().Log(Verbosity::Progress, "Initialization of the PriorityQueue with all the edges and their evaluation");
+    InsertEdgeInPriorityQueue(*this, m_Queue, m_Edges);
+    Logger().LogFormatted(Verbosity::Detail, "Nb elements in the priority queue : {}", m_Queue.size());
+}
+
+void Reduce_Internal::DropSpaceTreeIfMuchChanges() {
+    const std::uint64_t selected = CountSelectedTriangles();
+    if (selected == 0) return;
+    const std::uint64_t percent = selected * 100 / GetTriangleCount();
+    Logger().LogFormatted(Verbosity::Progress, "Percentage of triangle selected : {}%", percent);
+    m_IsSpaceTreeDropped = percent > MostPercentWithSpaceTree;
+    if (!m_IsSpaceTreeDropped) return;
+    DeleteSpaceTree(SpaceTreeWaitMode::Wait);
+    Logger().Log(Verbosity::Detail, "Delete the octree");
+}
+
+void InitExtraDataTriangleAndVertices(Mesh& mesh, Reduce_Internal::Mode mode) {
+    constexpr std::size_t UsualValence = 8;
+    for (Triangle* const t : mesh.GetTriangles()) {
+        if (!t->IsSelected()) continue;
+        ReduceTriangleED& data = *ReduceDataOf(t);
+        data.InitialNormal = data.Normal = t->GetNormal(0);
+        if (mode == Reduce_Internal::Mode::Deviation)
+            data.Points.push_back((t->Corner(0) + t->Corner(1) + t->Corner(2)) * (1.0 / 3.0));
+        for (const MeshVertex* const v : t->Vertex) {
+            if (!v->GetAttribSelect()) continue;
+            ReduceVertexED& ofVertex = *ReduceDataOf(v);
+            ofVertex.Triangles.reserve(UsualValence);
+            ofVertex.Triangles.push_back(t);
+            ofVertex.NormalSum += data.Normal;
+        }
+    }
+}
+
+void InsertEdgeInPriorityQueue(Mesh& mesh, EdgeQueue& queue, EdgeTable& edges) {
+    EdgeTable::Iterator unused = edges.begin();
+    for (Triangle* const t : mesh.GetTriangles()) {
+        if (!t->IsSelected()) continue;
+        const ReduceTriangleED& data = *ReduceDataOf(t);
+        for (int k = 0; k < 3; ++k) {
+            if (!t->Vertex[k]->GetAttribSelect() || data.Edges[k]) continue;
+            if (t->Neighbor[k] && !t->Neighbor[k]->IsSelected()) continue;
+            EdgeCollapseReduceUpdateEdge(queue, edges, t->Vertex[k], t->Vertex[NextCorner(k)], t, nullptr, &unused,
+                                         nullptr);
+        }
+    }
+}
+
+// ---- Collapses ----
+
+void Reduce_Internal::Reduce() {
+    KYL_TRACE();
+    Logger().Log(Verbosity::Progress, "Step 2: Reduce");
+    const double count = m_Queue.size();
+    while (!m_Queue.empty()) {
+        m_Progress.Progress(5.0 + std::trunc((count - m_Queue.size()) / count * 90.0), 1);
+        iS3_EdgeForReduce& edge = *m_Queue.Pop();
+        edge.InQueue = false;
+        if (m_Queue.empty() || edge.Invalid) continue;  // the very last record gets no try
+        edge.Invalid = true;
+        TryCollapse(edge);
+    }
+}
+
+void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
+    MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
+    if (!a->GetAttribSelect() || !b->GetAttribSelect()) return;
+    EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
+    const bool moves = m_Input.MoveVertices && !a->GetAttribFreeEdge() && !b->GetAttribFreeEdge();
+    const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
+    if (!IsAcceptable(edge, position) || !EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true)) return;
+
+    UpdateAllEdgeInfo(b, m_Around, m_Queue, m_Edges);
+    m_VertexData.Detach(a);
+    DeleteVertex(a);
+    edge.VertexToSuppress = nullptr;
+}
+
+bool Reduce_Internal::IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const {
+    const MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
+    const double onFreeEdges = SquareLimit(m_Input.FreeEdgeDeviation.value_or(m_Input.Deviation));
+    switch (m_Mode) {
+        case Mode::Deviation:
+            return CheckCriteriaDeviation(a, b, position, *edge.Triangle, m_Around, m_Input.AvoidFlatTriangle, false,
+                                          SquareLimit(m_Input.Deviation), onFreeEdges, m_Input.SharpEdgeDeviation,
+                                          m_Input.SharpEdgeAngle, m_Input.MaxEdgeLength, nullptr, -2.0);
+        case Mode::Curvature:
+            return CheckCriteriaCurvature(a, b, position, *edge.Triangle, m_Around, m_Input.MaxEdgeLength.value(),
+                                          m_Input.FreeEdgeDeviation ? std::optional(onFreeEdges) : std::nullopt,
+                                          m_Input.AvoidFlatTriangle);
+    }
+    return false;
+}
+
+void UpdateAllEdgeInfo(MeshVertex* kept, const TriangleList& around, EdgeQueue& queue, EdgeTable& edges) {
+    const auto recordAt = [](const Triangle* t, int edge) {
+        const ReduceTriangleED* const data = ReduceDataOf(t);
+        return data ? data->Edges[edge] : nullptr;
+    };
+    const auto update = [&](Triangle* t, int edge, iS3_EdgeForReduce* record) {
+        EdgeCollapseReduceUpdateEdge(queue, edges, t->Vertex[edge], t->Vertex[NextCorner(edge)], t, record, nullptr,
+                                     nullptr);
+    };
+    const auto updateFreeEdge = [&](Triangle* t, int edge) {
+        iS3_EdgeForReduce* const record = recordAt(t, edge);
+        if (!record) return;
+        if (record->Twin) record->Twin->Invalid = true;
+        update(t, edge, record);
+    };
+
+    for (Triangle* const t : around) {
+        const int leaving = t->FindVertexIndex(kept);
+        if (leaving < 0) continue;
+        const int opposite = NextCorner(leaving), arriving = PreviousCorner(leaving);
+        if (const int back = EdgeBack(*t, leaving); back >= 0) {  // the two may have become neighbours just now
+            iS3_EdgeForReduce *const out = recordAt(t, leaving), *const in = recordAt(t->Neighbor[leaving], back);
+            if (in) in->Twin = out;
+            if (out) {
+                out->Twin = in;
+                update(t, leaving, out);
+            } else if (in) {
+                update(t->Neighbor[leaving], back, in);
+            }
+        } else {
+            updateFreeEdge(t, leaving);
+        }
+        iS3_EdgeForReduce* const rim = recordAt(t, opposite);
+        if (rim && (rim->Invalid || (rim->Twin && rim->Twin->Invalid))) update(t, opposite, rim);
+        if (!t->Neighbor[arriving]) updateFreeEdge(t, arriving);
+    }
+}
+
+// ---- Afterwards ----
+
+void Reduce_Internal::ReMeshLocally() {
+    KYL_TRACE();
+    if (!m_Input.RemeshLocally) return;
+    Logger().Log(Verbosity::Progress, "Step 3 (Optional): ReMeshLocally");
+    if (m_Mode != Mode::Deviation && m_Mode != Mode::Curvature) return;
+    const bool byDeviation = m_Mode == Mode::Deviation;
+    const double limit = byDeviation ? SquareLimit(m_Input.Deviation) : m_Input.MaxEdgeLength.value();
+    // Flips that start away from sharp edges may still spread to them. The first corners are the ends of the old edge.
+    const FlipCriterion criterion = [&](Triangle& t1, Triangle& t2, const SimulatedSurface& flipped, double param) {
+        if (!byDeviation) return FlipCurvatureCriterion(t1, t2, flipped, param);
+        if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))
+            return false;
+        return FlipDeviationCriterion(t1, t2, flipped, param);
+    };
+    const auto isProtected = [](const MeshVertex* v) { return !v->GetAttribSelect() || IsOnSharpEdge(v); };
+
+    for (Triangle* const t : GetTriangles()) {
+        if (m_Input.SharpEdgeDeviation && std::ranges::any_of(t->Vertex, isProtected)) continue;
+        for (Triangle* const neighbor : t->Neighbor)
+            if (neighbor && EdgeCollapseFlipEdgeForReduce(*t, *neighbor, true, nullptr, criterion, limit)) break;
+    }
+}
+
+void Reduce_Internal::ComputeStats() {
+    KYL_TRACE();
+    if (!m_Input.ComputeStat) return;
+    Logger().Log(Verbosity::Progress, "Step 4 (Optional): ComputeStats");
+    double sum = 0.0, maximum = 0.0;
+    std::size_t count = 0;
+    for (const Triangle* const t : GetTriangles()) {
+        const ReduceTriangleED* const data = ReduceDataOf(t);
+        if (!data) continue;
+        count += data->Points.size();
+        for (const GPointDouble& p : data->Points) {
+            signed char where = 0;
+            GVector3 normal;
+            const double distance = std::sqrt(t->SquareDistPtTri(p, where, normal, AnyDistance));
+            sum += distance;
+            maximum = std::max(maximum, distance);
+        }
+    }
+    m_AverageDeviation = count == 0 ? 0.0 : sum / double(count);
+    m_MaximumDeviation = m_Input.Deviation == 0.0 ? 0.0 : maximum;
+}
+
+}  // namespace kyl::Algo::Deformation

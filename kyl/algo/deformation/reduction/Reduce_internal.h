@@ -1,0 +1,63 @@
+// The working object of ReduceDeviation and ReduceCurvature. Call Setup and Reduce, then what is wanted of the rest, in
+// the order in which it stands here. No other thread may use the mesh meanwhile.
+#pragma once
+
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
+#include "kyl/data/surface/MeshExt.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation {
+
+class Reduce_Internal : public Data::Surface::MeshExt {
+public:
+    enum class Mode : std::uint32_t {
+        Deviation = 0,
+        Curvature = 1,  // needs a MaxEdgeLength, else the steps throw std::bad_optional_access
+    };
+
+    Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode);  // the input outlives it
+    ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
+
+    void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
+    void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
+    void ReMeshLocally();  // flips edges, if the input asks for it
+    void ComputeStats();   // if the input asks for it
+    void Clear();          // takes the records away from the mesh
+
+    double GetAverageDeviation() const { return m_AverageDeviation; }
+    double GetMaximumDeviation() const { return m_MaximumDeviation; }
+    int GetPriorityQueueSize() const { return int(m_Queue.size()); }
+
+private:
+    void SelectVertices();
+    void AttachRecords();
+    void QueueEdges();
+    void DropSpaceTreeIfMuchChanges();
+    bool IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const;
+    void TryCollapse(iS3_EdgeForReduce& edge);
+
+    const ReduceDeviation::Input& m_Input;
+    const Mode m_Mode;
+    double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
+    General::ThermProgress m_Progress;  // from 0 to 100
+    bool m_IsSpaceTreeDropped = false;
+    GPolyEdgeCollapse::EdgeQueue m_Queue;
+    Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;
+    Data::ExtraData::MeshExtraDataHelper<ReduceVertexED, MeshVertex> m_VertexData;
+    GPolyEdgeCollapse::EdgeTable m_Edges{0, 1024};
+    GPolyEdgeCollapse::TriangleList m_Around;  // the edge that is being tried
+};
+
+// Fills the records of the selected triangles, and those of their selected vertices.
+void InitExtraDataTriangleAndVertices(Data::Surface::Mesh& mesh, Reduce_Internal::Mode mode);
+// Queues the edges of the selected triangles. The table holds enough fresh records.
+void InsertEdgeInPriorityQueue(Data::Surface::Mesh& mesh, GPolyEdgeCollapse::EdgeQueue& queue,
+                               GPolyEdgeCollapse::EdgeTable& edges);
+// After a collapse: prices the edges at the kept vertex anew, and gives those around it that were refused another turn.
+void UpdateAllEdgeInfo(Data::Primitive::MeshVertex* kept, const GPolyEdgeCollapse::TriangleList& around,
+                       GPolyEdgeCollapse::EdgeQueue& queue, GPolyEdgeCollapse::EdgeTable& edges);
+
+}  // namespace kyl::Algo::Deformation

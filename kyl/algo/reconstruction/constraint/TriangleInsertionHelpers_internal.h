@@ -1,0 +1,45 @@
+// Small tests on vertices, faces and tetrahedra, for forcing triangles and edges into a tetrahedrization.
+#pragma once
+
+#include <vector>
+
+#include "kyl/data/primitive/tetra/GTetFace.h"
+#include "kyl/Fwd.h"
+
+namespace kyl::Data::Surface {
+class GPolyVolum;
+}
+
+namespace kyl::Algo::Reconstruction::TriangleInsertionHelpers {
+
+using Data::Primitive::GTetFace;
+using Data::Primitive::GTetNeighb;
+using Data::Primitive::GTetrah;
+using Data::Primitive::TetraVertex;
+
+bool HasVertex(const GTetFace& f, const TetraVertex* v);
+bool HasVertex(const GTetrah* t, const TetraVertex* v);
+bool HasVertex(const GTetFace& f, const GPointDouble& p);  // within the absolute accuracy
+bool HasVertex(const GTetrah* t, const GPointDouble& p);
+bool HasEdge(const GTetFace& f, const TetraVertex* a, const TetraVertex* b);
+bool HasEdge(const GTetrah* t, const TetraVertex* a, const TetraVertex* b);
+bool IsNeighbor(const GTetrah& t, const GTetrah& u);
+
+bool IsSameFace(const GTetFace& f, const GTetFace& g);      // the same corners, turning alike
+bool IsOppositeFace(const GTetFace& f, const GTetFace& g);  // the same corners, turning the other way
+bool IsSameFace(const GTetNeighb& n, const GTetFace& g);    // the same corners
+
+// The squared radius of the sphere through a face and a vertex; the largest double when they lie in a plane.
+double CalcRadius(const GTetFace& f, const TetraVertex* v);
+// Over a face, on its outer side; the caller owns it. Throws Flat4Points.
+GTetrah* CreateTetra(const GTetFace& f, TetraVertex* v);
+
+void FillVertexTable(const std::vector<GTetrah*>& tetras, std::vector<TetraVertex*>& out);  // appends those it lacks
+void FillVertexTable(Data::Surface::GPolyVolum& volume);  // records the vertices of all tetrahedra in its table
+
+unsigned IntersectionFaceFace(const GTetFace& f, const GTetFace& g);  // see Math::Intersection::IntTriTri
+// Whether a triangle cuts into a tetrahedron, more than by a common corner or edge.
+bool IntersectionTetrahTri(const GTetrah& t, const Triangle& triangle);
+bool IsValidTetra(const GTetrah& t, const GTetFace& g);  // whether it leaves a face whole
+
+}  // namespace kyl::Algo::Reconstruction::TriangleInsertionHelpers

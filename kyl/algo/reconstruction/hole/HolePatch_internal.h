@@ -1,0 +1,75 @@
+// The triangles that a filler puts into one hole. The filler chooses the ears; this makes their triangles, links them,
+// refuses those that would cut the mesh, and smooths the whole in the end.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "kyl/algo/reconstruction/cloud/NearTriangles_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/MeshExt.h"
+
+namespace kyl::Algo::Reconstruction::Details {
+
+// The end of filling, where that needs no triangle: unfit input, or a hole of two edges, which get linked.
+std::optional<FillHole::ExitCode> SettleWithoutTriangles(Data::Surface::Mesh& mesh, const MeshHole& hole,
+                                                         const std::optional<double>& maxTriLength);
+
+struct BorderNormal {
+    Data::Primitive::MeshVertex* Vertex;
+    Math::Algebra::GVector3 Normal;
+    int Type;  // below 0: the vertex has none
+};
+std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border);
+
+// Those that meet the box around the border, with a margin. Builds the search octree of the mesh.
+std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mesh& mesh,
+                                                              const KylContTriExtList& border);
+
+class HolePatch {
+public:
+    using MeshVertex = Data::Primitive::MeshVertex;
+    using Triangle = Data::Primitive::Triangle;
+
+    struct Options {
+        bool IsHoleClockwise = true;  // the corners of triangles run against the border, as they must to fit a mesh
+        bool SetInternalAttribute = false;
+        bool IsSimulation = false;  // only the border changes
+        bool StopIfIntersection = false;
+        double Tension = 0.0;
+    };
+    // The search, which may be null, learns of all new triangles.
+    HolePatch(Data::Surface::Mesh& mesh, KylContTriExtList& border, Data::Primitive::TriangleSearch* search,
+              const Options& options);
+    ~HolePatch();  // empties a border that has simulated vertices
+
+    // Close the ear after a cell; false, and nothing changes, when it would cut the mesh.
+    // With one triangle, which becomes that of the cell. It is for the caller to take the corner out of the border.
+    bool AddSingleTriangle(KylContTriExtCell& cell, bool isLast);
+    // With two, for a mesh that has the third side already. Their new vertex takes the place of the corner.
+    bool AddDoubleTriangles(KylContTriExtCell& cell);
+
+    std::size_t GetTriangleCount() const { return m_Triangles.size(); }
+    bool Faces(const Math::Algebra::GVector3& front) const;  // with all but a thousandth of what is seen from there
+    // When the hole is closed. Both take a share of a gauge, which may be null.
+    bool Refine(double share, General::Thermometer* progress);
+    void Smooth(double share, General::Thermometer* progress);  // if there is a tension
+
+private:
+    bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
+    // On the vertices in the order of the border, with the neighbours across a-b, b-c and c-a.
+    Triangle* AddTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c, Triangle* ab, Triangle* bc, Triangle* ca);
+
+    Data::Surface::MeshExt m_Mesh;
+    KylContTriExtList& m_Border;
+    Data::Primitive::TriangleSearch* m_Search;
+    Options m_Options;
+    std::optional<NearTriangles> m_Near;  // with StopIfIntersection
+    std::vector<Triangle*> m_Triangles;
+    std::vector<std::unique_ptr<MeshVertex>> m_SimulatedVertices;
+    std::vector<BorderNormal> m_Normals;  // as they were before
+};
+
+}  // namespace kyl::Algo::Reconstruction::Details

@@ -1,0 +1,68 @@
+// What the fits of polygons, rectangles and round slots share. For their sources only.
+#pragma once
+
+#include "kyl/data/cloud/fit/Fitting_internal.h"
+#include "kyl/data/cloud/fit/GeneralSlotShared.h"
+
+namespace kyl::Data::Cloud::Fit {
+
+using Algo::Approximation::GeneralSlotShared::GeneralSlotData;
+
+// GCloud::BestRectangleForce, taken apart.
+struct Forced {
+    explicit Forced(unsigned flags);
+    bool HasNormal() const { return Normal || Plane || BestPlane; }
+
+    bool Normal, Plane, Direction, Length, Width, Square, BestPlane, Center;
+};
+// 0, or the answer of a fit to values that it can't keep.
+int CheckForced(const Forced& forced, const GeneralSlotData& given);
+
+// The caller's variables for a shape.
+struct ShapeArguments {
+    GPointDouble& Centre;
+    GVector3 &Normal, &Direction;
+    double &Length, &Width;
+
+    GeneralSlotData Get() const { return {Centre, Normal, Direction, Length, Width}; }
+    void Set(const GeneralSlotData& shape) const {
+        Centre = shape.center, Normal = shape.axis, Direction = shape.direction, Length = shape.length,
+        Width = shape.width;
+    }
+};
+
+enum class OutlineKind {
+    Rectangle,  // distances are measured in space
+    RoundSlot,  // and here in its plane
+};
+
+// Where points meet the outline of a rectangle or a round slot.
+class Outline {
+public:
+    // In the frame of the shape, with x along its direction.
+    struct Contact {
+        GVector3 Point;
+        GVector3 Outwards;  // from the nearest side or end; of length 1
+        double Past;        // how far the point lies beyond that
+        double Square;      // of its distance from the outline
+        bool IsOnEnd;       // else on one of the sides along the direction
+    };
+
+    Outline(OutlineKind kind, const GeneralSlotData& shape);
+    Contact Meet(const GPointDouble& p) const;
+    GPointDouble FootOf(const GPointDouble& p) const;
+    Deviations DeviationsOf(const Points& points) const;
+
+private:
+    OutlineKind m_Kind;
+    GPointDouble m_Centre;
+    Matrix3x3 m_Frame;
+    double m_HalfLength, m_HalfWidth;
+};
+
+// From the shape that is given, as far as it is forced, to the best one. Unless allPoints, it begins with a sample. 0,
+// 1 for points without a plane or a size, or the answer of CheckForced; nothing is written then.
+int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoints, const ShapeArguments& shape,
+               double& maxDeviation, double& rmsDeviation, Thermometer* progress);
+
+}  // namespace kyl::Data::Cloud::Fit

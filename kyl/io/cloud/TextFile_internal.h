@@ -1,0 +1,125 @@
+// What the text formats of clouds share: lines, the numbers in them, and writing.
+//
+//     LineReader lines(path, progress);
+//     double xyz[3];
+//     for (std::string_view line; lines.Next(line);)
+//         if (ScanLineNumbers(line, xyz) == 3) ...
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "kyl/io/FileBytes_internal.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/TextNumbers.h"
+
+namespace kyl::IO::Cloud {
+
+// ---- Reading
+
+class LineReader {
+public:
+    LineReader(const FilePath& path, General::Thermometer* progress);  // small files report none
+    bool IsOpen() const { return m_File.IsOpen(); }
+    void RequireOpen() const;  // throws E_ImpossibleToOpenFile
+
+    // A line of any length, without its end; it is good until the next call. False at the end of the file. Throws
+    // E_Escape, and E_FileError when the device fails.
+    bool Next(std::string_view& line);
+    bool NextWithText(std::string_view& line);                    // passes over blank lines
+    std::uint32_t GetLineNumber() const { return m_LineNumber; }  // of the last one, from 1
+
+private:
+    FilePath m_Path;
+    FileBytes m_File;
+    General::ThermProgress m_Progress;
+    std::uint32_t m_LineNumber = 0;
+};
+
+// The fields of a line between any of some characters. Empty ones don't count.
+class Fields {
+public:
+    Fields(std::string_view line, std::string_view separators) : m_Rest(line), m_Separators(separators) {}
+
+    bool Next(std::string_view& field) {  // false after the last one
+        const auto separates = [&](char c) { return std::ranges::find(m_Separators, c) != m_Separators.end(); };
+        const auto first = std::ranges::find_if_not(m_Rest, separates);
+        field = {first, std::find_if(first, m_Rest.end(), separates)};
+        m_Rest = {field.end(), m_Rest.end()};
+        return !field.empty();
+    }
+
+private:
+    std::string_view m_Rest, m_Separators;
+};
+
+// The numbers of a line, whatever stands between them. One begins at a sign, a point or a digit, and goes on as long as
+// these and exponent letters do: "1-2" is the single number 1.
+class LooseNumbers {
+public:
+    static constexpr char Gap = '_';  // stands for a number that is missing
+
+    explicit LooseNumbers(std::string_view line, bool withGaps = false)
+        : m_Next(line.data()), m_End(line.data() + line.size()), m_WithGaps(withGaps) {}
+
+    bool Find() {  // goes to the next number; false when there is none
+        while (m_Next != m_End && !BeginsNumber(*m_Next) && !(m_WithGaps && IsGap())) ++m_Next;
+        return m_Next != m_End;
+    }
+    bool IsGap() const { return *m_Next == Gap; }
+    // The number that was found, or 0 when it makes no sense. The character behind it goes with it.
+    template <class Number = double>
+    Number Take() {
+        General::TextScanner text({m_Next, std::size_t(m_End - m_Next)});
+        Number value = 0;
+        m_Next = text.Take(value) ? text.GetRest().data() : m_Next + 1;
+        while (m_Next != m_End && (BeginsNumber(*m_Next) || *m_Next == 'e' || *m_Next == 'E')) ++m_Next;
+        if (m_Next != m_End) ++m_Next;
+        return value;
+    }
+
+private:
+    static bool BeginsNumber(char c) { return (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '+'; }
+
+    const char *m_Next, *m_End;
+    bool m_WithGaps;
+};
+
+// As many of the loose numbers as fit; returns how many there were.
+std::size_t ScanLineNumbers(std::string_view line, std::span<double> values);
+
+std::uint64_t ToCount(double number);  // truncated; 0 for what is below 1
+std::uint8_t LowByte(double number);   // of the truncated number
+
+// ---- Writing
+
+// Lines of numbers with blanks between them. Real ones get six decimals.
+class LineWriter {
+public:
+    explicit LineWriter(FileContainer& file) : m_File(file) {}
+
+    LineWriter& operator<<(double number);
+    LineWriter& operator<<(const Math::Algebra::GPointDouble& point) { return *this << point.x << point.y << point.z; }
+    template <std::integral Integer>
+    LineWriter& operator<<(Integer number) {
+        General::AppendInteger(m_Line, number);
+        m_Line += ' ';
+        return *this;
+    }
+    void EndLine();  // after one number at least
+
+private:
+    FileContainer& m_File;
+    std::string m_Line;
+};
+
+// 0; 1 when the file can't be opened, 4 when something is lost or an exception was handled: then an older file stays,
+// unless it was appended to.
+int WriteTextFile(const FilePath& path, bool append, const std::function<void(LineWriter&)>& write);
+
+}  // namespace kyl::IO::Cloud

@@ -1,0 +1,176 @@
+// The nearest cell comes first, and the search ends where the next one is farther than the best triangle.
+//
+// Its time goes into waiting for memory and into branches that can't be foreseen. So the children of a node are
+// measured together and queue as one family, most of whose members never get their turn; and what will be needed is
+// asked for early, and all at once.
+#include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <memory_resource>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/triangle/SurfaceSlab_internal.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
+
+namespace kyl::Partition::Octree3D {
+namespace {
+
+using Selection::SelectedComp;
+using Selection::SelPrcTriPnt3;
+
+// The children of a node, which wait for their turn.
+class Family {
+public:
+    Family(const VoxOctree3D& parent, const Cell<3>& cell, const GPointDouble& p) : m_Parent(&parent), m_Cell(cell) {
+        const std::array<double, 8> distances = SurfaceSlab::SquareDistances(p, parent, cell);
+#pragma GCC unroll 8
+        for (unsigned i = 0; i < 8; ++i) m_Keys[i] = (std::bit_cast<std::uint64_t>(distances[i]) & ~ChildBits) | i;
+        FindNearest();
+    }
+
+    // Of the nearest one. When none is left, the distance isn't below any other.
+    double SquareDistance() const { return std::bit_cast<double>(m_Nearest & ~ChildBits); }
+    const VoxOctree3D& Node() const { return *m_Parent->children[m_Nearest & ChildBits]; }
+    Cell<3> NodeCell() const { return m_Cell.Child(int(m_Nearest & ChildBits)); }
+    void DropNearest() {
+        m_Keys[m_Nearest & ChildBits] = std::bit_cast<std::uint64_t>(std::numeric_limits<double>::infinity());
+        FindNearest();
+    }
+
+private:
+    // Numbers that aren't negative have the order of their bits. So a key is a distance that ends in the child's
+    // number.
+    static constexpr std::uint64_t ChildBits = 7;
+
+    void FindNearest() {
+        const auto least = [](std::uint64_t a, std::uint64_t b) { return a < b ? a : b; };
+        const auto& k = m_Keys;
+        m_Nearest = least(least(least(k[0], k[1]), least(k[2], k[3])), least(least(k[4], k[5]), least(k[6], k[7])));
+    }
+
+    const VoxOctree3D* m_Parent;
+    Cell<3> m_Cell;
+    std::uint64_t m_Keys[8];
+    std::uint64_t m_Nearest;
+};
+
+// Seen from afar, a triangle comes hardly nearer than its corners do along the line to one of them.
+bool IsBeyond(const Triangle& t, const GPointDouble& p, double squareDistance) {
+    const GVector3 line = t.Corner(0) - p;
+    const double square = line.SquareLength();
+    const double along = std::min(std::min(Dot(t.Corner(1) - p, line), Dot(t.Corner(2) - p, line)), square);
+    return along * std::abs(along) > squareDistance * square * (1 + 1e-9);
+}
+
+// A node touches two lines of the cache. (A function that only prefetches is dropped unless it is inlined.)
+[[gnu::always_inline]] inline void PrefetchContent(const VoxOctree3D& node) {
+    if (!node.IsInternal()) return __builtin_prefetch(TriangleTree::TrianglesOf(node).data());
+    for (const VoxOctree3D* const child : node.children) {
+        const void* const start = child ? child : &node;
+        __builtin_prefetch(start);
+        __builtin_prefetch(static_cast<const char*>(start) + 64);
+    }
+}
+
+class Search {
+public:
+    explicit Search(SelPrcTriPnt3& procedure) : m_Procedure(procedure) {
+        m_Families.reserve(InPlace);
+        m_Queue.reserve(InPlace);
+    }
+
+    SelectedComp Run(std::span<const VoxOcExplo3D> roots) {
+        for (const VoxOcExplo3D& root : roots) {
+            if (!root.voxel || !MayBeat(Selection::SquareDistPtCube(m_Procedure.m_Center, root.size / 2, root.centre)))
+                continue;
+            if (!Visit(root.voxel, {root.centre, root.size / 4})) return m_Best;
+        }
+        while (!m_Queue.empty() && MayBeat(m_Queue.front().distance)) {
+            const std::uint32_t family = m_Queue.front().family;
+            std::pop_heap(m_Queue.begin(), m_Queue.end());
+            m_Queue.pop_back();
+            const auto [node, cell] = TakeNearest(family);
+            if (!Visit(node, cell)) break;
+        }
+        return m_Best;
+    }
+
+private:
+    struct Turn {
+        double distance;
+        std::uint32_t family;
+        bool operator<(const Turn& other) const { return distance > other.distance; }  // comes later
+    };
+
+    bool MayBeat(double distance) const { return distance <= m_Best.m_Score && distance < m_Procedure.m_SqDist; }
+
+    void Enqueue(std::uint32_t index) {
+        const Family& family = m_Families[index];
+        if (!MayBeat(family.SquareDistance())) return;
+        PrefetchContent(family.Node());
+        m_Queue.push_back({family.SquareDistance(), index});
+        std::push_heap(m_Queue.begin(), m_Queue.end());
+    }
+
+    // The others of the family go on waiting.
+    std::pair<const VoxOctree3D*, Cell<3>> TakeNearest(std::uint32_t index) {
+        Family& family = m_Families[index];
+        const std::pair nearest(&family.Node(), family.NodeCell());
+        family.DropNearest();
+        Enqueue(index);
+        return nearest;
+    }
+
+    // Goes down as long as no other cell is nearer. False when the procedure has found what it wants.
+    bool Visit(const VoxOctree3D* node, Cell<3> cell) {
+        while (node->IsInternal()) {
+            const auto index = std::uint32_t(m_Families.size());
+            const Family& family = m_Families.emplace_back(*node, cell, m_Procedure.m_Center);
+            if (!MayBeat(family.SquareDistance())) return true;
+            if (!m_Queue.empty() && m_Queue.front().distance < family.SquareDistance()) {
+                Enqueue(index);
+                return true;
+            }
+            PrefetchContent(family.Node());
+            std::tie(node, cell) = TakeNearest(index);
+        }
+        return TestTriangles(TriangleTree::TrianglesOf(*node));
+    }
+
+    bool TestTriangles(std::span<Triangle* const> triangles) {
+        for (const Triangle* const t : triangles) __builtin_prefetch(t->Vertex);
+        for (const Triangle* const t : triangles)
+            for (const auto* const v : t->Vertex) __builtin_prefetch(v);
+        return std::none_of(triangles.rbegin(), triangles.rend(), [this](Triangle* t) {
+            return !IsBeyond(*t, m_Procedure.m_Center, m_Best.m_Score) &&
+                   m_Procedure.CompSelected(t, nullptr, &m_Best) == Selection::SelProc_CompStopIn;
+        });
+    }
+
+    SelPrcTriPnt3& m_Procedure;
+    SelectedComp m_Best;
+
+    static constexpr std::size_t InPlace = 128;  // most searches need no memory beyond these
+    alignas(16) std::byte m_Buffer[InPlace * (sizeof(Family) + sizeof(Turn))];
+    std::pmr::monotonic_buffer_resource m_Memory{m_Buffer, sizeof m_Buffer};
+    std::pmr::vector<Family> m_Families{&m_Memory};
+    std::pmr::vector<Turn> m_Queue{&m_Memory};  // a heap
+};
+
+}  // namespace
+
+SelectedComp FindNearestTriangle(std::span<const VoxOcExplo3D> roots, SelPrcTriPnt3& procedure) {
+    return Search(procedure).Run(roots);
+}
+
+}  // namespace kyl::Partition::Octree3D
