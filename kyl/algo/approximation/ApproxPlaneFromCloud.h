@@ -1,4 +1,7 @@
 // The plane that fits all points of a cloud best, see kyl/math/solver/MeanPlane.h.
+//
+// One coordinate is regressed on the other two. So on a narrow, noisy strip, the normal depends a little on how the
+// cloud is turned.
 #pragma once
 
 #include <cstdint>

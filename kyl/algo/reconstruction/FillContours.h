@@ -1,4 +1,6 @@
 // Closes holes of a mesh that are given by their contours.
+//
+// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
 #pragma once
 
 #include <cstdint>

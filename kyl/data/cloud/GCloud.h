@@ -622,6 +622,8 @@ public:
     short ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, unsigned flags);
 
     // ---- Best plane and distances (GCloudDistances.cpp). 0, or 1 on failure.
+    // The fit regresses one coordinate on the other two: on a narrow, noisy strip, the normal depends a little on how
+    // the cloud is turned.
     int BestPlane(GPointDouble& point, GVector3& normal, Thermometer* progress) const;
     int BestPlane(GPointDouble& point, GVector3& normal, bool drawPlane, Line::Multiline* outline, unsigned flags,
                   Thermometer* progress) const;
@@ -659,7 +661,8 @@ public:
     // The shape's arguments hold what the flags, added up, keep or start from, and receive the result. Deviations are
     // the greatest one and the root of the mean square. With a reject count, so many of the points farthest from the
     // shape are set aside and the fit is repeated, up to ten times; "rejected" and "kept" then receive the two kinds,
-    // with their deviations as values. All pointers may be null.
+    // with their deviations as values. All pointers may be null. Points that don't tell the shape are a failure: flat
+    // ones for a sphere or a cone, those on one line for an outline.
 
     // Flags: 1 keeps the radius, 2 the centre, 4 the normal; 8 starts from the radius, 16 from the centre. When points
     // are rejected, those outside count double with 32, those inside with 64. In the plane, the points are projected

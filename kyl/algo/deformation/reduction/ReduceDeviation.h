@@ -8,6 +8,9 @@
 // the deviation may close, and a triangle that hangs by a corner may go. Whether far parts of the mesh come to cut each
 // other isn't looked at. Vertices that no triangle uses are deleted. Afterwards the selected vertices are those that
 // were free to go.
+//
+// The bound is one-sided: places of the result may lie farther from the former surface. 2.3 times the deviation has
+// been seen, and 3.9 times with MoveVertices.
 #pragma once
 
 #include <cstdint>

@@ -3,6 +3,8 @@
 //     FillHole3D::Compute({}, {&mesh, &hole});
 //
 // The hole is empty afterwards. When filling fails, the triangles made so far stay, and the hole is what is still open.
+//
+// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
 #pragma once
 
 #include <optional>
