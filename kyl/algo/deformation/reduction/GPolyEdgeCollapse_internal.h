@@ -15,17 +15,18 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/iS3_EdgeForReduce_internal.h"
-#include "kyl/algo/deformation/reduction/KylPriorityQueue.h"
 #include "kyl/algo/deformation/reduction/SimulatedSurface_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/foundation/ArgumentContent.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/Small.h"
+#include "kyl/platform/table/KylPriorityQueue.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using TriangleList = std::vector<Triangle*>;
-using EdgeQueue = KylPriorityQueue<iS3_EdgeForReduce>;
+using EdgeQueue = Collection::KylPriorityQueue<iS3_EdgeForReduce>;
 using EdgeTable = Collection::TableClusterOf<iS3_EdgeForReduce>;
 
 inline constexpr double AlongZ = 2.0;
@@ -173,3 +174,7 @@ bool FlipDeviationCriterion(Triangle& t1, Triangle& t2, const SimulatedSurface& 
 bool FlipCurvatureCriterion(Triangle& t1, Triangle& t2, const SimulatedSurface& flipped, double maxEdgeLength);
 
 }  // namespace kyl::Algo::Deformation::GPolyEdgeCollapse
+
+template <>
+inline constexpr const char* kyl::DebugTool::SizeLabel<kyl::Algo::Deformation::GPolyEdgeCollapse::EdgeQueue> =
+    "(KylPriorityQueue::size)";

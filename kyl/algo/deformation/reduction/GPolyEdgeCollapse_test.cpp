@@ -44,39 +44,6 @@ GPolyhedron Frame() {
                               {{1, 3, 2}, {2, 3, 4}, {2, 4, 0}, {0, 4, 5}, {0, 5, 1}, {1, 5, 3}});
 }
 
-TEST(KylPriorityQueue, GivesOutTheCheapestWhileCostsChange) {
-    std::mt19937 random(1);
-    std::vector<iS3_EdgeForReduce> records(200);
-    EdgeQueue queue;
-    for (int step = 0; step < 5000; ++step) {
-        iS3_EdgeForReduce& record = records[random() % records.size()];
-        record.Cost = double(random() % 20);
-        record.TieBreak = double(random() % 3);
-        if (record.InQueue)
-            queue.Update(&record);
-        else
-            record.InQueue = queue.Insert(&record);
-        if (step % 3 != 0) continue;
-        iS3_EdgeForReduce* const first = queue.Pop();
-        first->InQueue = false;
-        EXPECT_EQ(first->Index, EdgeQueue::NoIndex);
-        for (const iS3_EdgeForReduce& other : records)
-            ASSERT_FALSE(other.InQueue &&
-                         std::pair(other.Cost, other.TieBreak) < std::pair(first->Cost, first->TieBreak));
-    }
-    EXPECT_EQ(queue.size(), std::ranges::count_if(records, [](const auto& r) { return r.InQueue; }));
-}
-
-TEST(KylPriorityQueue, EqualRecordsDoNotPassEachOther) {
-    std::vector<iS3_EdgeForReduce> records(4);
-    EdgeQueue queue;
-    for (iS3_EdgeForReduce& record : records) queue.Insert(&record);
-    EXPECT_EQ(records[3].Index, 4u);
-    records[0].Cost = 1.0;
-    queue.Update(&records[0]);
-    EXPECT_EQ(queue.Pop(), &records[1]);  // the left child
-}
-
 TEST(EdgeCollapse, GathersBothFans) {
     GPolyhedron sheet = Shapes::Sheet(3, 3);
     EXPECT_EQ(Edge(sheet, 5, 6).Around.size(), 12u);

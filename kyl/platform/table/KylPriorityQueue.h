@@ -1,16 +1,18 @@
 // A queue that gives out the cheapest of its records, and whose records may change their cost while they wait.
 //
-// It is a binary heap from position 1 on: the children of position i are 2i and 2i + 1. A record has the members Cost,
-// TieBreak, which decides among equal costs, and Index, which the queue keeps at its position. Records that are equal
-// in both never pass each other. The queue borrows its records.
+//     struct Record {
+//         double Cost, TieBreak;  // the tie break decides among equal costs; neither may be NaN
+//         std::uint32_t Index;    // the queue keeps the record's position here
+//     };
+//
+// It is an indexed binary heap from position 1 on: the children of position i are 2i and 2i + 1. Records that are equal
+// in both keys never pass each other. The queue borrows its records, which must stay where they are.
 #pragma once
 
 #include <cstdint>
 #include <vector>
 
-#include "kyl/foundation/ArgumentContent.h"
-
-namespace kyl::Algo::Deformation {
+namespace kyl::Collection {
 
 template <class Record>
 class KylPriorityQueue {
@@ -84,8 +86,4 @@ private:
     std::vector<Entry> m_Heap{1};  // position 0 is empty
 };
 
-}  // namespace kyl::Algo::Deformation
-
-template <class Record>
-inline constexpr const char* kyl::DebugTool::SizeLabel<kyl::Algo::Deformation::KylPriorityQueue<Record>> =
-    "(KylPriorityQueue::size)";
+}  // namespace kyl::Collection

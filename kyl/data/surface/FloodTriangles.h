@@ -1,0 +1,60 @@
+// Flood fill over the triangles of a mesh: all that can be reached from some seeds across edges.
+//
+//     const auto face = FloodTriangles(seed, [](const Triangle& from, int edge) { return !from.GetAttribEdge(edge); });
+//
+// mayCross(from, edge) is asked only for edges behind which lies a triangle, from.Neighbor[edge], that isn't reached
+// yet; when it says yes, that one is. The result holds each triangle once, breadth first, the seeds at the front. The
+// mesh is only read, so threads may flood it together.
+#pragma once
+
+#include <vector>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/platform/Span.h"
+
+namespace kyl::Data::Surface {
+
+// For many floods of one mesh, such as one for each piece. isReached goes by TableIndex, and grows as needed. What it
+// marks already is neither entered nor taken as a seed; the flood marks what it reaches.
+template <class MayCross>
+std::vector<Triangle*> FloodTriangles(Collection::Span<Triangle* const> seeds, MayCross&& mayCross,
+                                      std::vector<bool>& isReached) {
+    std::vector<Triangle*> reached;
+    const auto isNew = [&](const Triangle* t) {
+        if (!t) return false;
+        return t->TableIndex < isReached.size() ? !isReached[t->TableIndex] : t->TableIndex != Primitive::NoTableIndex;
+    };
+    const auto reach = [&](Triangle* t) {
+        if (t->TableIndex >= isReached.size()) isReached.resize(t->TableIndex + std::size_t(1));
+        isReached[t->TableIndex] = true;
+        reached.push_back(t);
+    };
+    for (Triangle* const seed : seeds)
+        if (isNew(seed)) reach(seed);
+    for (std::size_t i = 0; i < reached.size(); ++i) {
+        Triangle& from = *reached[i];
+        for (int edge = 0; edge < 3; ++edge)
+            if (isNew(from.Neighbor[edge]) && mayCross(from, edge)) reach(from.Neighbor[edge]);
+    }
+    return reached;
+}
+
+template <class MayCross>
+std::vector<Triangle*> FloodTriangles(Triangle* seed, MayCross&& mayCross, std::vector<bool>& isReached) {
+    return FloodTriangles(Collection::Span<Triangle* const>(&seed, 1), mayCross, isReached);
+}
+
+template <class MayCross>
+std::vector<Triangle*> FloodTriangles(Collection::Span<Triangle* const> seeds, MayCross&& mayCross) {
+    std::vector<bool> isReached;
+    return FloodTriangles(seeds, mayCross, isReached);
+}
+
+template <class MayCross>
+std::vector<Triangle*> FloodTriangles(Triangle* seed, MayCross&& mayCross) {
+    return FloodTriangles(Collection::Span<Triangle* const>(&seed, 1), mayCross);
+}
+
+inline constexpr auto AcrossAnyEdge = [](const Triangle&, int) { return true; };
+
+}  // namespace kyl::Data::Surface
