@@ -19,7 +19,6 @@ namespace kyl::Partition::Selection {
 namespace {
 
 using Data::Primitive::TriangleSearchOctree;
-using Testing::Shapes::GPolyhedron;
 
 struct Searched {
     GPolyhedron mesh;
