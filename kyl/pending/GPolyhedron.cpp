@@ -15,6 +15,68 @@ void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMult
     NotBuiltYet("polylines as edges of a mesh");
 }
 
+// ContourZones
+void GPolyhedron::ReflagContourEdges_Private(Mesh&, const Collection::TableSimpleOf<Line::GMultiLine>&,
+                                             const ContourPointMap&) {
+    NotBuiltYet("marking the edges along contours");
+}
+
+// Collapse
+int GPolyhedron::CollapseEdge_Private(Triangle*, int, int, int, TriangleSearchOctree*) {
+    NotBuiltYet("collapsing a vertex");
+}
+int GPolyhedron::CollapseVertexToBestNeighbour_Private(MeshVertex*, int, TriangleSearchOctree*, void*, double) {
+    NotBuiltYet("collapsing a vertex");
+}
+
+// Step
+int GPolyhedron::SaveStep(const General::KylString&, Thermometer*) const { NotBuiltYet("writing STEP files"); }
+
+// Poly
+int GPolyhedron::SavePoly(const General::KylString&, Thermometer*) const { NotBuiltYet("POLY files"); }
+std::unique_ptr<GPolyhedron> GPolyhedron::ReadPoly(const General::KylString&) { NotBuiltYet("POLY files"); }
+
+// Pbi
+int GPolyhedron::SavePbi(const IO::FilePath&, Thermometer*) const { NotBuiltYet("PBI files"); }
+std::unique_ptr<GPolyhedron> GPolyhedron::ReadPBI(const General::KylString&, Thermometer*, unsigned*) {
+    NotBuiltYet("PBI files");
+}
+
+// MeshContour
+std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud&, const GVector3&, Mesh&, const std::vector<Multiline>&,
+                                           double, short, short, Thermometer*, short, double) {
+    NotBuiltYet("meshing points and contours");
+}
+
+// SuggestedParameters
+void GPolyhedron::GetDirect3DMeshParameters(const PointCloud&, double*, double*, double*, double*, double*, double*) {
+    NotBuiltYet("lengths for meshing a cloud");
+}
+
+// Divide
+int GPolyhedron::Divide_Private(Collection::TableSimpleOf<GPolyhedron>&,
+                                const Collection::TableSimpleOf<const Line::GMultiLine>&, Thermometer*,
+                                const MeshVertex*, bool) const {
+    NotBuiltYet("dividing a mesh along polylines");
+}
+
+// ToleranceMesh
+void GPolyhedron::Tolerance3DMeshContour(GCloud*, GPolyhedron&, const Collection::TableSimpleOf<Line::GMultiLine>*,
+                                         double, short, short, short, short, short, double, Thermometer*,
+                                         std::vector<GPointDouble>*) {
+    NotBuiltYet("points and contours put into a curved mesh");
+}
+int GPolyhedron::Tolerance3DMesh(const GCloud&, double, double, double, short, short, short, short, unsigned short,
+                                 GPolyhedron&, Thermometer*, char*, double, bool) {
+    NotBuiltYet("a cloud put into a curved mesh");
+}
+
+// RemeshRefine
+std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double, RemeshRefineFreeBorderPolicy, bool, const PointCloud*,
+                                                       Thermometer*, double) const {
+    NotBuiltYet("refining a mesh towards a cloud");
+}
+
 // Colouring
 int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<Cloud::GCloud>&, double, int, const unsigned char*,
                                   Thermometer*) {

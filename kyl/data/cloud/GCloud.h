@@ -21,6 +21,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -52,8 +53,9 @@ namespace kyl::Data::Primitive {
 struct ColorValue;
 }  // namespace kyl::Data::Primitive
 namespace kyl::Graphics {
+class Camera;
 class GCompSelClippingPlane;
-}
+}  // namespace kyl::Graphics
 namespace kyl::IO {
 class FileContainer;
 }
@@ -325,6 +327,25 @@ public:
     // GPolyhedron::Sample, the result is that of PLYFileLoader::LoadCloudPLY. (MeshVertices.cpp)
     void LoadCloudSTL(const General::KylString& path, Thermometer* progress, int options);
     int LoadCloudPLY(const General::KylString& path, Thermometer* progress, unsigned maxPoints);
+    // Grids of heights, each of which is appended as a point (HeightGrids.cpp). Both throw E_ImpossibleToOpenFile.
+    // An ESRI raster in text, without its cells of no data. 0; 1 when the file is empty or its header too short.
+    int LoadCloudESRI(const General::KylString& path, Thermometer* progress);
+    // A table with a calibration above it. Throws E_UnknownFormat at a bad line; the points before it stay.
+    void LoadCloudCSLM(const General::KylString& path, unsigned short separator, Thermometer* progress);
+    // The point statements of a measuring machine (Dmis.cpp). Loading appends them, and throws E_ImpossibleToOpenFile.
+    // Saving gives 0; 1 when the file can't be opened, 4 after another failure.
+    void LoadCloudDmis(const General::KylString& path);
+    int SaveDmis(const General::KylString& path, const General::KylString& label, short append,
+                 Thermometer* progress) const;
+    // Text with a point in each line, in the letters of LoadCloudAscii, with so many decimals. A null format writes
+    // what the cloud has; options count where all points have what they ask for. 0; 1 when the file can't be written,
+    // 4 when the format asks for what the cloud lacks. An older file stays then. (AsciiWriter.cpp)
+    enum SaveAsciiOption : int { SaveStripes = 1, SaveScanningDirections = 2, SaveNames = 4 };
+    int SaveAscii(const General::KylString& path, unsigned short separator, Thermometer* progress, int options,
+                  const char* format, int precision) const;
+    // A point entity for each point. The units are those of the IGES standard: 1 inches, 2 millimetres, 6 metres and so
+    // on, up to 11. 0; 3 without a point: then no file is made. Throws E_ImpossibleToOpenFile. (Iges.cpp)
+    short SaveIges(const General::KylString& path, int units, Thermometer* progress) const;
 
     // ---- Compaction and sharing (GCloudCompaction.cpp)
     bool Compact(bool force);  // drops stored points that no subset has; unless forced, where it frees memory
@@ -752,6 +773,66 @@ public:
     int BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPointDouble& centre, GVector3& normal,
                       GVector3& direction, double& length, double& width, double& maxDeviation, double& rmsDeviation,
                       GCloud* rejected, GCloud* kept, Thermometer* progress, bool allPoints) const;
+
+    // ---- Ranks of coordinates (GCloudRestrictedBBox.cpp)
+    // The n-th coordinate along an axis (0 to 2) among the points of an octree, whose counts must be up to date: from
+    // the lowest on, or from the highest. None when there aren't so many points.
+    static std::optional<double> NthComponentAlongAxis(const VoxBaseMulti& octree, int axis, std::uint64_t n,
+                                                       bool fromTop);
+    // A box that stray points don't blow up: that of all but the few outermost ones, a fifth wider on each side, within
+    // the bounding box. Builds the octree if it is missing. 0, or 1 after an exception.
+    short GetRestrictedBBox(GPointDouble& lower, GPointDouble& upper, Thermometer* progress) const;
+
+    // ---- Arrays for a viewer (GCloudDisplay.cpp)
+    enum DisplayResult : unsigned short {
+        DisplayHasPoints = 1,
+        DisplayHasNormals = 2,
+        DisplayHasColors = 4,
+        DisplayHasValues = 8,
+        DisplayIsSequential = 16,   // the points were taken at a stride, not for the camera
+        DisplayStoredNormals = 32,  // the normals are those of the extra data
+        DisplayHasExtraValues = 64,
+        DisplayHasIndices = 128,
+    };
+    // Fills the caller's arrays with at most maxPoints points, and tells how many in oCount. With a camera, a standing
+    // octree and a pixel size above 0 these are the points in view, about so many pixels apart; else they are taken at
+    // a regular stride. Hidden parts are left out. Gives the DisplayResult bits; 0 when there is nothing to show.
+    // Arrays that are null aren't wanted; the camera, the colour and the clipping planes may be null too.
+    //   oPoints          x, y, z, from the centre of the bounding box
+    //   oNormals         x, y, z, of length 32767, turned towards the camera
+    //   oColors          red, green, blue; with a uniform colour, points scanned from behind get its complement
+    //   oValues          the value; those of extra data less the offset
+    //   oExtraValues     the extra data, as a number
+    //   oIndices         the point index
+    //   oScanDirections  x, y, z, of length 32767; null vectors for points that were chosen for a camera
+    // Values and colours come from the extra data type extraDataId, unless that is -1. Normals that are missing in the
+    // octree or in the extra data are computed and kept.
+    unsigned short GetDisplayArray(float* oPoints, short* oNormals, unsigned char* oColors, float* oValues,
+                                   double valueOffset, unsigned maxPoints, const Graphics::Camera* camera,
+                                   double pixelSize, unsigned* oCount, int extraDataId,
+                                   const unsigned char* uniformColor, Graphics::GCompSelClippingPlane* clipping,
+                                   bool useNormalExtraData, bool orientByScanDirection, unsigned* oExtraValues,
+                                   std::uint64_t* oIndices, short* oScanDirections) const;
+    unsigned short GetDisplayArray(float* oPoints, short* oNormals, unsigned char* oColors, float* oValues,
+                                   unsigned maxPoints, const Graphics::Camera* camera, double pixelSize,
+                                   unsigned* oCount, const unsigned char* uniformColor,
+                                   Graphics::GCompSelClippingPlane* clipping, bool useNormalExtraData,
+                                   bool orientByScanDirection, unsigned* oExtraValues, std::uint64_t* oIndices) const {
+        return GetDisplayArray(oPoints, oNormals, oColors, oValues, 0.0, maxPoints, camera, pixelSize, oCount, -1,
+                               uniformColor, clipping, useNormalExtraData, orientByScanDirection, oExtraValues,
+                               oIndices, nullptr);
+    }
+
+    // ---- Meshes and clouds
+    // A mesh that covers the convex outline of the cloud as seen along a direction. Its vertices are points of the
+    // cloud: all on the outline, and few others. (GCloudConvexMesh.cpp)
+    std::unique_ptr<GPolyhedron> ConvexMesh(GVector3 direction, Thermometer* progress, char* ignored = nullptr) const;
+    // Moves the points onto a mesh: along a direction, or away from a centre, or with neither to the nearest place.
+    // They go to "result", or with null replace those of this cloud. Points that miss the mesh stay where they are, and
+    // all do when it is empty. 0; 1 when both a direction and a centre are given. (GCloudProjectOnPoly.cpp)
+    enum ProjectOnPolyFlag : unsigned { ProjectBothWays = 1, ProjectRemovesMisses = 2 };
+    int ProjectOnPoly(const Mesh& mesh, PointCloud* result, const GVector3* direction, const GPointDouble* centre,
+                      unsigned flags);
 
     // ---- Circular targets (GCloudTarget.cpp). 0, or 1 on failure.
     short ExtractCircularTarget(const GPointDouble& approximateCentre, double targetSize, GPointDouble& centre,

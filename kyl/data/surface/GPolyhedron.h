@@ -23,6 +23,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "kyl/data/GComp.h"
@@ -295,6 +296,27 @@ public:
     static int RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
                                     GVector3* direction, double minimumCosine);
 
+    // ---- Collapsing a vertex onto a neighbour (GPolyhedronCollapse.cpp). The search, which follows, may be null.
+    enum CollapseFlag : int {
+        CollapseSparesContours = 1,  // refuses a vertex with a marked edge
+        CollapseSparesNormals = 2,   // refuses to turn a triangle over
+        CollapseAtBorders = 4,       // CollapseVertexToBestNeighbour_Private takes vertices on free edges too
+    };
+    enum CollapseResult : int {
+        Collapsed = 0,
+        CollapsedButVertexStays = 1,  // another fan of triangles uses it
+        // With these nothing was changed.
+        CollapseRefused = 2,  // a marked edge, or corners that aren't two of 0, 1 and 2
+        CollapseBrokenFan = 4,
+        CollapseSpoilsShape = 5,  // a triangle would turn over, or no neighbour will do
+        CollapseOnBorder = 6,
+    };
+    // Corner a of the triangle goes to its corner b, and the triangles on their edge vanish. Gives a CollapseResult.
+    int CollapseEdge_Private(Triangle* t, int a, int b, int flags, TriangleSearchOctree* search);
+    // The vertex goes to that neighbour which keeps the surface nearest to what it was, and within the distance.
+    int CollapseVertexToBestNeighbour_Private(MeshVertex* v, int flags, TriangleSearchOctree* search, void* ignored,
+                                              double maximumSquareDistance);
+
     // ---- Manifoldness (GPolyhedronManifold.cpp)
     struct ManifoldErrors {
         bool NullVertexTriangles = false;  // a corner is null
@@ -364,7 +386,7 @@ public:
     int TextureMapping(int options, Thermometer* progress);  // (GPolyhedronTextureMapping.cpp)
     std::unique_ptr<GPolyhedron> TextureSubPolyGet(unsigned texture, bool withLegacyId) const;
 
-    // ---- Exchange formats (kyl/io/meshfiles/). These throw E_ImpossibleToOpenFile.
+    // ---- Exchange formats (kyl/io/surface/). These throw E_ImpossibleToOpenFile.
     // 0, or 1 when something was lost: an older file is then left as it was.
     int SaveStl(const General::KylString& path, Thermometer* progress) const;
     int SaveStlBin(const General::KylString& path, Thermometer* progress) const;
@@ -379,6 +401,19 @@ public:
     // As ReadExplodedPoly below, but never null. With several groups in the file, each material of each is read alone.
     static std::unique_ptr<MeshTable> ReadObj(const General::KylString& path, const General::KylString& log, int& err,
                                               Thermometer* progress, double accuracy);
+    // A boundary representation with a plane face for each triangle: a solid when the mesh is closed. 0, or 1 when it
+    // couldn't be written. (Step.cpp)
+    int SaveStep(const General::KylString& path, Thermometer* progress) const;
+    // Places, corners and neighbours, and nothing else, as text (Poly.cpp). Saving gives 0, or 1 when it couldn't be
+    // written. Reading takes numbers from 0 or from 1, and gives null for a file that is damaged or can't be opened.
+    int SavePoly(const General::KylString& path, Thermometer* progress) const;
+    static std::unique_ptr<GPolyhedron> ReadPoly(const General::KylString& path);
+    // The same in binary (Pbi.cpp). Saving gives 0, or 2 after any failure. Reading gives null for a damaged file;
+    // "errors", which may be null, tells of references that led nowhere and were mended.
+    enum PbiError : unsigned { PbiUnknownVertex = 1, PbiUnknownNeighbor = 2 };
+    int SavePbi(const IO::FilePath& path, Thermometer* progress) const;
+    static std::unique_ptr<GPolyhedron> ReadPBI(const General::KylString& path, Thermometer* progress,
+                                                unsigned* errors);
 
     // ---- Meshes from loose triangles (kyl/io/surface/import/ReadExplodedPoly.cpp)
     // Reads a file of a MeshImportFormat, and gives one mesh for each piece that hangs together by edges, the largest
@@ -492,6 +527,88 @@ public:
     // some, else 1: mode 0 keeps the only inner region, or else the only outer one, or else all; mode 2 keeps the
     // largest inner one with what it encloses. (GPolyhedronContourZones.cpp)
     int MarkContourTriangles_Private(int mode);
+    // Marks exactly the edges that follow the contours, whose points lead to their vertices by the map. Gaps in a
+    // closed contour are closed along the mesh. (GPolyhedronContourZones.cpp)
+    using ContourPointMap = std::unordered_map<const GPointDouble*, MeshVertex*>;
+    static void ReflagContourEdges_Private(Mesh& mesh, const Collection::TableSimpleOf<Line::GMultiLine>& contours,
+                                           const ContourPointMap& vertices);
+
+    // ---- Meshing points and contours (GPolyhedronMeshContour.cpp)
+    enum MeshContourZones : short {
+        MeshContourTrim = 0,         // keeps what MarkContourTriangles_Private keeps in mode 0
+        MeshContourDivide = 1,       // a mesh for each region between the contours, the largest first
+        MeshContourKeepLargest = 2,  // keeps the largest inner region, with what it encloses
+        MeshContourNumber = 3,       // one mesh, with the numbers of the regions in its triangles' Scratch
+    };
+    // Puts the points of a cloud into a mesh, but for those within the tolerance of it, and makes the lines chains of
+    // its edges; each of the three may be empty. They are seen along the direction, or with a null vector go into the
+    // curved mesh near them, for which alone the angle limit of AddPointVoro3D counts. The two modes are those of
+    // FillContourHoles_Private. A given mesh is changed, and the first result borrows it; but it is a copy without a
+    // direction, unless the mesh is divided. Empty when nothing was meshed. Throws FreePoly for a mesh without
+    // triangles that is seen along a direction.
+    static std::vector<Mesh> MeshContour(const PointCloud& cloud, const GVector3& direction, Mesh& mesh,
+                                         const std::vector<Multiline>& lines, double tolerance, short edgeSplitMode,
+                                         short zoneMode, Thermometer* progress, short vertexPassMode,
+                                         double angleLimit);
+    // Lengths that suit the meshing of a cloud, and three times each: the sides of cubes of which 100,000 and 25,000
+    // hold points, and the mean distance between neighbours.
+    static void GetDirect3DMeshParameters(const PointCloud& cloud, double* fineGridSize, double* fineGridSizeX3,
+                                          double* coarseGridSize, double* coarseGridSizeX3, double* meanDistance,
+                                          double* meanDistanceX3);
+    // Cuts a copy of this mesh along polylines, which are projected onto it. The pieces belong to the caller, and
+    // replace those in the table. With a seed, a vertex of this mesh, the piece that holds it is left out, or else is
+    // the only one, and appended. (GPolyhedronDivide.cpp)
+    enum DivideResult : int {
+        Divided = 0,
+        DividedWithoutSeed = 1,  // it isn't a vertex of this mesh: all pieces are given
+        DivideUnfitInput = 2,    // no line, or a mesh that isn't one piece
+        DivideFailed = 3,        // not one piece more than there are lines; the table stays as it is
+    };
+    int Divide_Private(Collection::TableSimpleOf<GPolyhedron>& pieces,
+                       const Collection::TableSimpleOf<const Line::GMultiLine>& lines, Thermometer* progress,
+                       const MeshVertex* seed, bool keepSeedPiece) const;
+
+    // ---- Refining a mesh by points (GPolyhedronToleranceMesh.cpp)
+    enum ToleranceContourOption : short {
+        ToleranceVertexPassMask = 3,  // these bits are the vertexPassMode of FillContourHoles_Private
+        // Only when points and vertices take turns:
+        ToleranceCloudGrowsBorders = 4,
+        ToleranceLinesGrowBorders = 8,
+    };
+    // Inserts the vertices of the lines, makes the lines chains of edges, and inserts those points of the cloud that
+    // lie farther from the mesh than the tolerance: afterwards, or with "interleave" in turns with the vertices.
+    // zoneMode is that of FillContourHoles_Private, but 3 numbers the regions at the end; with the others above 0,
+    // cleanUp deletes the triangles that are marked to go. "refused" gets the points that didn't go in, but for those
+    // on a vertex. All pointers may be null.
+    static void Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
+                                       const Collection::TableSimpleOf<Line::GMultiLine>* lines, double tolerance,
+                                       short edgeSplitMode, short options, short zoneMode, short cleanUp,
+                                       short interleave, double angleLimit, Thermometer* progress,
+                                       std::vector<GPointDouble>* refused);
+    enum ToleranceMeshResult : int {
+        ToleranceMeshDone = 0,
+        ToleranceMeshRebuilt = 1,  // it broke off with an exception, and the mesh was welded anew
+        ToleranceMeshBroken = 2,   // and that failed too
+    };
+    // Inserts, in so many passes, the points of a cloud that lie between the two distances from the mesh (a maximum of
+    // 1e15 is none), and at least the spacing away from it when their turn comes. borderDistance, reorganise and
+    // borderMode are those of AddPointVoro3D. "sparse" takes one point for each cube of the spacing.
+    // checkScanDirection leaves out points whose scanning direction is against their nearest triangle's normal.
+    static int Tolerance3DMesh(const GCloud& cloud, double spacing, double maximumDistance, double borderDistance,
+                               short reorganise, short borderMode, short sparse, short ignored, unsigned short passes,
+                               GPolyhedron& mesh, Thermometer* progress, char* alsoIgnored, double minimumDistance,
+                               bool checkScanDirection);
+    enum class RemeshRefineFreeBorderPolicy : std::uint16_t {
+        Fixed = 0,          // free edges are neither split nor pulled to the cloud
+        Move = 1,           // they are treated as all others
+        MoveAndExtend = 2,  // and the mesh first grows onto the cloud beyond them
+    };
+    // A copy that is subdivided, smoothed and pulled onto a cloud, in up to ten rounds, until its edges have about the
+    // target length. Without a cloud it follows this mesh. Points beyond the maximum distance don't count; 0 takes the
+    // mean length of the edges. Throws E_Escape when it is cancelled. (GPolyhedronRemeshRefine.cpp)
+    std::unique_ptr<GPolyhedron> RemeshRefine(double targetLength, RemeshRefineFreeBorderPolicy freeBorderPolicy,
+                                              bool wideFinalSmoothing, const PointCloud* cloud, Thermometer* progress,
+                                              double maximumDistance) const;
 
     // ---- Self-intersections (GPolyhedronSelfIntersection.cpp)
     bool HasSelfIntersection(Collection::TableSimpleOf<Triangle>* triangles, Thermometer* progress) const;
