@@ -31,6 +31,7 @@ public:
     VoxBaseSegment2D(const VoxBaseSegment2D&) = delete;
     VoxBaseSegment2D& operator=(const VoxBaseSegment2D&) = delete;
 
+    Octree2D::VoxOcExplo2D GetRootCell() const { return {Side, 0.0, Centre, Root}; }  // where a selection starts
     void Clear();
 
     // Appends the segments of the polylines to the table, which owns them from now on, and builds the grid over the

@@ -13,12 +13,9 @@
 
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/segment/PolylinePoints.h"
+#include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/platform/Memory.h"
 #include "kyl/platform/table/TableCluster.h"
-
-namespace kyl::Partition::Octree3D {
-class VoxOctree3D;
-}
 
 namespace kyl::Partition::Segment {
 
@@ -90,6 +87,8 @@ public:
     void Init(const std::vector<PolylinePoints>& lines, short mode);
     void Regen(const GPointDouble& low, const GPointDouble& high);  // a new tree for this box, over all own segments
     void Clear();                                                   // linked segments live on
+
+    Octree3D::VoxOcExplo3D GetRootCell() const { return {Side, 0.0, Centre, Root}; }  // where a selection starts
 
     void Insert(_Seg* seg);  // the root grows as needed
     // 1 when the grid is empty, else 0. With erase, a segment of the grid's own dies: of linked ones, its place waits

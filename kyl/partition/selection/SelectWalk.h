@@ -87,6 +87,8 @@ private:
     bool m_AllScoresZero = true;
 };
 
+enum WhichList : int { ToSelected = 0, ToRejected = 1 };  // for procedures that fill the lists themselves
+
 struct WalkState {
     SelectedList* m_SelectedList;
     SelectedList* m_RejectedList;
@@ -168,9 +170,9 @@ void AddAllCompsInList(const VoxOctree3D& node, SelectedList& list) {
     });
 }
 
-// A procedure may fill the lists itself, as SelectProcTri does. "which" is 0 for the selected list, 1 for the other.
+// A procedure may fill the lists itself, as SelectProcTri does.
 template <class Procedure>
-void AddCellInList(Procedure& procedure, const VoxOctree3D& node, int which, SelectedList* list) {
+void AddCellInList(Procedure& procedure, const VoxOctree3D& node, WhichList which, SelectedList* list) {
     if (!list) return;
     if constexpr (requires { Procedure::AddInListVox(procedure, node, which, *list); }) {
         Procedure::AddInListVox(procedure, node, which, *list);
@@ -265,11 +267,11 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
                     return answer;
                 case SelProc_VoxAllIn:
                     state.m_AnySelected = true;
-                    AddCellInList(procedure, *node, 0, state.m_SelectedList);
+                    AddCellInList(procedure, *node, ToSelected, state.m_SelectedList);
                     break;
                 case SelProc_VoxAllOut:
                     state.m_AnyRejected = true;
-                    AddCellInList(procedure, *node, 1, state.m_RejectedList);
+                    AddCellInList(procedure, *node, ToRejected, state.m_RejectedList);
                     break;
             }
         }

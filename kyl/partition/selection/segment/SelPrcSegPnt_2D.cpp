@@ -59,8 +59,7 @@ SelProc_CompSelectedOutput SelPrcSegPnt_2D::CompSelected(void* segment, Selected
 
 int SelPrcSegPnt_2D::WhereCont(Segment::VoxBaseSegment2D& grid, double* sqDist, KylSeg2D** nearest) {
     SelectedComp best;
-    const VoxOcExplo2D root{grid.Side, 0.0, grid.Centre, grid.Root};
-    if (Select(root, *this, nullptr, nullptr, &best, nullptr) != 1) return Undecided;
+    if (Select(grid.GetRootCell(), *this, nullptr, nullptr, &best, nullptr) != 1) return Undecided;
     KylSeg2D& found = *static_cast<KylSeg2D*>(best.m_Comp);
     if (nearest) *nearest = &found;
     if (sqDist) *sqDist = best.m_Score;

@@ -11,6 +11,8 @@
 //     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo2D* cell);
 //     SelProc_CompSelectedOutput CompSelected(void* comp, SelectedComp* current);
 //
+// With a member AddInListComp, as SelPrcSegCnt_2D has it, a procedure fills the lists itself.
+//
 // The source of a procedure includes SelectWalk2D_internal.h and instantiates Select for it.
 #pragma once
 
@@ -23,7 +25,9 @@ using Octree2D::VoxOcExplo2D;
 
 struct SelectProc2D : SelectProc {};
 
-// "best" gets the current record whenever an element is selected.
+// "best" gets the current record whenever an element is selected. Without a list "selected", the walk ends when no
+// cell can beat that record. An element whose test throws is taken out of its leaf, and the walk goes on; only critical
+// exceptions, such as a lack of memory, end it.
 template <class Procedure>
 int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* selected, SelectedList* rejected,
            SelectedComp* best, General::Thermometer* thermometer);

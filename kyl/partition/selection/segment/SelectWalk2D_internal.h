@@ -4,11 +4,13 @@
 #pragma once
 
 #include <cstdint>
+#include <new>
 #include <queue>
 
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/selection/segment/Select2D.h"
 #include "kyl/partition/selection/SelectWalk.h"
+#include "kyl/platform/Exception.h"
 
 namespace kyl::Partition::Selection {
 namespace Details {
@@ -16,23 +18,44 @@ namespace Details {
 using Octree2D::VoxOctree2D;
 
 // Calls visit(element) for the elements of a leaf, from the last one on. Ends when visit returns something else than 0,
-// and returns that.
+// and returns that. An element that can't be visited leaves the table.
 template <class Visit>
-int ForEachComp(const VoxOctree2D& leaf, const Visit& visit) {
-    if (leaf.kind == VoxOctree2D::OneElement) return leaf.element ? visit(leaf.element) : 0;
-    for (std::uint32_t i = leaf.table.size(); i-- > 0;)
-        if (const int end = visit(leaf.table[i])) return end;
+int ForEachComp(VoxOctree2D& leaf, const Visit& visit) {
+    const bool isSingle = leaf.kind == VoxOctree2D::OneElement;
+    for (std::uint32_t i = isSingle ? leaf.element != nullptr : leaf.table.size(); i-- > 0;) {
+        try {
+            if (const int end = visit(isSingle ? leaf.element : leaf.table[i])) return end;
+        } catch (const Exception::CriticalException&) {
+            throw;
+        } catch (const std::bad_alloc&) {
+            throw;
+        } catch (...) {
+            if (!isSingle) leaf.table.RemoveElm(i, 0);
+        }
+    }
     return 0;
 }
 
-inline void AddAllCompsInList(const VoxOctree2D& node, SelectedList& list) {
+// The record is null for the elements of a cell that was judged as a whole.
+template <class Procedure>
+void AddCompInList(Procedure& procedure, void* comp, SelectedComp* current, WhichList which, SelectedList& list) {
+    if constexpr (requires { &Procedure::AddInListComp; }) {
+        procedure.AddInListComp(comp, nullptr, current, which, list);
+    } else {
+        list.New(current && current->m_Comp == comp ? *current : SelectedComp{.m_Comp = comp});
+    }
+}
+
+template <class Procedure>
+void AddAllCompsInList(Procedure& procedure, const VoxOctree2D& node, WhichList which, SelectedList& list) {
     if (node.IsInternal()) {
         for (const VoxOctree2D* const child : node.children)
-            if (child) AddAllCompsInList(*child, list);
+            if (child) AddAllCompsInList(procedure, *child, which, list);
     } else if (node.kind == VoxOctree2D::OneElement) {
-        if (node.element) list.New(SelectedComp{.m_Comp = node.element});
+        if (node.element) AddCompInList(procedure, node.element, nullptr, which, list);
     } else {
-        for (std::uint32_t i = 0; i < node.table.size(); ++i) list.New(SelectedComp{.m_Comp = node.table[i]});
+        for (std::uint32_t i = 0; i < node.table.size(); ++i)
+            AddCompInList(procedure, node.table[i], nullptr, which, list);
     }
 }
 
@@ -62,9 +85,6 @@ int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* select
     cells.push({root, count++});
     SelectedComp current;
     bool anySelected = false, anyRejected = false;
-    const auto add = [&](void* comp, SelectedList* list) {
-        if (list) list->New(current.m_Comp == comp ? current : SelectedComp{.m_Comp = comp});
-    };
     const auto judge = [&](void* comp) -> int {
         switch (const int answer = procedure.CompSelected(comp, &current)) {
             case SelProc_CompStopIn:
@@ -75,11 +95,11 @@ int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* select
             case SelProc_CompIn:
                 anySelected = true;
                 if (best) *best = current;
-                add(comp, selected);
+                if (selected) AddCompInList(procedure, comp, &current, ToSelected, *selected);
                 return 0;
             default:
                 anyRejected = true;
-                add(comp, rejected);
+                if (rejected) AddCompInList(procedure, comp, &current, ToRejected, *rejected);
                 return 0;
         }
     };
@@ -88,7 +108,7 @@ int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* select
     for (; !cells.empty(); progress.Advance()) {
         const VoxOcExplo2D cell = cells.top().cell;
         cells.pop();
-        if (best && !selected && cell.level > current.m_Score) break;  // nor can those after it hold anything better
+        if (!selected && cell.level > current.m_Score) break;  // nor can those after it hold anything better
         if (!cell.voxel->IsInternal()) {
             if (const int end = ForEachComp(*cell.voxel, judge)) return end;
             continue;
@@ -107,11 +127,11 @@ int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* select
                     return answer;
                 case SelProc_VoxAllIn:
                     anySelected = true;
-                    if (selected) AddAllCompsInList(*node, *selected);
+                    if (selected) AddAllCompsInList(procedure, *node, ToSelected, *selected);
                     break;
                 case SelProc_VoxAllOut:
                     anyRejected = true;
-                    if (rejected) AddAllCompsInList(*node, *rejected);
+                    if (rejected) AddAllCompsInList(procedure, *node, ToRejected, *rejected);
                     break;
             }
         }

@@ -1,0 +1,55 @@
+#include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
+
+#include <utility>
+
+#include "kyl/partition/segment/VoxBaseSegment3D.h"
+#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/SelectProcHelper.h"
+#include "kyl/partition/selection/SelectWalk.h"
+
+namespace kyl::Partition::Selection {
+
+using Segment::Segment3D;
+
+namespace {
+
+constexpr double Far = 1e38;
+
+// The part across the segment comes from a cross product: the difference of two squares would lose small distances.
+double SquareDistance(const GPointDouble& p, const Segment3D& s) {
+    const GVector3 fromStart = p - s.P0;
+    const double along = Dot(fromStart, s.Dir);
+    if (along <= 0.0) return fromStart.SquareLength();
+    return along >= s.Length ? (p - s.P1).SquareLength() : Cross(fromStart, s.Dir).SquareLength();
+}
+
+}  // namespace
+
+void SelPrcSegPnt_3D::Init(const GPointDouble& point) {
+    m_Point = point;
+    ResetResearch();
+}
+
+void SelPrcSegPnt_3D::ResetResearch() {
+    m_SqDist = Far;
+    m_SearchNum = SelectProcHelper::GetNextSearchNum();
+}
+
+SelProc_VoxSelectedOutput SelPrcSegPnt_3D::VoxSelected(VoxOcExplo3D* cell) const {
+    cell->score = SquareDistPtCube(m_Point, cell->size * 0.5, cell->centre);
+    return cell->score < m_SqDist ? SelProc_VoxExplore : SelProc_VoxAllOut;
+}
+
+SelProc_CompSelectedOutput SelPrcSegPnt_3D::CompSelected(void* segment, const GCloudSubset*, SelectedComp* current) {
+    Segment3D& s = *static_cast<Segment3D*>(segment);
+    if (std::exchange(s.SearchNumber, m_SearchNum) == m_SearchNum) return SelProc_CompOut;
+    const double square = SquareDistance(m_Point, s);
+    if (!(square < m_SqDist)) return SelProc_CompOut;
+    m_SqDist = square;
+    if (current) *current = {segment, square};
+    return square == 0.0 ? SelProc_CompStopIn : SelProc_CompIn;
+}
+
+template int Select(Span<VoxOcExplo3D>, SelPrcSegPnt_3D&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);
+
+}  // namespace kyl::Partition::Selection
