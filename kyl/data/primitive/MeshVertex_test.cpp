@@ -48,7 +48,7 @@ TEST(VertexBase, NormalsComeBackFromEveryDirection) {
         if (i % 25 == 0) normal.z = 0;
         normal.Normalize();
         VertexBase v;
-        v.SetCompressedNormal(normal, 2);
+        v.SetCompressedNormal({normal.x, normal.y, normal.z}, 2);  // not to be taken for bytes
         const GVector3 decoded = v.GetCompressedNormal();
         ASSERT_LT(Distance(decoded, normal), 1e-3) << i;
         ASSERT_NEAR(decoded.Length(), 1.0, 1e-12);

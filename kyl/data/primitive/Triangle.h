@@ -31,7 +31,7 @@ public:
     ExtraData::PrimitiveExtraData ExtraData;
     MeshVertex* Vertex[3] = {};
     Triangle* Neighbor[3] = {};
-    void* Scratch = nullptr;         // for one algorithm at a time, which sets it before reading it
+    void* Scratch = nullptr;         // for one algorithm at a time, see ScratchOf
     GPolyhedron* Owner = nullptr;    // the mesh whose table holds the triangle
     std::uint32_t SearchNumber = 0;  // the last search that met the triangle, see SearchNumInit
     std::uint32_t TableIndex = NoTableIndex;

@@ -40,9 +40,11 @@ void VertexBase::SetCompressedNormal(const GVector3& normal, unsigned kind) {
                   a << 10 | b << 21;
 }
 
-void VertexBase::SetCompressedNormal(const signed char (&components)[3], unsigned kind) {
+template <std::same_as<signed char> Byte>
+void VertexBase::SetCompressedNormal(const Byte (&components)[3], unsigned kind) {
     SetCompressedNormal((GVector3(components[0], components[1], components[2]) / 127.0).Normalized(), kind);
 }
+template void VertexBase::SetCompressedNormal(const signed char (&)[3], unsigned);
 
 short VertexBase::GetCompressedNormal(GVector3& normal) const {
     normal = {};

@@ -1,6 +1,7 @@
 // What the vertices of meshes, tetrahedra and contours have in common: 48 bytes, no virtual operations.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 
 #include "kyl/data/primitive/ColorValue.h"
@@ -74,7 +75,9 @@ struct VertexBase {
     // The normal, a unit vector. Its kind says where it comes from: 0 an exact shape, 1 the triangles around the
     // vertex, 2 the measured points. Without a normal the kind reads -1 and the normal is null.
     void SetCompressedNormal(const Math::Algebra::GVector3& normal, unsigned kind);
-    void SetCompressedNormal(const signed char (&components)[3], unsigned kind);  // times 127
+    // The components times 127. A template, so that other numbers in braces are taken for a vector, not for bytes.
+    template <std::same_as<signed char> Byte>
+    void SetCompressedNormal(const Byte (&components)[3], unsigned kind);
     Math::Algebra::GVector3 GetCompressedNormal() const;
     short GetCompressedNormal(Math::Algebra::GVector3& normal) const;
     int GetCompressedNormal(signed char& x, signed char& y, signed char& z) const;

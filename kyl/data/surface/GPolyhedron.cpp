@@ -111,7 +111,7 @@ void GPolyhedron::CopyFrom(const GPolyhedron& source, bool withOptimStruct) try 
                 if (t->Vertex[k] && !t->Vertex[k]->TriUsing) t->Vertex[k]->TriUsing = t;
     }
 
-    m_NumberOfPieces = source.m_NumberOfPieces;
+    m_NumberOfPieces = source.m_NumberOfPieces.load();
     CopyTextureFrom(source);
     if (withOptimStruct) CopyOptimStruct(source);
 } catch (...) {
@@ -135,7 +135,7 @@ void GPolyhedron::Swap(GPolyhedron& a, GPolyhedron& b) {
     std::swap(a.m_BoxMin, b.m_BoxMin);
     std::swap(a.m_BoxMax, b.m_BoxMax);
     std::swap(a.m_BoxSignature, b.m_BoxSignature);
-    std::swap(a.m_NumberOfPieces, b.m_NumberOfPieces);
+    a.m_NumberOfPieces = b.m_NumberOfPieces.exchange(a.m_NumberOfPieces);
     std::swap(a.m_Type, b.m_Type);
     std::swap(a.m_GradientMin, b.m_GradientMin);
     std::swap(a.m_GradientMax, b.m_GradientMax);

@@ -5,12 +5,14 @@
 // vertex one triangle that uses it. The mesh holds both in tables, in which each element knows its position. Taking an
 // element out moves the last one into its place, so an index is good until the next removal.
 //
-// Editing. Triangles go in and out by InsertInTable, RemoveTriFromTable and RemoveTriAndDel, which keep the search
-// octree in step. Who changes many triangles drops the octree first, with OptimStruct(Delete, Wait); who changes which
-// triangles use a vertex ends with UpdateTriUsing. GetBrokenInvariant tells what an edit has spoilt.
+// Editing. Open a MeshEdit: it looks after the search octree, the kept box and the number of pieces. Triangles go in
+// and out by InsertInTable, RemoveTriFromTable and RemoveTriAndDel; who changes which triangles use a vertex ends with
+// UpdateTriUsing. GetBrokenInvariant tells what an edit has spoilt.
 //
-// Threads may read a mesh together. A thread that changes it has it for itself; the one thing that runs beside it is
-// the mesh's own task that builds the search octree, and the operations here wait for that.
+// Threads may read a mesh together, through its const members. The exceptions are UpdateCompressedNormal and Sample
+// with normals, which store normals in the elements. A thread that changes a mesh, or relies on the SearchNumber of its
+// triangles, has it for itself; the one thing that runs beside it is the mesh's own task that builds the search octree,
+// and the operations here wait for that.
 //
 // Callers mostly hold meshes by a Mesh. The definitions stand in a source for each theme, named with it. Algorithms
 // that are members of GPolyhedron get a theme of their own at the end. See also GPolyhedron2.h.
@@ -137,7 +139,8 @@ public:
     void DeleteVertex(MeshVertex* v);  // one that no triangle uses; the search octree isn't told
 
     // How many pieces hang together by edges; 0 makes GetNumberOfPieces count again.
-    void ResetNumberOfPieces() { m_NumberOfPieces = 0; }
+    void ResetNumberOfPieces() { m_NumberOfPieces.store(0, std::memory_order_relaxed); }
+    void ResetBoundingBox() { m_BoxSignature = 0.0; }  // makes GetBoundingBox measure again
 
     // ---- Search octree (GPolyhedronOptimStruct.cpp)
     enum class Operation {
@@ -761,7 +764,7 @@ private:
     mutable std::mutex m_BoxLock;
     mutable GPointDouble m_BoxMin, m_BoxMax;
     mutable double m_BoxSignature = 0.0;
-    mutable std::uint32_t m_NumberOfPieces = 0;  // 0: not counted
+    mutable std::atomic<std::uint32_t> m_NumberOfPieces = 0;  // 0: not counted
     std::int16_t m_Type = NoValue;
     float m_GradientMin = 0.0f, m_GradientMax = 0.0f;
 };

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -148,27 +149,18 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
 }
 
 int GPolyhedron::GetNumberOfPieces(bool recount) const {
-    if (Triangles.empty()) m_NumberOfPieces = 0;
-    if (Triangles.empty() || (m_NumberOfPieces != 0 && !recount)) return int(m_NumberOfPieces);
+    if (const std::uint32_t kept = m_NumberOfPieces; kept != 0 && !recount && !Triangles.empty()) return int(kept);
 
     std::uint32_t count = 0;
     std::vector<bool> isCounted(Triangles.size());
-    std::vector<Triangle*> next;
+    const auto isInMesh = [this](const Triangle& from, int edge) { return Triangles.IsPresent(from.Neighbor[edge]); };
     for (Triangle* const start : Triangles) {
         if (!start || isCounted[start->TableIndex]) continue;
         ++count;
+        // Other threads may count or search meanwhile, and stamp the same triangles.
         const std::uint32_t piece = Triangle::SearchNumInit();
-        const auto reach = [&](Triangle* t) {
-            if (!Triangles.IsPresent(t) || isCounted[t->TableIndex]) return;
-            isCounted[t->TableIndex] = true;
-            t->SearchNumber = piece;
-            next.push_back(t);
-        };
-        for (reach(start); !next.empty();) {
-            Triangle* const t = next.back();
-            next.pop_back();
-            for (Triangle* const n : t->Neighbor) reach(n);
-        }
+        for (Triangle* const t : FloodTriangles(start, isInMesh, isCounted))
+            std::atomic_ref(t->SearchNumber).store(piece, std::memory_order_relaxed);
     }
     m_NumberOfPieces = count;
     return int(count);

@@ -34,7 +34,7 @@ int GPolyhedron::GetBoundingBox(GPointDouble& min, GPointDouble& max, int force,
     const double signature = GetSignature();
     if (!force && !matrix) {
         const std::lock_guard lock(m_BoxLock);
-        if (signature == m_BoxSignature) {
+        if (signature == m_BoxSignature && signature != 0.0) {
             min = m_BoxMin;
             max = m_BoxMax;
             return 0;

@@ -66,13 +66,17 @@ void MeshEdit::Begin(bool isWorthChecking) {
 
 MeshEdit::~MeshEdit() {
     m_Mesh.ResetNumberOfPieces();
+    m_Mesh.ResetBoundingBox();
+    const auto end = [this] {
+        RestoreOctree();
+        assert(!m_IsChecked || std::uncaught_exceptions() > m_ExceptionsBefore || IsSoundOrTellsWhy(m_Mesh));
+    };
     try {
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext([this] {
-            GPointDouble low, high;
-            m_Mesh.GetBoundingBox(low, high, 1);
-            RestoreOctree();
-            assert(!m_IsChecked || std::uncaught_exceptions() > m_ExceptionsBefore || IsSoundOrTellsWhy(m_Mesh));
-        });
+        // Parallel loops are isolated, so that they run also when the editor's own were cancelled.
+        if (m_Ending == Ending::Refill || m_IsChecked)
+            Multithread::TBBHelper::InvokeInIsolatedTBBContext(end);
+        else
+            end();
     } catch (...) {
         HandleException();
         m_Mesh.OptimStruct(Operation::Delete, WaitMode::Wait);

@@ -3,6 +3,8 @@
 //     TableIndexOf<KylSeg2D> segments;
 //     VoxBaseSegment2D grid;
 //     grid.Init(polylines, segments, progress);  // makes the segments, too
+//     ...
+//     segments.DeleteAll();
 //
 // A segment stands in every leaf whose square it crosses: a search meets it several times. Segments are borrowed.
 #pragma once
@@ -34,8 +36,9 @@ public:
     Octree2D::VoxOcExplo2D GetRootCell() const { return {Side, 0.0, Centre, Root}; }  // where a selection starts
     void Clear();
 
-    // Appends the segments of the polylines to the table, which owns them from now on, and builds the grid over the
-    // whole table, on all cores. What the grid held before is gone. Pieces shorter than the accuracy are left out.
+    // Appends the segments of the polylines to the table, and builds the grid over the whole table, on all cores. The
+    // new segments are the caller's: table and grid only borrow them. What the grid held before is gone. Pieces shorter
+    // than the accuracy are left out.
     void Init(const std::vector<Data::Line::Multiline>& lines, Collection::TableIndexOf<KylSeg2D>& segments,
               Thermometer* progress);
     void Init(const std::vector<PolylinePoints>& lines, Collection::TableIndexOf<KylSeg2D>& segments,
