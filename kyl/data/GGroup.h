@@ -12,7 +12,10 @@ class GGroup : public GComp, public AllocatedObject {
 public:
     Collection::TableSimpleOf<GComp> Members;  // none of them null
 
-    // Which members the group deletes: 0 none, 1 all, 2 its groups only. With other values even Clear does nothing.
+    struct Deletes {
+        enum : int { None = 0, All = 1, GroupsOnly = 2 };
+    };
+    // Which members the group Deletes. With other values even Clear does nothing.
     int m_Del;
 
     explicit GGroup(int mode) : m_Del(mode) {}
@@ -37,11 +40,34 @@ public:
     int IsSelected(Selection::GCompSelRect& rectangle) override;       // all members, or any, as the rectangle says
     int IsSelected(Selection::GCompSel& pick) override;
 
-    // Whether the mask allows every member: 0 yes, 1 no, 2 there is one of a class without a kind. Bits of the mask:
-    //   0x1 meshes   0x4 polylines   0x8 points   0x10 clouds   0x1000 groups, whose members must be allowed as well
-    //   0x2000 fitted and 0x4000 measured features, together with their shape: 0x8000 circles, 0x10000 cylinders,
-    //   0x20000 round slots, 0x40000 square slots, 0x80000 planes, 0x100000 spheres, 0x200000 cones, 0x800000 lines,
-    //   0x2000000 surface points
+    struct Kind {  // the bits of a mask
+        enum : unsigned {
+            Mesh = 0x1,
+            Polyline = 0x4,
+            Point = 0x8,
+            Cloud = 0x10,
+            Group = 0x1000,          // whose members must be allowed as well
+            FittedFeature = 0x2000,  // these two go together with a shape
+            MeasuredFeature = 0x4000,
+            Circle = 0x8000,
+            Cylinder = 0x10000,
+            RoundSlot = 0x20000,
+            SquareSlot = 0x40000,
+            Plane = 0x80000,
+            Sphere = 0x100000,
+            Cone = 0x200000,
+            Line = 0x800000,
+            SurfacePoint = 0x2000000,
+        };
+    };
+    struct Allowed {
+        enum : int {
+            Yes = 0,
+            No = 1,
+            UnknownClass = 2,  // a member is of a class without a kind
+        };
+    };
+    // Whether the mask allows every member.
     int checkValidGComp(unsigned mask) const;
     int getCircleNumber() const;  // fitted and measured, in all groups
 

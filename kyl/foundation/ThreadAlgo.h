@@ -215,7 +215,8 @@ void ParallelForEachStack(std::vector<Item> items, const MakeValue& slotValue, c
             work.Stack.pop_back();
             work.Share = 0;
             action(std::move(item), work);
-            if (done % (std::size_t(1) << shift) == 0) progress.Progress((1.0 - slot->Gauge.GetPosition()) / 4, 3);
+            if (done % (std::size_t(1) << shift) == 0)
+                progress.Progress((1.0 - slot->Gauge.GetPosition()) / 4, ProgressMode::Increment);
 
             if (work.Share == 0 || work.Stack.size() < 2) continue;
             const std::size_t given = std::min<std::size_t>(work.Share, work.Stack.size() - 1);

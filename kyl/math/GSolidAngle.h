@@ -15,9 +15,16 @@ public:
     explicit GSolidAngle(double threshold = double(-0.996f)) : m_Threshold(threshold) {}
     GSolidAngle(const GVector3& v, double threshold) : m_Threshold(threshold) { Insert(v); }
 
-    // 2: the cone grew; 1: v is inside already, or null; 0: v doesn't fit. Only 2 changes the cone.
+    struct Fit {
+        enum : int {
+            No = 0,
+            Inside = 1,  // already, or the vector is null
+            Grows = 2,   // only this changes the cone
+        };
+    };
     int Insert(const GVector3& v);
-    // What Insert would say, but for a direction within rounding of the cone, where this may say 2 and Insert 1.
+    // What Insert would say, but for a direction within rounding of the cone, where this may say Grows and Insert
+    // Inside.
     int Check(const GVector3& v) const;
 
     // The direction in the middle, not of length 1; null for an empty cone.

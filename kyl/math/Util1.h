@@ -17,8 +17,15 @@ using Math::Intersection::IntSphereLine;
 using Math::Projection::ProjLineContour;
 using Math::Projection::ProjLineEdge;
 
-// Where two circles meet, in x and y. 0 nowhere; 1 in a point, which goes to both p1 and p2; 2 in two: p1 lies left of
-// the way from c2 to c1, p2 right; 3 they are the same. p1 and p2 may be null.
+struct CirclesMeet {
+    enum : short {
+        Nowhere = 0,
+        InPoint = 1,      // which goes to both p1 and p2
+        InTwoPoints = 2,  // p1 lies left of the way from c2 to c1, p2 right
+        Everywhere = 3,
+    };
+};
+// Where two circles meet, in x and y. p1 and p2 may be null.
 short IntCircleCircle2D(const Math::Algebra::GPointDouble& c1, double r1, const Math::Algebra::GPointDouble& c2,
                         double r2, Math::Algebra::GPointDouble* p1, Math::Algebra::GPointDouble* p2);
 

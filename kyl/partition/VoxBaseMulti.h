@@ -96,8 +96,16 @@ public:
                             const Matrix3x4& matrix) const;
 
     bool HasSameStructure(const VoxBaseMulti& other) const;
-    // Checks a subtree, or with null the whole. 0: sound; 1: a point isn't where it would be looked for; 2: a leaf
-    // without points; 3: an inner node without children; 4: a point far from its leaf.
+    struct Fault {
+        enum : int {
+            None = 0,
+            Misplaced = 1,  // a point isn't where it would be looked for
+            EmptyLeaf = 2,
+            ChildlessNode = 3,
+            FarFromLeaf = 4,  // a point
+        };
+    };
+    // Checks a subtree, or with null the whole.
     int BadIntegrity(const VoxOctree3D* node) const;
 
     // ---- Points from coarse to fine. The octree remembers how far it got.
@@ -125,22 +133,39 @@ public:
     static VoxOctree3D* FindNeighbour(std::vector<VoxOctree3D*>& path, VoxelSide sideX, VoxelSide sideY,
                                       VoxelSide sideZ, std::uint16_t& level);
 
-    // ---- Normals of leaves: of the plane through the points that stand for the leaves around. Mode 1 adds all points
-    // of the leaf itself, mode 0 only the one that stands for it.
+    // ---- Normals of leaves: of the plane through the points that stand for the leaves around.
+    struct NormalMode {
+        enum : short {
+            Representative = 0,  // of the leaf itself, only the point that stands for it
+            WholeLeaf = 1,
+            Strict = 2,  // added to either, for NormalGet: a normal of the other mode is computed anew
+        };
+    };
+    struct NormalFlag {  // added up
+        enum : unsigned {
+            TowardsScanner = 1,
+            MayShrink = 2,          // the search, to smaller leaves around
+            MistrustOneStripe = 4,  // a normal whose points come from a single stripe
+            All = 7,
+        };
+    };
+    struct NormalResult {
+        enum : short { Reliable = 0, None = 1, Unreliable = 2 };
+    };
     void NormalCompute(std::uint8_t mode);  // of all leaves, in parallel
     void NormalComputeRec(VoxOctree3D& node, const GPointDouble& centre, double side, std::uint8_t mode);
     // 0, or 1 when there is none. The leaf keeps its normal, and the leaves around get representatives if they lack
     // them: when all have one nearest to the centre of their cells, threads may compute the normals of different leaves
-    // together. planePoint gets a point of the plane. Flags, added up: 1 turns the normal towards the scanner, 2 lets
-    // the search shrink to smaller leaves around, 4 mistrusts a normal whose points come from a single stripe.
+    // together. planePoint gets a point of the plane.
     short NormalCompute(const VoxOctree3D& leaf, const GPointDouble& centre, const double& side, std::uint8_t mode,
                         GPointDouble& planePoint, unsigned flags) const;
-    // Computes it only when needed; mode + 2: also when it came from the other mode. 0; 1: there is none; 2: there is
-    // an unreliable one.
+    // Computes it only when needed. Gives a NormalResult.
     short NormalGet(const VoxOctree3D& leaf, GPointDouble& centre, double side, short mode, GVector3& normal) const;
+    struct Orientation {
+        enum : short { Kept = 0, Turned = 1, NoNormal = 2 };
+    };
     // Turns a leaf's normal to that of its oriented neighbours, and the other neighbours' to it: those are appended to
-    // the list. minCos gets the least cosine between its normal and theirs; 2 without neighbours. 0 kept, 1 turned, 2
-    // there is no normal.
+    // the list. minCos gets the least cosine between its normal and theirs; 2 without neighbours.
     short CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo3D>& unoriented, double& minCos);
     // Turns the normals below a node to the same side from neighbour to neighbour, the most alike first.
     void NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side);

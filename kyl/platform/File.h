@@ -86,7 +86,10 @@ public:
     std::size_t Read(void* buffer, std::size_t count, std::size_t size);
     std::size_t Write(const void* buffer, std::size_t count, std::size_t size);
 
-    int SetPosition(int origin, std::int64_t offset);  // 0 on success; origin 0: start, 1: here, 2: end
+    struct Origin {
+        enum : int { Start = 0, Here = 1, End = 2 };
+    };
+    int SetPosition(int origin, std::int64_t offset);  // from an Origin; 0 on success
     std::int64_t GetPosition() const;                  // -1 when unknown
     std::int64_t GetFileSize() const;                  // with what is still buffered; -1 when unknown
     bool IsAtEOF() const { return m_State.atEnd; }     // a read met the end, and no SetPosition since

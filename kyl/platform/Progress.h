@@ -15,7 +15,21 @@
 
 namespace kyl::General {
 
-using ThermoMode = int;  // 0: a share of the parent's whole range; 1: a share of what the parent has left
+using ThermoMode = int;  // a ThermoShare
+struct ThermoShare {
+    enum : ThermoMode {
+        OfWhole = 0,  // of the parent's whole range
+        OfRest = 1,   // of what the parent has left
+    };
+};
+
+// What ThermProgress::Progress makes of its value. 3 is taken for Increment too, and 4 and 5 for Position.
+struct ProgressMode {
+    enum : int {
+        Position = 1,   // in steps; one below the present position is ignored
+        Increment = 2,  // it is added to the position
+    };
+};
 
 class Thermometer {
 public:
@@ -27,7 +41,7 @@ public:
     // A child gauge: its own way from 0 to 1 is "share" of the parent's. A null parent: it reports nowhere.
     // The parent outlives its children.
     Thermometer(double share, ThermoMode mode, Thermometer* parent, bool = false);
-    Thermometer(double share, Thermometer* parent) : Thermometer(share, 0, parent) {}
+    Thermometer(double share, Thermometer* parent) : Thermometer(share, ThermoShare::OfWhole, parent) {}
     ~Thermometer();  // completes the gauge's share of the parent
     Thermometer(const Thermometer&) = delete;
     Thermometer& operator=(const Thermometer&) = delete;
@@ -67,10 +81,9 @@ public:
     // A null gauge: every call does nothing. A title that isn't empty becomes the title of the tree.
     ThermProgress(Thermometer* gauge, double count, const KylString& title = {});
 
-    // Modes 1, 4, 5: value is the position in steps, and one below the present position is ignored.
-    // Modes 2, 3: value is added to the position. Throws Exception::E_Escape when a stop is requested.
+    // The mode is a ProgressMode. Throws Exception::E_Escape when a stop is requested.
     void Progress(double value, int mode) {
-        if (m_Gauge) Count(value, mode == 2 || mode == 3);
+        if (m_Gauge) Count(value, mode == ProgressMode::Increment || mode == 3);
     }
     // Divides what is left of the gauge into count steps, from 0 again. No other thread may count meanwhile.
     void RecalculateRatio(double count);
@@ -100,3 +113,8 @@ private:
 };
 
 }  // namespace kyl::General
+
+namespace kyl {
+using General::ProgressMode;
+using General::ThermoShare;
+}  // namespace kyl

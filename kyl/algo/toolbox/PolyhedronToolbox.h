@@ -15,9 +15,14 @@ void ResetVerticesCompressedNormal(const Vertices& vertices);
 // Mode 0: of all triangles; 1: of those without a normal, or with a corner without one.
 void UpdateTrianglesCompressedNormal(const Triangles& triangles, int mode);
 
-// The mean normal of the triangles around each vertex, weighted by their angles there. The triangles get their normals
-// too. Normals of kind 0 stay. Mode 0 leaves the triangles' normals alone; 2 does the vertices without a normal, and
-// those beside triangles without one.
+struct VertexNormals {
+    enum : int {
+        All = 0,
+        AllWithTriangles = 1,  // the triangles get their normals too
+        Missing = 2,           // the same, for vertices without a normal and those beside triangles without one
+    };
+};
+// The mean normal of the triangles around each vertex, weighted by their angles there. Exact normals stay.
 void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& vertices, int mode);
 
 }  // namespace kyl::Algo::PolyhedronToolbox

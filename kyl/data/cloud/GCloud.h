@@ -263,12 +263,12 @@ public:
     // ---- Files (GCloudPersistence.cpp)
     int BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message) const override;
     int BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) override;
-    // A cloud without the block around it. 0; 1 for a damaged stream, 3 for an unknown version.
+    // A cloud without the block around it. They give a BinCode.
     int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, int*) const;
     short LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, bool,
                                bool headerAlreadyRead);
     // Native files (GCloudFile.cpp). Loading throws an exception of EFileError and leaves an empty cloud when that
-    // fails. Saving returns 0, 1 when the file can't be created, or 3 after another failure; an older file stays then.
+    // fails. Saving gives a SaveResult; after a failure an older file stays.
     void LoadCloudNSD(const General::KylString& path, Thermometer* progress);
     int SaveNSD(const General::KylString& path, Thermometer* progress) const;
     int SaveNSD(const General::KylString& path, Thermometer* progress);  // without the points that no subset has
@@ -296,30 +296,50 @@ public:
     // many lines were too short; 1 also when the file can't be opened or the format has fewer than two letters.
     int LoadCloudAscii(const General::KylString& path, const char* format, const char* separators, char trimmed,
                        int options, Thermometer* progress, unsigned maxPoints);
-    // The same with any separators, and without names. A null format is found out. Options, added up: 1 keeps stripes,
-    // patches and scanning directions, 2 takes lines with too few numbers, 4 adds no patches to a cloud that has some.
-    // Throws E_ImpossibleToOpenFile and E_UnknownFormat.
+    struct AsciiOption {  // added up
+        enum : unsigned {
+            KeepScanner = 1,    // stripes, patches and scanning directions
+            ShortLines = 2,     // takes lines with too few numbers
+            NoMorePatches = 4,  // adds none to a cloud that has some
+        };
+    };
+    // The same with any separators, and without names. A null format is found out. Throws E_ImpossibleToOpenFile and
+    // E_UnknownFormat.
     void LoadCloudAscii(const General::KylString& path, Thermometer* progress, unsigned maxPoints, const char* format,
                         unsigned options);
+    struct LoadResult {
+        enum : int { Done = 0, NotOpened = 1, Exception = 2, Damaged = 3 };
+    };
+    struct SaveResult {
+        enum : int {
+            Done = 0,
+            NotOpened = 1,
+            NativeFailure = 3,  // any other failure of SaveNSD
+            Failure = 4,        // of the exchange formats
+            PointsLeftOut = 5,
+        };
+    };
     // Each scan becomes a new cloud in the table, which belongs to the caller. Option 1 gives it a patch with the
-    // scanner's position. 0; 1 when the file can't be opened or breaks off, 3 when intensities are missing: the scans
-    // before stay. 2 after an exception: all clouds of the table are deleted. (Ptx.cpp)
+    // scanner's position. NotOpened also when the file breaks off, Damaged when intensities are missing: the scans
+    // before stay. After an exception all clouds of the table are deleted. (Ptx.cpp)
     static int LoadCloudPtx(const General::KylString& path, Collection::TableSimpleOf<GCloud>& clouds,
                             Thermometer* progress, unsigned maxPoints, unsigned options);
-    // A scan for each scanner position of the patches and stripes. 0; 1 when the file can't be opened, 4 after another
-    // failure, 5 when points without such a position were left out.
+    // A scan for each scanner position of the patches and stripes; points without one are left out. Gives a SaveResult.
     int SavePtx(const General::KylString& path, short append, Thermometer* progress) const;
-    // A new table with one cloud, or one for each block; all belong to the caller. 0; 1 when the file can't be opened,
-    // 2 after an exception, 3 when it is damaged: then the table is null. (Pts.cpp)
+    // A new table with one cloud, or one for each block; all belong to the caller. Unless the LoadResult is Done, the
+    // table is null. (Pts.cpp)
     static int LoadCloudPts(const General::KylString& path, int splitBlocks, Collection::TableSimpleOf<GCloud>*& clouds,
                             Thermometer* progress, unsigned maxPoints);
-    // 0; 1 when the file can't be opened, 4 after another failure.
+    // Gives a SaveResult.
     int SavePts(const General::KylString& path, short append, Thermometer* progress) const;
     // Points with intensities, which replace those of the cloud; unless applyPoses is 0, placed as the file says.
     // Throws E_ImpossibleToOpenFile, and E_SyntaxError when more than a tenth of the lines are bad. (ScannerFiles.cpp)
     void LoadCloud3PI(const General::KylString& path, Thermometer* progress, int applyPoses);
-    // Scans made of lines, which are appended. Options, added up: 1 a stripe for each line, 2 a patch for each scan. 0;
-    // 1 when the file can't be opened or is of another kind. Throws E_FileError when it is damaged further on.
+    struct PslOption {  // added up
+        enum : unsigned { StripePerLine = 1, PatchPerScan = 2 };
+    };
+    // Scans made of lines, which are appended. 0; 1 when the file can't be opened or is of another kind. Throws
+    // E_FileError when it is damaged further on.
     int LoadCloudPsl(const General::KylString& path, Thermometer* progress, unsigned maxPoints, unsigned options);
     // Appends a point for every three numbers of a text. Throws E_ImpossibleToOpenFile.
     void LoadCloudRaw(const General::KylString& path);
@@ -395,8 +415,11 @@ public:
     void PopulateFromNormalTablePoly(const Surface::GPolyhedron& mesh, GCloud& out) const;
 
     // ---- Selecting (GCloudSelection.cpp). Either output may be null; its former points are replaced.
-    // The procedure is one of kyl/partition/selection. 0 some points are selected, 1 none, 2 all, 3 failure. Where the
-    // procedure expects fewer points to be rejected than selected, none or all may also give 0.
+    struct SelectedPoints {
+        enum : int { Some = 0, None = 1, All = 2, Failure = 3 };
+    };
+    // The procedure is one of kyl/partition/selection. Where it expects fewer points to be rejected than selected, none
+    // or all may also give Some.
     template <class SelPrc>
     int ApplySelectionProcedure(SelPrc& procedure, GCloud* selected, GCloud* rejected, Thermometer* progress,
                                 AutoCompactOption option) const;
@@ -487,11 +510,18 @@ public:
     // ---- Moving points between parts (GCloudSplitEDataMoves.cpp)
     // The points of the listed parts, or without a list of all that aren't hidden, move into a new hidden part, whose
     // number goes to "part". With a target, that snapshot is changed instead of the cloud. The reference, a snapshot
-    // too, tells to which parts points return. 0 some part has more or fewer points, 1 none has, 2 wrong arguments.
+    // too, tells to which parts points return. They give a SplitResult.
     enum SplitEDataFlags : unsigned {
         SplitInside = 1,        // FastBoxClean: the points inside the box move, instead of those outside
         SplitIntoExisting = 2,  // into the existing part "part"
         SplitGoOn = 4,          // with the target as it is, which else becomes a snapshot of the cloud first
+    };
+    struct SplitResult {
+        enum : int {
+            Changed = 0,  // some part has more or fewer points
+            Unchanged = 1,
+            WrongArguments = 2,
+        };
     };
     // And the points that "part" has had return to their parts.
     int InvertSplitEDataParts(unsigned short& part, const SplitEDataContainer* reference, unsigned flags,
@@ -503,9 +533,17 @@ public:
         const Collection::TableClusterOf<Partition::Selection::SelectedComp>* selection, unsigned short& part,
         unsigned flags, std::span<const unsigned short> parts, SplitEDataContainer* target,
         const SplitEDataContainer* reference, Thermometer* progress);
+    struct BoxCleanResult {
+        enum : int {
+            SomeInside = 0,
+            NoneInside = 1,
+            AllInside = 2,  // or no point had to move
+            NoOctree = 3,
+            Failed = 4,  // or wrong arguments
+        };
+    };
     // The same with the points inside or outside of the solid that a closed outline sweeps along a direction, see
-    // SelPrcPntBox. 0 some points lie inside and some outside, 1 none lies inside, 2 none outside (or no point had to
-    // move), 3 the cloud has no octree, 4 wrong arguments or failure.
+    // SelPrcPntBox.
     int FastBoxClean(const Line::GMultiLine& contour, const GVector3& direction, const GPointDouble* firstPlane,
                      const GPointDouble* secondPlane, unsigned short& part, unsigned flags,
                      std::span<const unsigned short> parts, const GPointDouble* camera, SplitEDataContainer* target,
@@ -541,10 +579,13 @@ public:
     // The feet of all points, with the plane's normal if the points have normals. 1 for a null normal, else 0.
     int ProjectOnPlane(const GPointDouble& planePoint, const GVector3& planeNormal, GCloud& out,
                        Thermometer* progress) const;
+    struct FootResult {
+        enum : int { Found = 0, None = 1, NoOctree = 2, Exception = 3 };
+    };
     // The foot of a point on the surface through its cell of the octree, or of the normal table when that is null. The
     // limit is for the square of its distance from the point, and from the point that stands for the cell. With a
     // direction, the surface must face it by the least cosine, or unless "oriented" its opposite; without one, the foot
-    // must lie in the same cell. 0; 1 there is none, 2 without an octree, 3 after an exception.
+    // must lie in the same cell. Gives a FootResult.
     int ProjectPoint(const GPointDouble& point, GPointDouble& projected, double limit, const GVector3* direction,
                      bool oriented, double minCosine, VoxBaseMulti* octree) const;
     void Sort();  // by x, then y, then z; only the places of the points remain
@@ -569,7 +610,15 @@ public:
     short IsPointCloseTo(double distance, const GPointDouble& point) const;  // 1 when a point lies within the distance
     // 1 when the place lies in a cone that opens upwards from some point.
     short IsPointInCones(const GPointDouble& place, const GVector3& ignored, double angle) const;
-    // The cone opens upwards. 0 removed, 1 empty cloud, 2 all points lie inside and stay, 3 none does.
+    struct ConeRemoval {
+        enum : short {
+            Removed = 0,
+            EmptyCloud = 1,
+            AllInside = 2,  // and they stay
+            NoneInside = 3,
+        };
+    };
+    // The cone opens upwards.
     short RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3& ignored, double angle);
     short UpdatePointPosition(const GPointDouble& from, const GPointDouble& to);  // of the closest point; 1 without one
     int NormalTableGetCloud(GCloud& out) const;  // the points in the normal table. 1 without one, 2 after an exception
@@ -581,8 +630,11 @@ public:
     using Callback = void (*)(void* context);
     short OptimStructEnable(WaitMode wait, Callback callback, void* context);
     void OptimStructDisable();
-    void NoiseReductionDelete();           // drops the octree without waiting for its end
-    int GetOptimStructState() const;       // 0 none, 1 being filled, 2 ready, 3 unknown
+    void NoiseReductionDelete();  // drops the octree without waiting for its end
+    struct OctreeState {
+        enum : int { None = 0, Filling = 1, Ready = 2, Unknown = 3 };
+    };
+    int GetOptimStructState() const;
     VoxBaseMulti* GetOctree(bool create);  // or the normal table
     const VoxBaseMulti* GetOctree(bool create) const;
     void GetOctreeSize(double& leaf, double& root) const;
@@ -606,12 +658,25 @@ public:
                       Callback callback, void* context);
 
     // ---- Normals (GCloudNormals.cpp)
-    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits the density. Flags,
-    // added up: 1 looks for neighbours in the same patch only, 2 does so for the first patch and leaves the others, 4
-    // keeps known normals, 8 writes to normals that are shared with other clouds. A scanning factor below 1 leaves out
-    // neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
-    // 0; 1 when some points got none, 2 after an exception (then all are gone), 3 when they can't be stored, 4 without
-    // patches.
+    struct NormalsFlag {  // added up
+        enum : int {
+            WithinPatches = 1,   // looks for neighbours in the same patch only
+            FirstPatchOnly = 2,  // does so for the first patch, and leaves the others
+            KeepKnown = 4,
+            WriteShared = 8,  // writes to normals that are shared with other clouds
+        };
+    };
+    struct NormalsResult {
+        enum : int {
+            Done = 0,
+            SomeMissing = 1,
+            Exception = 2,  // then all are gone
+            NotStored = 3,
+            NoPatches = 4,
+        };
+    };
+    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits the density. A
+    // scanning factor below 1 leaves out neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
     int ComputePointNormals(double radius, int flags, Thermometer* progress);
     int ComputePointNormalsAdvanced(double radius, int flags, double scanningFactor, Thermometer* progress);
     std::vector<GVector3> BuildNormalTable() const;  // empty when some points have none
@@ -619,14 +684,40 @@ public:
     void SetScanDirForAllPoints(const Collection::TableClusterOf<GVector3>& directions);
 
     // ---- Cleaning (GCloudCleaning.cpp). Angles are in degrees.
+    struct CleanResult {
+        enum : int {
+            Done = 0,
+            NothingDone = 1,
+            NoScanningDirections = 2,
+            NoSurface = 3,  // the object is a feature without one
+        };
+    };
     int CleanWithLocalNormal(double angle, GCloud* selected, GCloud* rejected, Thermometer* progress) const;
+    struct OrientationFlag {  // added up
+        enum : int {
+            UseNormals = 1,    // of the points, in the place of their scanning directions
+            LimitMatches = 2,  // only parts of the object that face a point are compared with it
+            UseBorders = 4,    // points beside the object's borders count too
+        };
+    };
     int CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* rejected, int flags, double angle,
                                    double maxDistance, Thermometer* progress);
+    struct ScanFilterFlag {  // added up
+        enum : int {
+            NeedsDirection = 1,
+            NeedsNormal = 2,
+            Remove = 4,
+            Score = 8,
+            FromPosition = 16,  // of the scanner
+            WeighDensity = 32,
+        };
+    };
     int FilterWithScanDir(double angle, int flags, unsigned first, unsigned end, GCloud* removed,
                           Thermometer* progress);
     short DensityCheck(double voxelSize, int minimumCount, GCloud* isolated, GCloud* dense, Thermometer* progress);
 
-    // ---- Thinning out (GCloudReduction.cpp), by way of the octree. All return 2 after an exception.
+    // ---- Thinning out (GCloudReduction.cpp), by way of the octree
+    static constexpr int ReductionFailed = 2;  // what all of these return after an exception
     // Keeps about so many points, and never more: dense places lose the most. 0, or 1 when there were no more, or a
     // single one: then nothing changes.
     int Reduce(unsigned count, Thermometer* progress);
@@ -640,11 +731,25 @@ public:
     int GetGridSize(unsigned& cellCount, double& side);
 
     // ---- Flat and curved areas (GCloudFlatAreas.cpp)
+    struct FlatAreasFlag {  // added up
+        enum : unsigned { Mapped = 1, PerPatch = 2, UseDirections = 4 };
+    };
+    struct FlatAreasResult {
+        enum : short {
+            Done = 0,
+            EmptyCloud = 1,
+            NoIntensities = 2,  // the cloud can't be given any
+            NothingMeasured = 3,
+        };
+    };
     short ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, unsigned flags);
 
     // ---- Best plane and distances (GCloudDistances.cpp). 0, or 1 on failure.
     // The fit regresses one coordinate on the other two: on a narrow, noisy strip, the normal depends a little on how
     // the cloud is turned.
+    struct PlaneFit {  // added up
+        enum : unsigned { KeepPoint = 1, KeepNormal = 2, Reverse = 4 };
+    };
     int BestPlane(GPointDouble& point, GVector3& normal, Thermometer* progress) const;
     int BestPlane(GPointDouble& point, GVector3& normal, bool drawPlane, Line::Multiline* outline, unsigned flags,
                   Thermometer* progress) const;
@@ -678,65 +783,113 @@ public:
     static GCloud* CompareInspect(GCloud* Comp1, const GCloud* Comp2, double DistMax, int iProjMask,
                                   Thermometer* iThermo, const GVector3* Direction, double iMaxCosVal);
 
-    // ---- Best shapes, each in a source of its name: GCloudBestCircle.cpp and so on. 0, or 1 on failure.
+    // ---- Best shapes, each in a source of its name: GCloudBestCircle.cpp and so on. They give a FitResult.
     // The shape's arguments hold what the flags, added up, keep or start from, and receive the result. Deviations are
     // the greatest one and the root of the mean square. With a reject count, so many of the points farthest from the
     // shape are set aside and the fit is repeated, up to ten times; "rejected" and "kept" then receive the two kinds,
     // with their deviations as values. All pointers may be null. Points that don't tell the shape are a failure: flat
     // ones for a sphere or a cone, those on one line for an outline.
 
-    // Flags: 1 keeps the radius, 2 the centre, 4 the normal; 8 starts from the radius, 16 from the centre. When points
-    // are rejected, those outside count double with 32, those inside with 64. In the plane, the points are projected
-    // first. The drawing is the centre, and then the circle.
+    struct FitResult {
+        enum : int {
+            Done = 0,
+            Failed = 1,
+            // Of cones, polygons, rectangles and slots without a reject count:
+            NotSquare = 2,   // a direction and a normal that are kept
+            NullVector = 3,  // one that is kept
+            TooSmall = 4,    // a size that is kept
+        };
+    };
+
+    struct CircleFit {
+        enum : unsigned {
+            KeepRadius = 1,
+            KeepCentre = 2,
+            KeepNormal = 4,
+            FromRadius = 8,  // starts from it
+            FromCentre = 16,
+            OutsideTwice = 32,  // when points are rejected, those outside count double
+            InsideTwice = 64,
+        };
+    };
+    // In the plane, the points are projected first. The drawing is the centre, and then the circle.
     int BestCircle(GPointDouble& centre, GVector3& normal, double& radius, unsigned flags, bool inPlane,
                    Line::Multiline* drawing, double* maxDeviation, double* rmsDeviation, Thermometer* progress) const;
     int BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& normal, double& radius, unsigned flags,
                    bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
                    PointCloud* rejected, PointCloud* kept, Thermometer* progress) const;
-    // The largest circle within the points, and the smallest around them (GCloudExtremeCircles.cpp). Flags: 1 puts the
-    // given radius in the place of the found one, 4 the normal; 16 searches from the given centre; 32 only takes
-    // circles that also pass the points more evenly. No point is rejected: that cloud is emptied.
+    struct ExtremeCircleFit {
+        enum : unsigned {
+            GivenRadius = 1,  // takes the place of the found one
+            GivenNormal = 4,
+            FromCentre = 16,  // searches from the given one
+            Balanced = 32,    // only takes circles that also pass the points more evenly
+        };
+    };
+    // The largest circle within the points, and the smallest around them (GCloudExtremeCircles.cpp). No point is
+    // rejected: that cloud is emptied.
     short BestCircleInner(unsigned ignored, GPointDouble& centre, GVector3& normal, double& radius, unsigned flags,
                           bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
                           PointCloud* rejected, PointCloud* unused) const;
     short BestCircleOuter(unsigned ignored, GPointDouble& centre, GVector3& normal, double& radius, unsigned flags,
                           bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
                           PointCloud* rejected, PointCloud* unused) const;
-    // The narrowest ring that holds the points. "ring" receives its width and its outer, inner and mean radius; the
-    // last is also the radius to start from. The flags 2 to 16 are those of BestCircle; 64 fits in the plane. With a
-    // reject count, 32 and 64 are those of BestCircle too, and 128 fits in the plane.
+    struct CircularityFit {  // besides those of CircleFit from KeepCentre on
+        enum : unsigned {
+            InPlane = 0x40,           // without a reject count
+            RejectingInPlane = 0x80,  // with one
+        };
+    };
+    struct Ring {  // what "ring" receives: the last three are radii
+        enum : int { Width = 0, Outer = 1, Inner = 2, Mean = 3 };
+    };
+    // The narrowest ring that holds the points. Its mean radius is also the one to start from.
     int BestCircularity(GPointDouble& centre, GVector3& normal, double* ring, unsigned flags, Line::Multiline* drawing,
                         double* rmsDeviation, Thermometer* progress) const;
     int BestCircularity(unsigned rejectCount, GPointDouble& centre, GVector3& normal, double* ring, unsigned flags,
                         double& rmsDeviation, Line::Multiline* drawing, PointCloud* rejected, PointCloud* kept,
                         Thermometer* progress) const;
 
-    // Flags: 1 keeps the radius, 2 the centre. The range receives the lowest and the highest signed deviation.
+    struct SphereFit {
+        enum : unsigned { KeepRadius = 1, KeepCentre = 2 };
+    };
+    // The range receives the lowest and the highest signed deviation.
     int BestSphere(GPointDouble& centre, double& radius, unsigned flags, Line::Multiline* drawing, double& maxDeviation,
                    double& rmsDeviation, Thermometer* progress, double* range) const;
     int BestSphere(unsigned rejectCount, GPointDouble& centre, double& radius, unsigned flags, double& maxDeviation,
                    double& rmsDeviation, Line::Multiline* drawing, GCloud* rejected, GCloud* kept,
                    Thermometer* progress, double* range) const;
 
-    // Flags: 1 keeps the radius, 4 the first point on the axis, 16 the direction from it to the second one; 2, 8 and 32
-    // start from these. The two points come back as the ends of the axis.
+    struct CylinderFit {
+        enum : unsigned {
+            KeepRadius = 1,
+            FromRadius = 2,  // starts from it
+            KeepPoint = 4,   // the first one, on the axis
+            FromPoint = 8,
+            KeepDirection = 16,  // from the first point to the second
+            FromDirection = 32,
+        };
+    };
+    // The two points come back as the ends of the axis.
     int BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
                      Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation, Thermometer* progress) const;
     int BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
                      double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing, GCloud* rejected,
                      GCloud* kept, Thermometer* progress) const;
 
+    struct ConeFit {
+        enum : unsigned { NeedsAxis = 1 };
+    };
     // Starts from the radius, from an axis longer than 0.1, and from a half angle other than 0. The result is the
     // narrow end, the axis towards the wide one, and the half angle: in degrees, and negative as the cone widens. The
     // greatest deviation is squared, and counts rejected points too. The clouds get no values, and without a reject
-    // count the first stays as it is. 3 when flag 1 demands an axis, and that is null.
+    // count the first stays as it is. NullVector when NeedsAxis is set, and the axis is null.
     int BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double& radius, double& angle, double& length,
                  double& maxDeviation, double& deviation, Thermometer* progress, unsigned rejectCount, GCloud* rejected,
                  GCloud* kept) const;
 
     // What is kept of polygons, rectangles and slots. The plane is that through the centre across the normal, the best
-    // plane that of the cloud. Without a reject count their fits also answer 2 when a direction and a normal that are
-    // kept aren't square, 3 when one of them is null, and 4 for too small a size.
+    // plane that of the cloud.
     enum class BestRectangleForce : unsigned {
         ForceNormal = 1,
         ForcePlane = 2,

@@ -105,8 +105,16 @@ public:
     int InsertLast(const LineVertex& vertex, double tolerance);
     int InsertLast(const GPointDouble& point, double tolerance);
     int InsertLast(GPointDouble*& point, double tolerance);
-    // Adds the segment from a to b where one of its ends matches an end of the polyline. Tells what was added: 1 a,
-    // 2 b, 3 both (to an empty polyline), 0 nothing, 4 nothing, as the segment doesn't fit.
+    struct Added {
+        enum : int {
+            Nothing = 0,
+            A = 1,
+            B = 2,
+            Both = 3,   // to an empty polyline
+            NoFit = 4,  // nothing, as the segment doesn't fit
+        };
+    };
+    // Adds the segment from a to b where one of its ends matches an end of the polyline. Tells what was Added.
     int Insert(const LineVertex& a, const LineVertex& b, double tolerance);
     int Insert(const GPointDouble& a, const GPointDouble& b, double tolerance);
     int Insert(GPointDouble*& a, GPointDouble*& b, double tolerance);
@@ -132,11 +140,17 @@ public:
     // ---- Measures (GMultiLineGeometry.cpp)
     int GetBoundingBox(GPointDouble& min, GPointDouble& max) const;  // 1, and nothing written, without a vertex
     double GetLength() const;
+    struct Flatness {
+        enum : int {
+            Planar = 0,
+            NotPlanar = 1,
+            NoPlane = 2,  // all points lie on a line
+        };
+    };
     // The unit normal of the mean plane, and a point of that plane. A closed polyline runs anticlockwise around it.
-    // 0; 1: the polyline isn't flat; 2: there is no plane.
     int GetNormal(GVector3& normal, GPointDouble& point) const;
     void SetNormal(const GVector3& normal);  // for GetNormal to give, until the polyline changes
-    short IsPlanar() const;                  // 0; 1: it isn't; 2: all points lie on a line
+    short IsPlanar() const;                  // the Flatness, which GetNormal gives too
 
     // ---- Values of the vertices (GMultiLineValues.cpp)
     // 0: positions only; files keep no more then. 1 and 3: values with a gradient range. 2: other values.
@@ -144,7 +158,10 @@ public:
     // Bounds of the gradient range that are null stay, or for type 1 are taken from the values.
     void SetType(std::uint8_t type, float* min, float* max);
     int GetGradientRange(float& min, float& max) const;  // 1, and nothing written, for types without one
-    // The vectors of the vertices. 0 there was none, 1 the old one is gone, 3 there is no such vertex.
+    struct VectorResult {
+        enum : int { WasNone = 0, OldOneGone = 1, NoSuchVertex = 3 };
+    };
+    // The vectors of the vertices.
     int VectorAttach(unsigned index, const GVector3& vector);
     int VectorDetach(unsigned index);
 
@@ -223,13 +240,22 @@ public:
                         bool* sameSide);
 
     // ---- Joining and chaining (GMultiLineJoining.cpp)
-    // Adds another polyline. Mode 1 joins first point to first, 2 first to last, 3 last to first, 4 last to last. An
-    // offset other than 0 puts a detour of that width between them, square to the normal; without one, in the plane of
-    // the ends. The triangles near the ends tell its side. Normal and triangles may be null.
+    struct JoinMode {  // which point of this polyline meets which of the other
+        enum : int { FirstToFirst = 1, FirstToLast = 2, LastToFirst = 3, LastToLast = 4 };
+    };
+    // Adds another polyline. An offset other than 0 puts a detour of that width between them, square to the normal;
+    // without one, in the plane of the ends. The triangles near the ends tell its side. Normal and triangles may be
+    // null.
     void JoinAtEnds(std::unique_ptr<GMultiLine> other, int mode, double offset, const GVector3* normal,
                     const std::vector<Triangle*>* triangles);
-    // Joins the open polylines whose ends are closest, until one is left. Mode 1 then keeps the longest polyline only,
-    // and gives its length; 2 joins them with detours and cuts there again, which leaves them in order. Else 0.
+    struct ChainMode {
+        enum : short {
+            Plain = 0,
+            KeepLongest = 1,   // only, and gives its length
+            CutAtDetours = 2,  // joins them with detours and cuts there again, which leaves them in order
+        };
+    };
+    // Joins the open polylines whose ends are closest, until one is left. Gives 0, but for KeepLongest.
     static double ChainByClosestEnds(std::vector<std::unique_ptr<GMultiLine>>& lines, short mode, double offset,
                                      const GVector3* normal, const std::vector<Triangle*>* triangles);
 
@@ -243,7 +269,10 @@ public:
                                            Collection::TableSimpleOf<MultiLineList>* selected, GPolyhedron* mesh,
                                            double accuracy, Thermometer* progress, int merge, std::vector<Node>* nodes);
 
-    // ---- Projection on meshes. The results are added to the table. 0 done, 1 in part, 2 not at all.
+    // ---- Projection on meshes. The results are added to the table.
+    struct Projected {
+        enum : short { Wholly = 0, Partly = 1, NotAtAll = 2 };
+    };
     enum ProjectionOption : short {
         FollowSurface = 1,  // also between the vertices; with a direction, exactly along it
         KeepOriginalOnFailure = 2,

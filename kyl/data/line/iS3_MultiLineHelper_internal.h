@@ -13,8 +13,15 @@ class TableSimpleOf;
 namespace kyl::Data::Line {
 
 struct iS3_MultiLineHelper {
+    struct Neighbors {
+        enum : int {
+            Added = 0,
+            Inside = 1,  // the point lies on no edge
+            SurfaceEnds = 2,
+        };
+    };
     // Appends the triangles that also hold a point of a triangle: the neighbour across the edge that it lies on, or the
-    // others around the corner. 0; 1: it lies inside; 2: the surface ends there.
+    // others around the corner.
     static int AddNeigTri(const Primitive::Triangle& triangle, const Math::Algebra::GPointDouble& p,
                           Collection::TableSimpleOf<Primitive::Triangle>& triangles);
 

@@ -67,7 +67,10 @@ public:
     GBBox& operator*=(const Matrix3x4& matrix);
     friend GBBox operator*(GBBox box, const Matrix3x4& matrix) { return box *= matrix; }
 
-    int Contains(const GPointDouble& p) const;  // 0 outside, 1 inside, 2 on the border, which is taken with tolerance
+    struct Containment {
+        enum : int { Outside = 0, Inside = 1, OnBorder = 2 };
+    };
+    int Contains(const GPointDouble& p) const;         // its Containment; the border is taken with tolerance
     constexpr bool Contains(const GBBox& box) const {  // exact; it may touch the faces
         return m_Lower.x <= box.m_Lower.x && m_Lower.y <= box.m_Lower.y && m_Lower.z <= box.m_Lower.z &&
                box.m_Upper.x <= m_Upper.x && box.m_Upper.y <= m_Upper.y && box.m_Upper.z <= m_Upper.z;

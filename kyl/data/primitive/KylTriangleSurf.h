@@ -24,17 +24,25 @@ public:
     // that is missing.
     KylTriangleSurf(const Triangle& triangle, double minCos, double tension, unsigned options);
 
-    // 0: usable; 1: without a normal at some corner; 3: two corners coincide. An unusable patch answers nothing.
+    struct Status {  // an unusable patch answers nothing
+        enum : short { Usable = 0, NormalMissing = 1, CornersCoincide = 3 };
+    };
     short GetStatus() const { return m_Status; }
 
     // 0; or 1, and "out" stays, when the sum isn't 1.
     short GetPointSurface(double a, double b, double c, Math::Algebra::GPointDouble& out) const;
     short GetNormalSurface(double a, double b, double c, Math::Algebra::GVector3& out) const;  // of length 1
 
+    struct ProjectionResult {
+        enum : short {
+            Within = 0,  // no weight is negative
+            BeyondEdge = 1,
+            Unsettled = 2,  // the search's best point is given
+            Unusable = 3,   // nothing is written
+        };
+    };
     // The nearest point of the surface to p, with its normal and weights (both may be null). "inside" keeps it within
-    // the triangle, up to 1e-8.
-    // 0: found, no weight is negative; 1: found beyond an edge; 2: the search didn't settle, its best point is given;
-    // 3: unusable patch, nothing is written.
+    // the triangle, up to 1e-8. Gives a ProjectionResult.
     short ProjPtTriSurf(const Math::Algebra::GPointDouble& p, Math::Algebra::GPointDouble& out,
                         Math::Algebra::GVector3* normal, double* bary, bool inside) const;
 

@@ -19,7 +19,13 @@ public:
     using VertexBase::VertexBase;
     MeshVertex(const MeshVertex& v) : VertexBase(v), PooledObject(), ExtraData(v.ExtraData) {}
 
-    // 1: index, colour, attributes and position; 2: TriUsing; 4: copies of the extra data.
+    struct CopyPart {  // added up
+        enum : unsigned {
+            Attributes = 1,  // index, colour, attributes and position
+            TriUsing = 2,
+            ExtraData = 4,  // copies of them
+        };
+    };
     void CopyFrom(const MeshVertex& source, unsigned what);
     void PartialReset();  // as new, but with its position and extra data
 
@@ -31,7 +37,8 @@ public:
     static void ProductMatrixPoint(const Math::Algebra::Matrix3x3& matrix, const MeshVertex& source,
                                    MeshVertex& target);
 
-    // The direction from which the vertex was scanned, kept as extra data. Get gives 0, or 2 when there is none.
+    // The direction from which the vertex was scanned, kept as extra data. Get gives 0, or NoScanningDirection.
+    static constexpr short NoScanningDirection = 2;
     bool ScanningDirectionExist() const;
     short ScanningDirectionGet(Math::Algebra::GVector3& direction) const;
     void ScanningDirectionSet(const Math::Algebra::GVector3& direction);

@@ -35,10 +35,11 @@ public:
     GPolyhedron* Owner = nullptr;    // the mesh whose table holds the triangle
     std::uint32_t SearchNumber = 0;  // the last search that met the triangle, see SearchNumInit
     std::uint32_t TableIndex = NoTableIndex;
-    std::uint16_t Texture = 0xFFFF;        // 0xFFFF: none
+    std::uint16_t Texture = NoTexture;
     signed char CompressedNormal[3] = {};  // a unit normal times 127, as some operations leave it
     std::uint8_t Flags = 1;                // SelectedFlag and those below
 
+    static constexpr std::uint16_t NoTexture = 0xFFFF;
     enum : std::uint8_t {
         SelectedFlag = 0x01,
         EdgeFlags = 0x0E,  // marks of the edges 0, 1, 2
@@ -58,12 +59,25 @@ public:
 
     // ---- Links ----
 
-    // 1: flags, search number, index, texture and normal; 2: vertices and neighbours; 4: owner; 8: copies of extra
-    // data.
+    struct CopyPart {  // added up
+        enum : unsigned {
+            Attributes = 1,  // flags, search number, index, texture and normal
+            Links = 2,       // vertices and neighbours
+            Owner = 4,
+            ExtraData = 8,  // copies of them
+        };
+    };
     void CopyFrom(const Triangle& source, unsigned what);
 
-    // Links neighbour i; with "reciprocal" also back, 1 when t doesn't run through the edge the other way (then
-    // neither is linked). markTransfer 1 takes the edge's mark from t, 2 gives it to t.
+    struct MarkTransfer {
+        enum : int {
+            None = 0,
+            Take = 1,  // the edge's mark, from the neighbour
+            Give = 2,  // to it
+        };
+    };
+    // Links neighbour i; with "reciprocal" also back, 1 when t doesn't run through the edge the other way (then neither
+    // is linked).
     short SetNeighbor(int i, Triangle* t, bool reciprocal, int markTransfer);
 
     short GetEdge(const MeshVertex* a, const MeshVertex* b) const;  // the edge that joins them, or -1
@@ -75,8 +89,16 @@ public:
     // "edge" is no edge at all.
     int FindOtherEdge(const MeshVertex* v, int edge) const;
     int FindOtherEdge(const MeshVertex* v, const Triangle* t) const;  // an edge at v that doesn't lead to t, or -1
-    // The edge that two triangles share, compared by pointer, or also by position. 0: none, and e2 is -1; 2 (4 by
-    // position): run through in opposite directions; 1 (3): in the same.
+    struct CommonEdge {
+        enum : int {
+            None = 0,  // then e2 is -1
+            SameWay = 1,
+            Opposite = 2,  // as between neighbours that are oriented alike
+            SameWayByPosition = 3,
+            OppositeByPosition = 4,
+        };
+    };
+    // The edge that two triangles share, compared by pointer, or also by position, and how they run through it.
     static int GetEdgeCommon(const Triangle* t1, int& e1, const Triangle* t2, int& e2, bool byPosition);
 
     short GetAttribEdge(int edge) const { return edge >= 0 && edge < 3 ? Flags >> (edge + 1) & 1 : 0; }
@@ -88,11 +110,20 @@ public:
     static std::uint32_t SearchNumInit();
     static std::uint32_t m_CurrentSearchNum;
 
+    struct FanResult {
+        enum : int {
+            Done = 0,
+            BrokenLink = 1,  // or v is no corner
+            MetTwice = 2,    // a triangle
+            NoWayBack = 3,   // a link doesn't lead back
+            NotFound = 4,    // the vertex to stop at
+            Found = 5,       // then nothing is appended
+        };
+    };
     // Appends the other triangles around corner v, those that "out" holds already left aside; TriangleFanCursor.h has
-    // the walk without a list. 0: done. Where the links around v contradict each other, mode 0 trusts the vertices and
-    // other modes the links, and the result is 1 for a broken link, 2 for a triangle met twice, 3 for a link that
-    // doesn't lead back, with what was found until then; or E_InconsistentValue with throwOnError. 1 also when v is no
-    // corner. A vector only changes when the result is 0.
+    // the walk without a list. Where the links around v contradict each other, mode 0 trusts the vertices and other
+    // modes the links; the FanResult tells the fault, with what was found until then, or throwOnError throws
+    // E_InconsistentValue. A vector only changes when the result is Done.
     int TriangleAroundVertex(const MeshVertex* v, Collection::TableSimpleOf<Triangle>& out, bool throwOnError = false,
                              int mode = 0) const;
     int TriangleAroundVertex(const MeshVertex* v, std::vector<Triangle*>& out, bool throwOnError = false,
@@ -100,7 +131,7 @@ public:
     int TriangleAroundVertex(const MeshVertex* v, std::vector<const Triangle*>& out, bool throwOnError = false,
                              int mode = 0) const;
     // Appends the vertices joined to corner v by an edge, with the same results; or looks for "stop" among them, for
-    // which "out" may be null: 5 found (then nothing is appended), 4 not.
+    // which "out" may be null.
     int VerticesAroundVertex(const MeshVertex* v, Collection::TableSimpleOf<MeshVertex>* out, bool throwOnError = false,
                              int mode = 0, const MeshVertex* stop = nullptr) const;
     int VerticesAroundVertex(const MeshVertex* v, std::vector<MeshVertex*>& out, bool throwOnError = false,
@@ -108,19 +139,40 @@ public:
     int VerticesAroundVertex(const MeshVertex* v, std::vector<const MeshVertex*>& out, bool throwOnError = false,
                              int mode = 0, const MeshVertex* stop = nullptr) const;
 
-    // 0: neither an edge at corner e nor one around it is free. Else bits 1 and 2: edge e, the edge before it; 4:
-    // another edge at the corner; 5: the walk around it failed.
+    struct FreeBorder {  // which edges at corner e are free
+        enum : unsigned {
+            None = 0,
+            Edge = 1,  // edge e; added up with the next
+            EdgeBefore = 2,
+            OtherEdge = 4,  // one of another triangle at the corner
+            Unknown = 5,    // the walk around the corner failed
+        };
+    };
     unsigned IsOnFreeBorder(unsigned e) const;
     bool IsOnFreeBorder() const;
 
-    // Turns the triangle over; marks stay with their edges, and neighbours keep their links. what: 1 negates the
-    // normal, 2 resets the normals of the corners, 4 those of kind 1, 8 deletes the corners' scanning directions, 16
-    // swaps texture coordinates along.
+    struct InvertPart {  // added up
+        enum : short {
+            Normal = 1,                 // is negated
+            CornerNormals = 2,          // are reset
+            AveragedCornerNormals = 4,  // those of the kind FromTriangles are reset
+            ScanningDirections = 8,     // of the corners are deleted
+            TextureCoordinates = 16,    // are swapped along
+        };
+    };
+    // Turns the triangle over; marks stay with their edges, and neighbours keep their links.
     void Invert(short what);
 
     // ---- Geometry ----
 
-    // A location on a triangle: -1 inside, 0 to 2 on that edge, 3 to 5 on corner 0 to 2, 6 nowhere.
+    struct Location {  // of a point on a triangle
+        enum : int {
+            Inside = -1,
+            FirstEdge = 0,    // 0 to 2: on that edge
+            FirstCorner = 3,  // 3 to 5: on corner 0 to 2
+            Nowhere = 6,
+        };
+    };
 
     Math::Algebra::GVector3 GetNormal(int normalise) const;  // null for a degenerate triangle
     Math::Algebra::GVector3 GetNormal(int normalise);        // also stores a unit normal as the compressed one

@@ -72,8 +72,15 @@ struct VertexBase {
     void SetAttribCorner(unsigned value) { Attrib.SetBit(2, value); }
     void SetAttribFreeEdge(unsigned value) { Attrib.SetBit(3, value); }
 
-    // The normal, a unit vector. Its kind says where it comes from: 0 an exact shape, 1 the triangles around the
-    // vertex, 2 the measured points. Without a normal the kind reads -1 and the normal is null.
+    struct NormalKind {  // where a normal comes from
+        enum : int {
+            None = -1,          // then the normal reads as null
+            Exact = 0,          // of a known shape
+            FromTriangles = 1,  // those around the vertex
+            Measured = 2,       // from the points of a scan
+        };
+    };
+    // The normal, a unit vector.
     void SetCompressedNormal(const Math::Algebra::GVector3& normal, unsigned kind);
     // The components times 127. A template, so that other numbers in braces are taken for a vector, not for bytes.
     template <std::same_as<signed char> Byte>

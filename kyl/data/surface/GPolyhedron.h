@@ -178,12 +178,24 @@ public:
         CheckCoordinates = 4,
         CheckOwners = 8,
     };
-    // 0: sound; 1: there are faults; 2: a coordinate isn't a number. The list, which may be null, gets the faults up to
-    // such a coordinate, at most 101.
+    struct IntegrityResult {
+        enum : int {
+            Sound = 0,
+            Faulty = 1,
+            NotANumber = 2,  // a coordinate
+        };
+    };
+    // The list, which may be null, gets the faults up to a coordinate that isn't a number, at most 101.
     int CheckIntegrity(Thermometer* progress, std::uint16_t checks,
                        Collection::TableClusterOf<BadIntegrityError>* faults) const;
-    // What to check, and what isn't valid. 1: integrity; 2: manifold, with the older method if asked; 4: the mesh
-    // doesn't cut itself.
+    struct Validity {  // added up: what to check, and what isn't valid
+        enum : unsigned {
+            Integrity = 1,
+            Manifold = 2,  // with the older method if asked
+            SelfIntersection = 4,
+            All = 7,
+        };
+    };
     unsigned CheckValidity(unsigned what, bool oldManifoldCheck) const;
     bool operator==(const GPolyhedron& other) const;  // the same elements at the same indices; places within accuracy
 
@@ -205,12 +217,23 @@ public:
     // ---- Orientation (GPolyhedronOrientation.cpp)
     enum InvertOption : short { InvertTriangleNormals = 1, InvertVertexNormals = 2, InvertScanningDirections = 4 };
     void Invert(short what);  // turns all triangles over, with their texture coordinates
+    struct OrientResult {
+        enum : int {
+            Kept = 0,
+            Inverted = 1,
+            Contested = 2,  // added to either: against some evidence
+            NoEvidence = 4,
+        };
+    };
     // Orients whole meshes alike where they come within the tolerance of each other; 0 takes a 500th of their diagonal.
-    // For each mesh, and for all together: 0 kept, 1 inverted, 2 and 3 the same against some evidence, 4 no evidence.
+    // Gives an OrientResult for each mesh, and one for all together.
     static int Orient_Private(std::vector<GPolyhedron*>& meshes, short* results, Thermometer* progress,
                               double tolerance);
-    // Switches an edge of a triangle that is folded against all its neighbours: 0 it isn't, 5 done, 6 impossible. The
-    // records, which may be null, are those of mesh reorganisation.
+    struct FacetCorrection {
+        enum : int { NotFolded = 0, Switched = 5, Impossible = 6 };
+    };
+    // Switches an edge of a triangle that is folded against all its neighbours. The records, which may be null, are
+    // those of mesh reorganisation.
     static int CorrectFacetOrientation(Triangle& t, void* records, short option);
 
     // ---- Mass properties (GPolyhedronMass.cpp)
@@ -266,9 +289,17 @@ public:
         CheckOnly = 0x08,       // changes nothing
         RebuildAll = 0x10,      // also links that are good
     };
-    // Gives every vertex a TriUsing that uses it, the first one if its own is bad. Tells what was wrong: 1 a link, 2 a
-    // count, 4 there were unused vertices, 8 some of them on the bounding box, 0x10 a corner isn't in the table; 0x8000
-    // is an exception.
+    struct TriUsingFault {  // added up
+        enum : unsigned {
+            WrongLink = 1,
+            WrongCount = 2,
+            UnusedVertices = 4,
+            UnusedOnBox = 8,  // some of them lay on the bounding box
+            CornerNotInTable = 0x10,
+            Failure = 0x8000,  // an exception
+        };
+    };
+    // Gives every vertex a TriUsing that uses it, the first one if its own is bad. Tells what was wrong.
     unsigned UpdateTriUsing(short options = 0);
     unsigned BadLinkRepair(bool withFreeEdges);  // (GPolyhedronLinkRepair.cpp) the number of repairs
     void SetAttribFreeEdge();                    // marks the vertices on free edges
@@ -290,12 +321,25 @@ public:
     bool FlipEdge(Triangle& t1, Triangle& t2);
     bool FlipEdge(Triangle& t, int edge);
     static void RefreshFreeEdge(Triangle& t, int edge);  // marks and links, after the edge got another neighbour
-    // Collapses short edges, and flips or removes triangles without height. 0 nothing to do, 1 repaired, 2 not all. A
-    // tolerance of 0 is the absolute accuracy. borderOnly: looks at triangles with a free edge.
+    struct FlatRepair {
+        enum : int {
+            NothingToDo = 0,
+            Repaired = 1,
+            NotAll = 2,
+            NeedsDoubles = 4,  // added by DetectDoublePrecision
+        };
+    };
+    // Collapses short edges, and flips or removes triangles without height. A tolerance of 0 is the absolute accuracy.
+    // borderOnly: looks at triangles with a free edge.
     int FlatTriangleRepair(double tolerance, bool borderOnly);  // (GPolyhedronFlatTriangles.cpp)
-    // 4: in single precision an edge would have no length. With repairFlat, also what FlatTriangleRepair gives.
+    // NeedsDoubles when in single precision an edge would have no length. With repairFlat, also what FlatTriangleRepair
+    // gives.
     short DetectDoublePrecision(bool repairFlat);
-    // Removes a vertex and fills the hole; 0 when done, 2 when the links around it are broken.
+    struct VertexRemovalResult {
+        enum : int { Removed = 0, Kept = 1, BrokenLinks = 2 };
+    };
+    // Removes a vertex and fills the hole. Options and criteria are the RemoveVertexOption and the CostMode of the edge
+    // collapse.
     static int RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
                                     GVector3* direction, double minimumCosine);
 
@@ -338,16 +382,35 @@ public:
     ExitCodeManifold IsManifold(Thermometer* progress) const;
     ExitCodeTopologicalError HasTopologicalError(std::vector<const Triangle*>& faulty, Thermometer* progress) const;
     ExitCodeTopologicalError HasTopologicalError(Thermometer* progress) const;
-    // 0 manifold or repaired, 1 not manifold, 2 failure.
+    struct ManifoldResult {
+        enum : short {
+            Manifold = 0,  // or repaired
+            NotManifold = 1,
+            Failure = 2,
+        };
+    };
     short ManifoldCheck(bool checkOnly, int* repairs, Thermometer* progress, bool oldMethod);
     void RemoveNonManifoldFans();  // leaves one fan of triangles around each vertex
 
     // ---- Compressed normals (GPolyhedronNormals.cpp)
-    // Of triangles: 0 computes all, 4 those that are missing, 1 clears. Of vertices: 5 and 6 compute all but given
-    // ones, 7 those that are missing, 2 clears. 3 clears both.
+    struct NormalUpdate {
+        enum : int {
+            Triangles = 0,
+            ClearTriangles = 1,
+            ClearVertices = 2,
+            ClearBoth = 3,
+            MissingTriangles = 4,
+            Vertices = 5,  // all but exact ones
+            VerticesAndTriangles = 6,
+            MissingVertices = 7,
+        };
+    };
     void UpdateCompressedNormal(int mode) const;
 
-    // ---- Selection marks (GPolyhedronSelection.cpp). Triangles are 1, vertices 2, both 3.
+    // ---- Selection marks (GPolyhedronSelection.cpp)
+    struct SelectionMarks {
+        enum : int { Triangles = 1, Vertices = 2, Both = 3 };
+    };
     void ResetAttribSelect(int which);  // selects all
     void UnselectAllAttribSelect(int which);
     enum class AttribSelect { Triangles = 0, Vertices = 1, Both = 2 };
@@ -367,7 +430,7 @@ public:
     bool IsExtraDataDefinedOnAllTriangles(int typeId) const;
     bool IsExtraDataDefinedOnAllVertices(int typeId) const;
 
-    // ---- Textures (GPolyhedronTextures.cpp). 65535 is no texture.
+    // ---- Textures (GPolyhedronTextures.cpp). Triangle::NoTexture is the number of none.
     std::uint16_t AddTexture(KylTexture* texture);  // takes it over; gives its number
     void ClearTextures();
     std::uint32_t GetNumberOfStaticTextures() const;
@@ -384,8 +447,17 @@ public:
     void TextureMove(float du, float dv);  // coordinates of static textures
     void CopyTextureFrom(const GPolyhedron& source);
     void CopyTextureTo(GPolyhedron& target) const { target.CopyTextureFrom(*this); }
-    // Gives triangles the images that see them best. 0 done; 1 one camera failed; 2 no texture; 3 no triangle got one;
-    // 4 failure. Options: 1 keeps textures that triangles have, 2 replaces static ones, 4 chooses by the image centre.
+    struct TextureOption {  // added up
+        enum : int {
+            KeepExisting = 1,  // the textures that triangles have
+            ReplaceStatic = 2,
+            ByImageCentre = 4,
+        };
+    };
+    struct TextureResult {
+        enum : int { Done = 0, CameraFailed = 1, NoTexture = 2, NothingMapped = 3, Failure = 4 };
+    };
+    // Gives triangles the images that see them best.
     int TextureMapping(int options, Thermometer* progress);  // (GPolyhedronTextureMapping.cpp)
     std::unique_ptr<GPolyhedron> TextureSubPolyGet(unsigned texture, bool withLegacyId) const;
 
@@ -461,7 +533,12 @@ public:
                                  Triangle*& triangle, Graphics::GCompSelClippingPlane* planes) const;
     // The first vertex closer than the distance; with a negative one the nearest within it, with 0 the nearest of all.
     MeshVertex* GetVertexNear(double distance, const GPointDouble& p) const;
-    // Mode 1: triangles wholly between the planes, 2: cut by them, else both. 0 found, 1 none, 2 failure.
+    struct BetweenPlanes {  // which triangles
+        enum : int { Wholly = 1, Cut = 2, Either = 3 };
+    };
+    struct SearchResult {
+        enum : int { Found = 0, None = 1, Failure = 2 };
+    };
     int GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, const std::vector<GVector3>& normals,
                               std::vector<Triangle*>* triangles, int mode, char* message = nullptr) const;
     // The triangle that holds the point when seen along z, or along a direction; the quadtree, of vertices seen that
@@ -474,40 +551,86 @@ public:
     int KylTestOctree(Triangle*, MeshVertex*);
 
     // ---- Regions (GPolyhedronRegions.cpp)
-    // The triangles within a distance along the surface. Mode 1: all others; 2: stays away from free edges. The
-    // barrier, and the distances of the vertices, may be null. A null result: failure.
+    struct Propagation {  // added up
+        enum : unsigned {
+            Complement = 1,  // gives all other triangles
+            AvoidFreeEdges = 2,
+        };
+    };
+    // The triangles within a distance along the surface. The barrier, and the distances of the vertices, may be null. A
+    // null result: failure.
     std::unique_ptr<std::vector<Triangle*>> PropagateWithTriangles(const std::vector<Triangle*>& seeds, double distance,
                                                                    unsigned mode, const std::vector<Triangle*>* barrier,
                                                                    Collection::TableClusterOf<double>* distances) const;
     std::unique_ptr<std::vector<Triangle*>> ClosingWithTriangles(const std::vector<Triangle*>& selection,
                                                                  double distance, unsigned flags) const;
-    // Lists triangles with long edges (2), or that are seen at a steep angle along a direction (4) or from a point (8);
-    // 1 also removes them. 0, or 1 on failure.
+    struct TriangleFilter {  // added up
+        enum : int { Remove = 1, LongEdges = 2, SteepAlongDirection = 4, SteepFromViewpoint = 8 };
+    };
+    // Lists triangles with long edges, or that are seen at a steep angle. 0, or 1 on failure.
     int FilterTriangles_Private(double maximumEdgeLength, const GVector3& direction, const GPointDouble& viewpoint,
                                 double maximumAngle, std::vector<Triangle*>* found, int flags);
 
     // ---- Inserting points (GPolyhedronInsertion.cpp, GPolyhedronSurfaceInsertion.cpp)
-    // The depth tells how many triangles away from the point the mesh is made anew; 6 is usual.
+    // The depth tells how many triangles away from the point the mesh is made anew.
+    static constexpr int UsualDepth = 6;
 
+    struct Voro2D {
+        enum : int {
+            Done = 0,
+            DoneBySplitting = 5,  // no edge was flipped
+            // With these nothing was changed.
+            NoTriangle = 1,
+            TooFlat = 2,  // closer to the triangle's plane than the tolerance, or on two edges
+            InZone = 3,
+            Occupied = 4,  // on a vertex, on a marked edge, or in an internal region
+        };
+    };
     // Puts a point into a triangulation that is seen along the frame's third axis (null: z), and keeps it Delaunay. The
     // quadtree may be null, else it gets the new vertex; start is the triangle that holds the point, if that is known.
-    // 0 done; 5 done, but by splitting triangles only. Else nothing was changed: 1 no triangle is there; 2 the point is
-    // closer to the triangle's plane than the tolerance, or on two edges; 3 in the zone; 4 on a vertex, on a marked
-    // edge, or in an internal region.
     int AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x3* frame, int attrib, int skipHeightTest,
                        double tolerance, VoxBaseVertex2D* quadtree, Triangle* start);
+
+    struct BorderMode {
+        enum : short {
+            Never = 0,  // no point goes in at a free edge
+            Grow = 1,   // also grows the mesh beyond them, by triangles of about the border distance
+            OnlyGrow = 2,
+            SplitEdges = 3,  // splits free edges, but doesn't grow
+        };
+    };
+    struct FrameMode {  // how the surroundings of a point are seen
+        enum : int {
+            AlongZ = 0,
+            AlongDirection = 1,
+            Surroundings = 2,            // along their mean normal
+            OwnFrame = 3,                // each triangle along its own normal
+            AlongDirectionSnapping = 4,  // points near an edge go onto it, and steep triangles are spared
+        };
+    };
+    struct Voro3D {
+        enum : int {
+            Done = 0,
+            // With the others nothing was changed.
+            NotFound = 1,  // no triangle within the maximum distance
+            InZone = 2,
+            WrongDistance = 3,  // too near or too far
+            AtVertex = 4,
+            AtBorder = 5,
+            NotBeyondBorder = 6,  // so the mesh can't grow to it
+            OnMarkedEdge = 7,
+            BorderNotGrown = 8,
+            OffBorder = 9,  // of a border that isn't to grow
+            NotAtBorder = 10,
+            NotUnderneath = 11,  // no triangle lies under the point
+            OnTwoEdges = 12,
+            NoRegion = 13,  // on an edge whose sides can't be seen together
+            Threw = 14,
+        };
+    };
     // Puts a copy of a vertex into a curved mesh near it. The search, which follows, is the mesh's own octree when
-    // null.
-    //   borderMode 0: not at free edges; 1: also grows the mesh beyond them, by triangles of about the border distance;
-    //     2: does only that; 3: splits free edges, but doesn't grow
-    //   frameMode: how the surroundings are seen: 0 along z; 1 along the direction; 2 along their mean normal; 3 each
-    //     triangle along its own one; 4 as 1, but points near an edge go onto it, and steep triangles are spared
-    //   angleLimit: the cosine between normals down to which triangles are made anew together; 0: any
-    // 0 done. Else nothing was changed, and "located", which may be null, gets the nearest triangle: 1 there is none
-    // within the maximum distance; 2 it is in the zone; 3 the point is too near or too far; 4 on a vertex; 5 at the
-    // border; 6, 8 the mesh can't grow there; 7 on a marked edge; 9 off a border that isn't to grow; 10 not at a
-    // border; 11 no triangle lies under it; 12 on two edges; 13 on an edge whose sides can't be seen together; 14 an
-    // exception.
+    // null. angleLimit is the cosine between normals down to which triangles are made anew together; 0: any. When the
+    // point is refused, "located", which may be null, gets the nearest triangle.
     int AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDistance, double maximumSquareDistance,
                        double borderDistance, TriangleSearch* search, short borderMode, int reorganise,
                        GVector3* direction, int frameMode, double angleLimit, Triangle** located);
@@ -519,16 +642,43 @@ public:
                                 const GVector3* normal, double tolerance, int attrib, ContourAttribMode mode) const;
 
     // ---- Contours in a mesh
+    struct EdgeSplit {  // of edges that a segment crosses
+        enum : short {
+            Never = 0,
+            Close = 1,  // to the segment
+            Always = 2,
+        };
+    };
+    struct VertexPass {  // of a segment through other vertices
+        enum : short { Never = 0, Close = 1, Any = 2 };
+    };
+    struct ContourZone {
+        enum : short {
+            None = 0,
+            Inside = 1,  // the inside of closed polylines goes into the zone
+            // These end with the ZoneMarking of their name.
+            Trim = 2,
+            Number = 3,
+            KeepLargest = 4,
+        };
+    };
     // Makes polylines, whose points are vertices already, chains of marked edges; direction and search may be null.
-    // Edges that a segment crosses are split never (0), close to it (1) or always. It may pass through no other vertex
-    // (0), through close ones (1) or any. zoneMode 1 puts the inside of closed polylines into the zone; from 2 on it is
-    // 2 more than the mode of the next operation. (GPolyhedronContourInsertion.cpp)
+    // (GPolyhedronContourInsertion.cpp)
     void FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>& contours, GVector3* direction,
                                   TriangleSearch* search, short edgeSplitMode, short vertexPassMode, short zoneMode);
-    // Tells apart the regions between marked edges. Mode 1 leaves their numbers in the triangles' Scratch, 0 for
-    // internal ones, and gives the next number. Others set the ZoneFlag of what is to go, and give 2 when there is
-    // some, else 1: mode 0 keeps the only inner region, or else the only outer one, or else all; mode 2 keeps the
-    // largest inner one with what it encloses. (GPolyhedronContourZones.cpp)
+    struct ZoneMarking {
+        enum : int {
+            Trim = 0,  // keeps the only inner region, or else the only outer one, or else all
+            Number = 1,
+            KeepLargest = 2,  // the largest inner region, with what it encloses
+        };
+    };
+    struct ZoneResult {
+        enum : int { AllStays = 1, SomeGoes = 2 };
+    };
+    // Tells apart the regions between marked edges. Number leaves their numbers in the triangles' Scratch, 0 for
+    // internal ones, and gives the next number. The other modes set the ZoneFlag of what is to go, and give a
+    // ZoneResult. (GPolyhedronContourZones.cpp)
     int MarkContourTriangles_Private(int mode);
     // Marks exactly the edges that follow the contours, whose points lead to their vertices by the map. Gaps in a
     // closed contour are closed along the mesh. (GPolyhedronContourZones.cpp)
@@ -538,7 +688,7 @@ public:
 
     // ---- Meshing points and contours (GPolyhedronMeshContour.cpp)
     enum MeshContourZones : short {
-        MeshContourTrim = 0,         // keeps what MarkContourTriangles_Private keeps in mode 0
+        MeshContourTrim = 0,         // keeps what ZoneMarking::Trim keeps
         MeshContourDivide = 1,       // a mesh for each region between the contours, the largest first
         MeshContourKeepLargest = 2,  // keeps the largest inner region, with what it encloses
         MeshContourNumber = 3,       // one mesh, with the numbers of the regions in its triangles' Scratch
@@ -705,9 +855,16 @@ public:
     std::unique_ptr<Collection::TableSimpleDOf<Line::GMultiLine>> QuadRadialMesh_Private(
         const GPointDouble& axisFirst, const GPointDouble& axisSecond, const GPointDouble* firstPlanePoint,
         int sectionCount, double minimumLength, double maximumLength, Thermometer* progress);
-    // A cloud as seen along a direction, as a mesh without folds; empty when there is none. Flags, added up: 1 gives
-    // the vertices the scanning directions as normals, with 4 those from the scanner's place; 2 leaves out badly shaped
-    // triangles; 8 takes fewer points, and leaves out more triangles. (MeshPointsAlongDirection.cpp)
+    struct Mesh2DFlag {  // added up
+        enum : int {
+            WithNormals = 1,       // the scanning directions
+            WithoutBadAspect = 2,  // leaves out badly shaped triangles
+            FromScanner = 4,       // the directions are those from the scanner's place
+            Coarse = 8,            // takes fewer points, and leaves out more triangles
+        };
+    };
+    // A cloud as seen along a direction, as a mesh without folds; empty when there is none.
+    // (MeshPointsAlongDirection.cpp)
     static Mesh MeshIn2DWithDirection(const Cloud::PointCloud& cloud, const GVector3& direction, double tolerance,
                                       Thermometer* progress, int flags);
     // Moves every vertex to its destination, without those whose triangles would turn over. 0, or 1 on failure.

@@ -19,16 +19,37 @@ using Primitive::TriangleSearch;
 
 // ---- Edges and borders (GPolyhedronEdges.cpp)
 
-// Replaces the edge between two triangles by the one between their opposite corners. 0 done; 1 they aren't neighbours;
-// 2 the edge is marked, or the new one exists; 3 a triangle would have no area; 4 the links around a corner are broken.
-// Flags: 1 keeps the search octree in step, 0x10 with 1 only for triangles without scratch pointer; 2 appends both
-// triangles to the mesh's Inserted list.
+struct SwitchFlag {  // added up
+    enum : unsigned short {
+        KeepOctree = 1,            // keeps the search octree in step
+        ListAsInserted = 2,        // appends both triangles to the mesh's Inserted list
+        UnlessWithScratch = 0x10,  // KeepOctree holds only for triangles without scratch pointer
+    };
+};
+struct SwitchResult {
+    enum : int {
+        Done = 0,
+        NoNeighbours = 1,
+        Forbidden = 2,    // the edge is marked, or the new one exists
+        Flat = 3,         // a triangle would have no area
+        BrokenLinks = 4,  // around a corner
+    };
+};
+// Replaces the edge between two triangles by the one between their opposite corners.
 int SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags);
 
+struct BorderWalkMode {  // what to do about one-sided links
+    enum : short {
+        CutLinks = 0,
+        CompleteLinks = 1,
+        AcceptNoDamage = 2,  // nor a triangle of the other orientation
+    };
+};
+struct BorderWalkResult {
+    enum : short { Found = 0, NoBorder = 1, NoBorderButMended = 2, Unfit = 3 };
+};
 // From a free edge of a triangle to the next one of the same border, turning around its corner "vertex", which is one
-// end of the edge. 0 found; 1 there is none; 2 the same, and links were mended; 3 unfit input. Triangles passed go into
-// the list, which may be null. Mode 0 cuts one-sided links, 1 completes them, 2 accepts no triangle of the other
-// orientation.
+// end of the edge. Triangles passed go into the list, which may be null.
 short NextFacetOnContour(const Triangle* t, short edge, short vertex, Triangle*& nextTriangle, signed char& nextEdge,
                          signed char& nextVertex, Collection::TableSimpleOf<Triangle>* passed, short mode);
 // Whether a border vertex met behind a corner lies within a distance of the triangle, and over it.
@@ -48,7 +69,7 @@ int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, doubl
 int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* across, TriangleSearch* search, int depth,
                              MeshVertex* a, MeshVertex* b, MeshVertex& v, Triangle** first, Triangle** last);
 
-// ---- Meshes from loose triangles (kyl/io/meshimport/)
+// ---- Meshes from loose triangles (kyl/io/surface/import/)
 
 // Turns triangles over until neighbours are oriented alike, piece by piece, and then the whole mesh if that turned more
 // than half of its area. Links that can't agree, as on a Moebius strip, are cut.

@@ -33,19 +33,32 @@ int CircleTg2P3D(Algebra::GPointDouble& centre, double& squaredRadius, const Alg
                  const Algebra::GVector3& tangent, const Algebra::GPointDouble& p2);
 double CircleTg2P3D(const Algebra::GPointDouble& p1, const Algebra::GVector3& tangent, const Algebra::GPointDouble& p2);
 
-// The directions of the tangents of a circle through p, or through its foot on the circle's plane. 0: two, as long as
-// that foot is far from the centre; 2: p lies on the circle, and they are opposite unit vectors; 1: p lies inside,
-// nothing is written.
+struct TangentPoint {
+    enum : int {
+        Outside = 0,   // the directions are as long as the foot is far from the centre
+        Inside = 1,    // nothing is written
+        OnCircle = 2,  // they are opposite unit vectors
+    };
+};
+// The directions of the tangents of a circle through p, or through its foot on the circle's plane.
 int TangentLineToCircle(const Algebra::GPointDouble& centre, const Algebra::GVector3& normal, double radius,
                         const Algebra::GPointDouble& p, Algebra::GVector3& tangent1, Algebra::GVector3& tangent2);
 
 // ---- Points on a circle ----
 
+struct CircleSampling {
+    enum : int {
+        Done = 0,
+        // With these nothing is appended.
+        NullNormal = 2,
+        RadiusTooSmall = 3,  // below the absolute accuracy
+        StepTooSmall = 4,
+        ReferenceOnAxis = 5,
+    };
+};
 // Appends the points at start, start + step, start + 2 step ... that lie less than a full turn from the first. Angles
 // are in degrees, anticlockwise seen from the tip of the normal, from the direction of the reference point (null: any).
 // The points are made with new, and belong to the caller.
-// 0 done; nothing is appended for 2 a null normal, 3 a radius or 4 a step below the absolute accuracy, and 5 a
-// reference on the axis.
 int CircleSample(const Algebra::GPointDouble& centre, const Algebra::GVector3& normal, double radius, double start,
                  double step, const Algebra::GPointDouble* reference,
                  Collection::TableSimpleOf<Algebra::GPointDouble>& out);
@@ -55,32 +68,52 @@ int CircleSample(const Algebra::GPointDouble& centre, const Algebra::GVector3& n
 // Lines closer to parallel than a millionth of a radian count as parallel. When p lies on a line, both circles touch it
 // there. Without circles nothing is written.
 
-// 0 found, the larger circle first (for parallel lines, the one farther along A); 2 p lies where the lines cross; 3 p
-// doesn't lie between parallel lines, or the lines are the same; 4 a direction hasn't length 1 in x and y.
+struct TangentCircles {
+    enum : short {
+        Found = 0,
+        AtCrossing = 2,    // p lies where the lines cross
+        NotBetween = 3,    // p doesn't lie between parallel lines, or the lines are the same
+        BadDirection = 4,  // it hasn't length 1 in x and y
+    };
+};
+// The larger circle is the first; for parallel lines, the one farther along A.
 short CircleTgTgP2D(Algebra::GPointDouble& centre1, double& squaredRadius1, Algebra::GPointDouble& centre2,
                     double& squaredRadius2, const Algebra::GPointDouble& a, const Algebra::GVector3& directionA,
                     const Algebra::GPointDouble& b, const Algebra::GVector3& directionB,
                     const Algebra::GPointDouble& p);
-// For lines through two points each; 4 when these are in one place.
+// For lines through two points each; BadDirection when these are in one place.
 short CircleTgTgP2D(Algebra::GPointDouble& centre1, double& squaredRadius1, Algebra::GPointDouble& centre2,
                     double& squaredRadius2, const Algebra::GPointDouble& a1, const Algebra::GPointDouble& a2,
                     const Algebra::GPointDouble& b1, const Algebra::GPointDouble& b2, const Algebra::GPointDouble& p);
 
+struct TangentCase {
+    enum : short {
+        AtCrossing = 1,  // p lies where the lines cross
+        BadLines = 2,    // a null direction, or the lines are the same
+        // p lies on a line, along its direction or against it. Between the directions lies the first circle, or the
+        // second.
+        AlongA = 3,
+        AgainstA = 4,
+        AlongB = 5,
+        AgainstB = 6,
+        // p lies between two directions, or their opposites. The larger circle is the first.
+        BetweenAAndB = 7,
+        BetweenBAndMinusA = 8,
+        BetweenOpposites = 9,
+        BetweenAAndMinusB = 10,
+        Parallel = 11,  // the circle farther along A is the first
+        NotBetweenParallels = 12,
+        NoPlane = 13,  // in space: the three points are aligned, or a line leaves their plane
+    };
+};
 // The same for pairs of numbers, with radii, and directions of any length.
-//   1 p lies where the lines cross;   2 a null direction, or the lines are the same
-//   3, 4: p lies on A, along its direction or against it;   5, 6: the same on B. The first circle lies between the
-//   directions in 3 and 5, the second in 4 and 6.
-//   Else p lies between   7 both directions,   8 that of B and the opposite of A's,   9 both opposites,   10 that of A
-//   and the opposite of B's; the larger circle is the first.
-//   11 parallel lines, the circle farther along A first;   12 parallel lines, and p isn't between them
 short CircleTgTgP2D(double* centre1, double& radius1, double* centre2, double& radius2, const double* a,
                     const double* directionA, const double* b, const double* directionB, const double* p);
-// For lines through the origin; parallel ones give 2.
+// For lines through the origin; parallel ones give BadLines.
 short CircleTgTgP2D(double* centre1, double& radius1, double* centre2, double& radius2, const double* directionA,
                     const double* directionB, const double* p);
 
-// The same in space, with radii, and the normal of the plane of a, b and p. Also 13: the three points are aligned, or a
-// line leaves their plane.
+// The same in space, with radii, and the normal of the plane of a, b and p.
 short CircleTgTgP3D(Algebra::GPointDouble& centre1, double& radius1, Algebra::GPointDouble& centre2, double& radius2,
                     Algebra::GVector3& normal, const Algebra::GPointDouble& a, const Algebra::GVector3& directionA,
                     const Algebra::GPointDouble& b, const Algebra::GVector3& directionB,

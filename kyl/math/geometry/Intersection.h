@@ -22,9 +22,18 @@ namespace kyl::Math::Intersection {
 int Int2DExist(const Algebra::GPointDouble& a0, const Algebra::GPointDouble& a1, const Algebra::GPointDouble& b0,
                const Algebra::GPointDouble& b1, bool inclusive);
 
-// Where the lines from a0 to a1 and from b0 to b1 cross. 0 found; 1 parallel; 2 not in one horizontal plane (mode 2).
-//   mode 0: leaves out.z;   1: makes it 0;   2: makes it their common height;   3: the mean of their heights there.
-// parameters (or null): the two positions on the lines.
+struct CrossingHeight {  // what becomes of out.z
+    enum : int {
+        Unchanged = 0,
+        Zero = 1,
+        Common = 2,  // the lines must lie in one horizontal plane
+        Mean = 3,    // of their heights there
+    };
+};
+struct Crossing2D {
+    enum : unsigned { Found = 0, Parallel = 1, NoCommonHeight = 2 };
+};
+// Where the lines from a0 to a1 and from b0 to b1 cross. parameters (or null): the two positions on the lines.
 unsigned IntLine2D(Algebra::GPointDouble& out, const Algebra::GPointDouble& a0, const Algebra::GPointDouble& a1,
                    const Algebra::GPointDouble& b0, const Algebra::GPointDouble& b1, double* parameters, int mode);
 // The same for lines through a along da, and through b along db.
@@ -64,10 +73,18 @@ std::array<double, 2> PseudoIntersectionLineLine(const Algebra::GPointDouble& a1
 
 // ---- Planes ----
 
-// Where the line from a to b meets a plane; the normal may have any length. The result tells where the point lies:
-// 0 nowhere, the line is parallel to the plane; 1 from a to b; 2 before a; 3 beyond b.
-//   mode 0: writes the point;   1: writes it only from a to b;   2: writes nothing.
-// parameter (or null): its position.
+struct PlaneCrossing {
+    enum : int {
+        Parallel = 0,
+        Between = 1,  // from a to b
+        Before = 2,   // a
+        Beyond = 3,   // b
+    };
+};
+struct WriteCrossing {
+    enum : int { Always = 0, OnlyBetween = 1, Never = 2 };
+};
+// Where the line from a to b meets a plane; the normal may have any length. parameter (or null): its position.
 int IntPlaneLine(Algebra::GPointDouble& out, const Algebra::GPointDouble& onPlane, const Algebra::GVector3& normal,
                  const Algebra::GPointDouble& a, const Algebra::GPointDouble& b, int mode, double* parameter = nullptr);
 

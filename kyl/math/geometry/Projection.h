@@ -10,8 +10,10 @@ namespace kyl::Math::Projection {
 
 // ---- Lines ----
 
+struct WriteFoot {
+    enum : int { Always = 0, OnlyBetween = 1, Never = 2 };
+};
 // The foot of p on the line from a to b. Returns where it lies on the line: 0 at a, 1 at b, and beyond them too.
-//   mode 0: writes the foot;   1: writes it only between a and b;   2: writes nothing.
 // When a and b are closer than the absolute accuracy, it writes a in every mode and returns 1e100.
 inline double ProjPtLine(Algebra::GPointDouble& out, const Algebra::GPointDouble& p, const Algebra::GPointDouble& a,
                          const Algebra::GPointDouble& b, int mode) {
@@ -22,14 +24,14 @@ inline double ProjPtLine(Algebra::GPointDouble& out, const Algebra::GPointDouble
         return 1e100;
     }
     const double t = Dot(p - a, d) / square;
-    if (mode != 2 && (mode != 1 || (t >= 0.0 && t <= 1.0))) out = a + t * d;
+    if (mode != WriteFoot::Never && (mode != WriteFoot::OnlyBetween || (t >= 0.0 && t <= 1.0))) out = a + t * d;
     return t;
 }
 // The same on the line through a along a direction of length 1. The result is then the distance from a.
 inline double ProjPtLine(Algebra::GPointDouble& out, const Algebra::GPointDouble& p, const Algebra::GPointDouble& a,
                          const Algebra::GVector3& direction, int mode) {
     const double t = Dot(p - a, direction);
-    if (mode != 2 && (mode != 1 || (t >= 0.0 && t <= 1.0))) out = a + t * direction;
+    if (mode != WriteFoot::Never && (mode != WriteFoot::OnlyBetween || (t >= 0.0 && t <= 1.0))) out = a + t * direction;
     return t;
 }
 

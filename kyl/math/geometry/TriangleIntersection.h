@@ -9,14 +9,21 @@
 
 namespace kyl::Math::Intersection {
 
-// Where a plane cuts a triangle; the normal has length 1.
-// 0 nowhere; 1 in a point (out[0]); 2 along a segment; 3 the triangle lies in the plane, within the absolute accuracy.
+struct TriangleContact {
+    enum : int {
+        None = 0,
+        Point = 1,
+        Segment = 2,
+        Coplanar = 3,  // within the absolute accuracy
+    };
+};
+
+// Where a plane cuts a triangle; the normal has length 1. A Point is out[0].
 int IntPlaneTri(const std::array<Algebra::GPointDouble, 3>& triangle, const Algebra::GPointDouble& onPlane,
                 const Algebra::GVector3& normal, Algebra::GPointDouble* out);
 
 // Where two triangles meet. A corner that lies at an end of the common segment is that end exactly.
-// 0 nowhere; 1 in a point (both outs, within the absolute accuracy); 2 along a segment; 3 they lie in one plane, within
-// the absolute accuracy, or one has no area.
+// A Point is both outs, within the absolute accuracy. Coplanar also when one triangle has no area.
 int IntTriTri(const std::array<Algebra::GPointDouble, 3>& triangle1,
               const std::array<Algebra::GPointDouble, 3>& triangle2, Algebra::GPointDouble* out);
 

@@ -9,11 +9,17 @@
 
 namespace kyl::General::Util1 {
 
+struct ArrangementOption {  // added up
+    enum : unsigned {
+        OnePass = 1,
+        InSpace = 2,    // distances are not those in x and y alone
+        AvoidZero = 4,  // partners at a distance of 0 are avoided
+    };
+};
+
 // Reorders b so that b[i] belongs to a[i], for the least sum of distances that exchanging two partners can reach; and
 // order[i] tells where that point stood in b before. b needs as many points as a; what it has beyond stays out of it.
 // Each pass tries every pair, and there are as many passes as points at most.
-// options, added up:   1 a single pass   2 distances in space, not in x and y alone   4 partners at a distance of 0 are
-// avoided
 void ShortestArrangement(const Collection::TableSimpleOf<Math::Algebra::GPointSimple>& a,
                          Collection::TableSimpleOf<Math::Algebra::GPointSimple>& b, std::vector<std::uint64_t>& order,
                          unsigned options);

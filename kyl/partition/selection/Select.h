@@ -79,18 +79,26 @@ struct SelectProc {
 };
 struct SelectProc3D : SelectProc {};
 
+// How a walk ended.
+struct SelectResult {
+    enum : int {
+        Undecided = 0,  // nothing was selected or rejected; or both, without "best"
+        Found = 1,      // a test ended the walk; or some was selected, and some rejected or there is no list "selected"
+        NotFound = 2,   // a test ended the walk without success; or all was rejected, without a list "selected"
+        // All start cells were decided at once: the lists stay as they are, and "best" too.
+        RootIn = 3,  // at least one as selected
+        RootOut = 4,
+        // With a list "selected":
+        AllIn = 5,   // all that was tested is selected
+        AllOut = 6,  // all that was tested is rejected
+        EmptyTree = 7,
+    };
+    static constexpr bool HasFound(int result) { return result == Found || result == RootIn || result == AllIn; }
+};
+
 // Walks from some cells downwards, and appends the elements to the lists, in which one may stand several times when it
 // lies in several leaves. Lists, "best" and thermometer may be null. With "best", the walk ends when no cell can beat
-// what was found. Returns:
-//   0  nothing was selected or rejected; or both, without "best"
-//   1  something was selected: a test ended the walk, or there is no list "selected", or some was rejected too
-//   2  a test ended the walk without success; or all was rejected, without a list "selected"
-//   3  all start cells were decided at once, at least one as selected; the lists stay as they are, and "best" too
-//   4  the same, and none was selected
-//   5  with a list "selected": all that was tested is selected
-//   6  with a list "selected": all that was tested is rejected
-//   7  the tree is empty
-// So a search has found something when the result is 1, 3 or 5.
+// what was found. Returns a SelectResult.
 template <class Procedure>
 int Select(Collection::Span<VoxOcExplo3D> starts, Procedure& procedure, SelectedList* selected, SelectedList* rejected,
            SelectedComp* best, General::Thermometer* thermometer);

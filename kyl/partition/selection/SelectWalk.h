@@ -113,7 +113,7 @@ public:
             m_Step = (m_Target - m_Position) / 1000;
         }
         m_Position += m_Step;
-        m_Progress.Progress(m_Position, 5);
+        m_Progress.Progress(m_Position, ProgressMode::Position);
     }
 
 private:
@@ -181,46 +181,47 @@ void AddCellInList(Procedure& procedure, const VoxOctree3D& node, WhichList whic
     }
 }
 
-// 0, or 1 or 2 to end the walk.
+// 0 to go on, or the SelectResult that ends the walk.
 template <class Procedure>
 int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& state) {
-    return ForEachComp<Procedure>(leaf, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) {
-        int answer = SelProc_CompIgnore;
-        constexpr bool takesPoints = requires { procedure.CompSelected(*point, &state.m_Current); };
-        if constexpr (takesPoints) {
-            if (point) answer = procedure.CompSelected(*point, &state.m_Current);
-        }
-        if constexpr (requires { procedure.CompSelected(comp, subset, &state.m_Current); }) {
-            if (!takesPoints || !point) answer = procedure.CompSelected(comp, subset, &state.m_Current);
-        }
-        const auto addTo = [&](SelectedList* list) {
-            if (!list) return;
-            if constexpr (requires { &Procedure::AddInListComp; }) {
-                procedure.AddInListComp(comp, subset, &state.m_Current, list != state.m_SelectedList, *list);
-            } else {
-                const bool isCurrent = state.m_Current.m_Comp == comp;
-                list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
+    return ForEachComp<Procedure>(
+        leaf, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) -> int {
+            int answer = SelProc_CompIgnore;
+            constexpr bool takesPoints = requires { procedure.CompSelected(*point, &state.m_Current); };
+            if constexpr (takesPoints) {
+                if (point) answer = procedure.CompSelected(*point, &state.m_Current);
             }
-        };
-        switch (answer) {
-            case SelProc_CompStopIn:
-                addTo(state.m_SelectedList);
-                return 1;
-            case SelProc_CompStopOut:
-                state.m_Current = {};
-                return 2;
-            case SelProc_CompIn:
-                state.m_AnySelected = true;
-                addTo(state.m_SelectedList);
-                return 0;
-            case SelProc_CompOut:
-                state.m_AnyRejected = true;
-                addTo(state.m_RejectedList);
-                return 0;
-            default:
-                return 0;
-        }
-    });
+            if constexpr (requires { procedure.CompSelected(comp, subset, &state.m_Current); }) {
+                if (!takesPoints || !point) answer = procedure.CompSelected(comp, subset, &state.m_Current);
+            }
+            const auto addTo = [&](SelectedList* list) {
+                if (!list) return;
+                if constexpr (requires { &Procedure::AddInListComp; }) {
+                    procedure.AddInListComp(comp, subset, &state.m_Current, list != state.m_SelectedList, *list);
+                } else {
+                    const bool isCurrent = state.m_Current.m_Comp == comp;
+                    list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
+                }
+            };
+            switch (answer) {
+                case SelProc_CompStopIn:
+                    addTo(state.m_SelectedList);
+                    return SelectResult::Found;
+                case SelProc_CompStopOut:
+                    state.m_Current = {};
+                    return SelectResult::NotFound;
+                case SelProc_CompIn:
+                    state.m_AnySelected = true;
+                    addTo(state.m_SelectedList);
+                    return 0;
+                case SelProc_CompOut:
+                    state.m_AnyRejected = true;
+                    addTo(state.m_RejectedList);
+                    return 0;
+                default:
+                    return 0;
+            }
+        });
 }
 
 // A node touches two lines of the cache.
@@ -234,7 +235,7 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
     while (!cells.empty()) {
         VoxOcExplo3D cell = cells.RemoveFirst();
         if (state.m_Best && cell.score > state.m_Current.m_Score) break;
-        if (!cell.voxel) return 7;
+        if (!cell.voxel) return SelectResult::EmptyTree;
         if (!cell.voxel->IsInternal()) {
             int end;
             if constexpr (requires { procedure.SelectPointsInVoxel(&cell); }) {
@@ -277,10 +278,10 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
         }
         progress.Advance();
     }
-    if (state.m_AnySelected && state.m_AnyRejected) return state.m_Best ? 1 : 0;
-    if (state.m_AnySelected) return state.m_SelectedList ? 5 : 1;
-    if (state.m_AnyRejected) return state.m_SelectedList ? 6 : 2;
-    return 0;
+    if (state.m_AnySelected && state.m_AnyRejected) return state.m_Best ? SelectResult::Found : SelectResult::Undecided;
+    if (state.m_AnySelected) return state.m_SelectedList ? SelectResult::AllIn : SelectResult::Found;
+    if (state.m_AnyRejected) return state.m_SelectedList ? SelectResult::AllOut : SelectResult::NotFound;
+    return SelectResult::Undecided;
 }
 
 }  // namespace Details
@@ -296,7 +297,7 @@ int Select(Span<VoxOcExplo3D> starts, Procedure& procedure, SelectedList* select
         if (answer == SelProc_VoxExplore) cells.Insert(start);
         isAnyAllIn |= answer == SelProc_VoxAllIn;
     }
-    if (cells.empty()) return isAnyAllIn ? 3 : 4;
+    if (cells.empty()) return isAnyAllIn ? SelectResult::RootIn : SelectResult::RootOut;
 
     Details::WalkState state{.m_SelectedList = selected, .m_RejectedList = rejected, .m_Best = best, .m_Current = {}};
     const int result = Details::WalkCells(cells, procedure, state, Details::WalkProgress(thermometer));

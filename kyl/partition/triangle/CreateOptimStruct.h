@@ -9,12 +9,14 @@ class VoxBaseMulti;
 
 class CreateOptimStruct {
 public:
+    struct Result {
+        enum : int { Done = 0, Stopped = 1, Failed = 2 };
+    };
     // The octree was made for the cloud's box (VoxBaseMulti::Init). Its tree becomes the one that inserting the points
     // one after the other would give, whatever the number of threads; each leaf lists them in the order of the cloud.
     // Whatever it held before is deleted. Afterwards the octree is a growing one.
     // "stop" and the thermometer may be null; another thread sets *stop to something else than 0 to end the work.
-    // 0; 1 when it was stopped, 2 after an exception: then the octree is as it was. A cloud without points changes
-    // nothing.
+    // Unless the Result is Done, the octree is as it was. A cloud without points changes nothing.
     static int FillCloudOctree(VoxBaseMulti& octree, const Data::Cloud::GCloud& cloud, const short* stop,
                                General::Thermometer* thermometer);
 };

@@ -67,9 +67,15 @@ public:
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, const InOut& ioParam);
 };
 
+struct ReorganizeResult {
+    enum : short {
+        Done = 0,
+        DirectionNotMet = 1,
+        NothingDone = 2,  // or interrupted
+    };
+};
 // The same in an older form, for lists and for the table of a mesh. The angle is the sine of the smallest one, and the
-// pointers may be null. "updated" keeps what it held, and has each triangle once. 0: done; 1: the direction is not met;
-// 2: nothing done, or interrupted.
+// pointers may be null. "updated" keeps what it held, and has each triangle once.
 short Reorganize(Collection::Span<Data::Primitive::Triangle* const> triangles, unsigned maximumPasses,
                  unsigned neighbourLevel, double minimumAngle, std::vector<Data::Primitive::Triangle*>* updated,
                  General::Thermometer* progress, const Math::Algebra::GVector3* direction);

@@ -90,9 +90,14 @@ public:
     int InsertVoxelPointsInTetra(PointSelection& refused, const VoxelPoints& points, Thermometer* progress,
                                  std::uint64_t limit);
 
-    // Turns each piece of a mesh to the side from which the points near it were scanned. 0 done; 1 nothing is known
-    // about the scanner; 2 the mesh has no triangle, or its pieces could not be told apart.
-    // (iS3_GPolyMeshOrientation.cpp)
+    struct RevertResult {
+        enum : int {
+            Done = 0,
+            NoScanner = 1,  // nothing is known about it
+            NoPieces = 2,   // the mesh has no triangle, or they could not be told apart
+        };
+    };
+    // Turns each piece of a mesh to the side from which the points near it were scanned. (iS3_GPolyMeshOrientation.cpp)
     static int RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& cloud, Thermometer* progress);
 
     // Points nearer than this to a face between the vertices so far stay out, so that plain parts get few. 0: none

@@ -26,7 +26,7 @@ public:
     virtual RangeAttribute* GetLast() = 0;                            // null in an empty set
     virtual std::unique_ptr<GCloudAttributeSetBase> Clone() const = 0;
     virtual std::uint32_t GetNumber() const = 0;
-    // 0; 1 for a damaged record, 3 for an unknown version. A stream that ends early throws Exception::PrematureEOF.
+    // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     // Loading appends to the set. The message is not used.
     virtual int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const = 0;
     virtual int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) = 0;

@@ -50,7 +50,7 @@ public:
     static bool IsEqual(const GCloudAttributeSetTable& a, const GCloudAttributeSetTable& b);
     bool Purge(const Collection::LightTableOfBit& keep);  // follows a compaction of the block; always true
 
-    // 0; 1 for a damaged record, 3 for an unknown version. A stream that ends early throws Exception::PrematureEOF.
+    // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;
     int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message);
 

@@ -39,7 +39,7 @@ public:
     virtual const std::string& GetName() const { return Name; }
     virtual std::uint64_t GetId() const { return Id; }
     virtual bool operator==(const RangeAttribute& other) const { return HasSameRangeAndScanner(other); }
-    // 0; 3 for an unknown version. A stream that ends early throws Exception::PrematureEOF.
+    // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     virtual int SaveInExternalFile(IO::ReadWrite& stream) const = 0;
     virtual int LoadFromExternalFile(IO::ReadWrite& stream) = 0;
 

@@ -62,8 +62,9 @@ public:
     int Run(const VoxOcExplo3D& root, Side side, PointBits& bits, Thermometer* progress) override {
         JudgedCell start{root, 0};
         start.answer = m_Procedure.VoxSelected(&start.cell);
-        if (start.answer != SelProc_VoxExplore) return start.answer == SelProc_VoxAllIn ? 3 : 4;
-        if (!root.voxel) return 7;
+        if (start.answer != SelProc_VoxExplore)
+            return start.answer == SelProc_VoxAllIn ? SelectResult::RootIn : SelectResult::RootOut;
+        if (!root.voxel) return SelectResult::EmptyTree;
 
         m_Wanted = side == Selected ? SelProc_VoxAllIn : side == Rejected ? SelProc_VoxAllOut : -1;
         m_Bits = bits.data();
@@ -74,11 +75,11 @@ public:
             progress);
         switch (seen) {
             case AnySelected:
-                return side == Rejected ? 1 : 5;
+                return side == Rejected ? SelectResult::Found : SelectResult::AllIn;
             case AnyRejected:
-                return side == Rejected ? 2 : 6;
+                return side == Rejected ? SelectResult::NotFound : SelectResult::AllOut;
             default:
-                return 0;
+                return SelectResult::Undecided;
         }
     }
 

@@ -82,7 +82,7 @@ public:
     // Gives a copy of this block to those of the subsets that view it. The others stay.
     void UnshareFrom(const std::vector<GCloudSubset*>& subsets);
 
-    // 0; 1 for a damaged record, 3 for an unknown version. A stream that ends early throws Exception::PrematureEOF.
+    // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;
     int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message,
                              GCloudExtraDataSetTable& legacyTable);

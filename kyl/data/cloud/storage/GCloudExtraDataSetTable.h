@@ -71,7 +71,7 @@ public:
     std::size_t GetPointNumber() const;  // of the first container
     std::string GetProperty() const;     // a description for people
 
-    // 0; 1 for a damaged record, 3 for an unknown version. A stream that ends early throws Exception::PrematureEOF.
+    // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;
     int SaveInExternalFileNoVersion(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;
     int LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message,

@@ -202,7 +202,7 @@ public:
     unsigned GetTotalAttributeCount(int typeId, bool all) const;
 
     // ---- Files (GCloudSubsetStream.cpp)
-    // 0; 1 for a damaged record, 3 for an unknown version. A stream that ends early throws Exception::PrematureEOF.
+    // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     // The point count of the whole cloud weighs the progress. The message is not used.
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message,
                            std::uint64_t cloudPointCount) const;

@@ -39,15 +39,29 @@ public:
     FCircle GetTopCircle() const;
     FCone AsCone() const;  // the same surface
 
+    struct SearchResult {
+        enum : short {
+            None = 0,
+            Nearest = 1,
+            Crossing = 2,  // the first point where the ray crosses the side
+        };
+    };
     // The point of the side and its rims that is nearest to p, or with a direction (of length 1) to the ray through p;
-    // with a view direction only in front of p. Where clipping planes hide it, the nearest of their cuts. 0: none; 1: a
-    // nearest point; 2: the first one where the ray crosses the side. The square distance is that from the ray; without
-    // one it is that from a rim or a cut, and 0 beside the side. All pointers may be null.
+    // with a view direction only in front of p. Where clipping planes hide it, the nearest of their cuts. The square
+    // distance is that from the ray; without one it is that from a rim or a cut, and 0 beside the side. All pointers
+    // may be null.
     short GetClosestProjPoint(const GPointDouble& p, const GVector3* direction, double* squareDistance,
                               GPointDouble* closest, const GVector3* view = nullptr,
                               const Graphics::GCompSelClippingPlane* clippingPlanes = nullptr) const;
-    // A line and the cylinder without ends. 3: they cross, in the order of the direction; 2: they touch, at both
-    // points; 1: the line passes by, and both are the nearest point of the cylinder; 0: it runs along the inside.
+    struct LineResult {
+        enum : int {
+            AlongInside = 0,
+            PassesBy = 1,  // both points are the nearest one of the cylinder
+            Touches = 2,   // at both points
+            Crosses = 3,   // the points are in the order of the direction
+        };
+    };
+    // A line and the cylinder without ends.
     int IntLine3DCylinder(GPointDouble& first, GPointDouble& second, const GPointDouble& p,
                           const GVector3& direction) const;
     // The ellipse that a plane cuts from the cylinder without ends; empty for a plane along the axis.

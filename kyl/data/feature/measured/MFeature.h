@@ -86,7 +86,14 @@ public:
     // tables are just let go: the caller has taken them over.
     virtual void Reset(bool release);
 
-    // ---- Measuring. 0; 1 when something is missing or has failed; 2 for too few points; or what the fit answers.
+    // ---- Measuring. These give a MeasureResult, or what the fit answers.
+    struct MeasureResult {
+        enum : int {
+            Done = 0,
+            Failed = 1,  // or something is missing
+            TooFewPoints = 2,
+        };
+    };
     virtual int ExtractCloud() = 0;  // MeasuredCloud from MeasuredOnTable; it stays on failure
     // Extracts the points and fits the actual element to them. They, and those that are rejected, get their distances
     // to it as values. Both pointers may be null.
@@ -179,12 +186,20 @@ public:
     virtual int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const;
     virtual int LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message);
 
-    // A file of measured features. 0; 3 when it can't be created; or what a feature answers. Throws PrematureEOF when
-    // it can't be written. After a failure an older file is as it was.
+    struct FileResult {
+        enum : int {
+            Done = 0,
+            WrongContent = 1,  // another format, or a component of another kind
+            NotOpened = 2,
+            NotCreated = 3,
+        };
+    };
+    // A file of measured features. Gives a FileResult, or what a feature answers. Throws PrematureEOF when it can't be
+    // written. After a failure an older file is as it was.
     static int SaveBFC(const KylString& path, const Collection::TableSimpleOf<MFeature>& features,
                        Thermometer* progress, char* message);
-    // Appends them, for the caller to delete, also those before a failure. 0; 2 when the file can't be opened; 1 for
-    // another format or a component of another kind; or what the component factory answers or throws.
+    // Appends them, for the caller to delete, also those before a failure. Gives a FileResult, or what the component
+    // factory answers or throws.
     static int LoadBFC(const KylString& path, Collection::TableSimpleOf<MFeature>& features, Thermometer* progress,
                        char* message);
 

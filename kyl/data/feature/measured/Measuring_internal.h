@@ -41,13 +41,13 @@ int Extract(auto& feature, const Extraction& rules, const auto& select) {
     PointCloud points;
     const auto& table = feature.MeasuredOnTable;
     if (table && table->insertPointInCloud(points, rules.CentersOfCircles) != 0) return 1;
-    if (points.GetPointCount() < rules.Fewest) return 2;
+    if (points.GetPointCount() < rules.Fewest) return MFeature::MeasureResult::TooFewPoints;
 
     if (feature.ZoneEnabled && feature.ZoneType != 0 && rules.HasZone) {
         if (!feature.getNominal()) return 1;
         PointCloud zone;
         select(*feature.getNominal(), std::as_const(points.Convert()), zone.Convert());
-        if (zone.GetPointCount() < rules.FewestInZone) return 2;
+        if (zone.GetPointCount() < rules.FewestInZone) return MFeature::MeasureResult::TooFewPoints;
         points = zone;
     }
     feature.MeasuredCloud = points;
@@ -108,7 +108,7 @@ int Refit(std::unique_ptr<GFeature>& element, const auto& fit) {
 template <class Element>
 int FitActual(MFeature& feature, std::size_t fewest, const auto& fit) {
     if (feature.MeasuredCloud.IsEmpty()) return 1;
-    if (feature.MeasuredCloud.GetPointCount() < fewest) return 2;
+    if (feature.MeasuredCloud.GetPointCount() < fewest) return MFeature::MeasureResult::TooFewPoints;
     return Refit<Element>(feature.ActualFeature, [&](Element& actual) {
         PointCloud kept;
         const int result = fit(actual, std::as_const(feature.MeasuredCloud.Convert()), kept);

@@ -89,8 +89,15 @@ public:
 
     // ---- Building. A tetrahedron that had vertices or neighbours lets go of them first. ----
 
-    // Puts b and c in the order that turns the faces outwards. 1 when a, b, c lie on a line, 2 when d lies in their
-    // plane: then nothing changes. linkVertices makes this the tetrahedron that the vertices point to.
+    struct Shape {
+        enum : int {
+            Solid = 0,
+            OnLine = 1,  // a, b and c
+            Flat = 2,    // d lies in their plane
+        };
+    };
+    // Puts b and c in the order that turns the faces outwards, and gives the Shape; unless that is Solid, nothing
+    // changes. linkVertices makes this the tetrahedron that the vertices point to.
     int Init(TetraVertex& a, TetraVertex& b, TetraVertex& c, TetraVertex& d, bool linkVertices);
     // Over a face, on its outer side, without linking the two.
     int Init(const GTetFace& face, TetraVertex* apex);
@@ -114,8 +121,9 @@ public:
 
     // ---- Vertices and faces ----
 
-    unsigned FindVertexIndex(const TetraVertex* v) const {  // 4: not a vertex
-        return v == Vertex[0] ? 0 : v == Vertex[1] ? 1 : v == Vertex[2] ? 2 : v == Vertex[3] ? 3 : 4;
+    static constexpr unsigned NoVertex = 4;
+    unsigned FindVertexIndex(const TetraVertex* v) const {
+        return v == Vertex[0] ? 0 : v == Vertex[1] ? 1 : v == Vertex[2] ? 2 : v == Vertex[3] ? 3 : NoVertex;
     }
     static constexpr std::uint8_t FaceVertex[4][3] = {{0, 1, 2}, {1, 3, 2}, {2, 3, 0}, {3, 1, 0}};
     static constexpr unsigned GetTriOppositeToVertex(unsigned v) { return (v + 1) % 4; }
@@ -145,10 +153,16 @@ public:
 
     // ---- Where a point lies ----
 
-    // mode 0: in the sphere; 1: in the tetrahedron or on a face; 2: strictly inside the tetrahedron. In modes 0 and 1
-    // a vertex of the tetrahedron, given by its own Position, is not inside.
+    struct Region {
+        enum : int {
+            Sphere = 0,
+            Closed = 1,  // the tetrahedron with its faces
+            Open = 2,    // without them
+        };
+    };
+    // The mode is a Region. A vertex of the tetrahedron, given by its own Position, is in none.
     bool IsInside(const Math::Algebra::GPointDouble& p, int mode) const {
-        if (mode == 0) {
+        if (mode == Region::Sphere) {
             constexpr double margin = 1.0000000001;  // beyond it, rounding doesn't decide
             const double squareDistance = (p - Centre).SquareLength();
             if (SquareRadius >= squareDistance * margin) return true;
@@ -156,8 +170,17 @@ public:
         }
         return IsInsideFaces(p, mode);
     }
-    // 0: inside; 1 to 4: on vertex 0 to 3; 5 to 10: on the edge 01, 12, 02, 13, 23, 03; 11 to 14: on face 0 to 3; 15:
-    // outside. Also gives the nearest face plane and the square of its distance; not when the point lies outside.
+    struct Location {
+        enum : int {
+            Inside = 0,
+            FirstVertex = 1,  // 1 to 4: on vertex 0 to 3
+            FirstEdge = 5,    // 5 to 10: on the edge 01, 12, 02, 13, 23, 03
+            FirstFace = 11,   // 11 to 14: on face 0 to 3
+            Outside = 15,
+            NearVertex = 16,  // see GPolyVolum::GetTetraContainingPoint
+        };
+    };
+    // The Location; also the nearest face plane and the square of its distance, unless the point lies outside.
     int WhereIsPoint(const Math::Algebra::GPointDouble& p, double tolerance, double& minSquareDistance,
                      int& nearestFace) const;
     // A vertex in the sphere around p, found by going through at most "depth" tetrahedra; null without one. Vertices

@@ -63,12 +63,17 @@ public:
                        const ExtractionOptions& options, General::ThermProgress& progress);
     void ExtendContour_New(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>& processed,
                            const ExtractionOptions& options, General::ThermProgress& progress);
-    // The same at one vertex. 0: no new triangle; 1: new ones, but a gap is left; 2: the vertex is closed, or its fan
-    // is ready and waits among the seeds.
+    struct Growth {
+        enum : int {
+            None = 0,     // no new triangle
+            GapLeft = 1,  // new ones, but not all around the vertex
+            Closed = 2,   // the vertex has no gap, or its fan is ready and waits among the seeds
+        };
+    };
+    // The same at one vertex. Gives the Growth.
     int ExtractSurface(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& options);
     int ExtractSurface_New(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& options);
-    // Puts triangles on faces, up to the first that doesn't fit; their corners but v become seeds. 0: no new triangle;
-    // 1: some; 2: v has no gap (any more).
+    // Puts triangles on faces, up to the first that doesn't fit; their corners but v become seeds. Gives the Growth.
     int BuildTrianglesAroundVertex(TetraVertex* v, SeedSet& seeds, const std::vector<Primitive::GTetFace*>& faces);
     int BuildTrianglesAroundVertex_New(TetraVertex* v, SeedSet& seeds, const std::vector<Primitive::GTetFace*>& faces) {
         return BuildTrianglesAroundVertex(v, seeds, faces);

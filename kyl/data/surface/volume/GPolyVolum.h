@@ -89,15 +89,22 @@ public:
     std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
     // That order, as positions in the list, for callers who insert the points themselves. Also makes room for them.
     std::vector<std::uint32_t> PrepareInsertion(std::span<const GPointDouble> points);
-    // Splits the tetrahedron around the point in four and leaves the others: not Delaunay any more. 1: done; 0: refused
-    // as above; 2: the point lies on an edge or a face; 3: it can't be inserted.
+    struct LocalInsertion {
+        enum : unsigned {
+            Refused = 0,  // as above
+            Inserted = 1,
+            OnEdgeOrFace = 2,
+            NotInsertable = 3,
+        };
+    };
+    // Splits the tetrahedron around the point in four and leaves the others: not Delaunay any more.
     unsigned InsertNewPointLocally(const GPointDouble& p, double tolerance, double minSquareVertexDistance,
                                    const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint);
 
-    // The tetrahedron around a point; null outside. location, which may be null, gets 0 inside; 1 to 4 on vertex 0 to
-    // 3; 5 to 10 on the edge 01, 12, 02, 13, 23, 03; 11 to 14 on face 0 to 3; 15 outside, though in the sphere; 16: at
-    // a vertex nearer than the least distance. That test leaves out vertices with a scanning direction if there is one
-    // for the point. face gets the nearest face, and squareFaceDistance the square of its distance.
+    // The tetrahedron around a point; null outside. location, which may be null, gets a GTetrah::Location: Outside for
+    // a point that is in the sphere only, NearVertex at a vertex nearer than the least distance. That test leaves out
+    // vertices with a scanning direction if there is one for the point. face gets the nearest face, and
+    // squareFaceDistance the square of its distance.
     GTetrah* GetTetraContainingPoint(const GPointDouble& p, const GVector3* direction, int* location,
                                      double minSquareVertexDistance, double tolerance, double& squareFaceDistance,
                                      int& face) const;

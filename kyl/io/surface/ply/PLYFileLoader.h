@@ -89,12 +89,19 @@ public:
     bool HasVertex() const { return m_Vertices != nullptr; }
     bool HasFace() const { return m_HasFace; }
 
-    // 0; 1 when the file can't be opened, 2 when it has no vertices with x, y and z, 3 when intensities are missing, 4
-    // when it breaks off.
-    //
-    // Replaces the cloud's points, unless the result is 1 or 2; with 4 it gets those before the end. Colours,
-    // intensities, normals, quality and labels come along. A maximum, which isn't 0, thins the cloud out to so many
-    // points.
+    struct Result {
+        enum : int {
+            Done = 0,
+            NotOpened = 1,
+            NoVertices = 2,  // with x, y and z
+            IntensitiesMissing = 3,
+            BrokeOff = 4,
+        };
+    };
+
+    // Replaces the cloud's points, unless the Result is NotOpened or NoVertices; with BrokeOff it gets those before the
+    // end. Colours, intensities, normals, quality and labels come along. A maximum, which isn't 0, thins the cloud out
+    // to so many points.
     int LoadCloudPLY(Data::Cloud::GCloud& cloud, unsigned maxPoints, General::Thermometer* progress);
     // For meshes: the positions as the file has them.
     int LoadPolyPLY(VertexList& vertices, FaceList& faces, General::Thermometer* progress);

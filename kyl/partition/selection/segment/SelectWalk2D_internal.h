@@ -77,7 +77,7 @@ int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* select
            SelectedComp* best, Thermometer* thermometer) {
     using namespace Details;
     VoxOcExplo2D root = start;
-    if (!root.voxel) return 7;
+    if (!root.voxel) return SelectResult::EmptyTree;
     if (const int answer = procedure.VoxSelected(&root); answer != SelProc_VoxExplore) return answer;
 
     std::priority_queue<Candidate2D> cells;
@@ -136,10 +136,10 @@ int Select(const VoxOcExplo2D& start, Procedure& procedure, SelectedList* select
             }
         }
     }
-    if (anySelected && anyRejected) return best ? 1 : 0;
-    if (anySelected) return selected ? 5 : 1;
-    if (anyRejected) return selected ? 6 : 2;
-    return 0;
+    if (anySelected && anyRejected) return best ? SelectResult::Found : SelectResult::Undecided;
+    if (anySelected) return selected ? SelectResult::AllIn : SelectResult::Found;
+    if (anyRejected) return selected ? SelectResult::AllOut : SelectResult::NotFound;
+    return SelectResult::Undecided;
 }
 
 }  // namespace kyl::Partition::Selection

@@ -5,8 +5,8 @@
 //     SelectedList found;
 //     const int result = Select(ConstructVoxOcExplo3D(mesh), ball, &found, nullptr, nullptr, nullptr);
 //
-// Mind the result 3: the whole mesh is inside, and nothing was listed. A procedure lists a triangle once in its life,
-// in whichever list, and also after Reset. The mesh must not grow meanwhile.
+// Mind SelectResult::RootIn: the whole mesh is inside, and nothing was listed. A procedure lists a triangle once in its
+// life, in whichever list, and also after Reset. The mesh must not grow meanwhile.
 #pragma once
 
 #include <cstdint>
