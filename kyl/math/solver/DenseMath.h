@@ -1,5 +1,5 @@
-// Linear algebra on plain arrays: 3x3 matrices, quaternions, eigenvectors, linear systems of any size, the roots of
-// polynomials up to the third degree, and a small random generator.
+// Linear algebra on plain arrays: small vectors, 3x3 matrices, quaternions, eigenvectors, linear systems of any size,
+// the roots of polynomials up to the third degree, and a small random generator.
 //
 // A 3x3 matrix is T[3][3], A[row][column]; a larger one is an array of row pointers. A quaternion is (w, x, y, z).
 // Where T stands, float and double serve; the arithmetic is done in that type. Outputs may be the inputs unless the
@@ -7,12 +7,87 @@
 // or a null vector with infinities and NaNs, and a nearly singular one with what rounding leaves.
 #pragma once
 
+#include <cmath>
+#include <numbers>
 #include <type_traits>
 
 namespace kyl::Math::Utility {
 
 class DenseMath {
 public:
+    // --- Numbers
+
+    static constexpr float Pi() { return std::numbers::pi_v<float>; }
+    static constexpr double DoublePi() { return std::numbers::pi; }
+    // Factors: radians = degrees * DegreesToRadians().
+    static constexpr float DegreesToRadians() { return float(DoubleDegreesToRadians()); }
+    static constexpr double DoubleDegreesToRadians() { return DoublePi() / 180.0; }
+    static constexpr float RadiansToDegrees() { return float(DoubleRadiansToDegrees()); }
+    static constexpr double DoubleRadiansToDegrees() { return 180.0 / DoublePi(); }
+
+    // Halves go away from zero. The result must fit an int.
+    static constexpr int Round(double x) { return int(x >= 0.0 ? x + 0.5 : x - 0.5); }
+    static constexpr int Round(float x) { return Round(double(x)); }
+
+    // --- Vectors of three components, or "2D" of two
+
+    template <class T>
+    static void Cross(const T a[3], const T b[3], T c[3]) {
+        const T x = a[1] * b[2] - a[2] * b[1], y = a[2] * b[0] - a[0] * b[2], z = a[0] * b[1] - a[1] * b[0];
+        c[0] = x, c[1] = y, c[2] = z;
+    }
+    template <class T>
+    static T Dot(const T a[3], const T b[3]) {
+        return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+    }
+    template <class T>
+    static T Dot2D(const T a[2], const T b[2]) {
+        return a[0] * b[0] + a[1] * b[1];
+    }
+    template <class T>
+    static T Distance2BetweenPoints(const T p[3], const T q[3]) {  // the squared distance
+        const T d[3] = {p[0] - q[0], p[1] - q[1], p[2] - q[2]};
+        return Dot(d, d);
+    }
+    template <class T>
+    static T Norm(const T v[3]) {
+        return std::sqrt(Dot(v, v));
+    }
+    template <class T>
+    static T Norm2D(const T v[2]) {
+        return std::sqrt(Dot2D(v, v));
+    }
+    // These return the former length. Where that is 0, if only because its square underflows, the vector stays.
+    template <class T>
+    static T Normalize(T v[3]) {
+        const T length = Norm(v);
+        if (length != 0) v[0] /= length, v[1] /= length, v[2] /= length;
+        return length;
+    }
+    template <class T>
+    static T Normalize2D(T v[2]) {
+        const T length = Norm2D(v);
+        if (length != 0) v[0] /= length, v[1] /= length;
+        return length;
+    }
+
+    // --- Determinants: of columns, of single entries, or of a matrix
+
+    static float Determinant2x2(const float c1[2], const float c2[2]) { return c1[0] * c2[1] - c2[0] * c1[1]; }
+    static double Determinant2x2(double a, double b, double c, double d) { return a * d - b * c; }
+    static float Determinant3x3(const float c1[3], const float c2[3], const float c3[3]) {
+        return SarrusRule(c1, c2, c3);
+    }
+    static double Determinant3x3(double a1, double a2, double a3, double b1, double b2, double b3, double c1, double c2,
+                                 double c3) {
+        return a1 * Determinant2x2(b2, b3, c2, c3) - b1 * Determinant2x2(a2, a3, c2, c3) +
+               c1 * Determinant2x2(a2, a3, b2, b3);
+    }
+    template <class T>
+    static double Determinant3x3(const T A[3][3]) {
+        return double(SarrusRule(A[0], A[1], A[2]));
+    }
+
     // --- 3x3 matrices
 
     template <class T>
@@ -68,9 +143,6 @@ public:
     template <class T>
     static void Perpendiculars(const T x[3], std::type_identity_t<T>* y, std::type_identity_t<T>* z, double theta);
 
-    template <class T>
-    static T Normalize(T v[3]);  // returns the former length; a null vector stays as it is
-
     // --- Linear systems of any size: 1, or 0 when the matrix is singular
 
     // The factors of A in its place, as above but with the diagonal itself. A row of zeros or a pivot of at most 1e-100
@@ -107,9 +179,16 @@ public:
     // --- Random numbers: one sequence for the whole process, without a lock
 
     static float Random();  // above 0, at most 1
+    static float Random(float min, float max) { return Random() * (max - min) + min; }
     static void RandomSeed(int s);
 
 private:
+    template <class T>
+    static T SarrusRule(const T a[3], const T b[3], const T c[3]) {
+        return a[0] * b[1] * c[2] + b[0] * c[1] * a[2] + c[0] * a[1] * b[2] - a[0] * c[1] * b[2] - b[0] * a[1] * c[2] -
+               c[0] * b[1] * a[2];
+    }
+
     static int Seed;
 };
 

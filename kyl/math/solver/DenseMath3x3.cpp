@@ -27,19 +27,6 @@ void Negate(T A[3][3]) {
     }
 }
 
-template <class T>
-void Cross(const T a[3], const T b[3], T c[3]) {
-    const T x = a[1] * b[2] - a[2] * b[1], y = a[2] * b[0] - a[0] * b[2], z = a[0] * b[1] - a[1] * b[0];
-    c[0] = x, c[1] = y, c[2] = z;
-}
-
-template <class T>
-T Determinant(const T A[3][3]) {
-    T c[3];
-    Cross(A[1], A[2], c);
-    return A[0][0] * c[0] + A[0][1] * c[1] + A[0][2] * c[2];
-}
-
 // The position of the largest magnitude, the first of equal ones.
 template <class T>
 int Largest(T a, T b, T c) {
@@ -301,7 +288,7 @@ void DenseMath::Diagonalize3x3(const T A[3][3], T w[3], T V[3][3]) {
     for (int i = 0; i < 2; ++i) {
         if (V[i][i] < 0) turn(i);
     }
-    if (Determinant(V) < 0) turn(2);
+    if (Determinant3x3(V) < 0) turn(2);
     Transpose3x3(V, V);
 }
 
@@ -332,7 +319,7 @@ void DenseMath::QuaternionToMatrix3x3(const T quat[4], T A[3][3]) {
 template <class T>
 void DenseMath::Orthogonalize3x3(const T A[3][3], T B[3][3]) {
     // Quaternions know no mirrored frames: such a one is turned inside out for the time being.
-    const bool mirrored = Determinant(A) < 0;
+    const bool mirrored = Determinant3x3(A) < 0;
     Copy(A, B);
     if (mirrored) Negate(B);
     T quat[4];
@@ -345,7 +332,7 @@ template <class T>
 void DenseMath::SingularValueDecomposition3x3(const T A[3][3], T U[3][3], T w[3], T VT[3][3]) {
     T B[3][3], rotation[3][3], V[3][3];
     Copy(A, B);
-    const bool mirrored = Determinant(B) < 0;
+    const bool mirrored = Determinant3x3(B) < 0;
     if (mirrored) Negate(B);
     Orthogonalize3x3(B, rotation);
     Transpose3x3(B, B);
@@ -378,30 +365,22 @@ void DenseMath::Perpendiculars(const T x[3], std::type_identity_t<T>* y, std::ty
     }
 }
 
-template <class T>
-T DenseMath::Normalize(T v[3]) {
-    const T length = std::sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
-    if (length != 0) v[0] /= length, v[1] /= length, v[2] /= length;
-    return length;
-}
-
-#define KYL_INSTANTIATE(T)                                                                                           \
-    template void DenseMath::Identity3x3(T[3][3]);                                                                   \
-    template void DenseMath::Transpose3x3(const T[3][3], T[3][3]);                                                   \
-    template void DenseMath::Multiply3x3(const T[3][3], const T[3][3], T[3][3]);                                     \
-    template void DenseMath::Multiply3x3(const T[3][3], const T[3], T[3]);                                           \
-    template void DenseMath::LUFactor3x3(T[3][3], int[3]);                                                           \
-    template void DenseMath::LUSolve3x3(const T[3][3], const int[3], T[3]);                                          \
-    template void DenseMath::LinearSolve3x3(const T[3][3], const T[3], T[3]);                                        \
-    template void DenseMath::Invert3x3(const T[3][3], T[3][3]);                                                      \
-    template int DenseMath::JacobiN(T**, int, T*, T**);                                                              \
-    template void DenseMath::Diagonalize3x3(const T[3][3], T[3], T[3][3]);                                           \
-    template void DenseMath::Matrix3x3ToQuaternion(const T[3][3], T[4]);                                             \
-    template void DenseMath::QuaternionToMatrix3x3(const T[4], T[3][3]);                                             \
-    template void DenseMath::Orthogonalize3x3(const T[3][3], T[3][3]);                                               \
-    template void DenseMath::SingularValueDecomposition3x3(const T[3][3], T[3][3], T[3], T[3][3]);                   \
-    template void DenseMath::Perpendiculars(const T[3], std::type_identity_t<T>*, std::type_identity_t<T>*, double); \
-    template T DenseMath::Normalize(T[3]);
+#define KYL_INSTANTIATE(T)                                                                         \
+    template void DenseMath::Identity3x3(T[3][3]);                                                 \
+    template void DenseMath::Transpose3x3(const T[3][3], T[3][3]);                                 \
+    template void DenseMath::Multiply3x3(const T[3][3], const T[3][3], T[3][3]);                   \
+    template void DenseMath::Multiply3x3(const T[3][3], const T[3], T[3]);                         \
+    template void DenseMath::LUFactor3x3(T[3][3], int[3]);                                         \
+    template void DenseMath::LUSolve3x3(const T[3][3], const int[3], T[3]);                        \
+    template void DenseMath::LinearSolve3x3(const T[3][3], const T[3], T[3]);                      \
+    template void DenseMath::Invert3x3(const T[3][3], T[3][3]);                                    \
+    template int DenseMath::JacobiN(T**, int, T*, T**);                                            \
+    template void DenseMath::Diagonalize3x3(const T[3][3], T[3], T[3][3]);                         \
+    template void DenseMath::Matrix3x3ToQuaternion(const T[3][3], T[4]);                           \
+    template void DenseMath::QuaternionToMatrix3x3(const T[4], T[3][3]);                           \
+    template void DenseMath::Orthogonalize3x3(const T[3][3], T[3][3]);                             \
+    template void DenseMath::SingularValueDecomposition3x3(const T[3][3], T[3][3], T[3], T[3][3]); \
+    template void DenseMath::Perpendiculars(const T[3], std::type_identity_t<T>*, std::type_identity_t<T>*, double);
 KYL_INSTANTIATE(float)
 KYL_INSTANTIATE(double)
 #undef KYL_INSTANTIATE

@@ -360,5 +360,38 @@ TEST(DenseMath, NormSumsInDoubles) {
     EXPECT_FLOAT_EQ(DenseMath::Norm(v.data(), int(v.size())), 10000.5f);
 }
 
+TEST(DenseMath, SmallVectors) {
+    double a[3] = {1, 2, 3};
+    const double b[3] = {4, 6, 15};
+    EXPECT_EQ(DenseMath::Distance2BetweenPoints(a, b), 169.0);
+    DenseMath::Cross(a, b, a);
+    EXPECT_EQ(std::tuple(a[0], a[1], a[2]), std::tuple(12.0, -3.0, -2.0));
+    EXPECT_EQ(DenseMath::Dot(a, b), 0.0);
+
+    float flat[3] = {3, 4, 12}, tiny[3] = {1e-30f, 0, 0};
+    EXPECT_EQ(DenseMath::Norm(flat), 13.0f);
+    EXPECT_EQ(DenseMath::Normalize2D(flat), 5.0f);
+    EXPECT_EQ(std::tuple(flat[0], flat[1], flat[2]), std::tuple(0.6f, 0.8f, 12.0f));
+    EXPECT_EQ(DenseMath::Normalize(tiny), 0.0f);
+    EXPECT_EQ(tiny[0], 1e-30f);
+}
+
+TEST(DenseMath, AllFormsOfTheDeterminantAgree) {
+    const float f[3][3] = {{2, 3, 5}, {7, 11, 13}, {17, 19, 23}};
+    const double d[3][3] = {{2, 3, 5}, {7, 11, 13}, {17, 19, 23}};
+    EXPECT_EQ(DenseMath::Determinant3x3(f), -78.0);
+    EXPECT_EQ(DenseMath::Determinant3x3(d), -78.0);
+    EXPECT_EQ(DenseMath::Determinant3x3(f[1], f[0], f[2]), 78.0f);
+    EXPECT_EQ(DenseMath::Determinant3x3(2, 3, 5, 7, 11, 13, 17, 19, 23), -78.0);
+    EXPECT_EQ(DenseMath::Determinant2x2(f[0], f[1]), 1.0f);
+}
+
+TEST(DenseMath, RoundsHalvesAwayFromZero) {
+    EXPECT_EQ(DenseMath::Round(2.5f), 3);
+    EXPECT_EQ(DenseMath::Round(-2.5), -3);
+    EXPECT_EQ(DenseMath::Round(-0.4), 0);
+    EXPECT_EQ(DenseMath::Round(0.49999997f), 0);
+}
+
 }  // namespace
 }  // namespace kyl::Math::Utility
