@@ -35,7 +35,10 @@ private:
 };
 
 class CriticalException : public ExceptionBase {};
-class E_NotEnoughMemory : public CriticalException {};
+class E_NotEnoughMemory : public CriticalException {
+public:
+    const char* what() const noexcept override { return "not enough memory"; }  // a text that takes none
+};
 
 }  // namespace Exception
 }  // namespace kyl
