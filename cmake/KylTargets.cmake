@@ -9,10 +9,11 @@ find_library(KYL_MBEDCRYPTO mbedcrypto REQUIRED)  # comes without a package of i
 
 # System headers only: the project's own would stand there with their absolute path, and a second
 # work tree would find nothing in the compiler cache.
+# And only what most sources use: every source pays for the templates that these headers leave to instantiate.
 set(KYL_PRECOMPILED
-  <algorithm> <array> <atomic> <cmath> <cstdint> <functional> <limits> <map> <memory> <mutex>
-  <numeric> <optional> <span> <string> <string_view> <type_traits> <unordered_map> <utility> <vector>
-  <oneapi/tbb/blocked_range.h> <oneapi/tbb/parallel_for.h> <fmt/format.h>)
+  <algorithm> <array> <atomic> <bit> <chrono> <cmath> <concepts> <cstdint> <cstring> <deque> <functional> <iterator>
+  <limits> <map> <memory> <mutex> <numbers> <numeric> <optional> <ranges> <set> <span> <string> <string_view>
+  <type_traits> <unordered_map> <unordered_set> <utility> <variant> <vector>)
 
 # The library: every source below kyl/ but the tests and what only tests share.
 function(kyl_add_library)
