@@ -35,7 +35,7 @@ bool SkipRest(IO::ReadWrite& stream, IO::FileBlocRead& block) {
 // Deletes what could not be read. The members of a group have no other owner yet, whatever mode it was stored with.
 struct Discard {
     void operator()(GComp* component) const {
-        if (auto* const group = dynamic_cast<GGroup*>(component)) group->setRecursiveM_Del(1);
+        if (auto* const group = dynamic_cast<GGroup*>(component)) group->setRecursiveM_Del(GGroup::Deletes::All);
         delete component;
     }
 };

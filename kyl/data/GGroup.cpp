@@ -11,7 +11,8 @@
 namespace kyl::Data {
 namespace {
 
-const RegisterComponent<GGroup> Registration(StoredType::Group, []() -> GComp* { return new GGroup(1); });
+const RegisterComponent<GGroup> Registration(StoredType::Group,
+                                             []() -> GComp* { return new GGroup(GGroup::Deletes::All); });
 
 constexpr std::uint8_t Version = 1;
 
@@ -69,19 +70,19 @@ int ReadMembers(IO::ReadWrite& stream, General::Thermometer* progress, GGroup& g
 
 }  // namespace
 
-GGroup::GGroup(const GGroup& other) : GGroup(1) {
+GGroup::GGroup(const GGroup& other) : GGroup(GGroup::Deletes::All) {
     Members.Reserve(other.Members.size());
     for (const GComp* member : other.Members) Members.Add(CopyOf(*member));
 }
 
 void GGroup::Clear() {
-    if (m_Del == 2) {
+    if (m_Del == Deletes::GroupsOnly) {
         // The others leave the table first, so that it can delete what is left.
         const auto groups = std::stable_partition(Members.begin(), Members.end(), [](GComp* m) { return AsGroup(m); });
         Members.Resize(static_cast<std::uint32_t>(groups - Members.begin()));
     }
-    if (m_Del == 1 || m_Del == 2) Members.DeleteAllAndClear();
-    if (m_Del == 0) Members.Clear();
+    if (m_Del == Deletes::All || m_Del == Deletes::GroupsOnly) Members.DeleteAllAndClear();
+    if (m_Del == Deletes::None) Members.Clear();
 }
 
 void GGroup::setRecursiveM_Del(int mode) {
@@ -96,7 +97,9 @@ GGroup* GGroup::GetCopy(int mode) const {
     copy->Members.Reserve(Members.size());
     for (GComp* member : Members) {
         const GGroup* const group = AsGroup(member);
-        copy->Members.Add(mode == 1 ? CopyOf(*member) : mode != 0 && group ? group->GetCopy(mode) : member);
+        copy->Members.Add(mode == Deletes::All             ? CopyOf(*member)
+                          : mode != Deletes::None && group ? group->GetCopy(mode)
+                                                           : member);
     }
     return copy.release();
 }
@@ -147,7 +150,7 @@ int GGroup::BinRead(IO::ReadWrite& stream, General::Thermometer* progress, char*
     if (result == BinCode::Done || result == BinCode::Skipped) {
         m_Del = mode;
     } else {
-        setRecursiveM_Del(1);
+        setRecursiveM_Del(Deletes::All);
     }
     return result;
 }
@@ -179,33 +182,33 @@ int GGroup::checkValidGComp(unsigned mask) const {
         std::int16_t Type;
         unsigned Bits;
     } Kinds[] = {
-        {StoredType::Cloud, 0x10},
-        {StoredType::Polyhedron, 0x1},
-        {StoredType::MultiLine, 0x4},
-        {StoredType::Point, 0x8},
-        {StoredType::Circle, 0x2000 | 0x8000},
-        {StoredType::Line, 0x2000 | 0x800000},
-        {StoredType::RoundSlot, 0x2000 | 0x20000},
-        {StoredType::SquareSlot, 0x2000 | 0x40000},
-        {StoredType::Plane, 0x2000 | 0x80000},
-        {StoredType::Cylinder, 0x2000 | 0x10000},
-        {StoredType::Sphere, 0x2000 | 0x100000},
-        {StoredType::Cone, 0x2000 | 0x200000},
-        {StoredType::MeasuredCircle, 0x4000 | 0x8000},
-        {StoredType::SurfacePoint, 0x2000 | 0x2000000},
-        {StoredType::MeasuredSurfacePoint, 0x4000 | 0x2000000},
-        {StoredType::Group, 0x1000},
+        {StoredType::Cloud, Kind::Cloud},
+        {StoredType::Polyhedron, Kind::Mesh},
+        {StoredType::MultiLine, Kind::Polyline},
+        {StoredType::Point, Kind::Point},
+        {StoredType::Circle, Kind::FittedFeature | Kind::Circle},
+        {StoredType::Line, Kind::FittedFeature | Kind::Line},
+        {StoredType::RoundSlot, Kind::FittedFeature | Kind::RoundSlot},
+        {StoredType::SquareSlot, Kind::FittedFeature | Kind::SquareSlot},
+        {StoredType::Plane, Kind::FittedFeature | Kind::Plane},
+        {StoredType::Cylinder, Kind::FittedFeature | Kind::Cylinder},
+        {StoredType::Sphere, Kind::FittedFeature | Kind::Sphere},
+        {StoredType::Cone, Kind::FittedFeature | Kind::Cone},
+        {StoredType::MeasuredCircle, Kind::MeasuredFeature | Kind::Circle},
+        {StoredType::SurfacePoint, Kind::FittedFeature | Kind::SurfacePoint},
+        {StoredType::MeasuredSurfacePoint, Kind::MeasuredFeature | Kind::SurfacePoint},
+        {StoredType::Group, Kind::Group},
     };
     for (GComp* member : Members) {
         const std::int16_t type = GetStoredType(*member);
         const auto kind = std::find_if(std::begin(Kinds), std::end(Kinds), [&](auto& k) { return k.Type == type; });
-        if (kind == std::end(Kinds)) return 2;
-        if ((mask & kind->Bits) != kind->Bits) return 1;
+        if (kind == std::end(Kinds)) return Allowed::UnknownClass;
+        if ((mask & kind->Bits) != kind->Bits) return Allowed::No;
         if (const GGroup* const group = AsGroup(member)) {
             if (const int result = group->checkValidGComp(mask); result != 0) return result;
         }
     }
-    return 0;
+    return Allowed::Yes;
 }
 
 int GGroup::getCircleNumber() const {

@@ -34,7 +34,7 @@ void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group
     ThrowIfCancelled();
 }
 
-void ThrowIfStopRequested(General::ThermProgress& progress) { progress.Progress(0.0, 3); }
+void ThrowIfStopRequested(General::ThermProgress& progress) { progress.Progress(0.0, ProgressMode::Increment); }
 
 // The value of one part of a reduction. It comes into being with the first chunk, outside the scheduler's own steps,
 // which must not throw.
@@ -52,7 +52,7 @@ public:
         ThrowIfStopRequested(m_Progress);
         if (!m_Value) m_Value = m_Reduction.CopyIdentity();
         m_Reduction.Fold(m_Value, chunk.begin(), chunk.end());
-        m_Progress.Progress(double(chunk.size()), 3);
+        m_Progress.Progress(double(chunk.size()), ProgressMode::Increment);
     }
     void join(PartialValue& right) {
         if (!m_Value)
@@ -77,7 +77,7 @@ void ForEachChunk(std::size_t count, std::size_t grain, const std::function<bool
     const auto run = [&](const Chunk& chunk) {
         ThrowIfStopRequested(progress);
         if (body(chunk.begin(), chunk.end())) context.cancel_group_execution();
-        progress.Progress(double(chunk.size()), 3);
+        progress.Progress(double(chunk.size()), ProgressMode::Increment);
     };
     For(count, grain, run, context);
 }
@@ -89,7 +89,7 @@ void CallEach(std::size_t count, std::size_t grain, const std::function<void(std
     const auto run = [&](const Chunk& chunk) {
         for (std::size_t i = chunk.begin(); i != chunk.end(); ++i) call(i);
         try {
-            progress.Progress(double(chunk.size()), 3);
+            progress.Progress(double(chunk.size()), ProgressMode::Increment);
         } catch (const Exception::E_Escape&) {
         }
     };

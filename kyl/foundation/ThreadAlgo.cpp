@@ -90,12 +90,12 @@ void ForEachBatch(std::size_t count, std::size_t batch, std::uint32_t slots, con
     General::ThermProgress progress(thermometer, double(count));
     const auto run = [&](std::size_t first, std::size_t last) {
         for (std::uint32_t slot = std::uint32_t(first); slot < last; ++slot) {
-            progress.Progress(0.0, 3);  // throws when a stop is requested
+            progress.Progress(0.0, ProgressMode::Increment);  // throws when a stop is requested
             while (!TBBHelper::Core::IsCancelled()) {
                 const Distribution::Range next = distribution.Take(slot);
                 if (next.Size() == 0) break;
                 body(next.first, next.last, {slot});
-                progress.Progress(double(next.Size()), 3);
+                progress.Progress(double(next.Size()), ProgressMode::Increment);
             }
         }
         return false;

@@ -16,7 +16,7 @@ std::size_t BufferSize(const FileContainer& file) {
 
 FileBytes::FileBytes(const FilePath& path, std::int64_t start)
     : m_File(path, EFileOpenMode::BinaryRead), m_Buffer(BufferSize(m_File)), m_Next(m_Buffer.data()), m_End(m_Next) {
-    if (m_File.IsOpen() && start != 0) m_File.SetPosition(0, start);
+    if (m_File.IsOpen() && start != 0) m_File.SetPosition(FileContainer::Origin::Start, start);
 }
 
 bool FileBytes::Fill(std::size_t count) {

@@ -12,37 +12,37 @@ using Utility::EPSIL_DBLE;
 
 int GSolidAngle::Insert(const GVector3& v) {
     const GVector3 u = v.Normalized();
-    if (!u.IsValid()) return 1;
+    if (!u.IsValid()) return Fit::Inside;
 
     if (m_Corners.empty()) {
         m_Corners.reserve(4);
         m_Corners.push_back({u, {}});
-        return 2;
+        return Fit::Grows;
     }
     if (m_Corners.size() == 1) {
         Corner& first = m_Corners[0];
         const double cosine = Dot(u, first.dir);
-        if (m_Threshold > cosine) return 0;
-        if ((first.dir - u).SquareLength() < Utility::s_AbsoluteAccuracy) return 1;
+        if (m_Threshold > cosine) return Fit::No;
+        if ((first.dir - u).SquareLength() < Utility::s_AbsoluteAccuracy) return Fit::Inside;
         const GVector3 normal = Cross(u, first.dir);
         const double sine = normal.Length();
-        if (sine < EPSIL_DBLE) return cosine >= 0.0 ? 1 : 0;
+        if (sine < EPSIL_DBLE) return cosine >= 0.0 ? Fit::Inside : Fit::No;
         first.normal = -normal / sine;
         m_Corners.push_back({u, normal / sine});
-        return 2;
+        return Fit::Grows;
     }
 
     Place place{};
     const int answer = Look(u, place);
-    if (answer != 2) return answer;
+    if (answer != Fit::Grows) return answer;
     if (place.from == place.to) {
         m_Corners[place.from].dir = u;
-        return 2;
+        return Fit::Grows;
     }
 
     const GVector3 toNext = Cross(u, m_Corners[place.to].dir), toNew = Cross(m_Corners[place.from].dir, u);
     const double toNextLength = toNext.Length(), toNewLength = toNew.Length();
-    if (toNextLength < EPSIL_DBLE || toNewLength < EPSIL_DBLE) return 1;
+    if (toNextLength < EPSIL_DBLE || toNewLength < EPSIL_DBLE) return Fit::Inside;
 
     // The corner before the new one comes to the front, and what is hidden stands between it and "to".
     std::rotate(m_Corners.begin(), m_Corners.begin() + std::ptrdiff_t(place.from), m_Corners.end());
@@ -55,17 +55,17 @@ int GSolidAngle::Insert(const GVector3& v) {
         m_Corners[1] = corner;
         m_Corners.erase(m_Corners.begin() + 2, m_Corners.begin() + 1 + std::ptrdiff_t(hidden));
     }
-    return 2;
+    return Fit::Grows;
 }
 
 int GSolidAngle::Check(const GVector3& v) const {
     const GVector3 u = v.Normalized();
-    if (!u.IsValid()) return 1;
-    if (m_Corners.empty()) return 2;
+    if (!u.IsValid()) return Fit::Inside;
+    if (m_Corners.empty()) return Fit::Grows;
     if (m_Corners.size() == 1) {
         const double cosine = Dot(u, m_Corners[0].dir);
-        if (m_Threshold > cosine) return 0;
-        return Cross(u, m_Corners[0].dir).Length() >= EPSIL_DBLE ? 2 : cosine >= 0.0 ? 1 : 0;
+        if (m_Threshold > cosine) return Fit::No;
+        return Cross(u, m_Corners[0].dir).Length() >= EPSIL_DBLE ? Fit::Grows : cosine >= 0.0 ? Fit::Inside : Fit::No;
     }
     Place place{};
     return Look(u, place);
@@ -74,7 +74,7 @@ int GSolidAngle::Check(const GVector3& v) const {
 // For two corners and more.
 int GSolidAngle::Look(const GVector3& u, Place& place) const {
     for (const Corner& corner : m_Corners)
-        if (m_Threshold > Dot(u, corner.dir)) return 0;
+        if (m_Threshold > Dot(u, corner.dir)) return Fit::No;
 
     const std::size_t count = m_Corners.size();
     std::size_t from = count, to = count;  // of the sides that are seen from behind
@@ -90,9 +90,9 @@ int GSolidAngle::Look(const GVector3& u, Place& place) const {
         if (height >= EPSIL_DBLE)
             inPlane = false;
         else if (Utility::EqualR(u, corner.dir))
-            return 1;
+            return Fit::Inside;
         else if (Utility::EqualR(u, -corner.dir))
-            return 0;
+            return Fit::No;
         if (from != count) to = i;
     }
 
@@ -100,24 +100,24 @@ int GSolidAngle::Look(const GVector3& u, Place& place) const {
         const GVector3 &first = m_Corners[0].dir, &second = m_Corners[1].dir, chord = second - first;
         if (chord.SquareLength() < Utility::ZERO_DBLE) throw Exception::E_InconsistentValue();
         const double t = Dot(u - first, chord) / chord.SquareLength();
-        if (t >= 0.0 && t <= 1.0) return Dot(first + second, u) > EPSIL_DBLE ? 1 : 0;
+        if (t >= 0.0 && t <= 1.0) return Dot(first + second, u) > EPSIL_DBLE ? Fit::Inside : Fit::No;
         // The corner that would be replaced must lie between the two others, not across the sphere from them.
         const std::size_t replaced = t < 0.0 ? 0 : 1;
-        if (Dot(m_Corners[1 - replaced].dir + u, m_Corners[replaced].dir) <= EPSIL_DBLE) return 0;
+        if (Dot(m_Corners[1 - replaced].dir + u, m_Corners[replaced].dir) <= EPSIL_DBLE) return Fit::No;
         place = {replaced, replaced};
-        return 2;
+        return Fit::Grows;
     }
 
-    if (from == count) return 1;
+    if (from == count) return Fit::Inside;
     if (to == count) {
-        if (from == 0) return 0;  // seen from behind by all: across the sphere
+        if (from == 0) return Fit::No;  // seen from behind by all: across the sphere
         to = 0;
     } else if (from == 0) {  // the run may have begun before the first corner
         for (std::size_t before = count - 1; before != to && Dot(u, m_Corners[before].normal) < 0.0; --before)
             from = before;
     }
     place = {from, to};
-    return 2;
+    return Fit::Grows;
 }
 
 GVector3 GSolidAngle::GetNormal() const {

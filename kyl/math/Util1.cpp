@@ -15,13 +15,13 @@ short Util1::IntCircleCircle2D(const GPointDouble& c1, double r1, const GPointDo
         return count;
     };
     const double distance = Math::Distance::DistPoints2D(c1, c2), sum = r1 + r2, difference = std::abs(r1 - r2);
-    if (distance > sum + s_AbsoluteAccuracy) return 0;
-    if (difference + distance <= s_AbsoluteAccuracy) return 3;
+    if (distance > sum + s_AbsoluteAccuracy) return CirclesMeet::Nowhere;
+    if (difference + distance <= s_AbsoluteAccuracy) return CirclesMeet::Everywhere;
     if (distance >= sum && Math::Utility::EqualR(distance * distance, sum * sum)) {
         const GPointDouble touching = c2 + r2 / sum * (c1 - c2);
         return write(1, touching, touching);
     }
-    if (difference > distance + s_AbsoluteAccuracy) return 0;
+    if (difference > distance + s_AbsoluteAccuracy) return CirclesMeet::Nowhere;
 
     const GVector3 u = (c1 - c2) / distance;
     if (difference >= distance) {  // one touches the other from inside
@@ -29,7 +29,7 @@ short Util1::IntCircleCircle2D(const GPointDouble& c1, double r1, const GPointDo
         return write(1, touching, touching);
     }
     const double cosine = (r2 * r2 + distance * distance - r1 * r1) / (2.0 * r2 * distance);
-    if (!(std::abs(cosine) <= 1.0)) return 0;
+    if (!(std::abs(cosine) <= 1.0)) return CirclesMeet::Nowhere;
     const GPointDouble middle = c2 + r2 * cosine * u;
     const double half = r2 * std::sqrt(1.0 - cosine * cosine);
     if (half < s_AbsoluteAccuracy) return write(1, middle, middle);
@@ -81,14 +81,18 @@ double Util1::ProjPtLine2D(GPointDouble& out, const GPointDouble& p, const GPoin
         return 1e100;
     }
     const double t = ((p.x - a.x) * d.x + (p.y - a.y) * d.y) / square;
-    if (mode != 2 && (mode != 1 || (t >= 0.0 && t <= 1.0))) out = a + t * d;
+    if (mode != Math::Projection::WriteFoot::Never &&
+        (mode != Math::Projection::WriteFoot::OnlyBetween || (t >= 0.0 && t <= 1.0)))
+        out = a + t * d;
     return t;
 }
 
 double Util1::ProjPtLine2D(GPointDouble& out, const GPointDouble& p, const GPointDouble& a, const GVector3& direction,
                            int mode) {
     const double t = (p.x - a.x) * direction.x + (p.y - a.y) * direction.y;
-    if (mode != 2 && (mode != 1 || (t >= 0.0 && t <= 1.0))) out = a + t * direction;
+    if (mode != Math::Projection::WriteFoot::Never &&
+        (mode != Math::Projection::WriteFoot::OnlyBetween || (t >= 0.0 && t <= 1.0)))
+        out = a + t * direction;
     return t;
 }
 

@@ -55,7 +55,10 @@ std::uint32_t FindWorst(const Octree& octree, const VoxOctree3D& leaf, const GPo
     const bool fromCentre = octree.worstPoint == WorstPointType::FarFromCentre;
     if (!fromCentre) {
         if constexpr (std::is_same_v<Octree, VoxBaseMulti>) {
-            if (octree.NormalCompute(leaf, centre, side, 1, origin, 6) != 0) return worst;
+            if (octree.NormalCompute(
+                    leaf, centre, side, VoxBaseMulti::NormalMode::WholeLeaf, origin,
+                    VoxBaseMulti::NormalFlag::MayShrink | VoxBaseMulti::NormalFlag::MistrustOneStripe) != 0)
+                return worst;
             normal = GVector3(leaf.leaf.normal[0], leaf.leaf.normal[1], leaf.leaf.normal[2]);
             if (normal.SquareLength() > 0.0) normal /= normal.Length();
         } else {

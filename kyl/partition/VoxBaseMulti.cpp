@@ -342,7 +342,7 @@ bool VoxBaseMulti::HasSameStructure(const VoxBaseMulti& other) const {
 
 int VoxBaseMulti::BadIntegrity(const VoxOctree3D* node) const {
     if (!node) node = m_Root;
-    if (!node) return 0;
+    if (!node) return Fault::None;
     if (!node->IsPointLeaf()) {
         bool hasChild = false;
         for (const VoxOctree3D* child : node->children) {
@@ -350,9 +350,9 @@ int VoxBaseMulti::BadIntegrity(const VoxOctree3D* node) const {
             hasChild = true;
             if (const int fault = BadIntegrity(child)) return fault;
         }
-        return hasChild ? 0 : 3;
+        return hasChild ? Fault::None : Fault::ChildlessNode;
     }
-    if (node->leaf.points.empty()) return 2;
+    if (node->leaf.points.empty()) return Fault::EmptyLeaf;
     for (std::uint32_t i = 0; i < node->leaf.points.size(); ++i) {
         const PointInfo point = node->leaf.points[i];
         const Matrix3x4& matrix = point.Subset->GetMatrix();
@@ -360,10 +360,11 @@ int VoxBaseMulti::BadIntegrity(const VoxOctree3D* node) const {
         double side;
         std::uint16_t level;
         std::uint8_t octant;
-        if (WhichVoxel(nullptr, point.Point, centre, side, level, octant, nullptr, matrix) != node) return 1;
-        if ((matrix * GPointDouble(*point.Point) - centre).SquareLength() > side * side) return 4;
+        if (WhichVoxel(nullptr, point.Point, centre, side, level, octant, nullptr, matrix) != node)
+            return Fault::Misplaced;
+        if ((matrix * GPointDouble(*point.Point) - centre).SquareLength() > side * side) return Fault::FarFromLeaf;
     }
-    return 0;
+    return Fault::None;
 }
 
 }  // namespace kyl::Partition::Octree3D

@@ -55,9 +55,11 @@ public:
           m_Leaf(leaf),
           m_Cell(cell),
           m_Position(position),
-          m_MayShrink(flags & 2),
+          m_MayShrink(flags & VoxBaseMulti::NormalFlag::MayShrink),
           m_Subset(*leaf.leaf.points.GetSubset(leaf.count)),
-          m_Stripe(flags & 4 ? FindAttribute<CloudStripe>(m_Subset, leaf.leaf.points[leaf.count].Index) : nullptr) {
+          m_Stripe(flags & VoxBaseMulti::NormalFlag::MistrustOneStripe
+                       ? FindAttribute<CloudStripe>(m_Subset, leaf.leaf.points[leaf.count].Index)
+                       : nullptr) {
         m_Points.reserve(NeighbourDirections.size() + MostOwnPoints);
     }
 
@@ -230,8 +232,6 @@ void ForEachLeafInParallel(VoxOctree3D& root, const Cell<3>& rootCell, const F& 
     work();
 }
 
-constexpr unsigned AllFlags = 7;
-
 }  // namespace
 
 // The leaves keep what was found for them, and are otherwise as they were.
@@ -247,7 +247,7 @@ short VoxBaseMulti::NormalCompute(const VoxOctree3D& constLeaf, const GPointDoub
     if (!leaf.GetRepresentativePoint(position) || !leaf.leaf.points.GetSubset(leaf.count)) return 1;
 
     Surroundings around(*this, leaf, {centre, side / 4}, position, flags);
-    if (!around.Gather(mode == 1)) return 1;
+    if (!around.Gather(mode == NormalMode::WholeLeaf)) return 1;
     Plane plane;
     if (!Math::Utility::MeanPlane(around.GetPoints(), plane) || plane.normal.Length() < Math::Utility::ZERO_DBLE ||
         around.AreOnALine(plane.point)) {
@@ -257,10 +257,11 @@ short VoxBaseMulti::NormalCompute(const VoxOctree3D& constLeaf, const GPointDoub
     }
     planePoint = plane.point;
     leaf.orientationState = VoxOctree3D::NotVisited;
-    if (flags & 1) leaf.GetNormalOrientWithScan(FindStorage(*leaf.leaf.points.GetSubset(leaf.count)), plane.normal);
+    if (flags & NormalFlag::TowardsScanner)
+        leaf.GetNormalOrientWithScan(FindStorage(*leaf.leaf.points.GetSubset(leaf.count)), plane.normal);
     SetNormal(leaf, plane.normal);
-    leaf.normalState =
-        around.IsReliable(plane) ? VoxOctree3D::NormalComputed + (mode & 1) : VoxOctree3D::NormalUnreliable;
+    leaf.normalState = around.IsReliable(plane) ? VoxOctree3D::NormalComputed + (mode & NormalMode::WholeLeaf)
+                                                : VoxOctree3D::NormalUnreliable;
     return 0;
 }
 
@@ -274,29 +275,30 @@ void VoxBaseMulti::NormalCompute(std::uint8_t mode) {
     });
     ForEachLeafInParallel(*m_Root, cell, [&](VoxOctree3D& leaf, const Cell<3>& at) {
         GPointDouble planePoint;
-        NormalCompute(leaf, at.Centre, 4 * at.Quarter, mode, planePoint, AllFlags);
+        NormalCompute(leaf, at.Centre, 4 * at.Quarter, mode, planePoint, NormalFlag::All);
     });
 }
 
 void VoxBaseMulti::NormalComputeRec(VoxOctree3D& node, const GPointDouble& centre, double side, std::uint8_t mode) {
     ForEachLeafWithCell(node, {centre, side / 4}, [&](VoxOctree3D& leaf, const Cell<3>& cell) {
         GPointDouble planePoint;
-        NormalCompute(leaf, cell.Centre, 4 * cell.Quarter, mode, planePoint, AllFlags);
+        NormalCompute(leaf, cell.Centre, 4 * cell.Quarter, mode, planePoint, NormalFlag::All);
     });
 }
 
 short VoxBaseMulti::NormalGet(const VoxOctree3D& leaf, GPointDouble& centre, double side, short mode,
                               GVector3& normal) const {
-    if (!leaf.IsPointLeaf()) return 1;
-    const int wanted = VoxOctree3D::NormalComputed + (mode & 1);
+    if (!leaf.IsPointLeaf()) return NormalResult::None;
+    const int wanted = VoxOctree3D::NormalComputed + (mode & NormalMode::WholeLeaf);
     const bool isKnown = leaf.normalState >= VoxOctree3D::NormalComputed;
     GPointDouble planePoint;
-    if ((!isKnown || ((mode & 2) && leaf.normalState != wanted)) &&
-        NormalCompute(leaf, centre, side, std::uint8_t(mode & 1), planePoint, AllFlags) != 0) {
-        return 1;
+    if ((!isKnown || ((mode & NormalMode::Strict) && leaf.normalState != wanted)) &&
+        NormalCompute(leaf, centre, side, std::uint8_t(mode & NormalMode::WholeLeaf), planePoint, NormalFlag::All) !=
+            0) {
+        return NormalResult::None;
     }
     normal = NormalOf(leaf);
-    return leaf.normalState == VoxOctree3D::NormalUnreliable ? 2 : 0;
+    return leaf.normalState == VoxOctree3D::NormalUnreliable ? NormalResult::Unreliable : NormalResult::Reliable;
 }
 
 // ---- By the scanner
@@ -335,7 +337,9 @@ namespace {
 
 bool EnsureNormal(const VoxBaseMulti& octree, VoxOctree3D& leaf, const GPointDouble& centre, double side) {
     GPointDouble planePoint;
-    return NormalOf(leaf) != GVector3() || octree.NormalCompute(leaf, centre, side, 0, planePoint, AllFlags) == 0;
+    return NormalOf(leaf) != GVector3() ||
+           octree.NormalCompute(leaf, centre, side, VoxBaseMulti::NormalMode::Representative, planePoint,
+                                VoxBaseMulti::NormalFlag::All) == 0;
 }
 
 GPointDouble PositionOf(VoxOctree3D& leaf) {
@@ -348,7 +352,7 @@ GPointDouble PositionOf(VoxOctree3D& leaf) {
 }  // namespace
 
 short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo3D>& unoriented, double& minCos) {
-    if (!EnsureNormal(*this, *leaf.voxel, leaf.centre, leaf.size)) return 2;
+    if (!EnsureNormal(*this, *leaf.voxel, leaf.centre, leaf.size)) return Orientation::NoNormal;
     const GPointDouble position = PositionOf(*leaf.voxel);
     struct Neighbour {
         VoxOcExplo3D leaf;
@@ -414,7 +418,7 @@ void VoxBaseMulti::NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre
             double minCos = 0.0;
             const bool hasNormal = EnsureNormal(*this, *leaf.voxel, leaf.centre, leaf.size);
             leaf.voxel->orientationState = VoxOctree3D::Oriented;
-            const bool isTurned = hasNormal && CheckOrient(leaf, next, minCos) == 1;
+            const bool isTurned = hasNormal && CheckOrient(leaf, next, minCos) == Orientation::Turned;
             if (!hasNormal || (leaf.voxel != &seed && (isTurned || leaf.score != minCos))) {
                 leaf.voxel->orientationState = VoxOctree3D::NotOrientable;
                 continue;

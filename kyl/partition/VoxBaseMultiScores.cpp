@@ -148,7 +148,7 @@ float VoxBaseMulti::ComputeNoiseReductionScore(VoxOctree3D* node, const GPointDo
     if (!m_Root) return 0.0f;
     const auto score = [&](VoxOctree3D& leaf, const Cell<3>& cell, std::uint16_t at) {
         if (at != depth) return 0.0f;
-        progress.Progress(progress.GetStep(), 3);
+        progress.Progress(progress.GetStep(), ProgressMode::Increment);
         const NearbyNodes nodes(*this, cell.Centre);
         float faces = 0.0f, edges = 0.0f, corners = 0.0f;
         for (int i = 0; i < int(NeighbourDirections.size()); ++i) {

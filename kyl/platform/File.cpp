@@ -72,7 +72,7 @@ struct FileContainer::Scanner {
         int unread = 0;
         while (std::fgetc(stream) != EOF) ++unread;
         std::clearerr(stream);
-        if (unread > 0) file.SetPosition(1, -unread);
+        if (unread > 0) file.SetPosition(FileContainer::Origin::Here, -unread);
         return found;
     }
 };

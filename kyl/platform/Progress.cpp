@@ -77,7 +77,7 @@ Thermometer::Thermometer(KylString title, Display display)
 Thermometer::Thermometer(double share, ThermoMode mode, Thermometer* parent, bool)
     : m_Root(parent ? parent->m_Root : this),
       m_Parent(parent),
-      m_Share(parent && mode == 1 ? share * (1.0 - parent->GetPosition()) : share) {}
+      m_Share(parent && mode == ThermoShare::OfRest ? share * (1.0 - parent->GetPosition()) : share) {}
 
 Thermometer::~Thermometer() {
     if (m_Parent) ProgressUntilMaxi();
@@ -85,7 +85,7 @@ Thermometer::~Thermometer() {
 
 void Thermometer::ReInitChild(double share, ThermoMode mode) {
     ProgressUntilMaxi();
-    m_Share = m_Parent && mode == 1 ? share * (1.0 - m_Parent->GetPosition()) : share;
+    m_Share = m_Parent && mode == ThermoShare::OfRest ? share * (1.0 - m_Parent->GetPosition()) : share;
     m_Reported = 0.0;
     m_Position = 0.0;
 }

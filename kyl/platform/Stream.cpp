@@ -60,7 +60,7 @@ int ReadWrite::ExampleOfGetPosFunc(ReadWrite& stream, std::int64_t& position) {
 }
 
 int ReadWrite::ExampleOfSetPosFunc(ReadWrite& stream, std::int64_t position) {
-    if (stream.m_File) return stream.m_File->SetPosition(0, position) == 0 ? 0 : 1;
+    if (stream.m_File) return stream.m_File->SetPosition(FileContainer::Origin::Start, position) == 0 ? 0 : 1;
     return stream.m_SetPosition == ExampleOfSetPosFunc ? 1 : stream.SetPosition(position);
 }
 
@@ -148,7 +148,7 @@ int ReadWrite::SaveBin(const Collection::TableCluster& table, General::Thermomet
         const std::size_t last = std::min(table.size(), first + piece);
         if (MoveElements(table, first, last, [&](const void* data, std::size_t size) { return WriteNext(data, size); }))
             return 1;
-        progress.Progress(double(last), 1);
+        progress.Progress(double(last), ProgressMode::Position);
     }
     return 0;
 }
@@ -168,7 +168,7 @@ int ReadWrite::ExtendReadBin(std::uint64_t count, Collection::TableCluster& tabl
                 return 1;
             }
             done += last - first;
-            progress.Progress(double(done), 1);
+            progress.Progress(double(done), ProgressMode::Position);
         }
     } catch (...) {
         table.Resize(before);

@@ -106,7 +106,7 @@ int CamInternalParams::DistortionLine::SaveInFile(IO::ReadWrite& stream, Thermom
     General::ThermProgress steps(Entries.size() >= 10000 ? progress : nullptr, double(Entries.size()));
     for (const auto& entry : Entries) {
         Write(stream, entry);
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
     return 0;
 } catch (...) {

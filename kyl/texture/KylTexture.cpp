@@ -28,7 +28,7 @@ std::vector<std::uint8_t> ReadBytes(std::int64_t count, IO::ReadWrite& stream, G
     for (std::size_t done = 0; done < std::size_t(count); done = bytes.size()) {
         bytes.resize(std::min(std::size_t(count), done + Piece));
         Record::Expect(stream.ReadNext(bytes.data() + done, bytes.size() - done));
-        steps.Progress(double(bytes.size()), 1);
+        steps.Progress(double(bytes.size()), ProgressMode::Position);
     }
     return bytes;
 }

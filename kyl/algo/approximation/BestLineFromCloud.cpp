@@ -90,7 +90,7 @@ Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& 
         const bool isSettled = next.MaxDistance == fit.MaxDistance || next.RMSDistance == fit.RMSDistance;
         fit = next;
         if (isSettled) break;
-        rounds.Progress(1, 2);
+        rounds.Progress(1, ProgressMode::Increment);
     }
 
     BestLineFromCloud::Output output;

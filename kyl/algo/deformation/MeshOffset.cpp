@@ -73,7 +73,7 @@ Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
     const bool keepsBorders = !iParam.MoveBorders && (iParam.ScaleByVertexValues || iParam.KeepVertexValues);
     General::ThermProgress progress(stages.Next(), mesh.Vertices.size());
     for (MeshVertex* const v : mesh.Vertices) {
-        progress.Progress(1, 2);
+        progress.Progress(1, ProgressMode::Increment);
         const Way& way = ways[v->TableIndex];
         const float scale = iParam.ScaleByVertexValues ? v->Colour.GetValue(lowest, highest) : 1.0f;
         if (scale < NoValue && !(keepsBorders && way.Borders > 0)) v->Position += way.Direction * (scale * offset);

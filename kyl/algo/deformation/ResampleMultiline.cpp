@@ -38,7 +38,7 @@ Multiline PointsAtEqualDistances(const Multiline& line, unsigned count, General:
             result.InsertBack(line[i - 1] + (next * step - walked) / length * segment, 0.0);
         }
         walked += length;
-        progress.Progress(1, 2);
+        progress.Progress(1, ProgressMode::Increment);
     }
     result.InsertBack(line.GetLastPoint(), 0.0);
     return result;
@@ -78,7 +78,7 @@ ByLength::ExitCode RunByLength(const ByLength::Input& iParam, Multiline& line) {
         const auto pieces = unsigned(std::ceil(segment.Length() / longest));
         for (unsigned k = 1; k < pieces; ++k) result.InsertLast(line[i - 1] + double(k) / pieces * segment, 0.0);
         result.InsertLast(line[i], 0.0);
-        progress.Progress(1, 2);
+        progress.Progress(1, ProgressMode::Increment);
     }
     line.Convert().Swap(result);
     return ByLength::ExitCode::Success;

@@ -99,7 +99,7 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
         splitter.NextIteration();
         for (std::uint32_t i = std::exchange(restart, end); i < end; ++i) {
             if (!mesh.Triangles[i]->IsSelected()) continue;
-            progress.Progress(1, 2);
+            progress.Progress(1, ProgressMode::Increment);
             restart = std::min(restart, edit.Split(splitter, *mesh.Triangles[i]));
         }
         DebugTool::Dump().Mesh("Intermediate_Result", handle);

@@ -115,15 +115,16 @@ private:
                 continue;
             }
             const GVector3 normal = v->GetCompressedNormal();
-            auto cluster = std::find_if(clusters.begin(), clusters.end(),
-                                        [&](Cluster& c) { return c.directions.Insert(normal) != 0; });
+            auto cluster = std::find_if(clusters.begin(), clusters.end(), [&](Cluster& c) {
+                return c.directions.Insert(normal) != Math::Algebra::GSolidAngle::Fit::No;
+            });
             if (cluster == clusters.end())
                 cluster = clusters.insert(clusters.end(), {v, GSolidAngle(normal, m_MinimumCosine), GVector3()});
             cluster->Add(normal, ComputeNormalWeight(*v));
             Replace(v, cluster->kept);
         }
         if (clusters.size() == group.size()) return;
-        for (const Cluster& cluster : clusters) cluster.StoreNormal(0);
+        for (const Cluster& cluster : clusters) cluster.StoreNormal(MeshVertex::NormalKind::Exact);
         if (!common.kept) return;
 
         // Vertices without any normal follow the first that has one.

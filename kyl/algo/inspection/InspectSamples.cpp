@@ -164,7 +164,7 @@ void InspectSamples(CompareInspectStructBase& engine, const GPolyhedron& compare
     General::ThermProgress progress(engine.Thermo, double(compared.Triangles.size()));
     for (const Triangle* const t : compared.Triangles) {
         inspection.Add(*t);
-        progress.Progress(1.0, 3);
+        progress.Progress(1.0, ProgressMode::Increment);
     }
     inspection.Finish();
 }

@@ -22,7 +22,6 @@ using Partition::Segment::Segment3D;
 
 namespace {
 
-constexpr int Depth = 6;
 constexpr double WidestFold = double(-0.996f);
 
 bool IsInner(const Triangle& t, int edge) { return t.Neighbor[edge] && t.Neighbor[edge]->IsSelected(); }
@@ -59,7 +58,8 @@ struct Side {
     bool Analyse(MeshVertex& v, int depth, double cosineLimit) {
         const GVector3 normal = std::as_const(*Tri).GetNormal(1);
         Region = Tri->Owner->AnaVoro(depth, nullptr, v, &Frame, Tri, Tri->Vertex[NextCorner(Edge)], Tri->Vertex[Edge],
-                                     1, &normal, cosineLimit, 0, Data::Surface::ContourAttribMode::InternalFlags);
+                                     /*retry=*/1, &normal, cosineLimit, /*attrib=*/0,
+                                     Data::Surface::ContourAttribMode::InternalFlags);
         return !Region.Records.empty();
     }
 
@@ -155,7 +155,7 @@ bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
         return near.Analyse(*v, depth, m_CosineLimit) &&
                (!far || (far->Analyse(*v, depth, m_CosineLimit) && !far->Touches(near)));
     };
-    if (!analyse(Depth) && !analyse(0)) return false;
+    if (!analyse(GPolyhedron::UsualDepth) && !analyse(0)) return false;
 
     t->Owner->Vertices.RecordNewElm(v.get());
     MeshVertex& added = *v.release();

@@ -33,7 +33,7 @@ namespace {
 
 // ---- The nearest point
 
-constexpr int FirstCorner = 3;  // of the locations on a triangle
+constexpr int FirstCorner = Triangle::Location::FirstCorner;
 
 GPointDouble FootAt(const Triangle& t, int where, const GPointDouble& p) {
     if (where >= FirstCorner) return t.Corner(where - FirstCorner);

@@ -169,7 +169,10 @@ private:
         double best = Largest;
         for (const auto& plane : *m_Input.ClippingPlane) {
             GPointDouble cut;
-            if (Math::Intersection::IntPlaneLine(cut, plane.Center, plane.Normal, a, b, 1) != 1) continue;
+            if (Math::Intersection::IntPlaneLine(cut, plane.Center, plane.Normal, a, b,
+                                                 Math::Intersection::WriteCrossing::OnlyBetween) !=
+                Math::Intersection::PlaneCrossing::Between)
+                continue;
             if (!IsVisible(cut, m_Input)) continue;
             const double distance =
                 Math::Distance::SquareDistPtInfLine(cut, m_Input.Point, m_Input.Point + *m_Input.Direction);

@@ -141,7 +141,7 @@ private:
             if (IsAcceptable(t)) {
                 hasGrown = true;
                 Accept(t, true);
-                m_Steps.Progress(1.0, 2);
+                m_Steps.Progress(1.0, ProgressMode::Increment);
             } else if (hasGrown) {
                 LetWait(t);
             }

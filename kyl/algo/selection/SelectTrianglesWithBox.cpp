@@ -20,13 +20,15 @@ Result<SelectTrianglesWithBox::Output, ExitCode> Run(const SelectTrianglesWithBo
     const auto [low, high] = iParam.Box.GetLowerAndUpperPoints();
     if (!(low.x < high.x && low.y < high.y && low.z < high.z)) return {{}, ExitCode::Success};
 
-    constexpr int failure = 2;
-    const int mode = iParam.Type == Type::StrictlyInside ? 1 : iParam.Type == Type::Crossing ? 2 : 3;
+    using Between = GPolyhedron::BetweenPlanes;
+    const int mode = iParam.Type == Type::StrictlyInside ? Between::Wholly
+                     : iParam.Type == Type::Crossing     ? Between::Cut
+                                                         : Between::Either;
     std::vector<Data::Primitive::Triangle*> triangles;
     const int result = iParam.Mesh.Convert().GetTriInBetweenPlanes(
         {low, low, low, high, high, high}, {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-1, 0, 0}, {0, -1, 0}, {0, 0, -1}},
         &triangles, mode);
-    if (result == failure) return {{}, ExitCode::SelectionError};
+    if (result == GPolyhedron::SearchResult::Failure) return {{}, ExitCode::SelectionError};
     return {{TrianglesToIndices(triangles)}, ExitCode::Success};
 }
 

@@ -26,7 +26,6 @@ bool HasOctree(const Mesh& mesh) { return mesh.HasSpaceTree(Mesh::SpaceTreeWaitM
 template <class Procedure>
 std::vector<unsigned> Walk(const Mesh& mesh, Procedure& procedure, SolidSelection::Type type,
                            General::Thermometer* gauge) {
-    constexpr int wholeOctree = 3;
     if (!HasOctree(mesh)) return {};
     const VoxOcExplo3D root = Partition::Octree3D::ConstructVoxOcExplo3D(mesh);
     ProgressStages progress(gauge, {1, 1});
@@ -41,7 +40,7 @@ std::vector<unsigned> Walk(const Mesh& mesh, Procedure& procedure, SolidSelectio
     }
 
     std::vector<unsigned> indices;
-    if (result == wholeOctree || listed.size() == mesh.GetTriangleCount()) {
+    if (result == SelectResult::RootIn || listed.size() == mesh.GetTriangleCount()) {
         indices.resize(mesh.GetTriangleCount());
         std::iota(indices.begin(), indices.end(), 0u);
         return indices;

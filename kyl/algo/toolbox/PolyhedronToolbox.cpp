@@ -18,7 +18,7 @@ using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
-enum NormalKind { NoNormal = -1, ExactNormal = 0, TriangleNormal = 1, MeasuredNormal = 2 };
+using NormalKind = MeshVertex::NormalKind;
 
 template <class Table, class F>
 void ForEach(const Table& table, const F& f) {
@@ -81,33 +81,33 @@ void ResetVerticesCompressedNormal(const Vertices& vertices) {
 
 void UpdateTrianglesCompressedNormal(const Triangles& triangles, int mode) {
     ForEach(triangles, [mode](Triangle& t) {
-        if (mode == 0 || !HasNormal(t) || HasCornerOfKind(t, NoNormal)) t.GetNormal(1);
+        if (mode == 0 || !HasNormal(t) || HasCornerOfKind(t, NormalKind::None)) t.GetNormal(1);
     });
 }
 
 void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& vertices, int mode) {
-    const bool onlyMissing = mode == 2;
+    const bool onlyMissing = mode == VertexNormals::Missing;
     if (onlyMissing) {
         ForEach(triangles, [](Triangle& t) {
-            if (HasCornerOfKind(t, NoNormal)) std::fill_n(t.CompressedNormal, 3, static_cast<signed char>(0));
+            if (HasCornerOfKind(t, NormalKind::None)) std::fill_n(t.CompressedNormal, 3, static_cast<signed char>(0));
         });
         for (const Triangle* const t : triangles) {
             if (!t || HasNormal(*t)) continue;
             for (MeshVertex* const v : t->Vertex) {
                 const int kind = v->GetCompressedNormalType();
-                if (kind != ExactNormal && kind != MeasuredNormal) v->ResetCompressedNormal();
+                if (kind != NormalKind::Exact && kind != NormalKind::Measured) v->ResetCompressedNormal();
             }
         }
     }
     const auto isDue = [onlyMissing](const MeshVertex& v) {
         const int kind = v.GetCompressedNormalType();
-        return kind != ExactNormal && (!onlyMissing || kind == NoNormal);
+        return kind != NormalKind::Exact && (!onlyMissing || kind == NormalKind::None);
     };
     if (std::none_of(vertices.begin(), vertices.end(), [&](const MeshVertex* v) { return v && isDue(*v); })) return;
 
-    if (mode != 0) {
+    if (mode != VertexNormals::All) {
         ForEach(triangles, [onlyMissing](Triangle& t) {
-            if (onlyMissing && HasNormal(t) && !HasCornerOfKind(t, NoNormal)) return;
+            if (onlyMissing && HasNormal(t) && !HasCornerOfKind(t, NormalKind::None)) return;
             const GVector3 normal = t.GetNormal(1);
             if (normal.SquareLength() == 0.0) std::fill_n(t.CompressedNormal, 3, static_cast<signed char>(73));
         });
@@ -124,7 +124,7 @@ void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& 
             if (corner >= 0) sum += AngleAt(t, corner) * t.GetNormal(1);
         }
         const double length = sum.Length();
-        v->SetCompressedNormal(length > RoundingError ? sum / length : AnyNormal, TriangleNormal);
+        v->SetCompressedNormal(length > RoundingError ? sum / length : AnyNormal, NormalKind::FromTriangles);
         v->HolderCount = 0;  // algorithms that count there start anew
     });
 }

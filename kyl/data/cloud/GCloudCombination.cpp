@@ -77,7 +77,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
 
     // Few points go into octree or normal table one by one; for many, these are rebuilt.
     std::optional<ScopeOctreeRegen> scope;
-    if (GetOptimStructState() == 1 || source.GetNumber() > GetNumber() / 3) scope.emplace(*this);
+    if (GetOptimStructState() == OctreeState::Filling || source.GetNumber() > GetNumber() / 3) scope.emplace(*this);
 
     std::unordered_map<const GCloudData*, std::vector<GCloudSubset*>> views;
     const auto merge = [&](const GCloudSubset& subset) -> GCloudSubset* {

@@ -252,7 +252,7 @@ short GCloud::GetClosestPoint(const GPointDouble& point, GPointDouble& closest, 
 int GCloud::ProjectPoint(const GPointDouble& point, GPointDouble& projected, double limit, const GVector3* direction,
                          bool oriented, double minCosine, VoxBaseMulti* octree) const {
     const VoxBaseMulti* const used = octree ? octree : NormalTableGet();
-    if (!used) return 2;
+    if (!used) return FootResult::NoOctree;
     try {
         const auto find = [&](const GPointDouble& p, Partition::Cell<3>& cell) -> const VoxOctree3D* {
             cell = {used->rootCentre, used->rootSide / 4};
@@ -264,18 +264,21 @@ int GCloud::ProjectPoint(const GPointDouble& point, GPointDouble& projected, dou
         const VoxOctree3D* const leaf = find(point, cell);
         GPointDouble onSurface;
         GVector3 normal;
-        if (!leaf || !leaf->IsPointLeaf() || used->NormalGet(*leaf, cell.Centre, 4 * cell.Quarter, 2, normal) != 0 ||
+        if (!leaf || !leaf->IsPointLeaf() ||
+            used->NormalGet(*leaf, cell.Centre, 4 * cell.Quarter, VoxBaseMulti::NormalMode::Strict, normal) !=
+                VoxBaseMulti::NormalResult::Reliable ||
             !leaf->GetRepresentativePoint(onSurface) ||
             Math::Projection::ProjPtPlane(projected, onSurface, normal, point) != 0) {
-            return 1;
+            return FootResult::None;
         }
-        if ((projected - onSurface).SquareLength() > limit || (projected - point).SquareLength() > limit) return 1;
-        if (!direction) return find(projected, otherCell) == leaf ? 0 : 1;
+        if ((projected - onSurface).SquareLength() > limit || (projected - point).SquareLength() > limit)
+            return FootResult::None;
+        if (!direction) return find(projected, otherCell) == leaf ? FootResult::Found : FootResult::None;
         const double cosine = Dot(normal, *direction);
-        return (oriented ? cosine : std::abs(cosine)) >= minCosine ? 0 : 1;
+        return (oriented ? cosine : std::abs(cosine)) >= minCosine ? FootResult::Found : FootResult::None;
     } catch (...) {
         HandleException();
-        return 3;
+        return FootResult::Exception;
     }
 }
 
@@ -295,7 +298,7 @@ int GCloud::ProjectOnPlane(const GPointDouble& planePoint, const GVector3& plane
             Math::Projection::ProjPtPlane(foot, planePoint, planeNormal, frame * p);
             return inverse * foot;
         });
-        steps.Progress(double(subset->GetNumber()), 3);
+        steps.Progress(double(subset->GetNumber()), ProgressMode::Increment);
     }
     if (hasNormals) {
         const CloudRange written(flat, Component::WriteNormal);

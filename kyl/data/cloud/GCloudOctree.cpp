@@ -81,11 +81,11 @@ int GCloud::GetOptimStructState() const {
     switch (m_OctreeTask->GetAsyncTaskState()) {
         case BackgroundTaskState::Queued:
         case BackgroundTaskState::Running:
-            return 1;
+            return OctreeState::Filling;
         case BackgroundTaskState::Cancelled:
-            return 0;
+            return OctreeState::None;
         default:
-            return m_Octree ? 2 : 0;
+            return m_Octree ? OctreeState::Ready : OctreeState::None;
     }
 }
 
@@ -161,7 +161,7 @@ VoxBaseMulti* GCloud::OctreeCreate(double leaf, int maxPerVoxel, int secondLevel
         Octree octree(new VoxBaseMulti);
         octree->Init(GetLowerPoint(), GetUpperPoint(), leaf, std::uint16_t(maximum), std::uint16_t(second),
                      WorstPointType(flags >> 1 & 1));
-        if (CreateOptimStruct::FillCloudOctree(*octree, *this, cancel, progress) == 2) {
+        if (CreateOptimStruct::FillCloudOctree(*octree, *this, cancel, progress) == CreateOptimStruct::Result::Failed) {
             if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
             return nullptr;
         }

@@ -53,7 +53,7 @@ int GCloud::OpenAndReadCloudFileHeader(IO::ReadWrite* stream) const {
     if (!stream) {
         const bool wasOpen = m_CloudFile != nullptr;
         if (!wasOpen) m_CloudFile = OpenForReading(m_CloudFilePath);
-        m_CloudFile->SetPosition(0, 0);
+        m_CloudFile->SetPosition(IO::FileContainer::Origin::Start, 0);
         IO::ReadWrite file;
         const int result = file.InitReadFrom(*m_CloudFile) ? OpenAndReadCloudFileHeader(&file) : 1;
         if (!wasOpen) CloseCloudFile();
@@ -79,7 +79,7 @@ int GCloud::OpenAndReadCloudFileHeader(IO::ReadWrite* stream) const {
 
 void GCloud::OpenCloudFile() const {
     if (m_CloudFile) {
-        m_CloudFile->SetPosition(0, 0);
+        m_CloudFile->SetPosition(IO::FileContainer::Origin::Start, 0);
         return;
     }
     m_CloudFile = OpenForReading(m_CloudFilePath);
@@ -152,7 +152,7 @@ short GCloud::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress,
             ReadOldPoints(stream, progress, UINT32_MAX, false);
             result = 0;
         } else {
-            result = m_Header.Version <= GCloudHeader::FileVersion ? ReadSubsets(stream, progress) : 3;
+            result = m_Header.Version <= GCloudHeader::FileVersion ? ReadSubsets(stream, progress) : BinCode::Skipped;
         }
         if (result == 0) return 0;
     } catch (...) {
@@ -196,7 +196,7 @@ void AddMissingValues(std::span<GCloudSubset* const> subsets, int colorType, GCl
 int GCloud::ReadSubsets(IO::ReadWrite& stream, Thermometer* progress) {
     Clear();
     const auto version = Read<std::uint32_t>(stream);
-    if (version != 1 && version != 2) return 3;
+    if (version != 1 && version != 2) return BinCode::Skipped;
     const auto type = Read<std::uint16_t>(stream);
     if (type > Intensity) return 1;
     if (version == 2) {
@@ -254,7 +254,7 @@ float GCloud::ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress, std::u
     General::ThermProgress steps(count < WorthShowing ? nullptr : progress, count);
     const bool hasValues = m_Type != NoValue;
     std::uint64_t taken = 0;  // of those wanted, spread evenly over the list
-    for (std::uint32_t i = 0; i < count; ++i, steps.Progress(1.0, 3)) {
+    for (std::uint32_t i = 0; i < count; ++i, steps.Progress(1.0, ProgressMode::Increment)) {
         const bool isWanted = wanted >= count || i == 0 || std::uint64_t(i) * wanted / count != taken;
         if (isWanted && wanted < count) taken = std::uint64_t(i) * wanted / count;
         if (hasValues) {

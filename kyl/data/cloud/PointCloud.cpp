@@ -59,7 +59,10 @@ void PointCloud::Translate(const GVector3& translation) { *m_Cloud += translatio
 
 PointCloud::ExitCodeComputeNormal PointCloud::ComputeNormals(double radius, bool perPatch, bool firstPatch,
                                                              bool keepExisting, Thermometer* progress) {
-    const int code = m_Cloud->ComputePointNormals(radius, perPatch + 2 * firstPatch + 4 * keepExisting, progress);
+    using Flag = GCloud::NormalsFlag;
+    const int flags =
+        perPatch * Flag::WithinPatches | firstPatch * Flag::FirstPatchOnly | keepExisting * Flag::KeepKnown;
+    const int code = m_Cloud->ComputePointNormals(radius, flags, progress);
     return code >= 0 && code <= 4 ? ExitCodeComputeNormal(code) : ExitCodeComputeNormal::Failure;
 }
 
@@ -116,7 +119,7 @@ void PointCloud::DeleteSpaceTree() {
 }
 bool PointCloud::HasSpaceTree() const {
     const int state = m_Cloud->GetOptimStructState();
-    return state == 1 || state == 2;
+    return state == GCloud::OctreeState::Filling || state == GCloud::OctreeState::Ready;
 }
 void PointCloud::CreateDensitySpaceTree(double size, bool onePointPerVoxel, bool worstPoint) {
     m_Cloud->NormalTableCreate(size, nullptr, onePointPerVoxel + 2 * worstPoint);

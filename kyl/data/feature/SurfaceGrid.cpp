@@ -92,7 +92,8 @@ Surface::Mesh SurfaceGrid::ToMesh() const {
     if (Dot(first.GetNormal(0), m_NormalAt(CentroidOf(first))) < 0.0) mesh.FlipTriangleRotation(true, true);
     if (m_Feature.IsPlanar()) return mesh;
 
-    for (Primitive::MeshVertex* const v : mesh.GetVertices()) v->SetCompressedNormal(m_NormalAt(v->Position), 0);
+    for (Primitive::MeshVertex* const v : mesh.GetVertices())
+        v->SetCompressedNormal(m_NormalAt(v->Position), MeshVertex::NormalKind::Exact);
     for (Triangle* const t : mesh.GetTriangles()) t->SetCompressedNormal(m_NormalAt(CentroidOf(*t)));
     if (!m_Feature.OutwardNormal) mesh.FlipTriangleRotation(true, true);
     return mesh;

@@ -31,7 +31,10 @@ std::vector<Part> CutSegments(const GMultiLine& line, const GCompSelClippingPlan
         for (const GCompSelClippingPlane::FPlane& plane : planes) {
             GPointDouble cut;
             double t = 0.0;
-            if (Math::Intersection::IntPlaneLine(cut, plane.Center, plane.Normal, a, b, 2, &t) != 1) continue;
+            if (Math::Intersection::IntPlaneLine(cut, plane.Center, plane.Normal, a, b,
+                                                 Math::Intersection::WriteCrossing::Never,
+                                                 &t) != Math::Intersection::PlaneCrossing::Between)
+                continue;
             if (squareLength * t * t < s_AbsoluteAccuracySquare)
                 startsAtPlane = true;
             else

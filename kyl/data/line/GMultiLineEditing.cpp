@@ -67,20 +67,19 @@ int GMultiLine::InsertLast(GPointDouble*& point, double tolerance) {
 }
 
 int GMultiLine::InsertSegment(std::unique_ptr<LineVertex> a, std::unique_ptr<LineVertex> b, double tolerance) {
-    constexpr int KeptA = 1, KeptB = 2, NoFit = 4;
     if (IsEmpty()) {
         InsertNew(End::First, std::move(a), 0.0);
-        return InsertNew(End::Last, std::move(b), tolerance) ? KeptA | KeptB : KeptA;
+        return InsertNew(End::Last, std::move(b), tolerance) ? Added::A | Added::B : Added::A;
     }
     const GPointDouble first = GetPoint(0), last = GetPoint(GetPointCount() - 1);
     const auto matches = [tolerance](const std::unique_ptr<LineVertex>& v, const GPointDouble& p) {
         return v->Position.IsEqual(p, tolerance);
     };
-    if (matches(a, last)) return InsertNew(End::Last, std::move(b), tolerance) ? KeptB : 0;
-    if (matches(b, first)) return InsertNew(End::First, std::move(a), tolerance) ? KeptA : 0;
-    if (matches(a, first)) return InsertNew(End::First, std::move(b), tolerance) ? KeptB : 0;
-    if (matches(b, last)) return InsertNew(End::Last, std::move(a), tolerance) ? KeptA : 0;
-    return NoFit;
+    if (matches(a, last)) return InsertNew(End::Last, std::move(b), tolerance) ? Added::B : 0;
+    if (matches(b, first)) return InsertNew(End::First, std::move(a), tolerance) ? Added::A : 0;
+    if (matches(a, first)) return InsertNew(End::First, std::move(b), tolerance) ? Added::B : 0;
+    if (matches(b, last)) return InsertNew(End::Last, std::move(a), tolerance) ? Added::A : 0;
+    return Added::NoFit;
 }
 
 int GMultiLine::Insert(const LineVertex& a, const LineVertex& b, double tolerance) {

@@ -56,18 +56,17 @@ double GMultiLine::GetLength() const {
 }
 
 int GMultiLine::GetNormal(GVector3& normal, GPointDouble& point) const {
-    enum { Found = 0, NotPlanar = 1, NoPlane = 2 };
     if (const GVector3* known = m_Normal.Get()) {
         normal = *known;
         point = IsEmpty() ? GPointDouble() : GetPoint(0);
-        return Found;
+        return Flatness::Planar;
     }
     FPlane plane;
-    if (GetPointCount() < 3) return NoPlane;
+    if (GetPointCount() < 3) return Flatness::NoPlane;
     Math::Utility::MeanPlane(*this, plane);
     normal = plane.Normal;
     point = plane.Center;
-    if (normal.equals({})) return NoPlane;
+    if (normal.equals({})) return Flatness::NoPlane;
 
     if (m_IsClosed) {
         const Multiline self(const_cast<GMultiLine*>(this), Conversion::DontTakeOwnership());
@@ -77,17 +76,16 @@ int GMultiLine::GetNormal(GVector3& normal, GPointDouble& point) const {
     normal.Normalize();
     for (const LineVertex* v : GetVertices()) {
         const double height = Dot(normal, point - v->Position);
-        if (height * height > s_AbsoluteAccuracy) return NotPlanar;
+        if (height * height > s_AbsoluteAccuracy) return Flatness::NotPlanar;
     }
     m_Normal.Keep(normal);
-    return Found;
+    return Flatness::Planar;
 }
 
 void GMultiLine::SetNormal(const GVector3& normal) { m_Normal.Set(normal); }
 
 short GMultiLine::IsPlanar() const {
-    enum { Planar = 0, NotPlanar = 1, Collinear = 2 };
-    if (GetPointCount() < 3) return Collinear;
+    if (GetPointCount() < 3) return Flatness::NoPlane;
     const GPointDouble origin = GetPoint(0);
     GVector3 along, normal;
     for (std::size_t i = 1; i < GetPointCount() && normal.equals({}); ++i) {
@@ -97,11 +95,11 @@ short GMultiLine::IsPlanar() const {
         else if (!GVector3::IsCollinear(along, v))
             normal = Cross(along, v).Normalized();
     }
-    if (normal.equals({})) return Collinear;
+    if (normal.equals({})) return Flatness::NoPlane;
     for (const LineVertex* v : GetVertices()) {
-        if (std::abs(Dot(origin - v->Position, normal)) > s_AbsoluteAccuracy) return NotPlanar;
+        if (std::abs(Dot(origin - v->Position, normal)) > s_AbsoluteAccuracy) return Flatness::NotPlanar;
     }
-    return Planar;
+    return Flatness::Planar;
 }
 
 }  // namespace Data::Line

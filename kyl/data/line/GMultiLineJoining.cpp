@@ -17,11 +17,11 @@ using Triangles = std::vector<Triangle*>;
 
 namespace {
 
-enum JoinMode { FirstToFirst = 1, FirstToLast = 2, LastToFirst = 3, LastToLast = 4 };
-enum ChainMode { KeepLongest = 1, CutAtDetours = 2 };
+using JoinMode = GMultiLine::JoinMode;
+using ChainMode = GMultiLine::ChainMode;
 
-constexpr bool AtFirstOfSelf(int mode) { return mode == FirstToFirst || mode == FirstToLast; }
-constexpr bool AtFirstOfOther(int mode) { return mode == FirstToFirst || mode == LastToFirst; }
+constexpr bool AtFirstOfSelf(int mode) { return mode == JoinMode::FirstToFirst || mode == JoinMode::FirstToLast; }
+constexpr bool AtFirstOfOther(int mode) { return mode == JoinMode::FirstToFirst || mode == JoinMode::LastToFirst; }
 
 const GPointDouble& PointFrom(const GMultiLine& line, bool first, std::uint32_t i) {
     return line.GetPoint(first ? i : line.GetPointCount() - 1 - i);
@@ -70,7 +70,7 @@ Lines JoinClosestEnds(Lines& lines, const Join& join) {
         if (from % 2 == 0) firstEnds[self] = ends.GetOtherEnd(gap->To);
         ends.Link(*gap);
         ends.SetPlace(firstEnds[self], self);
-        join(*lines[self], std::move(lines[other]), int(FirstToFirst + 2 * (from % 2) + to % 2));
+        join(*lines[self], std::move(lines[other]), int(JoinMode::FirstToFirst + 2 * (from % 2) + to % 2));
 
         while (lines.size() > other + 1 && !lines.back()) lines.pop_back();
         if (lines.size() > other + 1) {
@@ -124,7 +124,7 @@ void CutAtDetoursOf(Lines& lines, double offset) {
 
 void GMultiLine::JoinAtEnds(std::unique_ptr<GMultiLine> other, int mode, double offset, const GVector3* normal,
                             const Triangles* triangles) {
-    if (!other || mode < FirstToFirst || mode > LastToLast) return;
+    if (!other || mode < JoinMode::FirstToFirst || mode > JoinMode::LastToLast) return;
     const bool atFirst = AtFirstOfSelf(mode), fromFirst = AtFirstOfOther(mode);
     const auto add = [&](const auto& vertex) { return atFirst ? InsertFirst(vertex, 0.0) : InsertLast(vertex, 0.0); };
 
@@ -151,13 +151,13 @@ void GMultiLine::JoinAtEnds(std::unique_ptr<GMultiLine> other, int mode, double 
 
 double GMultiLine::ChainByClosestEnds(Lines& lines, short mode, double offset, const GVector3* normal,
                                       const Triangles* triangles) {
-    const double detour = mode == CutAtDetours && offset == 0.0 ? 1.0 : offset;
+    const double detour = mode == ChainMode::CutAtDetours && offset == 0.0 ? 1.0 : offset;
     Lines closed = JoinClosestEnds(lines, [&](GMultiLine& self, std::unique_ptr<GMultiLine> other, int ends) {
         self.JoinAtEnds(std::move(other), ends, detour, normal, triangles);
     });
-    if (mode == CutAtDetours && lines.size() == 1) CutAtDetoursOf(lines, offset);
+    if (mode == ChainMode::CutAtDetours && lines.size() == 1) CutAtDetoursOf(lines, offset);
     std::move(closed.begin(), closed.end(), std::back_inserter(lines));
-    if (mode != KeepLongest || lines.empty()) return 0.0;
+    if (mode != ChainMode::KeepLongest || lines.empty()) return 0.0;
 
     std::size_t longest = 0;
     double length = 0.0;

@@ -63,7 +63,7 @@ int GMultiLine::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress,
         for (const LineVertex* v : GetVertices()) {
             Write(stream, v->Position);
             if (withValues) WriteValue(*v, stream);
-            steps.Progress(1.0, 3);
+            steps.Progress(1.0, ProgressMode::Increment);
         }
         if (version < 4) return 0;
 
@@ -98,7 +98,7 @@ int GMultiLine::LoadFromExternalFile2(IO::ReadWrite& stream, Thermometer* progre
             LineVertex& last = GetVertex(GetPointCount() - 1);
             if (kind != PositionsOnly) ReadValue(last, stream);
             if (version >= 4) extraData.push_back(isKept ? &last.ExtraData : nullptr);
-            steps.Progress(1.0, 3);
+            steps.Progress(1.0, ProgressMode::Increment);
         }
         if (version >= 4) {
             Read<std::int64_t>(stream);

@@ -44,7 +44,10 @@ struct Outline {
         for (int i = 0; i < 4; ++i) {
             const GVector3 side = Cross(Sides[i], Eye ? *Eye - Corners[i] : Normal);
             GPointDouble crossing, seen;
-            if (Math::Intersection::IntPlaneLine(crossing, Corners[i], side, a, b, 1) != 1) continue;
+            if (Math::Intersection::IntPlaneLine(crossing, Corners[i], side, a, b,
+                                                 Math::Intersection::WriteCrossing::OnlyBetween) !=
+                Math::Intersection::PlaneCrossing::Between)
+                continue;
             if (Eye) {
                 if (Dot(crossing - *Eye, *Eye - Corners[0]) > 0.0) continue;  // behind the eye
                 Math::Projection::ProjPtPlane(seen, Corners[0], Normal, crossing, *Eye - crossing);

@@ -62,7 +62,7 @@ int WriteRecords(const Lines& lines, ReadWrite& stream, General::Thermometer* pr
     Write(stream, lines.size());
     for (const GMultiLine* line : lines) {
         if (const int result = line->SaveInExternalFile(stream, nullptr, nullptr); result != 0) return result;
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
     return 0;
 }
@@ -79,7 +79,7 @@ void WriteCompact(const Lines& lines, ReadWrite& stream, General::Thermometer* p
     for (const GMultiLine* line : lines) {
         Write(stream, std::int32_t(line->GetPointCount()) + offset);
         for (const LineVertex* v : line->GetVertices()) Write(stream, v->Position * (++number * factor));
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
 }
 
@@ -97,7 +97,7 @@ void ReadRecords(ReadWrite& stream, Table& table, General::Thermometer* progress
         line->LoadFromExternalFile2(stream, nullptr, nullptr);
         table.Add(line.get());
         (void)line.release();
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
 }
 
@@ -146,7 +146,7 @@ void GMultiLine::ReadCompact(ReadWrite& stream, Table& table, Thermometer* progr
         }
         table.Add(line.get());
         (void)line.release();
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
 }
 
@@ -195,7 +195,7 @@ int GMultiLine::SaveAscTable(const Lines& lines, const KylString& path, Thermome
     ThermProgress steps(progress, lines.size());
     for (const GMultiLine* line : lines) {
         iS3_MultiLineHelper::WriteLineInAscFile(*line, file);
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
     file.close();
     return file ? 0 : 1;

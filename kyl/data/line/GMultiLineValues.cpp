@@ -45,7 +45,7 @@ int GMultiLine::GetGradientRange(float& min, float& max) const {
 }
 
 int GMultiLine::VectorDetach(unsigned index) {
-    if (index >= GetPointCount()) return 3;
+    if (index >= GetPointCount()) return VectorResult::NoSuchVertex;
     const std::unique_ptr<GVector3> old = std::move(GetVertex(index).Vector);
     return old ? 1 : 0;
 }
@@ -53,7 +53,7 @@ int GMultiLine::VectorDetach(unsigned index) {
 int GMultiLine::VectorAttach(unsigned index, const GVector3& vector) {
     auto copy = std::make_unique<GVector3>(vector);  // the vector may be the one that is there
     const int result = VectorDetach(index);
-    if (result != 3) GetVertex(index).Vector = std::move(copy);
+    if (result != VectorResult::NoSuchVertex) GetVertex(index).Vector = std::move(copy);
     return result;
 }
 

@@ -15,14 +15,13 @@ using Math::Utility::s_AbsoluteAccuracy;
 
 int iS3_MultiLineHelper::AddNeigTri(const Triangle& triangle, const GPointDouble& p,
                                     Collection::TableSimpleOf<Triangle>& triangles) {
-    enum { Added = 0, Inside = 1, SurfaceEnds = 2 };
     GPointDouble foot;
     double weights[3];
     const int location = triangle.ProjPtTri(p, nullptr, foot, weights);
-    if (location > 5) return Added;
+    if (location >= Triangle::Location::Nowhere) return Neighbors::Added;
 
-    int corner = location - 3, edge = location;
-    if (location < 3) {
+    int corner = location - Triangle::Location::FirstCorner, edge = location;
+    if (location < Triangle::Location::FirstCorner) {
         int zeros = 0, lastZero = 0, lastOther = 0;
         for (int i = 0; i < 3; ++i) {
             const bool isZero = weights[i] < s_AbsoluteAccuracy;
@@ -30,13 +29,13 @@ int iS3_MultiLineHelper::AddNeigTri(const Triangle& triangle, const GPointDouble
             (isZero ? lastZero : lastOther) = i;
         }
         corner = zeros >= 2 ? lastOther : -1;
-        if (location < 0 && zeros == 0) return Inside;
+        if (location < 0 && zeros == 0) return Neighbors::Inside;
         if (location < 0) edge = Primitive::NextCorner(lastZero);  // the one opposite
     }
     if (corner < 0) {
-        if (!triangle.Neighbor[edge]) return SurfaceEnds;
+        if (!triangle.Neighbor[edge]) return Neighbors::SurfaceEnds;
         triangles.Add(triangle.Neighbor[edge]);
-        return Added;
+        return Neighbors::Added;
     }
 
     const Primitive::MeshVertex* const vertex = triangle.Vertex[corner];
@@ -48,8 +47,8 @@ int iS3_MultiLineHelper::AddNeigTri(const Triangle& triangle, const GPointDouble
     triangle.TriangleAroundVertex(vertex, triangles);
     return isOnBorder(triangle) || std::any_of(triangles.begin() + before, triangles.end(),
                                                [&](const Triangle* t) { return isOnBorder(*t); })
-               ? SurfaceEnds
-               : Added;
+               ? Neighbors::SurfaceEnds
+               : Neighbors::Added;
 }
 
 int iS3_MultiLineHelper::RetrieveBestLineExtremities(const Cloud::GCloud& cloud, const GPointDouble& a,

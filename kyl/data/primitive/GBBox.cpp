@@ -11,8 +11,8 @@ constexpr signed char StoredVersion = 1;
 // 0 outside, 1 inside, 2 on a bound. NaN is outside.
 int Place(double value, double lower, double upper) {
     const bool onLower = Math::Utility::EqualR(value, lower), onUpper = Math::Utility::EqualR(value, upper);
-    if (!(onLower || value > lower) || !(onUpper || value < upper)) return 0;
-    return onLower || onUpper ? 2 : 1;
+    if (!(onLower || value > lower) || !(onUpper || value < upper)) return GBBox::Containment::Outside;
+    return onLower || onUpper ? GBBox::Containment::OnBorder : GBBox::Containment::Inside;
 }
 
 }  // namespace

@@ -29,7 +29,10 @@ void Stretch(const GVector3& a, GVector3& b, GVector3& c, const GVector3& d, dou
                                                                                 const GVector3& inner, double& length) {
         GPointDouble met;
         const GPointDouble from(end);
-        if (Math::Intersection::IntPlaneLine(met, middle, along, from, GPointDouble(inner), 0) == 0) return false;
+        if (Math::Intersection::IntPlaneLine(met, middle, along, from, GPointDouble(inner),
+                                             Math::Intersection::WriteCrossing::Always) ==
+            Math::Intersection::PlaneCrossing::Parallel)
+            return false;
         length = (met - from).Length();
         return true;
     };
@@ -64,10 +67,10 @@ KylTriangleSurf::KylTriangleSurf(const Triangle& triangle, double minCos, double
 void KylTriangleSurf::Init(const GVector3 (&given)[3], double tension, const GVector3& direction) {
     const GVector3(&corners)[3] = m_Corner;
     for (int i = 0; i < 3; ++i)
-        if ((corners[NextCorner(i)] - corners[i]).Length() < s_AbsoluteAccuracy) m_Status = 3;
+        if ((corners[NextCorner(i)] - corners[i]).Length() < s_AbsoluteAccuracy) m_Status = Status::CornersCoincide;
     for (const GVector3& normal : given)
-        if (normal.equals({})) m_Status = 1;
-    if (m_Status != 0) return;
+        if (normal.equals({})) m_Status = Status::NormalMissing;
+    if (m_Status != Status::Usable) return;
 
     if (tension < s_AbsoluteAccuracy) tension = double(0.01f);
     tension = std::min(tension, 2.0);
@@ -200,13 +203,13 @@ KylTriangleSurf::Derivatives KylTriangleSurf::DerivativesAt(const GVector3& w) c
 }
 
 short KylTriangleSurf::GetPointSurface(double a, double b, double c, GPointDouble& out) const {
-    if (m_Status != 0 || !(std::abs(a + b + c - 1.0) < EPSIL_DBLE)) return 1;
+    if (m_Status != Status::Usable || !(std::abs(a + b + c - 1.0) < EPSIL_DBLE)) return 1;
     out = m_Base + At({a, b, c});
     return 0;
 }
 
 short KylTriangleSurf::GetNormalSurface(double a, double b, double c, GVector3& out) const {
-    if (m_Status != 0 || !(std::abs(a + b + c - 1.0) < EPSIL_DBLE)) return 1;
+    if (m_Status != Status::Usable || !(std::abs(a + b + c - 1.0) < EPSIL_DBLE)) return 1;
     const Derivatives d = DerivativesAt({a, b, c});
     out = Cross(d.a, d.b).Normalized();
     return 0;

@@ -86,7 +86,7 @@ GVector3 GetStart(const GVector3 (&corners)[3], const GVector3& target) {
 
 short KylTriangleSurf::ProjPtTriSurf(const GPointDouble& p, GPointDouble& out, GVector3* normal, double* bary,
                                      bool inside) const {
-    if (m_Status != 0) return 3;
+    if (m_Status != Status::Usable) return ProjectionResult::Unusable;
     const double tolerance = 1e-4 * Math::Utility::s_AbsoluteAccuracySquare;
     const GVector3 target = p - m_Base;
 

@@ -20,14 +20,14 @@ auto* ScanDirOf(Holder& extraData) {
 }  // namespace
 
 void MeshVertex::CopyFrom(const MeshVertex& source, unsigned what) {
-    if (what & 1) {
+    if (what & CopyPart::Attributes) {
         TableIndex = source.TableIndex;
         Colour = source.Colour;
         Attrib = source.Attrib;
         Position = source.Position;
     }
-    if (what & 2) TriUsing = source.TriUsing;
-    if (what & 4) ExtraData = source.ExtraData;
+    if (what & CopyPart::TriUsing) TriUsing = source.TriUsing;
+    if (what & CopyPart::ExtraData) ExtraData = source.ExtraData;
 }
 
 void MeshVertex::PartialReset() {
@@ -49,9 +49,9 @@ bool MeshVertex::ScanningDirectionExist() const { return ScanDirOf(ExtraData) !=
 
 short MeshVertex::ScanningDirectionGet(GVector3& direction) const {
     const auto* const stored = ScanDirOf(ExtraData);
-    if (!stored) return 2;
+    if (!stored) return NoScanningDirection;
     direction = stored->Content;
-    return direction.nequals(GVector3::NullVector) ? 0 : 2;
+    return direction.nequals(GVector3::NullVector) ? 0 : NoScanningDirection;
 }
 
 void MeshVertex::ScanningDirectionSet(const GVector3& direction) {

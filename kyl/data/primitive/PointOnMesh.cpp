@@ -28,12 +28,12 @@ PointOnMesh FindFlatFoot(const GPointDouble& p, const Triangle& t, int where) {
     PointOnMesh found{&t, where, &t, p, t.GetNormal(1), {}};
     if (where < 0) {
         found.Foot -= Dot(p - t.Corner(0), found.Normal) * found.Normal;
-    } else if (where < 3) {
+    } else if (where < Triangle::Location::FirstCorner) {
         Math::Projection::ProjPtLine(found.Foot, p, t.Corner(where), t.Corner(NextCorner(where)), 0);
         if (const Triangle* const other = t.Neighbor[where]) found.Normal += other->GetNormal(1);
     } else {
-        found.Foot = t.Corner(where - 3);
-        found.Normal = NormalAtCorner(t, where - 3);
+        found.Foot = t.Corner(where - Triangle::Location::FirstCorner);
+        found.Normal = NormalAtCorner(t, where - Triangle::Location::FirstCorner);
     }
     found.Way = p - found.Foot;
     return found;
@@ -93,7 +93,7 @@ std::array<double, 3> PointOnMesh::Weights() const {
     if (PatchWeights) return *PatchWeights;
     std::array<double, 3> weights{};
     if (IsOnVertex()) {
-        weights[Where - 3] = 1.0;
+        weights[Where - Triangle::Location::FirstCorner] = 1.0;
     } else if (Where >= 0) {
         const GVector3 edge = Face->Corner(NextCorner(Where)) - Face->Corner(Where);
         const double along = Dot(Foot - Face->Corner(Where), edge), square = edge.SquareLength();
@@ -106,11 +106,14 @@ std::array<double, 3> PointOnMesh::Weights() const {
     return weights;
 }
 
-bool PointOnMesh::IsOnFreeEdge() const { return Where >= 0 && Where < 3 && !Nearest->Neighbor[Where]; }
+bool PointOnMesh::IsOnFreeEdge() const {
+    return Where >= 0 && Where < Triangle::Location::FirstCorner && !Nearest->Neighbor[Where];
+}
 
 bool PointOnMesh::IsOnBorder() const {
     if (!IsOnVertex()) return IsOnFreeEdge();
-    return !Nearest->Neighbor[Where - 3] || !Nearest->Neighbor[PreviousCorner(Where - 3)];
+    return !Nearest->Neighbor[Where - Triangle::Location::FirstCorner] ||
+           !Nearest->Neighbor[PreviousCorner(Where - Triangle::Location::FirstCorner)];
 }
 
 }  // namespace kyl::Data::Primitive

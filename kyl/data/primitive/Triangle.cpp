@@ -30,25 +30,25 @@ Triangle::~Triangle() {
                 if (back == this) back = nullptr;
         MeshVertex* const v = Vertex[i];
         if (!v) continue;
-        if (v->GetCompressedNormalType() == 1) v->ResetCompressedNormal();
+        if (v->GetCompressedNormalType() == MeshVertex::NormalKind::FromTriangles) v->ResetCompressedNormal();
         if (v->TriUsing == this) v->TriUsing = Neighbor[i] ? Neighbor[i] : Neighbor[PreviousCorner(i)];
     }
 }
 
 void Triangle::CopyFrom(const Triangle& source, unsigned what) {
-    if (what & 1) {
+    if (what & CopyPart::Attributes) {
         Flags = source.Flags;
         SearchNumber = source.SearchNumber;
         TableIndex = source.TableIndex;
         Texture = source.Texture;
         std::copy_n(source.CompressedNormal, 3, CompressedNormal);
     }
-    if (what & 2) {
+    if (what & CopyPart::Links) {
         std::copy_n(source.Vertex, 3, Vertex);
         std::copy_n(source.Neighbor, 3, Neighbor);
     }
-    if (what & 4) Owner = source.Owner;
-    if (what & 8) ExtraData = source.ExtraData;
+    if (what & CopyPart::Owner) Owner = source.Owner;
+    if (what & CopyPart::ExtraData) ExtraData = source.ExtraData;
 }
 
 short Triangle::SetNeighbor(int i, Triangle* t, bool reciprocal, int markTransfer) {
@@ -62,8 +62,8 @@ short Triangle::SetNeighbor(int i, Triangle* t, bool reciprocal, int markTransfe
         return 1;
     }
     t->Neighbor[k] = this;
-    if (markTransfer == 1) SetAttribEdge(i, t->GetAttribEdge(k));
-    if (markTransfer == 2) t->SetAttribEdge(k, GetAttribEdge(i));
+    if (markTransfer == MarkTransfer::Take) SetAttribEdge(i, t->GetAttribEdge(k));
+    if (markTransfer == MarkTransfer::Give) t->SetAttribEdge(k, GetAttribEdge(i));
     return 0;
 }
 
@@ -110,7 +110,9 @@ int Triangle::GetEdgeCommon(const Triangle* t1, int& e1, const Triangle* t2, int
                     if (!same(other, t2->Vertex[b], near)) continue;
                     e1 = leaves ? k : PreviousCorner(k);
                     e2 = b == a + 1 ? a : b;
-                    return (leaves == (e2 == a) ? 1 : 2) + (near ? 2 : 0);
+                    const bool sameWay = leaves == (e2 == a);
+                    if (near) return sameWay ? CommonEdge::SameWayByPosition : CommonEdge::OppositeByPosition;
+                    return sameWay ? CommonEdge::SameWay : CommonEdge::Opposite;
                 }
             }
         }
@@ -135,13 +137,15 @@ void Triangle::Invert(short what) {
     SetAttribEdge(0, GetAttribEdge(2));
     SetAttribEdge(2, mark);
 
-    if (what & 1)
+    if (what & InvertPart::Normal)
         for (signed char& component : CompressedNormal) component = static_cast<signed char>(-component);
     for (MeshVertex* const v : Vertex) {
-        if (what & 2 || (what & 4 && v->GetCompressedNormalType() == 1)) v->ResetCompressedNormal();
-        if (what & 8) v->ScanningDirectionReset();
+        if (what & InvertPart::CornerNormals || (what & InvertPart::AveragedCornerNormals &&
+                                                 v->GetCompressedNormalType() == MeshVertex::NormalKind::FromTriangles))
+            v->ResetCompressedNormal();
+        if (what & InvertPart::ScanningDirections) v->ScanningDirectionReset();
     }
-    if (what & 16 && !ExtraData.IsEmpty()) {
+    if (what & InvertPart::TextureCoordinates && !ExtraData.IsEmpty()) {
         using ExtraData::TriangleUVCoords;
         const int id = General::GetFactoryTypeId<TriangleUVCoords>();
         if (auto* const coords = static_cast<TriangleUVCoords*>(this->ExtraData.GetExtraData(id))) {
@@ -156,9 +160,9 @@ void Triangle::Invert(short what) {
 
 namespace {
 
-enum Trouble { BrokenLink = 1, MetTwice = 2, NoWayBack = 3, NotFound = 4, Found = 5 };
+using FanResult = Triangle::FanResult;
 
-int Report(Trouble trouble, bool throwOnError) {
+int Report(int trouble, bool throwOnError) {
     if (throwOnError) throw Exception::E_InconsistentValue();
     return trouble;
 }
@@ -175,8 +179,8 @@ int WalkDoubtfulFan(const Triangle& start, bool throwOnError, Next next, Visit v
             int trouble = 0;
             Triangle* const entered = next(from, *t, forward, trouble);
             if (trouble != 0) {
-                result = Report(Trouble(trouble), throwOnError);
-                if (trouble == NoWayBack || (forward && t == &start)) return result;
+                result = Report(int(trouble), throwOnError);
+                if (trouble == FanResult::NoWayBack || (forward && t == &start)) return result;
             }
             if (!entered) break;
             if (entered == &start) return result;
@@ -197,7 +201,7 @@ auto ByVertices(const MeshVertex* v) {
         const int edge = EdgeToCross(at.GetCorner(), forward);
         Triangle* const next = t.Neighbor[edge];
         if (!next || at.CornerAcross(edge, *next) >= 0) return next;
-        trouble = BrokenLink;
+        trouble = FanResult::BrokenLink;
         return nullptr;
     };
 }
@@ -207,7 +211,7 @@ auto ByLinks(int startCorner) {
         if (!from) return t.Neighbor[EdgeToCross(startCorner, forward)];
         for (int back = 0; back < 3; ++back)
             if (t.Neighbor[back] == from) return t.Neighbor[forward ? NextCorner(back) : PreviousCorner(back)];
-        trouble = NoWayBack;
+        trouble = FanResult::NoWayBack;
         return nullptr;
     };
 }
@@ -217,7 +221,7 @@ auto ByOtherEdge(const MeshVertex* v, int startCorner) {
         if (!from) return t.Neighbor[EdgeToCross(startCorner, forward)];
         const int edge = t.FindOtherEdge(v, from);
         if (edge >= 0) return t.Neighbor[edge];
-        trouble = BrokenLink;
+        trouble = FanResult::BrokenLink;
         return nullptr;
     };
 }
@@ -236,7 +240,7 @@ int AppendTo(std::vector<Out>& out, Gather gather) {
 int Triangle::TriangleAroundVertex(const MeshVertex* v, TableSimpleOf<Triangle>& out, bool throwOnError,
                                    int mode) const {
     const int corner = FindVertexIndex(v);
-    if (corner < 0) return Report(BrokenLink, throwOnError);
+    if (corner < 0) return Report(FanResult::BrokenLink, throwOnError);
 
     // A sound fan has no triangle twice: only what the table held before needs a look.
     const std::uint32_t before = out.size();
@@ -251,7 +255,9 @@ int Triangle::TriangleAroundVertex(const MeshVertex* v, TableSimpleOf<Triangle>&
     out.Resize(before);
 
     TableSimpleOf<Triangle> found;
-    const auto record = [&](Triangle& t) { return found.RecordNewElm(&t) ? 0 : Report(MetTwice, throwOnError); };
+    const auto record = [&](Triangle& t) {
+        return found.RecordNewElm(&t) ? 0 : Report(FanResult::MetTwice, throwOnError);
+    };
     const int result = mode == 0 ? WalkDoubtfulFan(*this, throwOnError, ByVertices(v), record)
                                  : WalkDoubtfulFan(*this, throwOnError, ByLinks(corner), record);
     for (Triangle* const t : found) out.RecordNewElm(t);
@@ -271,13 +277,13 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
                                    const MeshVertex* stop) const {
     if (!v || (!out && !stop)) return 0;
     const int corner = FindVertexIndex(v);
-    if (corner < 0) return Report(BrokenLink, throwOnError);
-    if (stop && FindVertexIndex(stop) >= 0) return Found;
+    if (corner < 0) return Report(FanResult::BrokenLink, throwOnError);
+    if (stop && FindVertexIndex(stop) >= 0) return FanResult::Found;
 
     TableSimpleOf<MeshVertex> ring;
     if (out && out->empty()) ring.Swap(*out);  // for its memory
     const auto enter = [&](const Triangle& t) {
-        if (stop && t.FindVertexIndex(stop) >= 0) return int(Found);
+        if (stop && t.FindVertexIndex(stop) >= 0) return int(FanResult::Found);
         if (out)
             for (MeshVertex* const w : t.Vertex)
                 if (w != v && std::find(ring.begin(), ring.end(), w) == ring.end()) ring.Add(w);
@@ -297,18 +303,19 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
         int steps = 0;
         if (mode != 0) {
             restart();
-            result = WalkDoubtfulFan(*this, throwOnError, ByLinks(corner),
-                                     [&](Triangle& t) { return ++steps > MostSteps ? int(MetTwice) : enter(t); });
+            result = WalkDoubtfulFan(*this, throwOnError, ByLinks(corner), [&](Triangle& t) {
+                return ++steps > MostSteps ? int(FanResult::MetTwice) : enter(t);
+            });
         }
         if (mode == 0 || steps > MostSteps) {
             restart();
             TableSimpleOf<Triangle> met;
             result = WalkDoubtfulFan(*this, throwOnError, ByOtherEdge(v, corner), [&](Triangle& t) {
-                return met.RecordNewElm(&t) ? enter(t) : Report(MetTwice, throwOnError);
+                return met.RecordNewElm(&t) ? enter(t) : Report(FanResult::MetTwice, throwOnError);
             });
         }
     }
-    if (result == Found) return Found;
+    if (result == FanResult::Found) return FanResult::Found;
 
     if (out) {
         if (out->empty())
@@ -316,7 +323,7 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
         else
             for (MeshVertex* const w : ring) out->RecordNewElm(w);
     }
-    return stop ? int(NotFound) : result;
+    return stop ? int(FanResult::NotFound) : result;
 }
 
 int Triangle::VerticesAroundVertex(const MeshVertex* v, std::vector<MeshVertex*>& out, bool throwOnError, int mode,
@@ -332,19 +339,21 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, std::vector<const MeshVe
 
 unsigned Triangle::IsOnFreeBorder(unsigned e) const {
     const int corner = int(e), before = PreviousCorner(corner);
-    if (!Neighbor[corner] || !Neighbor[before]) return (Neighbor[corner] ? 0 : 1) + (Neighbor[before] ? 0 : 2);
+    if (!Neighbor[corner] || !Neighbor[before])
+        return (Neighbor[corner] ? 0u : FreeBorder::Edge) | (Neighbor[before] ? 0u : FreeBorder::EdgeBefore);
 
     const MeshVertex* const v = Vertex[corner];
     const auto state = WalkFan(this, v, [](Triangle&, int) {});
-    if (state != TriangleFanCursor::State::Broken) return state == TriangleFanCursor::State::Border ? 4 : 0;
+    if (state != TriangleFanCursor::State::Broken)
+        return state == TriangleFanCursor::State::Border ? FreeBorder::OtherEdge : FreeBorder::None;
 
     TableSimpleOf<Triangle> around;
     const int result = TriangleAroundVertex(v, around);
     for (const Triangle* const t : around) {
         const int i = t->FindVertexIndex(v);
-        if (i >= 0 && (!t->Neighbor[i] || !t->Neighbor[PreviousCorner(i)])) return 4;
+        if (i >= 0 && (!t->Neighbor[i] || !t->Neighbor[PreviousCorner(i)])) return FreeBorder::OtherEdge;
     }
-    return result != 0 ? 5 : 0;
+    return result != 0 ? FreeBorder::Unknown : FreeBorder::None;
 }
 
 bool Triangle::IsOnFreeBorder() const {

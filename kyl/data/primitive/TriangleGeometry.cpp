@@ -26,6 +26,8 @@ using Math::Utility::ZERO_DBLE;
 
 namespace {
 
+using Location = Triangle::Location;
+
 constexpr double TooFar = 1e100;
 constexpr double NoLimit = double(1e37f);
 
@@ -72,7 +74,9 @@ bool Triangle::CheckVectorDirection(const GVector3& v, double tol) {
 GVector3 Triangle::MeanNormal(double minimumCosine) const {
     const GVector3 own = RawNormal(*this);
     GSolidAngle cone(own, minimumCosine);
-    const auto fits = [&cone](const Triangle& t) { return cone.Insert(RawNormal(t)) != 0; };
+    const auto fits = [&cone](const Triangle& t) {
+        return cone.Insert(RawNormal(t)) != Math::Algebra::GSolidAngle::Fit::No;
+    };
 
     for (const Triangle* const t : Neighbor)
         if (t && !fits(*t)) return own;
@@ -102,7 +106,9 @@ void Triangle::NormaleOnEdge(int edge, int mode, Matrix3x3* frame, GVector3* nor
         const Triangle* const next = t.GetAttribEdge(i) ? nullptr : t.Neighbor[i];
         return next == this ? nullptr : next;
     };
-    const auto fits = [&cone](const Triangle* t) { return !t || cone.Insert(RawNormal(*t)) != 0; };
+    const auto fits = [&cone](const Triangle* t) {
+        return !t || cone.Insert(RawNormal(*t)) != Math::Algebra::GSolidAngle::Fit::No;
+    };
     const auto gather = [&] {
         if (chosen.self && !fits(this)) return;
         for (int k = 0; k < 3; ++k)
@@ -188,7 +194,7 @@ bool Triangle::PointIn3DTriangle(const GPointDouble& p) {
 
     const GVector3 normal = GetNormal(1);
     if (normal.equals({})) {  // no side is the inner one: only the edges are left
-        signed char where = -1;
+        signed char where = Location::Inside;
         GVector3 null;
         return SquareDistPtTri(p, where, null, NoLimit) <= s_AbsoluteAccuracySquare;
     }
@@ -253,7 +259,7 @@ double Triangle::SquareDistPtTri(const GPointDouble& p, signed char& where, GVec
     const GVector3 across = Cross(n, q1);
     const double side0 = Dot(e0, across), side1 = Dot(e1, across), side2 = -square - side0 - side1;
     if (std::max(std::max(side0, side1), side2) < 0.0) {
-        where = -1;
+        where = Location::Inside;
         return toPlane / square;
     }
 
@@ -276,7 +282,7 @@ double Triangle::SquareDistPtTri(const GPointDouble& p, signed char& where, GVec
     }
     const double d0 = q0.SquareLength(), d1 = q1.SquareLength(), d2 = q2.SquareLength();
     const double nearest = std::min(std::min(d0, d1), d2);
-    where = d0 == nearest ? 3 : d2 < d1 ? 5 : 4;
+    where = static_cast<signed char>(Location::FirstCorner + (d0 == nearest ? 0 : d2 < d1 ? 2 : 1));
     return nearest;
 }
 
@@ -305,20 +311,20 @@ Weights WeightsOnEdge(const Triangle& t, int edge, const GPointDouble& p) {
 }
 
 int ProjectToNearest(const Triangle& t, const GPointDouble& p, GPointDouble& out, Weights& weights) {
-    signed char where = -1;
+    signed char where = Location::Inside;
     GVector3 normal;
     t.SquareDistPtTri(p, where, normal, NoLimit);
     if (where < 0) {
         Math::Projection::ProjPtPlane(out, t.Corner(0), normal, p);
         weights = WeightsInPlane(t, out);
-    } else if (where < 3) {
+    } else if (where < Location::FirstCorner) {
         weights = WeightsOnEdge(t, where, p);
         out =
             t.Corner(where) + weights[std::size_t(NextCorner(where))] * (t.Corner(NextCorner(where)) - t.Corner(where));
     } else {
-        out = t.Corner(where - 3);
+        out = t.Corner(where - Location::FirstCorner);
         weights = {};
-        weights[std::size_t(where - 3)] = 1.0;
+        weights[std::size_t(where - Location::FirstCorner)] = 1.0;
     }
     return where;
 }
@@ -340,18 +346,18 @@ int MeetEdges(const Triangle& t, const GPointDouble& p, const GVector3& directio
     using namespace Math::Intersection;
     constexpr unsigned OnEdge = Line3DAtA1 | Line3DInsideA | Line3DAtA2;
     const GPointDouble ahead = p + direction.Normalized();
-    int where = 6;
+    int where = Location::Nowhere;
     GPointDouble first;
     for (const int i : {2, 0, 1}) {
         const GPointDouble &a = t.Corner(i), &b = t.Corner(NextCorner(i));
         GPointDouble met;
         if (!(IntLine3D(met, a, b, p, ahead, 0.0) & OnEdge)) continue;
         if (Math::Distance::SquareDistPtLine3D(met, a, b) > s_AbsoluteAccuracySquare) continue;
-        if (where != 6 && Dot(met - first, direction) >= 0.0) continue;
+        if (where != Location::Nowhere && Dot(met - first, direction) >= 0.0) continue;
         where = i;
         first = met;
     }
-    if (where != 6) out = first;
+    if (where != Location::Nowhere) out = first;
     return where;
 }
 
@@ -361,15 +367,15 @@ int ProjectAlong(const Triangle& t, const GPointDouble& p, const GVector3& direc
     GPointDouble onPlane;
     if (!IsHair(n.SquareLength(), e0.SquareLength(), e1.SquareLength()) &&
         Math::Projection::ProjPtPlane(onPlane, t.Corner(0), n, p, direction) == 0) {
-        if (!IsLineInside(t, p, direction)) return 6;
+        if (!IsLineInside(t, p, direction)) return Location::Nowhere;
         out = onPlane;
         weights = WeightsInPlane(t, out);
         return -1;
     }
 
-    signed char where = -1;
+    signed char where = Location::Inside;
     GVector3 normal;
-    if (t.SquareDistPtTri(p, where, normal, NoLimit) <= s_AbsoluteAccuracySquare && where == -1) {
+    if (t.SquareDistPtTri(p, where, normal, NoLimit) <= s_AbsoluteAccuracySquare && where == Location::Inside) {
         out = p;
         weights = WeightsInPlane(t, out);
         return -1;
@@ -385,7 +391,7 @@ int Triangle::ProjPtTri(const GPointDouble& p, const GVector3* direction, GPoint
     Weights weights{};
     const int where =
         direction ? ProjectAlong(*this, p, *direction, out, weights) : ProjectToNearest(*this, p, out, weights);
-    if (bary && where != 6) std::copy(weights.begin(), weights.end(), bary);
+    if (bary && where != Location::Nowhere) std::copy(weights.begin(), weights.end(), bary);
     return where;
 }
 

@@ -147,7 +147,8 @@ std::optional<std::array<GVector3, 3>> CornerNormals(const Triangle& t, const GV
 }  // namespace
 
 bool TriangleUtils::HasExactNormals(const Triangle& t) {
-    return std::ranges::all_of(t.Vertex, [](const MeshVertex* v) { return v->GetCompressedNormalType() == 0; });
+    return std::ranges::all_of(
+        t.Vertex, [](const MeshVertex* v) { return v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact; });
 }
 
 void TriangleUtils::Sample(const Triangle& t, double step, Cloud::PointCloud& out, short options, double offset) {

@@ -8,7 +8,8 @@ namespace {
 
 // Whether an edge joins the record's vertex with another one.
 bool IsJoined(const VSommet& record, const MeshVertex* other) {
-    return record.InnerTriangle->VerticesAroundVertex(record.Vertex, nullptr, false, 1, other) == 5;
+    return record.InnerTriangle->VerticesAroundVertex(record.Vertex, nullptr, false, 1, other) ==
+           Triangle::FanResult::Found;
 }
 
 bool IsWalkable(const VSommet& record) { return record.Kind == 1; }

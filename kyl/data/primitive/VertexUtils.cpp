@@ -13,7 +13,11 @@ Triangle* IsOnFreeEdge(MeshVertex* v) {
     Triangle* next = nullptr;
     signed char edge, end;
     const auto k = static_cast<short>(corner);
-    return Surface::GPolyhedron2::NextFacetOnContour(t, k, k, next, edge, end, nullptr, 2) == 0 ? next : nullptr;
+    return Surface::GPolyhedron2::NextFacetOnContour(t, k, k, next, edge, end, nullptr,
+                                                     Data::Surface::GPolyhedron2::BorderWalkMode::AcceptNoDamage) ==
+                   Data::Surface::GPolyhedron2::BorderWalkResult::Found
+               ? next
+               : nullptr;
 }
 
 }  // namespace kyl::Data::Primitive::VertexUtils

@@ -80,14 +80,14 @@ void GPolyhedron::CopyFrom(const GPolyhedron& source, bool withOptimStruct) try 
         const MeshVertex* const from = source.Vertices[i];
         if (!from) return;
         auto v = std::make_unique<MeshVertex>();
-        v->CopyFrom(*from, 1 | 4);
+        v->CopyFrom(*from, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
         Vertices.SetElm(i, v.release());
     });
     ParallelForEach(Indices(source.Triangles), [&](std::size_t i) {
         const Triangle* const from = source.Triangles[i];
         if (!from) return;
         auto t = std::make_unique<Triangle>();
-        t->CopyFrom(*from, 1 | 8);
+        t->CopyFrom(*from, Triangle::CopyPart::Attributes | Triangle::CopyPart::ExtraData);
         for (int k = 0; k < 3; ++k) t->Vertex[k] = Twin(source.Vertices, Vertices, from->Vertex[k]);
         t->Owner = this;
         Triangles.SetElm(i, t.release());

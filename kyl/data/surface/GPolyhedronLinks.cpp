@@ -21,14 +21,7 @@ using Primitive::NextCorner;
 
 namespace {
 
-enum Fault : unsigned {
-    WrongLink = 1,
-    WrongCount = 2,
-    UnusedVertices = 4,
-    UnusedOnBox = 8,
-    CornerNotInTable = 0x10,
-    Failure = 0x8000,
-};
+using Fault = GPolyhedron::TriUsingFault;
 
 bool IsOnFaces(const GBBox& box, const GPointDouble& p) {
     const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
@@ -71,17 +64,17 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
         if (!t) continue;
         for (MeshVertex* const v : t->Vertex) {
             if (!v) {
-                faults |= CornerNotInTable;
+                faults |= Fault::CornerNotInTable;
                 continue;
             }
             if (Vertices.IsPresent(v)) {
                 if (counts[v->TableIndex]++ != 0) continue;
                 if (boxState == Rebuilding) box.Update(v->Position);
             } else {
-                faults |= CornerNotInTable;
+                faults |= Fault::CornerNotInTable;
             }
             if (Triangles.IsPresent(v->TriUsing) && v->TriUsing->FindVertexIndex(v) >= 0) continue;
-            faults |= WrongLink;
+            faults |= Fault::WrongLink;
             if (mends) v->TriUsing = t;
         }
     }
@@ -97,34 +90,34 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
         if (!v) continue;
         const bool stays = counts[i] != 0 || (!keepsBox && !deletes);
         if (options & CountTriangles && stays && v->HolderCount != counts[i]) {
-            faults |= WrongCount;
+            faults |= Fault::WrongCount;
             if (mends) v->HolderCount = counts[i];
         }
         if (counts[i] != 0) continue;
 
-        faults |= UnusedVertices;
+        faults |= Fault::UnusedVertices;
         if (v->TriUsing) {
-            faults |= WrongLink;
+            faults |= Fault::WrongLink;
             if (mends) v->TriUsing = nullptr;
         }
         if (keepsBox) {
             if (mends) unused.push_back(v);
             if (boxState == Good) {
                 if (IsOnFaces(box, v->Position)) {
-                    faults |= UnusedOnBox;
+                    faults |= Fault::UnusedOnBox;
                     if (mends) giveUpBox();
                 } else if (mends) {
                     storesBox = true;
                 }
             } else if (boxState == Rebuilding && !box.Contains(GBBox(v->Position, v->Position))) {
-                faults |= UnusedOnBox;
+                faults |= Fault::UnusedOnBox;
                 if (!mends) box.Update(v->Position);
             }
         } else if (deletes) {
             if (boxState == Unknown) boxState = GetSignature() == m_BoxSignature ? Good : GivenUp;
             if (boxState == Good) {
                 if (IsOnFaces(box, v->Position)) {
-                    faults |= UnusedOnBox;
+                    faults |= Fault::UnusedOnBox;
                     giveUpBox();
                 } else {
                     storesBox = true;
@@ -133,7 +126,7 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
             remove(v);
         }
     }
-    if (faults & UnusedOnBox) {
+    if (faults & Fault::UnusedOnBox) {
         for (; !unused.empty(); unused.pop_back()) remove(unused.back());
     }
 
@@ -145,7 +138,7 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
     return faults;
 } catch (...) {
     HandleException();
-    return Failure;
+    return Fault::Failure;
 }
 
 int GPolyhedron::GetNumberOfPieces(bool recount) const {

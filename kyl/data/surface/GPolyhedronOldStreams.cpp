@@ -102,7 +102,7 @@ std::unique_ptr<MeshVertex> ReadVertex(const Header& header, VertexCoordinates& 
 std::uint16_t ReadTextureNumber(const Header& header, IO::ReadWrite& stream) {
     if (header.version <= ManyTextures) return Read<std::uint16_t>(stream);
     const std::uint8_t number = Read<std::array<std::uint8_t, 4>>(stream)[0];
-    return number == 0xFF ? 0xFFFF : number;
+    return number == 0xFF ? Triangle::NoTexture : number;
 }
 
 VertexCoordinates CoordinatesOf(const MeshVertex& v) {
@@ -134,7 +134,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::LoadOldStream(std::int32_t version, IO
     std::vector<VertexCoordinates> coordinates(header.hasStatic ? vertexCount : 1);
     for (std::uint32_t i = 0; i < vertexCount; ++i) {
         mesh->Vertices.RecordNewElm(ReadVertex(header, coordinates[header.hasStatic ? i : 0], stream).release());
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
 
     const std::uint32_t triangleCount = ReadCount(stream, 6 * sizeof(std::uint32_t));
@@ -147,7 +147,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::LoadOldStream(std::int32_t version, IO
         t->Owner = mesh.get();
         if (header.hasMaps) t->Texture = ReadTextureNumber(header, stream);
         mesh->Triangles.RecordNewElm(t.release());
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
     mesh->LinkTriangles(links, nullptr);
     const std::uint32_t pieceCount = header.layout <= PieceCount ? Read<std::uint32_t>(stream) : 0;
@@ -210,8 +210,9 @@ int GPolyhedron::SaveOldStream(std::int32_t version, IO::ReadWrite& stream, Ther
         header.factors[1] = centred->VerticalFactor;
     }
     if (version <= OwnLayoutNumber) {  // the oldest layout that holds the mesh
-        const bool hasNormals = std::any_of(Vertices.begin(), Vertices.end(),
-                                            [](const MeshVertex* v) { return v && v->GetCompressedNormalType() == 0; });
+        const bool hasNormals = std::any_of(Vertices.begin(), Vertices.end(), [](const MeshVertex* v) {
+            return v && v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact;
+        });
         header.layout = centred                           ? TextureFactors
                         : hasNormals || !Textures.empty() ? NewAttributes
                         : m_Type != NoValue               ? Type

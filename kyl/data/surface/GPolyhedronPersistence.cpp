@@ -102,7 +102,7 @@ void DoubleBufferFastWrite(IO::ReadWrite& stream, std::uint32_t count, General::
         fill(first, std::span(filled));
     };
     if (count > 0) fillFrom(0);
-    for (std::size_t done = 0; done < count; steps.Progress(double(done), 1)) {
+    for (std::size_t done = 0; done < count; steps.Progress(double(done), ProgressMode::Position)) {
         written.swap(filled);
         done += written.size();
         AtOnce(
@@ -131,7 +131,7 @@ std::uint32_t DoubleBufferFastRead(IO::ReadWrite& stream, General::Thermometer* 
         if (stream.ReadNext(read.data(), read.size() * sizeof(Record)) != 0) throw E_PrematureEOF();
     };
     if (count > 0) readFrom(0);
-    for (std::size_t done = 0; done < count; steps.Progress(double(done), 1)) {
+    for (std::size_t done = 0; done < count; steps.Progress(double(done), ProgressMode::Position)) {
         taken.swap(read);
         const std::size_t first = done;
         done += taken.size();
@@ -176,7 +176,7 @@ std::vector<std::uint16_t> StoredTextureNumbers(const GPolyhedron& mesh, std::in
     std::uint32_t nextStatic = 0, nextMap = mesh.GetNumberOfStaticTextures();
     for (std::uint32_t i = 0; i < numbers.size(); ++i) {
         std::uint32_t& next = IsOfType(mesh.Textures[i], TextureType::Static) ? nextStatic : nextMap;
-        numbers[i] = std::uint16_t(!mesh.Textures[i] ? 0xFFFF : layout <= WithTextureTypes ? i : next++);
+        numbers[i] = std::uint16_t(!mesh.Textures[i] ? Triangle::NoTexture : layout <= WithTextureTypes ? i : next++);
     }
     return numbers;
 }
@@ -263,8 +263,9 @@ int GPolyhedron::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress
             record.corners[k] = t && Vertices.IsPresent(t->Vertex[k]) ? t->Vertex[k]->TableIndex : None;
             record.neighbors[k] = t && Triangles.IsPresent(t->Neighbor[k]) ? t->Neighbor[k]->TableIndex : None;
         }
-        record.texture = t ? t->Texture : 0xFFFF;
-        if (record.texture < textures.size() && record.texture != 0xFFFF) record.texture = textures[record.texture];
+        record.texture = t ? t->Texture : Triangle::NoTexture;
+        if (record.texture < textures.size() && record.texture != Triangle::NoTexture)
+            record.texture = textures[record.texture];
     };
     const auto inParallel = [](const auto& fill) {
         return [&fill](std::size_t first, auto records) {

@@ -51,7 +51,7 @@ bool GPolyhedron::TransformNoCheck(const Matrix3x4& matrix) {
             v->SetCompressedNormal(transformNormal(v->GetCompressedNormal()), unsigned(kind));
     });
     if (determinant < 0.0) Invert(0);  // a mirror: the triangles face the same side of the surface as before
-    UpdateCompressedNormal(0);
+    UpdateCompressedNormal(NormalUpdate::Triangles);
     MoveTextures(matrix);
     m_BoxSignature = 0.0;
     return true;

@@ -80,7 +80,8 @@ void GPolyhedron::SetType(int type) {
 bool GPolyhedron::DistanceToCubeLoT(const GPointDouble& centre, double size, double distance) {
     const auto root = Partition::Octree3D::ConstructVoxOcExplo3D(*this);
     Partition::Selection::SelPrcTriCubeDist near(size, centre, distance);
-    return Partition::Selection::Select(root, near, nullptr, nullptr, nullptr, nullptr) == 1;
+    return Partition::Selection::Select(root, near, nullptr, nullptr, nullptr, nullptr) ==
+           Partition::Selection::SelectResult::Found;
 }
 
 int GPolyhedron::SetGradientRange(float min, float max) {

@@ -22,8 +22,6 @@ GPolyhedron::WaitMode ToWaitMode(Mesh::SpaceTreeWaitMode wait) {
     }
 }
 
-constexpr int Triangles = 1, Vertices = 2;  // which selection marks
-
 }  // namespace
 
 Mesh::Mesh() : m_Polyhedron(std::make_shared<GPolyhedron>()) {}
@@ -64,10 +62,10 @@ IteratorDetails::MeshRangeImpl<Primitive::MeshVertex, 1> Mesh::GetVertices() con
 
 std::uint32_t Mesh::CountSelectedTriangles() const { return m_Polyhedron->CountSelectedTriangles(); }
 std::uint32_t Mesh::CountSelectedVertices() const { return m_Polyhedron->CountSelectedVertices(); }
-void Mesh::SelectAllTriangles() { m_Polyhedron->ResetAttribSelect(Triangles); }
-void Mesh::SelectAllVertices() { m_Polyhedron->ResetAttribSelect(Vertices); }
-void Mesh::UnselectAllTriangles() { m_Polyhedron->UnselectAllAttribSelect(Triangles); }
-void Mesh::UnselectAllVertices() { m_Polyhedron->UnselectAllAttribSelect(Vertices); }
+void Mesh::SelectAllTriangles() { m_Polyhedron->ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles); }
+void Mesh::SelectAllVertices() { m_Polyhedron->ResetAttribSelect(GPolyhedron::SelectionMarks::Vertices); }
+void Mesh::UnselectAllTriangles() { m_Polyhedron->UnselectAllAttribSelect(GPolyhedron::SelectionMarks::Triangles); }
+void Mesh::UnselectAllVertices() { m_Polyhedron->UnselectAllAttribSelect(GPolyhedron::SelectionMarks::Vertices); }
 
 void Mesh::AddMesh(Mesh&& other, bool orient, Thermometer* progress) {
     m_Polyhedron->AddCompound(*other.m_Polyhedron, orient, progress);
@@ -106,9 +104,11 @@ void Mesh::DeleteTriangles(const std::vector<unsigned>& indices) {
 bool Mesh::Transform(const Matrix3x4& matrix) { return *m_Polyhedron *= matrix; }
 void Mesh::Translate(const GVector3& translation) { *m_Polyhedron += translation; }
 void Mesh::FlipTriangleRotation(bool normalsToo, bool scanningDirectionsToo) {
-    m_Polyhedron->Invert(static_cast<short>((normalsToo ? 3 : 0) | (scanningDirectionsToo ? 4 : 0)));
+    m_Polyhedron->Invert(
+        static_cast<short>((normalsToo ? GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals : 0) |
+                           (scanningDirectionsToo ? int(GPolyhedron::InvertScanningDirections) : 0)));
 }
-void Mesh::UpdateNormals() { m_Polyhedron->UpdateCompressedNormal(6); }
+void Mesh::UpdateNormals() { m_Polyhedron->UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles); }
 
 double Mesh::ComputeAverageEdgeLength(bool withFreeEdges) const {
     return m_Polyhedron->AverageEdgeLength(withFreeEdges);

@@ -80,15 +80,20 @@ const Primitive::TriangleSearchOctree* MeshExt::GetSpaceTree(SpaceTreeWaitMode w
     return FindSpaceTree(wait);
 }
 
-void MeshExt::ResetTrianglesCompressedNormal() { m_Polyhedron->UpdateCompressedNormal(1); }
-void MeshExt::ResetVerticesCompressedNormal() { m_Polyhedron->UpdateCompressedNormal(2); }
+void MeshExt::ResetTrianglesCompressedNormal() {
+    m_Polyhedron->UpdateCompressedNormal(GPolyhedron::NormalUpdate::ClearTriangles);
+}
+void MeshExt::ResetVerticesCompressedNormal() {
+    m_Polyhedron->UpdateCompressedNormal(GPolyhedron::NormalUpdate::ClearVertices);
+}
 void MeshExt::UpdateTrianglesCompressedNormal(TrianglesNormalMode mode) {
-    if (mode == TrianglesNormalMode::All) m_Polyhedron->UpdateCompressedNormal(0);
-    if (mode == TrianglesNormalMode::Missing) m_Polyhedron->UpdateCompressedNormal(4);
+    if (mode == TrianglesNormalMode::All) m_Polyhedron->UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
+    if (mode == TrianglesNormalMode::Missing)
+        m_Polyhedron->UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingTriangles);
 }
 void MeshExt::UpdateVerticesCompressedNormal(VerticesNormalMode mode) {
     if (mode < VerticesNormalMode::All || mode > VerticesNormalMode::Missing) return;
-    m_Polyhedron->UpdateCompressedNormal(5 + static_cast<int>(mode));
+    m_Polyhedron->UpdateCompressedNormal(GPolyhedron::NormalUpdate::Vertices + static_cast<int>(mode));
 }
 
 unsigned MeshExt::AddTexture(KylTexture&& texture) {
@@ -101,7 +106,7 @@ unsigned MeshExt::AddTexture(KylTexture&& texture) {
         case Texture::TextureType::Map:
             return add(static_cast<Texture::KylTextureMap&&>(texture));
         default:
-            return 65535;
+            return Triangle::NoTexture;
     }
 }
 unsigned MeshExt::AddTexture(const KylTexture& texture) { return m_Polyhedron->AddTexture(texture.GetCopy()); }

@@ -233,7 +233,8 @@ int GCloud::LoadCloudAscii(const KylString& path, const char* format, const char
 
 void GCloud::LoadCloudAscii(const KylString& path, Thermometer* progress, unsigned maxPoints, const char* format,
                             unsigned options) {
-    const bool withScanner = options & 1, takesShortLines = options & 2, keepsPatches = options & 4;
+    const bool withScanner = options & AsciiOption::KeepScanner, takesShortLines = options & AsciiOption::ShortLines,
+               keepsPatches = options & AsciiOption::NoMorePatches;
     LineReader lines(path, progress);
     lines.RequireOpen();
     const AsciiLayout layout = format ? AsciiLayout{format} : AsciiLayout::Detect(path);

@@ -48,7 +48,7 @@ short CloudDataFromGGroupFileTest(bool, const wchar_t* fileName, unsigned& cloud
         if (FileBlocRead(stream).GetType() != Data::StoredType::Group) return 0;
         Data::GGroup group(1);
         const int result = group.BinRead(stream, nullptr, nullptr);
-        group.setRecursiveM_Del(1);
+        group.setRecursiveM_Del(Data::GGroup::Deletes::All);
 
         Collection::TableSimpleOf<GCloud> clouds;
         Data::CollectClouds(group, clouds);

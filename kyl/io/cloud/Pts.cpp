@@ -143,15 +143,15 @@ int GCloud::LoadCloudPts(const KylString& path, int splitBlocks, Collection::Tab
                          Thermometer* progress, unsigned maxPoints) try {
     clouds = nullptr;
     LineReader lines(path, progress);
-    if (!lines.IsOpen()) return 1;
+    if (!lines.IsOpen()) return LoadResult::NotOpened;
     Collection::TableSimpleDOf<GCloud> read;
-    if (!PtsReader(lines, maxPoints).ReadAll(splitBlocks != 0, read)) return 3;
+    if (!PtsReader(lines, maxPoints).ReadAll(splitBlocks != 0, read)) return LoadResult::Damaged;
     clouds = new Collection::TableSimpleOf<GCloud>;
     clouds->Swap(read);
-    return 0;
+    return LoadResult::Done;
 } catch (...) {
     HandleException();
-    return 2;
+    return LoadResult::Exception;
 }
 
 int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) const {
@@ -160,7 +160,7 @@ int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) 
         (out << GetNumber()).EndLine();
         const PointsToWrite points(*this);
         points.ForEach(0, GetNumber(), [&](const PointToWrite& point) {
-            steps.Progress(1.0, 3);
+            steps.Progress(1.0, ProgressMode::Increment);
             out << point.Position << (point.Value ? ToFileIntensity(*point.Value, points.Min, points.Max) : 0);
             if (m_Type == RgbColor || m_Type == Intensity) out << point.Rgb[0] << point.Rgb[1] << point.Rgb[2];
             out.EndLine();

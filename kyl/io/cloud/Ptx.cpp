@@ -185,7 +185,7 @@ void WriteScan(LineWriter& out, const GCloud& cloud, const Station& station, Gen
     const PointsToWrite points(cloud);
     for (const auto& [first, count] : station.Ranges) {
         points.ForEach(first, first + count, [&](const PointToWrite& point) {
-            steps.Progress(1.0, 3);
+            steps.Progress(1.0, ProgressMode::Increment);
             const double intensity =
                 point.Value ? (*point.Value - points.Min) / (points.Max - points.Min) : UnknownIntensity;
             writeCell(GPointDouble(point.Position - station.Position), intensity, point.Rgb);
@@ -218,7 +218,7 @@ int GCloud::SavePtx(const KylString& path, short append, Thermometer* progress) 
             written += station.Total;
         }
     });
-    return result == 0 && written < GetNumber() ? 5 : result;
+    return result == SaveResult::Done && written < GetNumber() ? SaveResult::PointsLeftOut : result;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -136,7 +136,7 @@ void GCloud::LoadCloud3PI(const KylString& path, Thermometer* progress, int appl
 }
 
 int GCloud::LoadCloudPsl(const KylString& path, Thermometer* progress, unsigned maxPoints, unsigned options) {
-    const bool withStripes = options & 1, withPatches = options & 2;
+    const bool withStripes = options & PslOption::StripePerLine, withPatches = options & PslOption::PatchPerScan;
     IO::FileBytes file(path);
     PslHeader header;
     if (!file.IsOpen() || !ReadRecord(file, header)) return 1;
@@ -158,7 +158,7 @@ int GCloud::LoadCloudPsl(const KylString& path, Thermometer* progress, unsigned 
             for (std::int32_t i = 0; i < line.Count && ReadRecord(file, xyz); ++i) {
                 AddToCloud(*this, GPointDouble(xyz[0], xyz[1], xyz[2]));
             }
-            steps.Progress(double(file.GetPosition()), 4);
+            steps.Progress(double(file.GetPosition()), ProgressMode::Position);
         }
         if (maxPoints != 0 && GetNumber() > maxPoints) Reduce(maxPoints, nullptr);
     }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Exceptions.h"
 
 namespace kyl::IO::Cloud {
@@ -26,7 +27,8 @@ bool LineReader::Next(std::string_view& line) {
     const bool isRead = m_File.TakeLine(line);
     if (m_File.HasErrors()) throw E_FileError(m_Path.ToUtf8());
     if (isRead) ++m_LineNumber;
-    if (!isRead || m_LineNumber % LinesPerReport == 0) m_Progress.Progress(double(m_File.GetPosition()), 4);
+    if (!isRead || m_LineNumber % LinesPerReport == 0)
+        m_Progress.Progress(double(m_File.GetPosition()), ProgressMode::Position);
     return isRead;
 }
 
@@ -66,13 +68,13 @@ int WriteTextFile(const FilePath& path, bool append, const std::function<void(Li
     if (!append) replacement.emplace(path);
     FileContainer file(append ? path : replacement->Written(),
                        append ? EFileOpenMode::TextAppend : EFileOpenMode::TextWrite);
-    if (!file.IsOpen()) return 1;
+    if (!file.IsOpen()) return GCloud::SaveResult::NotOpened;
     LineWriter writer(file);
     write(writer);
-    return file.Close() && (append || replacement->Finish()) ? 0 : 4;
+    return file.Close() && (append || replacement->Finish()) ? GCloud::SaveResult::Done : GCloud::SaveResult::Failure;
 } catch (...) {
     HandleException();
-    return 4;
+    return GCloud::SaveResult::Failure;
 }
 
 }  // namespace kyl::IO::Cloud

@@ -27,7 +27,7 @@ void RecordWriter::WriteChunks(std::size_t count, std::size_t size, const Append
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, batch.size(), 1), make);
         for (const std::string& bytes : batch) Write(bytes);
         const std::size_t next = std::min(count, done + batch.size() * chunk);
-        if (progress) progress->Progress(double(next - done), 2);
+        if (progress) progress->Progress(double(next - done), ProgressMode::Increment);
         done = next;
     }
 }

@@ -61,7 +61,7 @@ void WriteEdges(const GPolyhedron& mesh, IO::RecordWriter& file, General::ThermP
     std::uint64_t count = 0;
     for (const Triangle* const t : mesh.Triangles)
         for (int k = 0; k < 3; ++k) count += WritesEdge(*t, k);
-    progress.Progress(mesh.Triangles.size(), 2);
+    progress.Progress(mesh.Triangles.size(), ProgressMode::Increment);
     file.Write("Edge_Count: " + std::to_string(count) + "\n");
     const auto append = [&](std::size_t i, std::string& text) {
         const Triangle& t = *mesh.Triangles[i];

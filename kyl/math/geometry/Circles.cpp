@@ -121,20 +121,20 @@ double CircleTg2P3D(const GPointDouble& p1, const GVector3& tangent, const GPoin
 int TangentLineToCircle(const GPointDouble& centre, const GVector3& normal, double radius, const GPointDouble& p,
                         GVector3& tangent1, GVector3& tangent2) {
     GPointDouble foot;
-    if (Projection::ProjPtPlane(foot, centre, normal, p)) return 1;
+    if (Projection::ProjPtPlane(foot, centre, normal, p)) return TangentPoint::Inside;
     const GVector3 toCentre = centre - foot, unit = normal.Normalized();
     const double square = toCentre.SquareLength(), outside = square - radius * radius;
     if (std::abs(outside) < s_AbsoluteAccuracySquare) {
         tangent1 = Cross(toCentre, unit).Normalized();
         tangent2 = -tangent1;
-        return 2;
+        return TangentPoint::OnCircle;
     }
-    if (outside < 0.0) return 1;
+    if (outside < 0.0) return TangentPoint::Inside;
     const double sine = radius / std::sqrt(square), cosine = std::sqrt(outside / square);
     const GVector3 along = cosine * toCentre, aside = sine * Cross(unit, toCentre);
     tangent1 = along + aside;
     tangent2 = along - aside;
-    return 0;
+    return TangentPoint::Outside;
 }
 
 // ---- Points on a circle
@@ -143,14 +143,14 @@ int CircleSample(const GPointDouble& centre, const GVector3& normal, double radi
                  const GPointDouble* reference, Collection::TableSimpleOf<GPointDouble>& out) {
     constexpr double fullTurn = 360.0;
     const GVector3 axis = normal.Normalized();
-    if (axis.equals({})) return 2;
-    if (!(radius >= s_AbsoluteAccuracy)) return 3;
-    if (!(step >= s_AbsoluteAccuracy)) return 4;
+    if (axis.equals({})) return CircleSampling::NullNormal;
+    if (!(radius >= s_AbsoluteAccuracy)) return CircleSampling::RadiusTooSmall;
+    if (!(step >= s_AbsoluteAccuracy)) return CircleSampling::StepTooSmall;
 
     const GVector3 given = reference ? *reference - centre : GVector3(normal.y, normal.z, normal.x);
     GVector3 u = given - Dot(given, axis) * axis;
     if (u.Length() <= EPSIL_DBLE * given.Length()) {
-        if (reference) return 5;
+        if (reference) return CircleSampling::ReferenceOnAxis;
         u = GVector3::FindOrthogonal(axis);  // the normal (1, 1, 1), whose turned components are itself
     }
     u.Normalize();
@@ -162,7 +162,7 @@ int CircleSample(const GPointDouble& centre, const GVector3& normal, double radi
         out.Add(point.get());
         point.release();
     }
-    return 0;
+    return CircleSampling::Done;
 }
 
 // ---- Circles that touch two lines
@@ -189,13 +189,13 @@ bool IsParallel(const Vector2D& a, const Vector2D& b) { return Cross(a, b) * Cro
 
 TwoCircles BetweenCrossingLines(const Vector2D& a, const Vector2D& b, const Vector2D& p) {
     const Vector2D u = Unit(p);
-    if (u.SquareLength() == 0.0) return {1};
-    if (IsParallel(a, b)) return {2};
+    if (u.SquareLength() == 0.0) return {TangentCase::AtCrossing};
+    if (IsParallel(a, b)) return {TangentCase::BadLines};
 
     const auto touchingAtP = [&](short code, const Vector2D& line) {
         TwoCircles circles{code};
         const Vector2D bisectors[2] = {a + b, a - b};
-        const bool differenceFirst = code == 4 || code == 6;
+        const bool differenceFirst = code == TangentCase::AgainstA || code == TangentCase::AgainstB;
         for (int i = 0; i < 2; ++i) {
             const Vector2D& bisector = bisectors[differenceFirst ? 1 - i : i];
             circles.Centre[i] = p.SquareLength() / Dot(bisector, p) * bisector;
@@ -203,13 +203,14 @@ TwoCircles BetweenCrossingLines(const Vector2D& a, const Vector2D& b, const Vect
         }
         return circles;
     };
-    if (IsParallel(u, a)) return touchingAtP(Dot(u, a) > 0.0 ? 3 : 4, a);
-    if (IsParallel(u, b)) return touchingAtP(Dot(u, b) > 0.0 ? 5 : 6, b);
+    if (IsParallel(u, a)) return touchingAtP(Dot(u, a) > 0.0 ? TangentCase::AlongA : TangentCase::AgainstA, a);
+    if (IsParallel(u, b)) return touchingAtP(Dot(u, b) > 0.0 ? TangentCase::AlongB : TangentCase::AgainstB, b);
 
     // p is a sum of parts of a and b. Where a part is negative, the opposite ray bounds the angle around p.
     const double turn = Cross(a, b);
     const bool againstA = Cross(p, b) / turn < 0.0, againstB = Cross(a, p) / turn < 0.0;
-    TwoCircles circles{short(againstA ? (againstB ? 9 : 8) : (againstB ? 10 : 7))};
+    TwoCircles circles{short(againstA ? (againstB ? TangentCase::BetweenOpposites : TangentCase::BetweenBAndMinusA)
+                                      : (againstB ? TangentCase::BetweenAAndMinusB : TangentCase::BetweenAAndB))};
     const Vector2D rayA = againstA ? -a : a, bisector = Unit(rayA + (againstB ? -b : b));
     const double cosine = Dot(bisector, rayA), along = Dot(p, bisector), square = cosine * cosine;
     const double root = std::sqrt(std::max(along * along - square * p.SquareLength(), 0.0));
@@ -220,21 +221,20 @@ TwoCircles BetweenCrossingLines(const Vector2D& a, const Vector2D& b, const Vect
     return circles;
 }
 
-// 2 for two lines in one place, else 11 or 12.
 TwoCircles BetweenParallelLines(const Vector2D& a, const Vector2D& direction, const Vector2D& b, const Vector2D& p) {
     const Vector2D across(-direction.y, direction.x);
     const double half = Dot(b - a, across) / 2.0, radius = std::abs(half);
-    if (2.0 * radius < s_AbsoluteAccuracy) return {2};
+    if (2.0 * radius < s_AbsoluteAccuracy) return {TangentCase::BadLines};
     const double height = Dot(p - a, across) - half;  // over the middle line
-    if (std::abs(height) > radius) return {12};
+    if (std::abs(height) > radius) return {TangentCase::NotBetweenParallels};
     const Vector2D foot = p - height * across, s = std::sqrt(radius * radius - height * height) * direction;
-    return {11, {foot + s, foot - s}, {radius, radius}};
+    return {TangentCase::Parallel, {foot + s, foot - s}, {radius, radius}};
 }
 
 TwoCircles BetweenLines(const Vector2D& a, const Vector2D& directionA, const Vector2D& b, const Vector2D& directionB,
                         const Vector2D& p) {
     const Vector2D unitA = Unit(directionA), unitB = Unit(directionB);
-    if (unitA.SquareLength() == 0.0 || unitB.SquareLength() == 0.0) return {2};
+    if (unitA.SquareLength() == 0.0 || unitB.SquareLength() == 0.0) return {TangentCase::BadLines};
     if (IsParallel(unitA, unitB)) return BetweenParallelLines(a, unitA, b, p);
     const Vector2D corner = a + Cross(b - a, unitB) / Cross(unitA, unitB) * unitA;
     TwoCircles circles = BetweenCrossingLines(unitA, unitB, p - corner);
@@ -242,7 +242,7 @@ TwoCircles BetweenLines(const Vector2D& a, const Vector2D& directionA, const Vec
     return circles;
 }
 
-bool IsFound(short code) { return code >= 3 && code <= 11; }
+bool IsFound(short code) { return code >= TangentCase::AlongA && code <= TangentCase::Parallel; }
 
 short Write(const TwoCircles& circles, double* centre1, double& radius1, double* centre2, double& radius2) {
     if (!IsFound(circles.Code)) return circles.Code;
@@ -263,15 +263,15 @@ short CircleTgTgP2D(GPointDouble& centre1, double& squaredRadius1, GPointDouble&
                     const GPointDouble& a, const GVector3& directionA, const GPointDouble& b,
                     const GVector3& directionB, const GPointDouble& p) {
     for (const GVector3& d : {directionA, directionB})
-        if (!(std::abs(Flat(d).SquareLength() - 1.0) <= s_AbsoluteAccuracy)) return 4;
+        if (!(std::abs(Flat(d).SquareLength() - 1.0) <= s_AbsoluteAccuracy)) return TangentCircles::BadDirection;
     constexpr double atCorner = 1e-3;
     const Vector2D unitA = Unit(Flat(directionA)), unitB = Unit(Flat(directionB)), toP = Flat(p) - Flat(a);
     if (!IsParallel(unitA, unitB)) {
         const Vector2D corner = Cross(Flat(b) - Flat(a), unitB) / Cross(unitA, unitB) * unitA;
-        if ((toP - corner).Length() < atCorner) return 2;
+        if ((toP - corner).Length() < atCorner) return TangentCircles::AtCrossing;
     }
     const TwoCircles circles = BetweenLines(Flat(a), unitA, Flat(b), unitB, Flat(p));
-    if (!IsFound(circles.Code)) return 3;
+    if (!IsFound(circles.Code)) return TangentCircles::NotBetween;
 
     const int first = circles.Radius[1] > circles.Radius[0];
     centre1 = {circles.Centre[first].x, circles.Centre[first].y, 0.0};
@@ -304,11 +304,11 @@ short CircleTgTgP2D(double* centre1, double& radius1, double* centre2, double& r
 short CircleTgTgP3D(GPointDouble& centre1, double& radius1, GPointDouble& centre2, double& radius2, GVector3& normal,
                     const GPointDouble& a, const GVector3& directionA, const GPointDouble& b,
                     const GVector3& directionB, const GPointDouble& p) {
-    if (directionA.equals({}) || directionB.equals({})) return 2;
+    if (directionA.equals({}) || directionB.equals({})) return TangentCase::BadLines;
     GVector3 n = Cross(a - b, b - p);
-    if (n.Normalize() <= s_AbsoluteAccuracy) return 13;
+    if (n.Normalize() <= s_AbsoluteAccuracy) return TangentCase::NoPlane;
     if (std::abs(Dot(n, directionA)) > s_AbsoluteAccuracy || std::abs(Dot(n, directionB)) > s_AbsoluteAccuracy)
-        return 13;
+        return TangentCase::NoPlane;
     normal = n;
 
     Algebra::Matrix3x3 frame;

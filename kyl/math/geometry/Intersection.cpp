@@ -28,20 +28,23 @@ unsigned IntLine2D(GPointDouble& out, const GPointDouble& a0, const GPointDouble
 
 unsigned IntLine2D(GPointDouble& out, const GPointDouble& a, const GVector3& da, const GPointDouble& b,
                    const GVector3& db, double* parameters, int mode) {
-    if (mode == 2 && (b.z != a.z || da.z != 0.0 || db.z != 0.0)) return 2;
+    if (mode == CrossingHeight::Common && (b.z != a.z || da.z != 0.0 || db.z != 0.0)) return Crossing2D::NoCommonHeight;
     const double determinant = da.x * db.y - da.y * db.x;
-    if (std::abs(determinant) < ZERO_DBLE) return 1;
+    if (std::abs(determinant) < ZERO_DBLE) return Crossing2D::Parallel;
 
     const double s = ((b.x - a.x) * db.y - (b.y - a.y) * db.x) / determinant;
     const double x = a.x + s * da.x, y = a.y + s * da.y;
     const double t = std::abs(db.x) > std::abs(db.y) ? (x - b.x) / db.x : (y - b.y) / db.y;
-    const double z = mode == 1 ? 0.0 : mode == 2 ? a.z : mode == 3 ? (a.z + s * da.z + b.z + t * db.z) / 2.0 : out.z;
+    const double z = mode == CrossingHeight::Zero     ? 0.0
+                     : mode == CrossingHeight::Common ? a.z
+                     : mode == CrossingHeight::Mean   ? (a.z + s * da.z + b.z + t * db.z) / 2.0
+                                                      : out.z;
     out = {x, y, z};
     if (parameters) {
         parameters[0] = s;
         parameters[1] = t;
     }
-    return 0;
+    return Crossing2D::Found;
 }
 
 int IntLine2D(GPointDouble& out, const Data::Primitive::GLine2D& line1, const Data::Primitive::GLine2D& line2) {
@@ -108,21 +111,22 @@ int IntPlaneLine(GPointDouble& out, const GPointDouble& onPlane, const GVector3&
                  const GPointDouble& b, int mode, double* parameter) {
     const GVector3 u = b - a;
     double slope = 0.0, height = 0.0;
-    if (GVector3::ProdScalPerp(slope, u, normal)) return 0;
+    if (GVector3::ProdScalPerp(slope, u, normal)) return PlaneCrossing::Parallel;
     const bool startsOnPlane = GVector3::ProdScalPerp(height, onPlane - a, normal) != 0;
 
     // An end that lies on the plane is the answer as it stands, without rounding.
     const bool endsOnPlane = !startsOnPlane && Utility::EqualR(height, slope);
-    if (mode != 2 && (startsOnPlane || endsOnPlane)) {
+    if (mode != WriteCrossing::Never && (startsOnPlane || endsOnPlane)) {
         if (parameter) *parameter = startsOnPlane ? 0.0 : 1.0;
         out = startsOnPlane ? a : b;
-        return 1;
+        return PlaneCrossing::Between;
     }
 
     const double t = height / slope;
     if (parameter) *parameter = t;
-    const int where = t < 0.0 ? 2 : t > 1.0 ? 3 : 1;
-    if (mode != 2 && (mode != 1 || where == 1)) out = a + t * u;
+    const int where = t < 0.0 ? PlaneCrossing::Before : t > 1.0 ? PlaneCrossing::Beyond : PlaneCrossing::Between;
+    if (mode != WriteCrossing::Never && (mode != WriteCrossing::OnlyBetween || where == PlaneCrossing::Between))
+        out = a + t * u;
     return where;
 }
 

@@ -54,15 +54,15 @@ int PointOrSegment(const GPointDouble& p, const GPointDouble& q, GPointDouble* o
 
 int IntPlaneTri(const Corners& triangle, const GPointDouble& onPlane, const GVector3& normal, GPointDouble* out) {
     const Heights heights(triangle, onPlane, normal);
-    if (heights.InPlane()) return 3;
-    if (heights.OnOneSide(3)) return 0;
+    if (heights.InPlane()) return TriangleContact::Coplanar;
+    if (heights.OnOneSide(3)) return TriangleContact::None;
 
     // Edges that cross the plane and corners that lie on it are never more than two together.
     std::array<GPointDouble, 2> points;
     int count = 0;
     for (int i = 0; i < 3; ++i)
-        if (heights.EdgeCrosses(i) &&
-            IntPlaneLine(points[count], onPlane, normal, triangle[i], triangle[(i + 1) % 3], 1) == 1)
+        if (heights.EdgeCrosses(i) && IntPlaneLine(points[count], onPlane, normal, triangle[i], triangle[(i + 1) % 3],
+                                                   WriteCrossing::OnlyBetween) == PlaneCrossing::Between)
             ++count;
     for (int i = 0; i < 3; ++i)
         if (heights.Of[i] == 0.0 && count < 2) points[count++] = triangle[i];
@@ -83,7 +83,9 @@ struct Interval {
             const GPointDouble &start = triangle[i], &end = triangle[(i + 1) % 3];
             GPointDouble p;
             const int where = IntLine3DPlanar(p, origin, direction, start, end, 0);
-            if (where == 0 || (where != 1 && !p.IsEqual(start) && !p.IsEqual(end))) continue;
+            if (where == PlaneCrossing::Parallel ||
+                (where != PlaneCrossing::Between && !p.IsEqual(start) && !p.IsEqual(end)))
+                continue;
             const double distance = Dot(p - origin, direction);
             if (distance < Min) Min = distance, MinPoint = p;
             if (distance > Max) Max = distance, MaxPoint = p;
@@ -111,14 +113,14 @@ GPointDouble SnappedToCorner(const GPointDouble& p, const Corners& triangle1, co
 int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* out) {
     const GVector3 normal1(triangle1[0], triangle1[1], triangle1[2], true);
     const GVector3 normal2(triangle2[0], triangle2[1], triangle2[2], true);
-    if (normal1.equals({}) || normal2.equals({})) return 3;
+    if (normal1.equals({}) || normal2.equals({})) return TriangleContact::Coplanar;
 
     const Heights heights2(triangle2, triangle1[0], normal1);
-    if (heights2.InPlane()) return 3;
-    if (heights2.Above == 3 || heights2.Below == 3) return 0;
+    if (heights2.InPlane()) return TriangleContact::Coplanar;
+    if (heights2.Above == 3 || heights2.Below == 3) return TriangleContact::None;
     const Heights heights1(triangle1, triangle2[0], normal2);
-    if (heights1.InPlane()) return 3;
-    if (heights1.Above == 3 || heights1.Below == 3) return 0;
+    if (heights1.InPlane()) return TriangleContact::Coplanar;
+    if (heights1.Above == 3 || heights1.Below == 3) return TriangleContact::None;
 
     const auto [onPlane1, onPlane2] = PlanePoints(triangle1, triangle2);
     GPointDouble origin;
@@ -127,7 +129,7 @@ int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* 
         const bool close = std::all_of(triangle2.begin(), triangle2.end(), [&](const GPointDouble& p) {
             return Distance::SquareDistPtPlane(triangle1[0], normal1, p) < s_AbsoluteAccuracySquare;
         });
-        return close ? 3 : 0;
+        return close ? TriangleContact::Coplanar : TriangleContact::None;
     }
 
     const Interval interval1(triangle1, origin, direction), interval2(triangle2, origin, direction);
@@ -135,10 +137,10 @@ int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* 
     const double start = startsWith1 ? interval1.Min : interval2.Min;
     const double end = endsWith1 ? interval1.Max : interval2.Max;
     const bool point = std::abs(start - end) <= s_AbsoluteAccuracy;
-    if (!point && start > end) return 0;
+    if (!point && start > end) return TriangleContact::None;
     out[0] = SnappedToCorner(startsWith1 ? interval1.MinPoint : interval2.MinPoint, triangle1, triangle2);
     out[1] = SnappedToCorner(endsWith1 ? interval1.MaxPoint : interval2.MaxPoint, triangle1, triangle2);
-    return point ? 1 : 2;
+    return point ? TriangleContact::Point : TriangleContact::Segment;
 }
 
 }  // namespace kyl::Math::Intersection

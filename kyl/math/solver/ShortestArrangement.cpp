@@ -11,8 +11,6 @@ using Collection::TableSimpleOf;
 
 namespace {
 
-enum Options : unsigned { OnePass = 1, InSpace = 2, AvoidZero = 4 };
-
 // Whether distances with the squares new1 and new2 have a smaller sum than those with old1 and old2, by more than
 // rounding. Comparing the sums and the products of the squares mostly decides it without a root.
 bool IsShorter(double new1, double new2, double old1, double old2) {
@@ -29,21 +27,23 @@ std::vector<std::uint64_t> Arrange(const std::vector<GPointSimple>& a, std::vect
     std::vector<std::uint64_t> order(n);
     std::iota(order.begin(), order.end(), std::uint64_t{0});
     const auto square = [options](const GPointSimple& p, const GPointSimple& q) {
-        const double dx = p.x() - q.x(), dy = p.y() - q.y(), dz = options & InSpace ? p.z() - q.z() : 0.0f;
+        const double dx = p.x() - q.x(), dy = p.y() - q.y(),
+                     dz = options & General::Util1::ArrangementOption::InSpace ? p.z() - q.z() : 0.0f;
         return dx * dx + dy * dy + dz * dz;
     };
     std::vector<double> distance(n);
     for (std::size_t i = 0; i < n; ++i) distance[i] = square(a[i], b[i]);
 
     const auto isBetter = [options](double newI, double newJ, double oldI, double oldJ) {
-        if (options & AvoidZero) {
+        if (options & General::Util1::ArrangementOption::AvoidZero) {
             if (newI == 0.0 || newJ == 0.0) return false;
             if (oldI == 0.0 || oldJ == 0.0) return true;
         }
         return IsShorter(newI, newJ, oldI, oldJ);
     };
     bool changed = true;
-    for (std::size_t pass = 0, last = options & OnePass ? 1 : n; changed && pass < last; ++pass) {
+    for (std::size_t pass = 0, last = options & General::Util1::ArrangementOption::OnePass ? 1 : n;
+         changed && pass < last; ++pass) {
         changed = false;
         for (std::size_t i = 0; i + 1 < n; ++i) {
             for (std::size_t j = i + 1; j < n; ++j) {

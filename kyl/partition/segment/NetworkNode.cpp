@@ -25,8 +25,9 @@ std::vector<const Triangle*> TrianglesAround(const Triangle& triangle, const GPo
     GPointDouble projected;
     double weights[3];
     const int where = triangle.ProjPtTri(p, nullptr, projected, weights);
-    if (where >= 0 && where < 3) addAcross(where);
-    if (where >= 3 && where < 6) addAround(where - 3);
+    if (where >= 0 && where < Triangle::Location::FirstCorner) addAcross(where);
+    if (where >= Triangle::Location::FirstCorner && where < Triangle::Location::Nowhere)
+        addAround(where - Triangle::Location::FirstCorner);
     const auto [least, most] = std::minmax_element(weights, weights + 3);
     if (found.size() > 1 && *least >= 0.05 && *most <= 0.95) return found;
     for (int corner = 0; corner < 3; ++corner) {

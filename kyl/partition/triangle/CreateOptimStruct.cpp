@@ -233,7 +233,7 @@ private:
             ThrowIfStopped();
             Task& task = tasks[i];
             BuildNode(*task.slot, task.batch, task.place, task.totals);
-            if (task.batch.count <= FewPoints) m_Progress.Progress(double(task.batch.count), 3);
+            if (task.batch.count <= FewPoints) m_Progress.Progress(double(task.batch.count), ProgressMode::Increment);
         });
         for (const Task& task : tasks) totals += task.totals;
     }
@@ -330,7 +330,7 @@ private:
 
 int CreateOptimStruct::FillCloudOctree(VoxBaseMulti& octree, const GCloud& cloud, const short* stop,
                                        General::Thermometer* thermometer) {
-    if (cloud.GetNumber() == 0) return 0;
+    if (cloud.GetNumber() == 0) return Result::Done;
     try {
         General::Thermometer gauge(1.0, thermometer);
         Builder::Totals totals;
@@ -342,14 +342,14 @@ int CreateOptimStruct::FillCloudOctree(VoxBaseMulti& octree, const GCloud& cloud
         octree.depth = std::uint16_t(totals.depth);
         octree.m_CountsAreValid = true;
         octree.isGrowing = true;
-        return 0;
+        return Result::Done;
     } catch (const Exception::E_StopParallelLoop&) {
-        return 1;
+        return Result::Stopped;
     } catch (const Exception::CriticalException&) {
         throw;
     } catch (...) {
         HandleException();
-        return 2;
+        return Result::Failed;
     }
 }
 

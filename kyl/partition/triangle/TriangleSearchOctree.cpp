@@ -275,7 +275,7 @@ bool TriangleSearchOctree::IsValid(Span<Triangle* const> triangles, Thermometer*
     General::ThermProgress steps(progress, double(triangles.size()));
     for (Triangle* const t : triangles) {
         expected.InsertTriangle(t);
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
     return m_Size == expected.m_Size && m_Center == expected.m_Center &&
            TriangleTree::HaveSameElements(*m_Root, *expected.m_Root);

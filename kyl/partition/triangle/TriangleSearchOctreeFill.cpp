@@ -163,7 +163,7 @@ private:
             Work own;
             appendTouching(child, own.triangles);
             BuildNode(*node.children[child], place.Child(child), own, 0, share / 8);
-            if (own.triangles.size() <= FewTriangles) m_Progress.Progress(share / 8, 3);
+            if (own.triangles.size() <= FewTriangles) m_Progress.Progress(share / 8, ProgressMode::Increment);
         });
     }
 

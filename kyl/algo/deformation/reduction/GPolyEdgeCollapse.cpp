@@ -181,7 +181,7 @@ void RefreshFreeEdgeAttribute(MeshVertex* v, const Triangle& t) {
 
 void CloseSlit(Triangle& t, int edge, Triangle& u, int back) {
     t.SetAttribEdge(edge, 0);
-    t.SetNeighbor(edge, &u, true, 2);
+    t.SetNeighbor(edge, &u, true, Triangle::MarkTransfer::Give);
     iS3_EdgeForReduce* const records[] = {RecordAt(t, edge), RecordAt(u, back)};
     for (int i = 0; i < 2; ++i) {
         if (!records[i]) continue;

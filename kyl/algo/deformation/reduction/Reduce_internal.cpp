@@ -60,14 +60,14 @@ void Reduce_Internal::Clear() {
 void Reduce_Internal::Setup() {
     KYL_TRACE();
     Logger().Log(Verbosity::Progress, "Step 1: Setup");
-    m_Progress.Progress(0, 1);
+    m_Progress.Progress(0, ProgressMode::Position);
     SelectVertices();
     UpdateFreeEdgeAttrib();
     AttachRecords();
     if (!m_Input.ReduceOnFreeEdges) Convert().UnselectFreeEdge(GPolyhedron::AttribSelect::Vertices);
-    m_Progress.Progress(3, 1);
+    m_Progress.Progress(3, ProgressMode::Position);
     QueueEdges();
-    m_Progress.Progress(5, 1);
+    m_Progress.Progress(5, ProgressMode::Position);
     DropSpaceTreeIfMuchChanges();
 }
 
@@ -159,7 +159,7 @@ void Reduce_Internal::Reduce() {
     Logger().Log(Verbosity::Progress, "Step 2: Reduce");
     const double count = m_Queue.size();
     while (!m_Queue.empty()) {
-        m_Progress.Progress(5.0 + std::trunc((count - m_Queue.size()) / count * 90.0), 1);
+        m_Progress.Progress(5.0 + std::trunc((count - m_Queue.size()) / count * 90.0), ProgressMode::Position);
         iS3_EdgeForReduce& edge = *m_Queue.Pop();
         edge.InQueue = false;
         if (m_Queue.empty() || edge.Invalid) continue;  // the very last record gets no try

@@ -15,7 +15,6 @@ using TriangleOnBorder = ExtractMeshSingleFreeContour::TriangleOnBorder;
 namespace {
 
 Result<Output, ExitCode> Run(const ExtractMeshSingleFreeContour::Input& iParam) {
-    constexpr short CompleteLinks = 1;
     Triangle* const seed = iParam.SeedTriangle;
     if (!seed) return {{}, ExitCode::NullSeed};
     const auto seedEdge =
@@ -41,9 +40,10 @@ Result<Output, ExitCode> Run(const ExtractMeshSingleFreeContour::Input& iParam) 
         t->SearchNumber = search;
         if (listsEdges) output.TrianglesOnBorder.push_back(t);
         append(t->Vertex[end]);
-        if (!walked.emplace(t, edge).second ||
-            Data::Surface::GPolyhedron2::NextFacetOnContour(t, edge, end, t, edge, end, listsFans ? &crossed : nullptr,
-                                                            CompleteLinks) != 0)
+        if (!walked.emplace(t, edge).second || Data::Surface::GPolyhedron2::NextFacetOnContour(
+                                                   t, edge, end, t, edge, end, listsFans ? &crossed : nullptr,
+                                                   Data::Surface::GPolyhedron2::BorderWalkMode::CompleteLinks) !=
+                                                   Data::Surface::GPolyhedron2::BorderWalkResult::Found)
             return {{}, ExitCode::BrokenBorder};
     } while (t != seed || edge != seedEdge);
 

@@ -142,7 +142,7 @@ void Flip(Triangles triangles, const FlipRules& rules, ThermProgress* progress) 
     bool hasChanged = true;
     for (unsigned pass = 0; pass < rules.MaximumPasses && std::exchange(hasChanged, false); ++pass) {
         for (Triangle* const t : triangles) {
-            if (progress && visits++ > step * step) progress->Progress(double(step++), 1);
+            if (progress && visits++ > step * step) progress->Progress(double(step++), ProgressMode::Position);
             Record& record = *Record::Of(t);
             if (record.IsSettled) continue;
             if (Record::FlipBestEdge(*t, rules.Budget(), rules.MinimumSine, rules.Direction) < 0.0)
@@ -246,7 +246,9 @@ short Reorganize(Triangles triangles, unsigned maximumPasses, unsigned neighbour
     const FlipRules rules{maximumPasses, neighbourLevel, minimumAngle, direction};
     const ExitCode exitCode =
         RunAlgorithm(ExitCode::Interrupted, ReorganiseByPatches, triangles, rules, updated, progress);
-    return exitCode == ExitCode::Success ? 0 : exitCode == ExitCode::DirectionNotMet ? 1 : 2;
+    return exitCode == ExitCode::Success           ? ReorganizeResult::Done
+           : exitCode == ExitCode::DirectionNotMet ? ReorganizeResult::DirectionNotMet
+                                                   : ReorganizeResult::NothingDone;
 }
 
 void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumPasses, unsigned neighbourLevel,

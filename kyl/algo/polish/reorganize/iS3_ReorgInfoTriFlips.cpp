@@ -47,8 +47,10 @@ void ForBothNextOnBorder(const Triangle& t, int edge, const F& f) {
     for (const int end : {edge, NextCorner(edge)}) {
         Triangle* next = nullptr;
         signed char nextEdge = 0, nextVertex = 0;
-        if (Data::Surface::GPolyhedron2::NextFacetOnContour(&t, short(edge), short(end), next, nextEdge, nextVertex,
-                                                            nullptr, 2) == 0)
+        if (Data::Surface::GPolyhedron2::NextFacetOnContour(
+                &t, short(edge), short(end), next, nextEdge, nextVertex, nullptr,
+                Data::Surface::GPolyhedron2::BorderWalkMode::AcceptNoDamage) ==
+            Data::Surface::GPolyhedron2::BorderWalkResult::Found)
             f(std::as_const(*next), int(nextEdge));
     }
 }

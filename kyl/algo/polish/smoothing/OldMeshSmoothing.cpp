@@ -67,7 +67,7 @@ public:
         iS3_SmoothInfoVtx::ResetVtxNormalFromVtx(m_Mesh);
         iS3_ReorgInfoTri::RemoveTriData(m_Mesh);
         Data::Surface::ElementPointerResetGuard(&m_Mesh, 1).Reset(true);
-        m_Mesh.UpdateCompressedNormal(7);
+        m_Mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
         Math::Algebra::GPointDouble low, high;
         m_Mesh.GetBoundingBox(low, high, 1);  // the kept one doesn't notice every move
         if (m_Octree) {
@@ -90,9 +90,9 @@ public:
     bool Move(short mode, double factor, double maximumDisplacement, bool withFlips, Thermometer* progress) {
         General::ThermProgress steps(progress, 4);
         StoreNormals(mode != iS3_SmoothInfoVtx::Free, withFlips);
-        steps.Progress(1, 2);
+        steps.Progress(1, ProgressMode::Increment);
         const std::vector<unsigned> counts = iS3_SmoothInfoVtx::ComputeMovement(m_Mesh, mode, factor);
-        steps.Progress(1, 2);
+        steps.Progress(1, ProgressMode::Increment);
 
         if (mode == iS3_SmoothInfoVtx::Free)
             iS3_SmoothInfoVtx::ApplyMovement1(m_Mesh);
@@ -100,7 +100,7 @@ public:
             iS3_SmoothInfoVtx::ApplyMovement2(m_Mesh, counts, maximumDisplacement);
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
         iS3_SmoothInfoVtx::CorrectSwappedFacets(m_Mesh);
-        steps.Progress(2, 2);
+        steps.Progress(2, ProgressMode::Increment);
         return true;
     }
 
@@ -135,12 +135,14 @@ private:
     // Those of the triangles tell afterwards how far they have turned.
     void StoreNormals(bool ofVerticesToo, bool withFlips) {
         if (double(m_MovingCount) > NearlyAll * m_Mesh.Vertices.size())
-            return m_Mesh.UpdateCompressedNormal(ofVerticesToo ? 6 : 0);
+            return m_Mesh.UpdateCompressedNormal(ofVerticesToo ? GPolyhedron::NormalUpdate::VerticesAndTriangles
+                                                               : GPolyhedron::NormalUpdate::Triangles);
         if (withFlips)
             iS3_SmoothInfoVtx::ResetVtxNormalFromTri(m_Mesh, false);
         else
             iS3_SmoothInfoVtx::ResetVtxNormalFromVtx(m_Mesh);
-        m_Mesh.UpdateCompressedNormal(ofVerticesToo ? 7 : 4);
+        m_Mesh.UpdateCompressedNormal(ofVerticesToo ? GPolyhedron::NormalUpdate::MissingVertices
+                                                    : GPolyhedron::NormalUpdate::MissingTriangles);
     }
 
     GPolyhedron& m_Mesh;

@@ -194,13 +194,13 @@ void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress
     std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), iS3_ReorgInfoTri::Of);
     iS3_SmoothInfoVtx::ComputeMovement(mesh, iS3_SmoothInfoVtx::Free, 0.0);
     ClassifyEdges(triangles, lowAngle, highAngle);
-    steps.Progress(1, 2);
+    steps.Progress(1, ProgressMode::Increment);
 
     Splitter splitter(mesh, triangles);  // a stop waits until the mesh is whole again
     splitter.MakeVertices(vertexRecords);
     splitter.MakeTriangles(triangleRecords);
     splitter.LinkParts();
-    steps.Progress(1, 2);
+    steps.Progress(1, ProgressMode::Increment);
 }
 
 }  // namespace kyl::Algo::Polish

@@ -27,7 +27,7 @@ void LinkWith(Triangle& t, const std::vector<Triangle*>& others) {
         for (Triangle* const other : others) {
             const int back = other->FindVertexIndex(t.Vertex[NextCorner(k)]);
             if (back < 0 || other->Vertex[NextCorner(back)] != t.Vertex[k] || other->Neighbor[back]) continue;
-            t.SetNeighbor(k, other, true, 0);
+            t.SetNeighbor(k, other, true, Triangle::MarkTransfer::None);
             break;
         }
     }

@@ -64,7 +64,7 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
     General::ThermProgress steps(iParam.ProgressBar ? &marks : nullptr, 6.0);
-    const auto finishStage = [&] { steps.Progress(1.0, 2); };
+    const auto finishStage = [&] { steps.Progress(1.0, ProgressMode::Increment); };
 
     Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
     work.CreateGPolyVolume();

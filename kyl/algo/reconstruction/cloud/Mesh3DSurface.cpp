@@ -97,8 +97,6 @@ void Mesh3D_internal::FillHoles() {
 
 // Gives the number of points that became vertices.
 std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermometer* progress) {
-    constexpr int depth = 6;       // of the search for triangles that give way to a point
-    constexpr int exception = 14;  // an answer of the insertion
     GPolyhedron& mesh = Output.Mesh.Convert();
     General::ThermProgress steps(progress, double(Input.CloudOfPoints.GetPointCount()));
     const double squareDeviation = Input.DeviationError * Input.DeviationError;
@@ -107,17 +105,19 @@ std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermom
     Details::InsertionGuard guard(mesh, search);
     std::uint64_t count = 0;
     for (VoxBaseMultiPointCursor cursor(Octree, allPoints, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
         const PointInfo& point = cursor.GetCurrent();
         MeshVertex v(point.Subset->GetMatrix() * GPointDouble(*point.Point) + Translation);
         if (Input.TransferScanDirToPolyhedron && UsesScanningDirections)
             v.SetCompressedNormal(
-                GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(), 2);
-        const int answer = mesh.AddPointVoro3D(depth, v, squareDeviation, 1000.0 * squareDeviation, MeanSpacing, &guard,
-                                               1, 1, nullptr, 2, 0.0, nullptr);
+                GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(),
+                MeshVertex::NormalKind::Measured);
+        const int answer = mesh.AddPointVoro3D(GPolyhedron::UsualDepth, v, squareDeviation, 1000.0 * squareDeviation,
+                                               MeanSpacing, &guard, GPolyhedron::BorderMode::Grow, /*reorganise=*/1,
+                                               nullptr, GPolyhedron::FrameMode::Surroundings, 0.0, nullptr);
         // A refused point does no harm, but an insertion that broke off, as when memory runs out, leaves a mesh that
         // nobody should rely on.
-        if (answer == exception) throw Exception::ImpossibleOperation();
+        if (answer == GPolyhedron::Voro3D::Threw) throw Exception::ImpossibleOperation();
         count += guard.KeepIfSound();
     }
     return count;
@@ -134,7 +134,7 @@ void Mesh3D_internal::RefinePoly() {
     TriangleSearchOctree search(mesh, StartStep(SearchStep));
     Thermometer* const progress = StartStep(Refinement);
     for (int round = 0; round < mostRounds; ++round) {
-        Thermometer share(0.6, 1, progress);
+        Thermometer share(0.6, ThermoShare::OfRest, progress);
         if (OfferPoints(search, progress ? &share : nullptr) <= few) break;
     }
 }

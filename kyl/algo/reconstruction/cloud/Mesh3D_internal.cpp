@@ -88,7 +88,7 @@ double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
 
 General::Thermometer* Mesh3D_internal::StartStep(unsigned step) {
     if (!m_HasProgress) return nullptr;
-    m_Progress.ReInitChild(GetRatioAtStep(step), 1);
+    m_Progress.ReInitChild(GetRatioAtStep(step), ThermoShare::OfRest);
     return &m_Progress;
 }
 

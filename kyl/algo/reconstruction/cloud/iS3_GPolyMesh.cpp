@@ -116,7 +116,7 @@ void iS3_GPolyMesh::AddAllPointsInTetra(Thermometer* progress, PointSelection& r
         return point;
     };
     const auto insert = [&](const PointInfo& reference) {
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
         inserted += Insert(withDirection(reference), refused);
     };
 
@@ -296,7 +296,7 @@ int iS3_GPolyMesh::InsertVoxelPointsInTetra(PointSelection& refused, const Voxel
     for (const VoxelPoint& point : points) {
         if (limit != 0 && std::uint64_t(inserted) >= limit) break;
         inserted += Insert(point, refused);
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
     return inserted;
 }

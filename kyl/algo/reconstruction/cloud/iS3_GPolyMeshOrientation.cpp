@@ -30,7 +30,7 @@ GVector3 ScanningDirectionNear(const GPointDouble& p, const GCloud& cloud) {
 
 Facing FindFacing(GPolyhedron& piece, const GCloud& cloud) {
     constexpr std::size_t enough = 100;
-    piece.UpdateCompressedNormal(7);
+    piece.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     const std::size_t count = piece.Vertices.size(), wanted = std::min(count, enough);
     const std::size_t stride = count / std::max<std::size_t>(wanted, 1);
     std::size_t unknown = 0, towards = 0, away = 0;
@@ -56,18 +56,18 @@ bool KnowsScanner(const GCloud& cloud) {
 }  // namespace
 
 int iS3_GPolyMesh::RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& cloud, Thermometer* progress) {
-    if (mesh.Triangles.empty()) return 2;
+    if (mesh.Triangles.empty()) return RevertResult::NoPieces;
     const GCloud& points = cloud.Convert();
-    if (!KnowsScanner(points)) return 1;  // without taking the mesh apart
+    if (!KnowsScanner(points)) return RevertResult::NoScanner;  // without taking the mesh apart
 
     const Mesh whole(&mesh, Data::Conversion::DontTakeOwnership());
     auto [pieces, exitCode] = Segmentation::MeshExplode::Compute({whole});
-    if (exitCode != Segmentation::MeshExplode::ExitCode::Success) return 2;
+    if (exitCode != Segmentation::MeshExplode::ExitCode::Success) return RevertResult::NoPieces;
 
     General::ThermProgress steps(progress, double(pieces.Meshes.size()));
     bool isDecided = false;
     for (Mesh& handle : pieces.Meshes) {
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
         GPolyhedron& piece = handle.Convert();
         if (piece.Triangles.empty()) continue;
         const Facing facing = FindFacing(piece, points);
@@ -78,7 +78,7 @@ int iS3_GPolyMesh::RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& 
     }
     mesh = std::move(pieces.Meshes.front().Convert());
     for (std::size_t i = 1; i < pieces.Meshes.size(); ++i) mesh.AddCompound(pieces.Meshes[i].Convert(), 0, nullptr);
-    return isDecided ? 0 : 1;
+    return isDecided ? RevertResult::Done : RevertResult::NoScanner;
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -214,7 +214,7 @@ PolyVolumeTriangleInserter::BestSolution PolyVolumeTriangleInserter::FindBestSol
         const GVector3 outwards = trial.GetNormal(0);
         const bool holdsVertex = std::any_of(vertexTable.begin(), vertexTable.end(), [&](const TetraVertex* w) {
             return Dot(w->Position - trial.Vertex[0]->Position, outwards) <= 0.0 && !HasVertex(&trial, w->Position) &&
-                   trial.IsInside(w->Position, 1);
+                   trial.IsInside(w->Position, GTetrah::Region::Closed);
         });
         if (holdsVertex || std::any_of(cfg.front.begin(), cfg.front.end(),
                                        [&](const GTetNeighb& open) { return !IsValidTetra(trial, open.GetFace()); }))

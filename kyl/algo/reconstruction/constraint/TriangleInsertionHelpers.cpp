@@ -90,14 +90,16 @@ unsigned IntersectionFaceFace(const GTetFace& f, const GTetFace& g) {
 
 bool IntersectionTetrahTri(const GTetrah& t, const Triangle& triangle) {
     for (int i = 0; i < 3; ++i)
-        if (!HasVertex(&t, triangle.Corner(i)) && t.IsInside(triangle.Corner(i), 1)) return true;
+        if (!HasVertex(&t, triangle.Corner(i)) && t.IsInside(triangle.Corner(i), GTetrah::Region::Closed)) return true;
     for (int f = 0; f < 4; ++f) {
         GPointDouble out[2];
         const int meeting = Math::Intersection::IntTriTri(
             {triangle.Corner(0), triangle.Corner(1), triangle.Corner(2)},
             {t.GetVertex2(f, 0)->Position, t.GetVertex2(f, 1)->Position, t.GetVertex2(f, 2)->Position}, out);
-        if (meeting == 1 && !HasCorner(triangle, out[0])) return true;
-        if (meeting == 2 && !(HasCorner(triangle, out[0]) && HasCorner(triangle, out[1]))) return true;
+        if (meeting == Math::Intersection::TriangleContact::Point && !HasCorner(triangle, out[0])) return true;
+        if (meeting == Math::Intersection::TriangleContact::Segment &&
+            !(HasCorner(triangle, out[0]) && HasCorner(triangle, out[1])))
+            return true;
     }
     return false;
 }
@@ -109,12 +111,12 @@ bool IsValidTetra(const GTetrah& t, const GTetFace& g) {
         for (int i = 0; i < 3; ++i) {
             if (HasVertex(face, g.GetVertex(i)))
                 ++common;
-            else if (t.IsInside(g.GetVertex(i)->Position, 1))
+            else if (t.IsInside(g.GetVertex(i)->Position, GTetrah::Region::Closed))
                 return false;
         }
         if (common >= 2) continue;
         const unsigned meeting = IntersectionFaceFace(face, g);
-        if (meeting > common && meeting != 3) return false;
+        if (meeting > common && meeting != unsigned(Math::Intersection::TriangleContact::Coplanar)) return false;
     }
     return true;
 }

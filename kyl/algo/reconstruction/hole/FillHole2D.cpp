@@ -186,7 +186,7 @@ private:
                 refusals = 0;
             }
             if (!m_IsRefused[m_Current] && PassesTests(m_Current) && Close(m_Current)) {
-                steps.Progress(1.0, 2);
+                steps.Progress(1.0, ProgressMode::Increment);
                 refusals = 0;
             } else {
                 m_IsRefused[m_Current] = true;

@@ -51,7 +51,7 @@ private:
         General::ThermProgress steps(m_Input.ProgressBar ? &cutting : nullptr, double(m_Border.Count));
         for (std::uint32_t ear = 0; ear < m_Border.Count; ++ear) Enqueue(ear);
         for (std::uint32_t start = 0; m_Border.Count > 3;) {
-            steps.Progress(1.0, 2);
+            steps.Progress(1.0, ProgressMode::Increment);
             std::optional<std::uint32_t> ear = SelectBestEar(m_Acceptable, start, Hindrance::InSpace);
             if (!ear) ear = SelectBestEar(m_Blunt, start, m_Front ? Hindrance::FromFront : Hindrance::InSpace);
             if (!ear) ear = SelectBestEar(m_Possible, start, Hindrance::None);

@@ -133,10 +133,9 @@ bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell) {
     if (!cell.BorderTriangle) return false;
     const KylContTriExtCell& last = *cell.Next->Next;
     if (last.Next != &cell) {
-        constexpr int found = 5;
         Collection::TableSimpleOf<MeshVertex>* const noList = nullptr;
         return cell.BorderTriangle->VerticesAroundVertex(cell.BorderVertex, noList, false, 0, last.BorderVertex) ==
-               found;
+               Triangle::FanResult::Found;
     }
     // The last edge of the hole is there, of course: with the triangle beyond it, and no other.
     std::vector<Triangle*> around{cell.BorderTriangle};

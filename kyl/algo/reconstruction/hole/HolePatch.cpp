@@ -27,7 +27,8 @@ std::optional<ExitCode> SettleWithoutTriangles(Mesh& mesh, const MeshHole& hole,
     const KylContTriExtList& border = *hole.GetContour();
     Triangle *const a = border.First->BorderTriangle, *const b = border.Last->BorderTriangle;
     const int edge = a ? a->FindVertexIndex(border.First->BorderVertex) : -1;
-    if (edge < 0 || !b || a == b || a->SetNeighbor(edge, b, true, 0) != 0) return ExitCode::InvalidHole;
+    if (edge < 0 || !b || a == b || a->SetNeighbor(edge, b, true, Triangle::MarkTransfer::None) != 0)
+        return ExitCode::InvalidHole;
     mesh.Convert().ResetNumberOfPieces();
     return ExitCode::Success;
 }

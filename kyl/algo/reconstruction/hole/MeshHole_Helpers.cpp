@@ -48,7 +48,7 @@ std::vector<MeshHole> MeshHole_Helpers::ExtractAllHoles(Mesh& mesh, Thermometer*
     // Each free edge belongs to one border, which is walked from its first edge.
     std::vector<std::uint8_t> walked(triangles.size(), 0);  // bit e: edge e
     for (Triangle* t : triangles) {
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
         for (int e = 0; e < 3; ++e) {
             if (t->Neighbor[e] || walked[t->TableIndex] >> e & 1) continue;
             MeshHole hole(t, static_cast<signed char>(e));
@@ -69,7 +69,7 @@ std::vector<MeshHole> MeshHole_Helpers::ExtractAllHolesFromSeeds(const std::vect
     General::ThermProgress steps(progress, double(seeds.size()));
     std::unordered_set<const MeshVertex*> met;
     for (const MeshVertex* seed : seeds) {
-        steps.Progress(1.0, 2);
+        steps.Progress(1.0, ProgressMode::Increment);
         if (met.contains(seed)) continue;
         MeshHole hole(*seed);
         hole.ForEachCell([&](const KylContTriExtCell& cell) { met.insert(cell.BorderVertex); });

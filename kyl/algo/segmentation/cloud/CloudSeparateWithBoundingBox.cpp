@@ -23,7 +23,7 @@ Result<CloudSeparateWithBoundingBox::Output, ExitCode> Run(const CloudSeparateWi
     GCloud* const outside = iParam.Request == InsideOnly ? nullptr : &parts.OutsideCloud.Convert();
     const int result = iParam.Cloud.Convert().ApplySelectionProcedure(box, inside, outside, iParam.ProgressBar,
                                                                       GCloud::AutoCompactOption::Selected);
-    if (result == 3) return {{}, ExitCode::SelectionFailed};
+    if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
     return {std::move(parts), ExitCode::Success};
 }
 

@@ -22,7 +22,7 @@ Result<CloudSeparateWithBox::Output, ExitCode> Run(const CloudSeparateWithBox::I
         box, iParam.Request == OutsideOnly ? nullptr : &parts.InsideCloud.Convert(),
         iParam.Request == InsideOnly ? nullptr : &parts.OutsideCloud.Convert(), iParam.ProgressBar,
         GCloud::AutoCompactOption::Both);
-    if (result == 3) return {{}, ExitCode::SelectionFailed};
+    if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
     return {std::move(parts), ExitCode::Success};
 }
 

@@ -47,7 +47,7 @@ Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh:
     const int result = iParam.IgnoreEdgeProjection
                            ? separate(BandOverFaces(*tree, iParam.MinDistance, iParam.MaxDistance))
                            : separate(SelPrcPntDistPoly(*tree, iParam.MinDistance, iParam.MaxDistance));
-    if (result == 3) return {{}, ExitCode::SelectionFailed};
+    if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
     return {std::move(parts), ExitCode::Success};
 }
 

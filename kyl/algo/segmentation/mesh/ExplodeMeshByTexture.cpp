@@ -9,7 +9,7 @@ using ExitCode = ExplodeMeshByTexture::ExitCode;
 
 namespace {
 
-constexpr unsigned NoTexture = 0xFFFF;
+constexpr unsigned NoTexture = Triangle::NoTexture;
 
 Result<ExplodeMeshByTexture::Output, ExitCode> Run(const ExplodeMeshByTexture::Input& iParam) {
     DebugTool::Dump().Mesh("MeshToExplodeByTexture", iParam.Mesh);

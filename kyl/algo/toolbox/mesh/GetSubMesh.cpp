@@ -37,15 +37,15 @@ std::unique_ptr<GPolyhedron> CopySelectedTriangles(const GPolyhedron& source, co
             MeshVertex*& v = vertices[t->Vertex[k]];
             if (!v) {
                 auto made = std::make_unique<MeshVertex>();
-                made->CopyFrom(*t->Vertex[k], 1 | 4);
+                made->CopyFrom(*t->Vertex[k], MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
                 part->Vertices.RecordNewElm(made.get());
                 v = made.release();
             }
             corners[k] = v;
         }
         auto made = std::make_unique<Triangle>(corners[0], corners[1], corners[2], part.get());
-        made->CopyFrom(*t, keepTextures ? 1 | 8 : 1);
-        if (!keepTextures) made->Texture = 0xFFFF;
+        made->CopyFrom(*t, Triangle::CopyPart::Attributes | (keepTextures ? Triangle::CopyPart::ExtraData : 0u));
+        if (!keepTextures) made->Texture = Triangle::NoTexture;
         part->Triangles.RecordNewElm(made.get());
         copy = made.release();
     }

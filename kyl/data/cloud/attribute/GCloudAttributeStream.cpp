@@ -2,6 +2,7 @@
 // stripes, patches, tiles.
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
 #include "kyl/data/cloud/attribute/GCloudAttributeSetTable.h"
+#include "kyl/data/GComp.h"
 #include "kyl/foundation/Record.h"
 #include "kyl/math/GPointSimple.h"
 
@@ -33,12 +34,12 @@ std::uint64_t ReadOldPosition(IO::ReadWrite& stream) {
 int RangeAttribute::SaveBase(IO::ReadWrite& stream) const {
     WriteVersion(stream, BaseVersions);
     Write(stream, First, Last, Position, Orientation);
-    return 0;
+    return BinCode::Done;
 }
 
 int RangeAttribute::LoadBase(IO::ReadWrite& stream) {
     const auto version = Read<std::int32_t>(stream);
-    if (version > 3) return 3;
+    if (version > 3) return BinCode::Skipped;
     if (version == 3) {
         Read(stream, First, Last);
     } else {
@@ -47,7 +48,7 @@ int RangeAttribute::LoadBase(IO::ReadWrite& stream) {
     }
     Position = version == 1 ? GPointDouble(Read<Math::Algebra::GPointSimple>(stream)) : Read<GPointDouble>(stream);
     Orientation = Read<GVector3>(stream).Normalized();
-    return 0;
+    return BinCode::Done;
 }
 
 int CloudPatch::SaveInExternalFile(IO::ReadWrite& stream) const {
@@ -55,44 +56,44 @@ int CloudPatch::SaveInExternalFile(IO::ReadWrite& stream) const {
     SaveBase(stream);
     Write(stream, Id);
     if (version >= 2) Record::Expect(stream.WriteString(Name));
-    return 0;
+    return BinCode::Done;
 }
 
 int CloudPatch::LoadFromExternalFile(IO::ReadWrite& stream) {
     const auto version = Read<std::uint32_t>(stream);
-    if (version != 1 && version != 2) return 3;
+    if (version != 1 && version != 2) return BinCode::Skipped;
     if (const int result = LoadBase(stream); result != 0) return result;
     Read(stream, Id);
     if (version >= 2) Name = Record::ReadText(stream);
-    return 0;
+    return BinCode::Done;
 }
 
 int CloudStripe::SaveInExternalFile(IO::ReadWrite& stream) const {
     WriteVersion(stream, StripeVersions);
     SaveBase(stream);
     Record::Expect(stream.WriteString(Name));
-    return 0;
+    return BinCode::Done;
 }
 
 int CloudStripe::LoadFromExternalFile(IO::ReadWrite& stream) {
-    if (Read<std::uint32_t>(stream) != 1) return 3;
+    if (Read<std::uint32_t>(stream) != 1) return BinCode::Skipped;
     if (const int result = LoadBase(stream); result != 0) return result;
     Name = Record::ReadText(stream);
-    return 0;
+    return BinCode::Done;
 }
 
 int CloudTile::SaveInExternalFile(IO::ReadWrite& stream) const {
     WriteVersion(stream, TileVersions);
     SaveBase(stream);
     Write(stream, Id, Columns, Rows);
-    return 0;
+    return BinCode::Done;
 }
 
 int CloudTile::LoadFromExternalFile(IO::ReadWrite& stream) {
-    if (Read<std::uint32_t>(stream) != 1) return 3;
+    if (Read<std::uint32_t>(stream) != 1) return BinCode::Skipped;
     if (const int result = LoadBase(stream); result != 0) return result;
     Read(stream, Id, Columns, Rows);
-    return 0;
+    return BinCode::Done;
 }
 
 }  // namespace Attribute
@@ -107,12 +108,12 @@ int GCloudAttributeSet<T>::SaveInExternalFile(IO::ReadWrite& stream, General::Th
     for (const T& attribute : m_Table) {
         if (const int result = attribute.SaveInExternalFile(stream); result != 0) return result;
     }
-    return 0;
+    return BinCode::Done;
 }
 
 template <class T>
 int GCloudAttributeSet<T>::LoadFromExternalFile(IO::ReadWrite& stream, General::Thermometer*, char*) {
-    if (Read<std::uint32_t>(stream) != 1) return 3;
+    if (Read<std::uint32_t>(stream) != 1) return BinCode::Skipped;
     int result = 0;
     for (auto left = Read<std::uint32_t>(stream); left > 0 && result == 0; --left) {
         T attribute;
@@ -139,15 +140,15 @@ namespace {
 void WriteOldList(IO::ReadWrite& stream) { Write(stream, std::uint32_t(1), std::uint32_t(0)); }
 
 int SkipOldList(IO::ReadWrite& stream) {
-    if (Read<std::uint32_t>(stream) != 1) return 3;
+    if (Read<std::uint32_t>(stream) != 1) return BinCode::Skipped;
     for (auto left = Read<std::uint32_t>(stream); left > 0; --left) {
-        if (Read<std::uint32_t>(stream) != 1) return 3;
+        if (Read<std::uint32_t>(stream) != 1) return BinCode::Skipped;
         const auto kind = Read<std::int32_t>(stream);
-        if (kind > 2) return 3;
+        if (kind > 2) return BinCode::Skipped;
         Record::Skip(stream, kind == 1 ? 4 : 8);
         Record::ReadText(stream);
     }
-    return 0;
+    return BinCode::Done;
 }
 
 }  // namespace
@@ -160,7 +161,8 @@ int GCloudAttributeSetTable::SaveInExternalFile(IO::ReadWrite& stream, General::
     const auto save = [&](const GCloudAttributeSetBase& set) {
         return set.SaveInExternalFile(stream, progress, message) == 0;
     };
-    if (!save(GetAttributeSet<Attribute::CloudStripe>()) || !save(GetAttributeSet<Attribute::CloudPatch>())) return 1;
+    if (!save(GetAttributeSet<Attribute::CloudStripe>()) || !save(GetAttributeSet<Attribute::CloudPatch>()))
+        return BinCode::Failed;
     if (version < 3) WriteOldList(stream);
     return version < 2 || save(GetAttributeSet<Attribute::CloudTile>()) ? 0 : 1;
 }
@@ -169,12 +171,13 @@ int GCloudAttributeSetTable::LoadFromExternalFile(IO::ReadWrite& stream, General
                                                   char* message) {
     Initialize();
     const auto version = Read<std::uint32_t>(stream);
-    if (version > 3) return 3;
-    if (Read<std::uint32_t>(stream) < 3) return 0;  // a table that had lost its sets was stored without any
+    if (version > 3) return BinCode::Skipped;
+    if (Read<std::uint32_t>(stream) < 3) return BinCode::Done;  // a table that had lost its sets was stored without any
     const auto load = [&](GCloudAttributeSetBase& set) {
         return set.LoadFromExternalFile(stream, progress, message) == 0;
     };
-    if (!load(GetAttributeSet<Attribute::CloudStripe>()) || !load(GetAttributeSet<Attribute::CloudPatch>())) return 1;
+    if (!load(GetAttributeSet<Attribute::CloudStripe>()) || !load(GetAttributeSet<Attribute::CloudPatch>()))
+        return BinCode::Failed;
     if (version < 3) {
         if (const int result = SkipOldList(stream); result != 0) return result;
     }

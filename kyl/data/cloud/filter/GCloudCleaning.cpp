@@ -77,7 +77,7 @@ void SplitWhole(const GCloud& cloud, bool isSelected, GCloud* selected, GCloud* 
 
 int GCloud::CleanWithLocalNormal(double angle, GCloud* selected, GCloud* rejected, Thermometer* progress) const {
     if (!selected && !rejected) return 1;
-    if (!IsScanningDirectionDefinedOnAllPoints()) return 2;
+    if (!IsScanningDirectionDefinedOnAllPoints()) return CleanResult::NoScanningDirections;
     try {
         if (angle <= 0.0 || angle >= 90.0) {
             SplitWhole(*this, angle >= 90.0, selected, rejected);
@@ -132,11 +132,13 @@ std::vector<std::uint8_t> MarkAlignedPoints(const GCloud& compared, const Orient
 
 int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* rejected, int flags, double angle,
                                        double maxDistance, Thermometer* progress) {
-    const bool useNormals = flags & 1, limitsMatches = flags & 2, useBorders = flags & 4;
+    const bool useNormals = flags & OrientationFlag::UseNormals, limitsMatches = flags & OrientationFlag::LimitMatches,
+               useBorders = flags & OrientationFlag::UseBorders;
     if (const auto* const feature = dynamic_cast<const Feature::GFeature*>(&object)) {
         using Feature::GFeatureType;
         const auto hasSurface = {GFeatureType::Plane, GFeatureType::Sphere, GFeatureType::Cylinder, GFeatureType::Cone};
-        if (std::find(hasSurface.begin(), hasSurface.end(), feature->Type) == hasSurface.end()) return 3;
+        if (std::find(hasSurface.begin(), hasSurface.end(), feature->Type) == hasSurface.end())
+            return CleanResult::NoSurface;
     }
     if (!selected && !rejected) return 1;
     const bool hasDirections = IsScanningDirectionDefinedOnAllPoints();
@@ -147,7 +149,7 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
         if (angle >= greatestAngle) {
             SplitWhole(*this, true, selected, rejected);
         } else if (!useNormals && !hasDirections) {
-            result = 2;
+            result = CleanResult::NoScanningDirections;
         } else {
             const double minCosine = CosineOf(std::max(angle, 0.0));
             const double reach = maxDistance > 0.0 ? 1.5 * maxDistance : 1e19;
@@ -159,7 +161,7 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
                 nullptr, limitsMatches && !useNormals ? minCosine : -2.0));
             auto* const compared = dynamic_cast<GCloud*>(comparison.get());
             if (compared && IsClone(*this, *compared, true) && compared->GetNumber() == GetNumber()) {
-                if (useNormals) compared->ComputePointNormals(0.0, 4, &estimating);
+                if (useNormals) compared->ComputePointNormals(0.0, NormalsFlag::KeepKnown, &estimating);
                 const OrientationLimits limits{minCosine, maxDistance, useNormals, !hasDirections};
                 Split(*this, MarkAlignedPoints(*compared, limits, &judging), selected, rejected);
             } else {
@@ -192,8 +194,10 @@ double FindUsualDensity(const VoxBaseMulti& octree) {
 
 int GCloud::FilterWithScanDir(double angle, int flags, unsigned first, unsigned end, GCloud* removed,
                               Thermometer* progress) {
-    const bool needsDirection = flags & 1, needsNormal = flags & 2, removes = flags & 4, scores = flags & 8,
-               fromPosition = flags & 16, weighsDensity = flags & 32;
+    const bool needsDirection = flags & ScanFilterFlag::NeedsDirection,
+               needsNormal = flags & ScanFilterFlag::NeedsNormal, removes = flags & ScanFilterFlag::Remove,
+               scores = flags & ScanFilterFlag::Score, fromPosition = flags & ScanFilterFlag::FromPosition,
+               weighsDensity = flags & ScanFilterFlag::WeighDensity;
     constexpr double WithoutDirection = -1.0, WithoutNormal = -2.0;  // as scores
     const auto last = std::min(end == 0 ? GetNumber() : std::size_t(end), GetNumber());
     if (last <= first) return 1;
@@ -201,7 +205,7 @@ int GCloud::FilterWithScanDir(double angle, int flags, unsigned first, unsigned 
         VoxBaseMulti& octree = *GetOctree(true);
         // The threads may only read normals, so all must be known before.
         if (last - first > GetNumber() / 8) {
-            octree.NormalCompute(0);
+            octree.NormalCompute(VoxBaseMulti::NormalMode::Representative);
         } else {
             GVector3 normal;
             for (const PointInfo& p : CloudRange(std::as_const(*this), first, last, Component::CloudPointInfo())) {

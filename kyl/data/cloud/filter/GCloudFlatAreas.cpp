@@ -318,14 +318,15 @@ struct Scale {
 }  // namespace
 
 short GCloud::ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, unsigned flags) {
-    const bool isMapped = flags & 1, perPatch = flags & 2, useDirections = flags & 4;
-    if (GetNumber() == 0) return 1;
+    const bool isMapped = flags & FlatAreasFlag::Mapped, perPatch = flags & FlatAreasFlag::PerPatch,
+               useDirections = flags & FlatAreasFlag::UseDirections;
+    if (GetNumber() == 0) return FlatAreasResult::EmptyCloud;
     SetType(Intensity, 0.0f, 0.0f, nullptr, true);
-    if (m_Type != Intensity) return 2;
+    if (m_Type != Intensity) return FlatAreasResult::NoIntensities;
     if (radius == 0.0) {
         radius = 12.0 * Algo::CloudToolbox::ComputeMeanDistance(PointCloud(this, Conversion::DontTakeOwnership()));
     }
-    if (!(radius > 0.0)) return 3;
+    if (!(radius > 0.0)) return FlatAreasResult::NothingMeasured;
 
     std::vector<CloudPart> parts;
     if (perPatch) SplitIntoPatches(*this, parts);
@@ -348,7 +349,7 @@ short GCloud::ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, un
     std::vector<float> known;
     std::copy_if(values.begin(), values.end(), std::back_inserter(known),
                  [](float value) { return value != ColorValue::NoValue; });
-    if (known.empty()) return 3;
+    if (known.empty()) return FlatAreasResult::NothingMeasured;
     const Scale scale(std::move(known), isMapped);
 
     General::Thermometer writing(0.1, progress);
@@ -363,7 +364,7 @@ short GCloud::ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, un
     SetValMin(scale.IsMapped ? 0.0f : std::max(scale.Low - margin, 0.0f));
     SetValMax(scale.IsMapped ? 1.0f : scale.High + margin);
     AutoCompact();
-    return 0;
+    return FlatAreasResult::Done;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -324,14 +324,15 @@ int GCloud::ComputePointNormals(double radius, int flags, Thermometer* progress)
 }
 
 int GCloud::ComputePointNormalsAdvanced(double radius, int flags, double scanningFactor, Thermometer* progress) {
-    const bool perPatch = flags & 1, firstPatch = flags & 2, keepExisting = flags & 4, mayShare = flags & 8;
+    const bool perPatch = flags & NormalsFlag::WithinPatches, firstPatch = flags & NormalsFlag::FirstPatchOnly,
+               keepExisting = flags & NormalsFlag::KeepKnown, mayShare = flags & NormalsFlag::WriteShared;
     const int type = GetFactoryTypeId<CloudNormalExtraData>();
     try {
         if (!IsExtraDataDefinedOnAllPoints(type)) AddExtraData(type);
-        if (!IsExtraDataDefinedOnAllPoints(type)) return 3;
+        if (!IsExtraDataDefinedOnAllPoints(type)) return NormalsResult::NotStored;
 
         std::vector<CloudPart> parts;
-        if ((perPatch || firstPatch) && SplitIntoPatches(*this, parts) == 0) return 4;
+        if ((perPatch || firstPatch) && SplitIntoPatches(*this, parts) == 0) return NormalsResult::NoPatches;
         if (firstPatch) parts.resize(1);
         if (parts.empty()) parts.push_back({nullptr, 0, GetNumber()});
         if (!mayShare) UnshareExtraData(type);
@@ -346,11 +347,11 @@ int GCloud::ComputePointNormalsAdvanced(double radius, int flags, double scannin
             General::Thermometer estimating(0.8 * share, progress);
             isComplete &= estimation.Run(tree, part.First, part.End, keepExisting, &estimating);
         }
-        return isComplete ? 0 : 1;
+        return isComplete ? NormalsResult::Done : NormalsResult::SomeMissing;
     } catch (...) {
         HandleException();
         DeleteExtraData(type);
-        return 2;
+        return NormalsResult::Exception;
     }
 }
 
@@ -400,7 +401,9 @@ short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* po
                                  unsigned short type, GVector3& normal, float* value) {
     Voxel own = FindVoxel(*octree, *point, matrix);
     if (!own.Node) return 1;
-    if (octree->NormalGet(*own.Node, own.Centre, own.Side, 0, normal) == 1) return 1;
+    if (octree->NormalGet(*own.Node, own.Centre, own.Side, VoxBaseMulti::NormalMode::Representative, normal) ==
+        VoxBaseMulti::NormalResult::None)
+        return 1;
     if (value) *value = own.Node->leaf.score;
 
     const auto& points = own.Node->leaf.points;
@@ -417,7 +420,9 @@ short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* po
             if (!other.Node) continue;
             GVector3 otherNormal;
             GPointDouble centre = other.Centre, otherRepresentative;
-            if (octree->NormalGet(*other.Node, centre, other.Side, 0, otherNormal) == 1) continue;
+            if (octree->NormalGet(*other.Node, centre, other.Side, VoxBaseMulti::NormalMode::Representative,
+                                  otherNormal) == VoxBaseMulti::NormalResult::None)
+                continue;
             if (!other.Node->GetRepresentativePoint(otherRepresentative)) continue;
             const double distance = (representative - otherRepresentative).SquareLength();
             const double weight = std::min(1.0, own.Side * own.Side / distance);

@@ -113,7 +113,7 @@ Choice ChooseEvenly(const GCloud& cloud, const VoxBaseMulti& octree, unsigned wa
     ForEachPointLeaf(octree.GetRoot(), 0, [&](const VoxOctree3D& leaf, int level) {
         levels[std::size_t(level)].Pass(leaf.GetPointCount(), [&](std::uint32_t i) {
             if (choice.size() < wanted) choice.push_back(RefOf(VoxOctree3D::GetLeafPoint(&leaf, i)));
-            steps.Progress(1.0, 2);
+            steps.Progress(1.0, ProgressMode::Increment);
         });
     });
     return choice;
@@ -173,7 +173,7 @@ int GCloud::Reduce(unsigned count, GCloud& out, Thermometer* progress) const try
     return 0;
 } catch (...) {
     HandleException();
-    return 2;
+    return ReductionFailed;
 }
 
 int GCloud::Reduce(unsigned count, Thermometer* progress) try {
@@ -187,20 +187,20 @@ int GCloud::Reduce(unsigned count, Thermometer* progress) try {
     return result;
 } catch (...) {
     HandleException();
-    return 2;
+    return ReductionFailed;
 }
 
 int GCloud::ReduceBest(double leafSize, double largestSide, GCloud& out, Thermometer* progress) const try {
     if ((largestSide != 0.0 && 2.0 * leafSize > largestSide) || GetNumber() < 4 || !(leafSize > 0.0)) return 1;
     const bool hasTable = NormalTableGetSize(true) == leafSize;
     const Octree own(hasTable ? nullptr : OctreeCreate(leafSize, 1, 1, 1, 0.0, progress, nullptr));
-    if (!hasTable && !own) return 2;
+    if (!hasTable && !own) return ReductionFailed;
     const Choice choice = ChooseRepresentatives(hasTable ? *m_NormalTable : *own, largestSide);
     SelectInto(*this, choice, out);
     return choice.empty() ? 1 : 0;
 } catch (...) {
     HandleException();
-    return 2;
+    return ReductionFailed;
 }
 
 int GCloud::GetGridSize(unsigned& cellCount, double& side) try {
@@ -219,7 +219,7 @@ int GCloud::GetGridSize(unsigned& cellCount, double& side) try {
     return octree && FindSideOfCells(*octree, cellCount, leafLimit, side) && !isLowered ? 0 : 1;
 } catch (...) {
     HandleException();
-    return 2;
+    return ReductionFailed;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -13,15 +13,7 @@ using namespace Fit;
 
 namespace {
 
-enum Flag : unsigned {
-    KeepRadius = 1,
-    KeepCentre = 2,
-    KeepNormal = 4,
-    FromRadius = 8,
-    FromCentre = 16,
-    OutsideTwice = 32,
-    InsideTwice = 64
-};
+using Flag = GCloud::CircleFit;
 
 std::optional<Round> CircleThrough(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
     Round circle;
@@ -43,20 +35,23 @@ Deviations DeviationsFrom(const Round& circle, bool inPlane, const Points& point
 
 // What isn't kept comes from the best plane, and from a circle through points far apart. False without such a plane.
 bool Estimate(const GCloud& cloud, const Points& points, unsigned flags, Round& circle) {
-    if ((flags & KeepCentre) && (flags & KeepNormal)) return true;
+    if ((flags & Flag::KeepCentre) && (flags & Flag::KeepNormal)) return true;
     GPointDouble middle;
-    if (cloud.BestPlane(middle, circle.Axis, false, nullptr, flags & KeepNormal ? 2 : 0, nullptr) != 0) return false;
-    if (flags & KeepCentre) return true;
+    if (cloud.BestPlane(middle, circle.Axis, false, nullptr,
+                        flags & Flag::KeepNormal ? GCloud::PlaneFit::KeepNormal : 0u, nullptr) != 0)
+        return false;
+    if (flags & Flag::KeepCentre) return true;
 
     const GPointDouble low = cloud.GetLowerPoint(), high = cloud.GetUpperPoint();
-    const auto [a, b, c] = flags & KeepNormal ? ThreeFarApart(Flattened(points, middle, circle.Axis), low, high)
-                                              : ThreeFarApart(points, low, high);
+    const auto [a, b, c] = flags & Flag::KeepNormal ? ThreeFarApart(Flattened(points, middle, circle.Axis), low, high)
+                                                    : ThreeFarApart(points, low, high);
     const std::optional<Round> guess = CircleThrough(a, b, c);
-    if (!(flags & (KeepRadius | FromRadius))) circle.Radius = guess ? guess->Radius : cloud.GetMaxDimension() / 2.0;
-    if (!(flags & FromCentre)) {
+    if (!(flags & (Flag::KeepRadius | Flag::FromRadius)))
+        circle.Radius = guess ? guess->Radius : cloud.GetMaxDimension() / 2.0;
+    if (!(flags & Flag::FromCentre)) {
         circle.Centre = guess ? guess->Centre : middle;
         // Of a given radius, the guess only tells to which side an arc bends.
-        if (guess && (flags & KeepRadius))
+        if (guess && (flags & Flag::KeepRadius))
             circle.Centre = middle + (guess->Centre - middle) * (circle.Radius / guess->Radius);
     }
     circle.Centre = middle + PartAcross(circle.Centre - middle, circle.Axis);
@@ -99,8 +94,8 @@ bool Refine(Round& circle, bool keepRadius, bool inPlane, const Points& points, 
     const Sample aligned(points, AlignedPoints);
     Descent descent(aligned.Get());
     for (int i = 0; i < MostIterations; ++i) {
-        Thermometer stage(0.5, 1, progress);
-        ThermProgress(&stage, 1).Progress(1, 1);
+        Thermometer stage(0.5, ThermoShare::OfRest, progress);
+        ThermProgress(&stage, 1).Progress(1, ProgressMode::Position);
         double count = 0.0;
         const std::optional<double> moved = Improve(circle, keepRadius, inPlane, descent, count);
         if (!moved || circle.Radius > Straight * extent) {
@@ -123,11 +118,11 @@ bool FitCircle(const GCloud& cloud, const Points& points, unsigned flags, bool i
                Thermometer* progress) {
     if (!Estimate(cloud, points, flags, circle)) return false;
     Advance(progress, 0.2);
-    if (flags & KeepCentre) {
+    if (flags & Flag::KeepCentre) {
         const auto add = [&](double& sum, const GPointDouble& p) {
             sum += PartAcross(p - circle.Centre, circle.Axis).Length();
         };
-        if (!(flags & KeepRadius)) circle.Radius = SumOver<double>(points, add) / double(points.size());
+        if (!(flags & Flag::KeepRadius)) circle.Radius = SumOver<double>(points, add) / double(points.size());
         return true;
     }
 
@@ -137,12 +132,13 @@ bool FitCircle(const GCloud& cloud, const Points& points, unsigned flags, bool i
         const std::optional<Round> through = CircleThrough(used[0], used[1], used[2]);
         if (!through) return false;
         circle.Centre = through->Centre;
-        if (!(flags & KeepRadius)) circle.Radius = through->Radius;
+        if (!(flags & Flag::KeepRadius)) circle.Radius = through->Radius;
         return true;
     }
     Advance(progress, 0.1);
     Thermometer stage(0.6, progress);
-    return Refine(circle, flags & KeepRadius, inPlane, used, cloud.GetMaxDimension(), &stage) && circle.Radius > 0.0;
+    return Refine(circle, flags & Flag::KeepRadius, inPlane, used, cloud.GetMaxDimension(), &stage) &&
+           circle.Radius > 0.0;
 }
 
 }  // namespace
@@ -155,8 +151,8 @@ int GCloud::BestCircle(GPointDouble& centre, GVector3& normal, double& radius, u
     if (GetNumber() < 2) return 1;
     const Points points = PointsOf(*this);
     Round circle{centre, normal.Normalized(), radius};
-    if (constexpr unsigned All = KeepRadius | KeepCentre | KeepNormal; (flags & All) != All) {
-        inPlane = inPlane || (flags & KeepNormal);
+    if (constexpr unsigned All = Flag::KeepRadius | Flag::KeepCentre | Flag::KeepNormal; (flags & All) != All) {
+        inPlane = inPlane || (flags & Flag::KeepNormal);
         if (!FitCircle(*this, points, flags, inPlane, circle, progress)) return 1;
     }
     centre = circle.Centre, normal = circle.Axis, radius = circle.Radius;
@@ -184,7 +180,8 @@ int GCloud::BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& nor
     const auto residualOf = [&](const GPointDouble& p) {
         const double distance = PartAcross(p - centre, normal).Length();
         if (distance < 0.01 * radius) return RejectedFirst;
-        const bool twice = (flags & (OutsideTwice | InsideTwice)) == (distance > radius ? OutsideTwice : InsideTwice);
+        const bool twice = (flags & (Flag::OutsideTwice | Flag::InsideTwice)) ==
+                           (distance > radius ? Flag::OutsideTwice : Flag::InsideTwice);
         return std::abs(distance - radius) * (twice ? 2.0 : 1.0);
     };
     const RejectingFit fit{

@@ -17,9 +17,11 @@ using namespace Fit;
 
 namespace {
 
-enum Flag : unsigned { KeepCentre = 0x02, CircleFlags = 0x1e, InPlane = 0x40 };
-enum RejectingFlag : unsigned { RejectingCircleFlags = 0x7e, FromCircle = 0x1c, RejectingInPlane = 0x80 };
-enum Result { Width, Outer, Inner, Mean };
+using Flag = GCloud::CircleFit;
+constexpr unsigned FromCircle = Flag::KeepNormal | Flag::FromRadius | Flag::FromCentre;
+constexpr unsigned CircleFlags = Flag::KeepCentre | FromCircle;  // those that the first circle takes
+constexpr unsigned RejectingCircleFlags = CircleFlags | Flag::OutsideTwice | Flag::InsideTwice;
+using Ring = GCloud::Ring;
 
 // From here on, points lie in the plane z = 0, and are seen from the centre.
 double AngleOf(const GPointDouble& p) { return std::atan2(p.y, p.x); }
@@ -72,7 +74,7 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
     ThermProgress moves(progress, MostMoves);
     GPointDouble centre;
     for (int i = 0; i < MostMoves; ++i) {
-        moves.Progress(i, 1);
+        moves.Progress(i, ProgressMode::Position);
         const GVector3 move = BestMove(points);
         const double width = widthAt({});
         double share = 1.0;
@@ -88,8 +90,9 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
 
 int GCloud::BestCircularity(GPointDouble& centre, GVector3& normal, double* ring, unsigned flags,
                             Line::Multiline* drawing, double* rmsDeviation, Thermometer* progress) const {
-    if (Thermometer stage(0.5, progress); BestCircle(centre, normal, ring[Mean], flags & CircleFlags, flags & InPlane,
-                                                     nullptr, nullptr, nullptr, &stage) != 0) {
+    if (Thermometer stage(0.5, progress);
+        BestCircle(centre, normal, ring[Ring::Mean], flags & CircleFlags, flags & CircularityFit::InPlane, nullptr,
+                   nullptr, nullptr, &stage) != 0) {
         return 1;
     }
     const Points points = PointsOf(*this);
@@ -97,35 +100,36 @@ int GCloud::BestCircularity(GPointDouble& centre, GVector3& normal, double* ring
     Points flat;
     for (const GPointDouble& p : points) {
         const GVector3 spoke(Dot(p - centre, frame.Row(0)), Dot(p - centre, frame.Row(1)), 0.0);
-        if (spoke.Length() >= 0.01 * ring[Mean]) flat.emplace_back(spoke);
+        if (spoke.Length() >= 0.01 * ring[Ring::Mean]) flat.emplace_back(spoke);
     }
     if (flat.empty()) {
-        ring[Outer] = ring[Inner] = double(2e37f);
+        ring[Ring::Outer] = ring[Ring::Inner] = double(2e37f);
         return 1;
     }
     Advance(progress, 0.1);
 
     Deviations distances = DistancesOf(flat, {});
-    if (distances.Highest - distances.Lowest > s_AbsoluteAccuracy && flat.size() >= 4 && !(flags & KeepCentre)) {
+    if (distances.Highest - distances.Lowest > s_AbsoluteAccuracy && flat.size() >= 4 && !(flags & Flag::KeepCentre)) {
         Thermometer stage(0.3, progress);
         const GPointDouble narrowest = FindNarrowest(flat, &stage);
         distances = DistancesOf(flat, narrowest);
         centre += frame.Transpose() * GVector3(narrowest);
     }
-    ring[Outer] = distances.Highest, ring[Inner] = distances.Lowest;
-    ring[Width] = ring[Outer] - ring[Inner], ring[Mean] = (ring[Outer] + ring[Inner]) / 2.0;
+    ring[Ring::Outer] = distances.Highest, ring[Ring::Inner] = distances.Lowest;
+    ring[Ring::Width] = ring[Ring::Outer] - ring[Ring::Inner],
+    ring[Ring::Mean] = (ring[Ring::Outer] + ring[Ring::Inner]) / 2.0;
 
     if (rmsDeviation) {
         *rmsDeviation = SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) {
                             const double distance = PartAcross(p - centre, normal).Length();
-                            if (distance >= 0.033 * ring[Mean]) sum.Add(distance - ring[Mean]);
+                            if (distance >= 0.033 * ring[Ring::Mean]) sum.Add(distance - ring[Ring::Mean]);
                         }).Rms();
     }
     if (drawing) {
         drawing->Clear();
         drawing->InsertBack(centre, 0.0);
-        for (const Result radius : {Inner, Mean, Outer}) {
-            if (radius == Inner || ring[Width] > s_AbsoluteAccuracy)
+        for (const int radius : {Ring::Inner, Ring::Mean, Ring::Outer}) {
+            if (radius == Ring::Inner || ring[Ring::Width] > s_AbsoluteAccuracy)
                 DrawCircle(*drawing, {centre, normal, ring[radius]});
         }
     }
@@ -139,18 +143,19 @@ int GCloud::BestCircularity(unsigned rejectCount, GPointDouble& centre, GVector3
     PointCloud& inside = kept ? *kept : ownKept;
     double largest = 0.0;
     Thermometer stage(0.5, progress);
-    if (BestCircle(rejectCount, centre, normal, ring[Mean], flags & RejectingCircleFlags, flags & RejectingInPlane,
-                   largest, rmsDeviation, nullptr, rejected, &inside, &stage) != 0) {
+    if (BestCircle(rejectCount, centre, normal, ring[Ring::Mean], flags & RejectingCircleFlags,
+                   flags & CircularityFit::RejectingInPlane, largest, rmsDeviation, nullptr, rejected, &inside,
+                   &stage) != 0) {
         return 1;
     }
-    stage.ReInitChild(0.5, 0);
+    stage.ReInitChild(0.5, ThermoShare::OfWhole);
     if (inside.Convert().BestCircularity(centre, normal, ring, (flags & RejectingCircleFlags) | FromCircle, drawing,
                                          &rmsDeviation, &stage) != 0) {
         return 1;
     }
     for (PointCloud* const output : {kept, rejected}) {
         if (output && !output->IsEmpty())
-            output->Convert().ComputeDeviationsToFeature(Feature::FCircle(centre, normal, ring[Mean]));
+            output->Convert().ComputeDeviationsToFeature(Feature::FCircle(centre, normal, ring[Ring::Mean]));
     }
     return 0;
 }

@@ -152,7 +152,7 @@ int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double
                      GCloud* kept) const {
     constexpr double NoAngle = 99999999.99;  // and beyond, in radians: the same as 0
     if (GetNumber() < FewestPoints) return 1;
-    if ((flags & 1) && axis.equals({})) return 3;
+    if ((flags & ConeFit::NeedsAxis) && axis.equals({})) return FitResult::NullVector;
     const ConeFitParameters start{{}, axis, radius, std::abs(angle * Degree) < NoAngle ? -angle * Degree : 0.0};
     const GCloud all(*this);  // shares the points, and this cloud may also be an output
     const Points points = PointsOf(all);

@@ -14,14 +14,7 @@ using Math::Extraction::Circle3Points3D;
 
 namespace {
 
-enum Flag : unsigned {
-    KeepRadius = 1,
-    FromRadius = 2,
-    KeepPoint = 4,
-    FromPoint = 8,
-    KeepDirection = 16,
-    FromDirection = 32
-};
+using Flag = GCloud::CylinderFit;
 constexpr int MostIterations = 1000;
 
 Deviations DeviationsFrom(const Round& cylinder, const Points& points, bool skipsNearAxis = true) {
@@ -52,14 +45,14 @@ void Place(Round& cylinder, const Points& points, bool throughPoints) {
 }
 
 std::vector<Round> FindStarts(const GCloud& cloud, const Points& points, unsigned flags, const Round& given) {
-    const bool hasPoint = flags & (KeepPoint | FromPoint);
+    const bool hasPoint = flags & (Flag::KeepPoint | Flag::FromPoint);
     const GPointDouble point = hasPoint ? given.Centre : cloud.GetBBoxCenter();
     std::vector<Round> starts;
     const auto startAlong = [&](const GVector3& axis, bool throughPoints) {
         starts.push_back({point, axis, 0.0});
         if (!hasPoint) Place(starts.back(), points, throughPoints);
     };
-    if ((flags & FromDirection) && given.Axis.IsValid()) {
+    if ((flags & Flag::FromDirection) && given.Axis.IsValid()) {
         startAlong(given.Axis, true);
     } else {
         Matrix3x3 spread;
@@ -78,7 +71,7 @@ std::vector<Round> FindStarts(const GCloud& cloud, const Points& points, unsigne
         if (std::any_of(starts.begin(), starts.end(), isWorse)) starts.push_back(probed);
     }
     for (Round& start : starts) {
-        if (flags & (KeepRadius | FromRadius)) start.Radius = given.Radius;
+        if (flags & (Flag::KeepRadius | Flag::FromRadius)) start.Radius = given.Radius;
     }
     return starts;
 }
@@ -93,7 +86,7 @@ public:
     void Step(int iteration, double extent) {
         const Round from = Cylinder;
         const Matrix3x4 motion = Align();
-        const GVector3 shift = m_Flags & KeepPoint ? GVector3() : motion * from.Centre - from.Centre;
+        const GVector3 shift = m_Flags & Flag::KeepPoint ? GVector3() : motion * from.Centre - from.Centre;
         const GVector3 tipShift = shift + (motion * from.Axis - from.Axis) * extent;  // of the point that far along
         double moved = 0.0;
         const bool isBetter = m_Descent.Steps.Take(shift, tipShift, [&](double factor) {
@@ -127,7 +120,7 @@ private:
     std::pair<double, double> ComputeCylinderRadius(Round& cylinder) const {
         Deviations deviations = DeviationsFrom(cylinder, m_Descent.Sampled.Get());
         if (deviations.Count < 4.0) deviations = DeviationsFrom(cylinder, m_Descent.Sampled.Get(), false);
-        if (m_Flags & KeepRadius) return {deviations.Squares, deviations.Count};
+        if (m_Flags & Flag::KeepRadius) return {deviations.Squares, deviations.Count};
         cylinder.Radius += deviations.Mean();
         return {deviations.SquaresAboutMean(), deviations.Count};
     }
@@ -160,7 +153,7 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
                                                 });
         if (i > 2) DropLosers(candidates, [](const Candidate& candidate) { return candidate.Cylinder.Axis; });
         const auto running = std::count_if(candidates.begin(), candidates.end(), std::mem_fn(&Candidate::IsRunning));
-        finished.Progress(double(starts.size()) - double(running), 4);
+        finished.Progress(double(starts.size()) - double(running), ProgressMode::Position);
         if (running == 0) break;
     }
     // A single ring of points lies in a plane too, and so on a huge cylinder: that only wins by a clear margin.
@@ -172,8 +165,10 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
 }
 
 bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Round& cylinder, Thermometer* progress) {
-    if (flags & KeepDirection) {
-        const unsigned circleFlags = 4 | (flags & KeepRadius ? 1 : 0) | (flags & KeepPoint ? 2 : 0);
+    if (flags & Flag::KeepDirection) {
+        const unsigned circleFlags = GCloud::CircleFit::KeepNormal |
+                                     (flags & Flag::KeepRadius ? GCloud::CircleFit::KeepRadius : 0u) |
+                                     (flags & Flag::KeepPoint ? GCloud::CircleFit::KeepCentre : 0u);
         return cylinder.Axis.IsValid() && cloud.BestCircle(cylinder.Centre, cylinder.Axis, cylinder.Radius, circleFlags,
                                                            false, nullptr, nullptr, nullptr, nullptr) == 0;
     }
@@ -185,10 +180,11 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Roun
     Thermometer stage(0.8, progress);
     cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
     // The axis is best turned about its middle.
-    if (!(flags & KeepPoint))
+    if (!(flags & Flag::KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
     return Settle(cylinder, RoundKind::Cylinder,
-                  (flags & KeepPoint ? KeptCentre : 0u) | (flags & KeepRadius ? KeptRadius : 0u), points, extent);
+                  (flags & Flag::KeepPoint ? KeptCentre : 0u) | (flags & Flag::KeepRadius ? KeptRadius : 0u), points,
+                  extent);
 }
 
 }  // namespace
@@ -201,7 +197,7 @@ int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& seco
     const Points points = PointsOf(*this);
     Advance(progress, 0.05);
     Round cylinder{first, (second - first).Normalized(),
-                   flags & (KeepRadius | FromRadius) ? std::max(radius, s_AbsoluteAccuracy) : 0.0};
+                   flags & (Flag::KeepRadius | Flag::FromRadius) ? std::max(radius, s_AbsoluteAccuracy) : 0.0};
     if (!FitCylinder(*this, points, flags, cylinder, progress)) return 1;
 
     const Deviations deviations = DeviationsFrom(cylinder, points),
@@ -227,8 +223,8 @@ int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& fir
                          GCloud* rejected, GCloud* kept, Thermometer* progress) const {
     const GPointDouble givenFirst = first;
     const auto fitOnce = [&](const GCloud& points, bool isRefit, Thermometer* stage) {
-        if (isRefit && (flags & KeepPoint)) second += givenFirst - first, first = givenFirst;
-        const unsigned fromLast = isRefit ? FromRadius | FromPoint | FromDirection : 0u;
+        if (isRefit && (flags & Flag::KeepPoint)) second += givenFirst - first, first = givenFirst;
+        const unsigned fromLast = isRefit ? Flag::FromRadius | Flag::FromPoint | Flag::FromDirection : 0u;
         return points.BestCylinder(flags | fromLast, first, second, radius, drawing, maxDeviation, rmsDeviation, stage);
     };
     const auto residualOf = [&](const GPointDouble& p) {

@@ -12,7 +12,7 @@ using namespace Fit;
 
 namespace {
 
-enum Flag : unsigned { KeepRadius = 1, KeepCentre = 2 };
+using Flag = GCloud::SphereFit;
 constexpr double NearMiddle = 0.01;  // of the radius: points there have no clear foot
 
 // Of the points farther from the centre than "least".
@@ -45,8 +45,8 @@ public:
         constexpr int MostIterations = 100;
         bool mayEscape = !m_KeepRadius;
         for (int i = 0; i < MostIterations; ++i) {
-            Thermometer stage(0.5, 1, progress);
-            ThermProgress(&stage, 1).Progress(1, 1);
+            Thermometer stage(0.5, ThermoShare::OfRest, progress);
+            ThermProgress(&stage, 1).Progress(1, ProgressMode::Position);
             double moved = 0.0;
             const bool isBetter = Improve(moved), isExact = m_Sigma < s_AbsoluteAccuracy;
             if (!m_Sample.IsWhole()) {
@@ -144,13 +144,13 @@ int GCloud::BestSphere(GPointDouble& centre, double& radius, unsigned flags, Lin
     if (drawing) drawing->Clear();
     if (GetNumber() < 4) return 1;
     const Points points = PointsOf(*this);
-    const bool keepRadius = flags & KeepRadius;
+    const bool keepRadius = flags & Flag::KeepRadius;
     const auto report = [&](const Deviations& deviations) {
         maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();
         if (range) range[0] = deviations.Lowest, range[1] = deviations.Highest;
     };
 
-    if (flags & KeepCentre) {
+    if (flags & Flag::KeepCentre) {
         if (!keepRadius) radius += DeviationsFrom(centre, radius, 0.0, points).Mean();
         report(DeviationsFrom(centre, radius, -1.0, points));
     } else if (points.size() == 4 && !keepRadius) {

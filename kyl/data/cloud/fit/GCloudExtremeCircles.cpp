@@ -13,7 +13,7 @@ using namespace Fit;
 
 namespace {
 
-enum Flag : unsigned { GivenRadius = 1, GivenNormal = 4, FromCentre = 16, Balanced = 32 };
+using Flag = GCloud::ExtremeCircleFit;
 
 std::optional<Round> Search(const GCloud& cloud, bool inner, bool balanced, const Round& start) {
     constexpr int MostSearches = 21;
@@ -55,16 +55,19 @@ short FindExtremeCircle(const GCloud& cloud, bool inner, GPointDouble& centre, G
     }
 
     Round start{centre, normal, radius};
-    if (points.BestCircle(start.Centre, start.Axis, start.Radius, flags & FromCentre ? 2 : 0, false, nullptr, nullptr,
+    if (points.BestCircle(start.Centre, start.Axis, start.Radius,
+                          flags & Flag::FromCentre ? GCloud::CircleFit::KeepCentre : 0u, false, nullptr, nullptr,
                           nullptr, nullptr) != 0)
         return 1;
-    const std::optional<Round> best = Search(points, inner, flags & Balanced, start);
+    const std::optional<Round> best = Search(points, inner, flags & Flag::Balanced, start);
     if (!best) return 1;
     centre = best->Centre;
-    if (!(flags & GivenRadius)) radius = best->Radius;
-    if (!(flags & GivenNormal)) normal = best->Axis;
-    return short(points.BestCircle(0, centre, normal, radius, 7, false, maxDeviation, rmsDeviation, drawing, rejected,
-                                   nullptr, nullptr));
+    if (!(flags & Flag::GivenRadius)) radius = best->Radius;
+    if (!(flags & Flag::GivenNormal)) normal = best->Axis;
+    return short(
+        points.BestCircle(0, centre, normal, radius,
+                          GCloud::CircleFit::KeepRadius | GCloud::CircleFit::KeepCentre | GCloud::CircleFit::KeepNormal,
+                          false, maxDeviation, rmsDeviation, drawing, rejected, nullptr, nullptr));
 }
 
 }  // namespace

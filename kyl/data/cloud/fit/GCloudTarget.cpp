@@ -92,7 +92,10 @@ short GCloud::ExtractCircularTarget(const GPointDouble& approximateCentre, doubl
     centre = (onRim.GetLowerPoint() + onRim.GetUpperPoint()) / 2.0;
     GVector3 normal = face->Normal;
     double radius = 0.0;
-    return onRim.BestCircle(centre, normal, radius, 4, true, nullptr, nullptr, nullptr, nullptr) == 0 ? 0 : 1;
+    return onRim.BestCircle(centre, normal, radius, CircleFit::KeepNormal, true, nullptr, nullptr, nullptr, nullptr) ==
+                   0
+               ? 0
+               : 1;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -22,12 +22,13 @@ Forced::Forced(unsigned flags)
       Center(flags & unsigned(Force::ForceCenter)) {}
 
 int CheckForced(const Forced& forced, const GeneralSlotData& given) {
-    if (forced.Direction && forced.HasNormal() && Dot(given.direction, given.axis) > s_AbsoluteAccuracy) return 2;
+    if (forced.Direction && forced.HasNormal() && Dot(given.direction, given.axis) > s_AbsoluteAccuracy)
+        return GCloud::FitResult::NotSquare;
     if (((forced.Normal || forced.Plane) && !given.axis.IsValid()) || (forced.Direction && !given.direction.IsValid()))
-        return 3;
+        return GCloud::FitResult::NullVector;
     if ((forced.Length && !(given.length > s_AbsoluteAccuracy)) ||
         (forced.Width && !(given.width > s_AbsoluteAccuracy)))
-        return 4;
+        return GCloud::FitResult::TooSmall;
     return 0;
 }
 
@@ -246,13 +247,13 @@ std::vector<GVector3> FindDirections(const GCloud& cloud, const GVector3& normal
 void Race(std::vector<Candidate>& candidates, Thermometer* progress) {
     ThermProgress iterations(progress, MostIterations);
     for (int i = 0; i < MostIterations && std::ranges::any_of(candidates, &Candidate::IsRunning); ++i) {
-        iterations.Progress(i, 1);
+        iterations.Progress(i, ProgressMode::Position);
         for (Candidate& candidate : candidates) {
             if (candidate.IsRunning) candidate.Step(i);
         }
         if (i > 2) DropLosers(candidates, [](const Candidate& candidate) { return candidate.Shape.direction; });
     }
-    iterations.Progress(MostIterations, 1);
+    iterations.Progress(MostIterations, ProgressMode::Position);
 }
 
 }  // namespace

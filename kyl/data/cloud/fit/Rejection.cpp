@@ -89,7 +89,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
         GCloud::Swap(inside, *kept);
     }
     if (rejected && rejected->GetNumber() > 0) rejected->ComputeDeviationsToFeature(*feature);
-    const Thermometer rest(1.0, 1, progress);
+    const Thermometer rest(1.0, ThermoShare::OfRest, progress);
     return 0;
 }
 

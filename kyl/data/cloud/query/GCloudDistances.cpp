@@ -176,7 +176,8 @@ int GCloud::BestPlane(GPointDouble& point, GVector3& normal, Thermometer* progre
 
 int GCloud::BestPlane(GPointDouble& point, GVector3& normal, bool drawPlane, Line::Multiline* outline, unsigned flags,
                       Thermometer* progress) const {
-    const bool keepPoint = flags & 1, keepNormal = flags & 2, reverse = flags & 4;
+    const bool keepPoint = flags & PlaneFit::KeepPoint, keepNormal = flags & PlaneFit::KeepNormal,
+               reverse = flags & PlaneFit::Reverse;
     if ((drawPlane && !outline) || GetNumber() < 3) return 1;
     if (keepNormal) {
         if (!(normal.Length() > double(Math::Utility::ZERO_FLT))) return 1;
@@ -221,7 +222,7 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
     if (count < 3) return 1;
     const std::size_t rejectedCount = std::min<std::size_t>(rejectCount, count - 3);
     const auto fit = [&](const GCloud& cloud, bool isLast) {
-        steps.Progress(steps.GetStep(), 3);
+        steps.Progress(steps.GetStep(), ProgressMode::Increment);
         return cloud.BestPlane(point, normal, outline && isLast, outline, maxDeviation, rmsDeviation, flags, nullptr);
     };
     if (const int failed = fit(*this, rejectedCount == 0)) return failed;

@@ -24,6 +24,8 @@
 
 namespace kyl::Data::Cloud {
 
+using Partition::Selection::SelectResult;
+
 using Partition::Octree3D::ConstructVoxOcExplo3D;
 using Partition::Selection::SelectedComp;
 using Partition::Selection::SelectedList;
@@ -154,7 +156,8 @@ std::uint64_t GCloud::GetPointAvr(const GPointDouble& centre, double radius, GPo
     if (GetNumber() == 0) return 0;
     Partition::Selection::SelPrcSph ball(radius, centre, false);
     SelectedList points;
-    const bool isWhole = Select(ConstructVoxOcExplo3D(*this), ball, &points, nullptr, nullptr, nullptr) == 3;
+    const bool isWhole =
+        Select(ConstructVoxOcExplo3D(*this), ball, &points, nullptr, nullptr, nullptr) == SelectResult::RootIn;
     const std::uint64_t count = isWhole ? GetNumber() : points.size();
     if (count == 0) return 0;
     if (isWhole) {
@@ -180,40 +183,40 @@ std::uint64_t GCloud::GetPointAvr(const GPointDouble& centre, double radius, GPo
 short GCloud::IsPointCloseTo(double distance, const GPointDouble& point) const {
     if (!GetOctree(true)) return 0;
     Partition::Selection::SelPrcPnt2 near(distance, point);
-    return Select(ConstructVoxOcExplo3D(*this), near, nullptr, nullptr, nullptr, nullptr) == 1;
+    return Select(ConstructVoxOcExplo3D(*this), near, nullptr, nullptr, nullptr, nullptr) == SelectResult::Found;
 }
 
 short GCloud::IsPointInCones(const GPointDouble& place, const GVector3&, double angle) const {
     Partition::Selection::SelPrcInfCones cones(place, angle);
-    return Select(ConstructVoxOcExplo3D(*this), cones, nullptr, nullptr, nullptr, nullptr) == 1;
+    return Select(ConstructVoxOcExplo3D(*this), cones, nullptr, nullptr, nullptr, nullptr) == SelectResult::Found;
 }
 
 short GCloud::RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3&, double angle) {
-    if (GetNumber() == 0) return 1;
+    if (GetNumber() == 0) return ConeRemoval::EmptyCloud;
     try {
         Partition::Selection::SelPrcInfCone cone(apex, angle);
         SelectedList points;
         switch (Select(ConstructVoxOcExplo3D(*this), cone, &points, nullptr, nullptr, nullptr)) {
-            case 1:
-            case 3:
-            case 5:
-                return 2;
-            case 2:
-            case 4:
-            case 6:
-                return 3;
-            case 7:
-                return 1;
+            case SelectResult::Found:
+            case SelectResult::RootIn:
+            case SelectResult::AllIn:
+                return ConeRemoval::AllInside;
+            case SelectResult::NotFound:
+            case SelectResult::RootOut:
+            case SelectResult::AllOut:
+                return ConeRemoval::NoneInside;
+            case SelectResult::EmptyTree:
+                return ConeRemoval::EmptyCloud;
         }
         for (const SelectedComp& point : points) {
             GCloudSubset& subset = *m_Subsets[point.m_Subset->GetIndexInCloud()];
             subset.SetBit(PositionOf(point), false);
             RemovePointFromOctree(static_cast<const GPointSimple*>(point.m_Comp), subset);
         }
-        return 0;
+        return ConeRemoval::Removed;
     } catch (...) {
         HandleException();
-        return 1;
+        return ConeRemoval::EmptyCloud;
     }
 }
 

@@ -22,6 +22,8 @@
 
 namespace kyl::Data::Cloud {
 
+using Partition::Selection::SelectResult;
+
 namespace TBBHelper = Multithread::TBBHelper;
 using Partition::Selection::LightSelectedComp;
 using Partition::Selection::SelectedComp;
@@ -63,7 +65,7 @@ void MarkPoints(const Collection::TableClusterOf<LightSelectedComp>& points, Poi
 int GCloud::Separate(PointWalk& walk, int isSelectedSmaller, GCloud* selected, GCloud* rejected, Thermometer* progress,
                      AutoCompactOption option) const {
     const VoxBaseMulti* const octree = GetOctree(true);
-    if (!octree) return 3;
+    if (!octree) return SelectedPoints::Failure;
     if (isSelectedSmaller < 0) isSelectedSmaller = selected || !rejected;
     const PointWalk::Side side = !selected && !rejected ? PointWalk::Neither
                                  : isSelectedSmaller    ? PointWalk::Selected
@@ -71,13 +73,15 @@ int GCloud::Separate(PointWalk& walk, int isSelectedSmaller, GCloud* selected, G
 
     PointBits bits = side == PointWalk::Neither ? PointBits() : NoBits(GetSubsets());
     const int found = walk.Run(Partition::Octree3D::ConstructVoxOcExplo3D(*this), side, bits, progress);
-    if (found == 7) return 3;
-    const int result = found == 3 || found == 5 ? 2 : found == 4 || found == 6 ? 1 : 0;
+    if (found == SelectResult::EmptyTree) return SelectedPoints::Failure;
+    const int result = found == SelectResult::RootIn || found == SelectResult::AllIn     ? SelectedPoints::All
+                       : found == SelectResult::RootOut || found == SelectResult::AllOut ? SelectedPoints::None
+                                                                                         : SelectedPoints::Some;
     if (side == PointWalk::Neither) return result;
 
     // "Some" has the marked points, or none; "others" the rest.
-    const bool isUndecided = found != 3 && found != 4;
-    const bool isSomeSelected = isUndecided ? side == PointWalk::Selected : found == 4;
+    const bool isUndecided = found != SelectResult::RootIn && found != SelectResult::RootOut;
+    const bool isSomeSelected = isUndecided ? side == PointWalk::Selected : found == SelectResult::RootOut;
     const bool areOthersWanted = isSomeSelected ? rejected : selected;
     const std::unique_ptr<GCloud> some(GetClone()), others(areOthersWanted ? new GCloud(*this) : nullptr);
     if (isUndecided) {
@@ -120,7 +124,8 @@ int GCloud::SeparateCloudWithDistanceToPlane(const Feature::FPlane& plane, doubl
     if (GetNumber() == 0 || (!selected && !rejected)) return 0;
     try {
         Partition::Selection::SelPrcPlane near(plane.Center, plane.Normal, distance, nullptr, -1.0);
-        return ApplySelectionProcedure(near, selected, rejected, progress, AutoCompactOption::Both) == 3;
+        return ApplySelectionProcedure(near, selected, rejected, progress, AutoCompactOption::Both) ==
+               SelectedPoints::Failure;
     } catch (...) {
         HandleException();
         return 0;
@@ -132,7 +137,8 @@ int GCloud::SeparatePointWithClippingPlane(const Graphics::GCompSelClippingPlane
     if (GetNumber() == 0 || (!selected && !rejected)) return 0;
     try {
         Partition::Selection::SelPrcPntClipPlane visible(plane);
-        return ApplySelectionProcedure(visible, selected, rejected, progress, AutoCompactOption::Both) == 3;
+        return ApplySelectionProcedure(visible, selected, rejected, progress, AutoCompactOption::Both) ==
+               SelectedPoints::Failure;
     } catch (...) {
         HandleException();
         return 0;
@@ -143,7 +149,7 @@ GCloud* GCloud::GetPointNearPoly(Surface::GPolyhedron& mesh, double distance) {
     auto out = std::make_unique<GCloud>();
     Partition::Selection::SelPrcPntNearPoly near(mesh, distance);
     const int result = ApplySelectionProcedure(near, out.get(), nullptr, nullptr, AutoCompactOption::Both);
-    return result == 1 || result == 3 ? nullptr : out.release();
+    return result == SelectedPoints::None || result == SelectedPoints::Failure ? nullptr : out.release();
 }
 
 int GCloud::SeparateCloudAccordingToSelection(std::span<const float> scores, ScoreAsInspectionPolicy policy,

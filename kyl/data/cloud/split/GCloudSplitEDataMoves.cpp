@@ -17,6 +17,8 @@
 
 namespace kyl::Data::Cloud {
 
+using Partition::Selection::SelectResult;
+
 using Multithread::Indices;
 using Partition::Selection::SelectedComp;
 using Partition::Selection::SelPrcPntBox;
@@ -113,14 +115,14 @@ int GCloud::InvertSplitEDataParts(unsigned short& part, const SplitEDataContaine
                                   Thermometer* progress) {
     try {
         if (!GetSplitEData() || !reference) return 1;
-        if (!IsSplitEDataContainerCompatible(*reference, *this)) return 2;
+        if (!IsSplitEDataContainerCompatible(*reference, *this)) return SplitResult::WrongArguments;
         PartNumbers numbers;
         SplitEDataTable* const table = PrepareSplitEData(target, flags, numbers);
-        if (!table) return 2;
+        if (!table) return SplitResult::WrongArguments;
         if (!(flags & SplitIntoExisting)) part = AddSplitPart(*table, SplitEData::HiddenColor, 0);
-        if (part >= table->Colors.size()) return 2;
+        if (part >= table->Colors.size()) return SplitResult::WrongArguments;
         auto chosen = SplitEData::ChooseParts(table->Colors, parts);
-        if (!chosen) return 2;
+        if (!chosen) return SplitResult::WrongArguments;
         (*chosen)[part] = 1;
         const auto newPart = [&](std::size_t subset, std::size_t position, std::uint16_t old) {
             return old == part ? *PartOf(reference->EDataContainers, subset, position) : part;
@@ -137,22 +139,23 @@ int GCloud::PopulateToSplitEDataFromSelectedComp(const Selection* selection, uns
                                                  const SplitEDataContainer* reference, Thermometer* progress) {
     try {
         if (selection && selection->empty()) return 1;
-        if (!GetSplitEData()) return 2;
+        if (!GetSplitEData()) return SplitResult::WrongArguments;
         if (reference && (flags & SplitIntoExisting || !IsSplitEDataContainerCompatible(*reference, *this) ||
                           m_SplitEData->Colors.size() < reference->Table.Colors.size())) {
-            return 2;
+            return SplitResult::WrongArguments;
         }
         PartNumbers numbers;
         SplitEDataTable* const table = PrepareSplitEData(target, flags, numbers);
-        if (!table) return 2;
+        if (!table) return SplitResult::WrongArguments;
         if (!reference) {
             const bool isExisting = flags & SplitIntoExisting && part < table->Colors.size();
             if (!isExisting) part = AddSplitPart(*table, SplitEData::HiddenColor, 0);
-            if (part == 65535) return 2;  // also the answer when there is no room for a new part
+            if (part == 65535)
+                return SplitResult::WrongArguments;  // also the answer when there is no room for a new part
         }
-        if (table->Colors.empty()) return 2;
+        if (table->Colors.empty()) return SplitResult::WrongArguments;
         const auto chosen = SplitEData::ChooseParts(table->Colors, parts);
-        if (!chosen) return 2;
+        if (!chosen) return SplitResult::WrongArguments;
         const auto newPart = [&](std::size_t subset, std::size_t position, std::uint16_t) {
             return reference ? *PartOf(reference->EDataContainers, subset, position) : part;
         };
@@ -168,27 +171,30 @@ int GCloud::FastBoxClean(const Line::GMultiLine& contour, const GVector3& direct
                          std::span<const unsigned short> parts, const GPointDouble* camera, SplitEDataContainer* target,
                          const SplitEDataContainer* reference, Thermometer* progress,
                          const Graphics::GCompSelClippingPlane* clippingPlanes) {
-    constexpr int SomeInside = 0, NoneInside = 1, AllInside = 2, NoOctree = 3, Failed = 4;
     try {
-        if (!GetSplitEData() || (flags & SplitGoOn && !target)) return Failed;
+        if (!GetSplitEData() || (flags & SplitGoOn && !target)) return BoxCleanResult::Failed;
         SelPrcPntBox box(contour, direction, firstPlane, secondPlane, camera, clippingPlanes);
         const bool isInside = flags & SplitInside;
         Selection list;
         Thermometer walkProgress(0.8, progress), moveProgress(0.2, progress);
         const int walked = Select(Partition::Octree3D::ConstructVoxOcExplo3D(*this), box, isInside ? &list : nullptr,
                                   isInside ? nullptr : &list, nullptr, &walkProgress);
-        if (walked == 7) return NoOctree;
-        const bool areAllInside = walked == 3 || walked == 5, isNoneInside = walked == 4 || walked == 6;
+        if (walked == SelectResult::EmptyTree) return BoxCleanResult::NoOctree;
+        const bool areAllInside = walked == SelectResult::RootIn || walked == SelectResult::AllIn,
+                   isNoneInside = walked == SelectResult::RootOut || walked == SelectResult::AllOut;
         const bool areAllToMove = isInside ? areAllInside : isNoneInside;  // then the list may be empty
         const int moved = PopulateToSplitEDataFromSelectedComp(areAllToMove ? nullptr : &list, part,
                                                                flags & (SplitIntoExisting | SplitGoOn), parts, target,
                                                                reference, &moveProgress);
-        if (moved == 0) return areAllInside ? AllInside : isNoneInside ? NoneInside : SomeInside;
-        if (moved == 1) return isInside ? NoneInside : AllInside;
-        return Failed;
+        if (moved == SplitResult::Changed)
+            return areAllInside   ? BoxCleanResult::AllInside
+                   : isNoneInside ? BoxCleanResult::NoneInside
+                                  : BoxCleanResult::SomeInside;
+        if (moved == SplitResult::Unchanged) return isInside ? BoxCleanResult::NoneInside : BoxCleanResult::AllInside;
+        return BoxCleanResult::Failed;
     } catch (...) {
         HandleException();
-        return Failed;
+        return BoxCleanResult::Failed;
     }
 }
 

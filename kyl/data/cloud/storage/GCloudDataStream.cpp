@@ -3,6 +3,7 @@
 // Old versions also stored a header with the reference point, extra data, and a table of bits.
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataSetTable.h"
+#include "kyl/data/GComp.h"
 #include "kyl/foundation/Record.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
@@ -55,21 +56,21 @@ void WriteOldHeader(IO::ReadWrite& stream, const GCloudData& data) {
 int ReadOldHeader(IO::ReadWrite& stream, GCloudData& data) {
     const auto isKnown = [](std::uint32_t version) { return version == 1 || version == 2; };
     const auto version = Read<std::uint32_t>(stream);
-    if (!isKnown(version)) return 3;
+    if (!isKnown(version)) return BinCode::Skipped;
     const auto reference = Read<GPointDouble>(stream);
     Record::Skip(stream, 2 * sizeof(GPointDouble));  // the corners
     data.SetReferencePoint(reference, Read<std::uint8_t>(stream) != 0);
     if (version == 1) Record::Skip(stream, 1);
     const auto secondVersion = Read<std::uint32_t>(stream);
-    if (!isKnown(secondVersion)) return 3;
+    if (!isKnown(secondVersion)) return BinCode::Skipped;
     SkipOldMetadata(stream);
     if (secondVersion == 1) Record::Skip(stream, 8);
-    return 0;
+    return BinCode::Done;
 }
 
 int SkipOldBits(IO::ReadWrite& stream, std::uint32_t version) {
-    if (Read<std::uint32_t>(stream) == 0) return 0;
-    if (version >= 3 && Read<std::uint32_t>(stream) > 1) return 3;
+    if (Read<std::uint32_t>(stream) == 0) return BinCode::Done;
+    if (version >= 3 && Read<std::uint32_t>(stream) > 1) return BinCode::Skipped;
     return Collection::QuickTableOfBit().LoadFromExternalFile(stream, nullptr, nullptr);
 }
 
@@ -77,7 +78,7 @@ int SkipOldBits(IO::ReadWrite& stream, std::uint32_t version) {
 
 int GCloudData::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const {
     const auto count = std::uint32_t(m_Points.size());
-    if (count != m_Points.size()) return 1;
+    if (count != m_Points.size()) return BinCode::Failed;
     const std::uint32_t version = WriteVersion(stream, BlockVersions);
     if (version < 5) Write(stream, std::uint32_t(2), std::uint16_t(0));
     if (version < 6) WriteOldHeader(stream, *this);
@@ -87,15 +88,15 @@ int GCloudData::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress,
     if (version < 4) Write(stream, std::uint32_t(0));  // no extra data
     if (const int result = m_Attributes.SaveInExternalFile(stream, nullptr, message); result != 0) return result;
     Write(stream, std::uint32_t(0));  // no bits
-    return 0;
+    return BinCode::Done;
 }
 
 int GCloudData::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message,
                                      GCloudExtraDataSetTable& legacyTable) {
     const auto version = Read<std::uint32_t>(stream);
-    if (version < 1 || version > 6) return 3;
+    if (version < 1 || version > 6) return BinCode::Skipped;
     if (version < 5) {
-        if (Read<std::int32_t>(stream) > 2) return 3;
+        if (Read<std::int32_t>(stream) > 2) return BinCode::Skipped;
         Record::Skip(stream, 2);
     }
     if (version < 6) {
@@ -105,7 +106,7 @@ int GCloudData::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progres
     m_Attributes.Initialize();
     if (version < 2) Record::Skip(stream, 4);
     const auto count = Read<std::uint32_t>(stream);
-    if (count == 0) return 0;
+    if (count == 0) return BinCode::Done;
     if (count < WorthShowing) progress = nullptr;
     {
         Thermometer part(0.9, progress);

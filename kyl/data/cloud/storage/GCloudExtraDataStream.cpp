@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
+#include "kyl/data/GComp.h"
 #include "kyl/foundation/Record.h"
 #include "kyl/platform/Log.h"
 #include "kyl/platform/Progress.h"
@@ -57,7 +58,7 @@ std::uint32_t GetOldCode(const std::string& label) {
     for (const auto& [isMeant, code] : Codes) {
         if (isMeant(label)) return code;
     }
-    return 0;
+    return BinCode::Done;
 }
 
 constexpr std::uint8_t OldSizes[] = {0, 1, 1, 1, 2, 2, 4, 4, 0, 0, 8, 8, 4, 8, 4, 4, 4, 24, 24, 12, 16, 4};  // by code
@@ -80,7 +81,7 @@ void ReplaceOldLabel(std::string& label) {
 int GCloudExtraDataContainer::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*) const {
     constexpr Versions ContainerVersions[] = {{1, -1}, {2, -1}, {3, 0}, {4, 14}};
     const auto count = std::uint32_t(m_Policy ? GetNumber() : 0);
-    if (m_Policy && count != GetNumber()) return 1;
+    if (m_Policy && count != GetNumber()) return BinCode::Failed;
     const std::uint32_t version = WriteVersion(stream, ContainerVersions);
     std::optional<IO::FileBlocWrite> block;
     if (version >= 4) block.emplace(stream, ContainerBlock);
@@ -88,7 +89,7 @@ int GCloudExtraDataContainer::SaveInExternalFile(IO::ReadWrite& stream, Thermome
     if (count > 0) {
         if (version < 4) {
             const std::uint32_t code = GetOldCode(m_Name);
-            if (code == 0) return 1;
+            if (code == 0) return BinCode::Failed;
             Write(stream, code);
         }
         Record::Expect(stream.WriteString(m_Name));
@@ -102,18 +103,18 @@ int GCloudExtraDataContainer::SaveInExternalFile(IO::ReadWrite& stream, Thermome
         }
     }
     if (block) Record::Expect(block->Complete());
-    return 0;
+    return BinCode::Done;
 }
 
 int GCloudExtraDataContainer::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*) {
     const auto version = Read<std::uint32_t>(stream);
-    if (version < 1 || version > 4) return 3;
+    if (version < 1 || version > 4) return BinCode::Skipped;
     std::optional<IO::FileBlocRead> block;
-    if (version >= 4 && block.emplace(stream).GetType() != ContainerBlock) return 3;
+    if (version >= 4 && block.emplace(stream).GetType() != ContainerBlock) return BinCode::Skipped;
     const auto count = Read<std::uint32_t>(stream);
-    if (count == 0) return 0;
+    if (count == 0) return BinCode::Done;
     const std::uint32_t code = version < 4 ? Read<std::uint32_t>(stream) : 0;
-    if (version < 4 && (code < 1 || code >= std::size(OldSizes))) return 1;
+    if (version < 4 && (code < 1 || code >= std::size(OldSizes))) return BinCode::Failed;
     std::string label = Record::ReadText(stream);
     if (version < 3) ReplaceOldLabel(label);
     float minimum = 0.0f, maximum = 0.0f;
@@ -129,18 +130,18 @@ int GCloudExtraDataContainer::LoadFromExternalFile(IO::ReadWrite& stream, Thermo
         Log::Warn("Values of the unknown type \"{}\" are left out of a cloud", label.substr(0, 100));
         return Unregistered;
     }
-    if (!ExtraData::Details::GetCloudExtraDataPolicy(typeId)) return 1;
+    if (!ExtraData::Details::GetCloudExtraDataPolicy(typeId)) return BinCode::Failed;
     SetTypePID(typeId);
     m_Minimum = minimum;
     m_Maximum = maximum;
     if (!m_Policy->IsSerializedByValue()) {
         Record::Expect(stream.ExtendReadBin(count, m_Elements, progress));
-        return 0;
+        return BinCode::Done;
     }
     for (std::uint32_t i = 0; i < count; ++i) {
         Record::Expect(int(m_Policy->BinaryRead(m_Policy->NewElement(m_Elements), stream)));
     }
-    return 0;
+    return BinCode::Done;
 }
 
 // ---- The containers of a subset
@@ -161,7 +162,7 @@ void Take(GCloudExtraDataSetTable& table, const Container& container, GCloudSubs
 int GCloudExtraDataSetTable::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message) const {
     constexpr Versions TableVersions[] = {{1, -1}, {2, 5}};
     auto* const policy = IO::ReadWrite::GetOrCreatePolicy<GCloudReadWritePolicy>(stream);
-    if (!policy) return 1;
+    if (!policy) return BinCode::Failed;
     WriteVersion(stream, TableVersions);
     Write(stream, std::uint32_t(m_Containers.size()));
     for (const Container& container : m_Containers) {
@@ -172,7 +173,7 @@ int GCloudExtraDataSetTable::SaveInExternalFile(IO::ReadWrite& stream, Thermomet
         if (const int result = container->SaveInExternalFile(stream, &part, message); result != 0) return result;
         if (container->GetNumber() > 0) policy->SetCloudDataContainerAsSaved(container);
     }
-    return 0;
+    return BinCode::Done;
 }
 
 int GCloudExtraDataSetTable::SaveInExternalFileNoVersion(IO::ReadWrite& stream, Thermometer* progress,
@@ -182,7 +183,7 @@ int GCloudExtraDataSetTable::SaveInExternalFileNoVersion(IO::ReadWrite& stream, 
         Thermometer part(1.0 / double(m_Containers.size()), progress);
         if (const int result = container->SaveInExternalFile(stream, &part, message); result != 0) return result;
     }
-    return 0;
+    return BinCode::Done;
 }
 
 namespace {
@@ -200,14 +201,14 @@ std::uint32_t ReadCount(IO::ReadWrite& stream) {
 int GCloudExtraDataSetTable::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message,
                                                   GCloudSubset* subset) {
     auto* const policy = IO::ReadWrite::GetOrCreatePolicy<GCloudReadWritePolicy>(stream);
-    if (!policy) return 1;
+    if (!policy) return BinCode::Failed;
     const auto version = Read<std::uint32_t>(stream);
-    if (version != 1 && version != 2) return 3;
+    if (version != 1 && version != 2) return BinCode::Skipped;
     const std::uint32_t count = ReadCount(stream);
     for (std::uint32_t i = 0; i < count; ++i) {
         const auto isNew = Read<std::uint32_t>(stream);
         const auto id = Read<std::uint64_t>(stream);
-        if (isNew > 1) return 1;
+        if (isNew > 1) return BinCode::Failed;
         Container container;
         if (isNew) {
             container = std::make_shared<GCloudExtraDataContainer>();
@@ -217,11 +218,11 @@ int GCloudExtraDataSetTable::LoadFromExternalFile(IO::ReadWrite& stream, Thermom
             policy->AddToContainerMap(id, container);  // also a skipped one: other subsets may name it
         } else {
             container = policy->GetFromContainerMap(id);
-            if (!container) return 1;
+            if (!container) return BinCode::Failed;
         }
         Take(*this, container, subset);
     }
-    return 0;
+    return BinCode::Done;
 }
 
 int GCloudExtraDataSetTable::LoadFromExternalFileNoVersion(IO::ReadWrite& stream, Thermometer* progress, char* message,
@@ -234,7 +235,7 @@ int GCloudExtraDataSetTable::LoadFromExternalFileNoVersion(IO::ReadWrite& stream
         if (result != 0 && result != Unregistered) return result;
         Take(*this, container, subset);
     }
-    return 0;
+    return BinCode::Done;
 }
 
 void GCloudExtraDataSetTable::OldVersion_AddExtradata(const GCloudExtraDataSetTable& legacy, GCloudSubset* subset) {

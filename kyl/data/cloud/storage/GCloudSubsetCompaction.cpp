@@ -148,7 +148,7 @@ void GCloudSubset::Compact(const Subsets& subsets, const Subsets* kept, General:
     std::vector<std::unique_ptr<ScopeOctreeRegen>> scopes;
     General::ThermProgress steps(progress, double(subsets.size()));
     for (GCloudSubset* const subset : subsets) {
-        steps.Progress(1.0, 3);  // a stop between two groups leaves all of them sound
+        steps.Progress(1.0, ProgressMode::Increment);  // a stop between two groups leaves all of them sound
         if (done.count(subset)) continue;
         const Subsets group = subset->GetAllSubsetSharingData(true);
         LightTableOfBit used(subset->GetTotalNumber());

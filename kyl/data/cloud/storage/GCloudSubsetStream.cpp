@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
+#include "kyl/data/GComp.h"
 #include "kyl/foundation/Record.h"
 #include "kyl/platform/Progress.h"
 
@@ -25,7 +26,8 @@ double HalfOfShare(std::size_t count, std::uint64_t cloudPointCount) {
 }
 
 int ReadBits(IO::ReadWrite& stream, std::uint32_t version, Collection::LightTableOfBit& bits) {
-    if (version >= 6 && Read<std::uint32_t>(stream) > 1) return 3;  // both kinds of table are stored alike
+    if (version >= 6 && Read<std::uint32_t>(stream) > 1)
+        return BinCode::Skipped;  // both kinds of table are stored alike
     return bits.LoadFromExternalFile(stream, nullptr, nullptr);
 }
 
@@ -35,7 +37,7 @@ int GCloudSubset::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progres
                                      std::uint64_t cloudPointCount) const {
     auto* const policy = IO::ReadWrite::GetOrCreatePolicy<GCloudReadWritePolicy>(stream);
     const auto stored = std::uint32_t(m_Bits.size());
-    if (!policy || stored != m_Bits.size()) return 1;
+    if (!policy || stored != m_Bits.size()) return BinCode::Failed;
     const std::uint32_t version = WriteVersion(stream, SubsetVersions);
     Write(stream, m_Matrix);
     if (version < 5) Write(stream, GPointDouble(), GPointDouble());
@@ -69,9 +71,9 @@ int GCloudSubset::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progres
 int GCloudSubset::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message,
                                        std::uint64_t cloudPointCount) {
     auto* const policy = IO::ReadWrite::GetOrCreatePolicy<GCloudReadWritePolicy>(stream);
-    if (!policy) return 1;
+    if (!policy) return BinCode::Failed;
     const auto version = Read<std::uint32_t>(stream);
-    if (version < 1 || version > 8) return 3;
+    if (version < 1 || version > 8) return BinCode::Skipped;
     Matrix3x4 matrix = m_Matrix;
     GVector3 auxiliaryVector = m_AuxiliaryVector;
     if (version >= 2) {
@@ -88,9 +90,9 @@ int GCloudSubset::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progr
     std::shared_ptr<GCloudData> data;
     if (isNew == 0) {
         data = policy->GetFromMap(id);
-        if (!data) return 1;
+        if (!data) return BinCode::Failed;
     } else {
-        if (isNew > 1 || (version < 8 && Read<std::uint32_t>(stream) > 1)) return 1;
+        if (isNew > 1 || (version < 8 && Read<std::uint32_t>(stream) > 1)) return BinCode::Failed;
         data = std::make_shared<GCloudData>(0, true);
     }
     if (isNew == 1 && stored > 0) {
@@ -107,10 +109,10 @@ int GCloudSubset::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progr
     if (selected > 0) {
         if (const int result = ReadBits(stream, version, bits); result != 0) return result;
         // Too few bits would take memory that the stream hasn't paid for, once in each subset of the block.
-        if (bits.size() != policy->GetLengthAsRead(id)) return 1;
+        if (bits.size() != policy->GetLengthAsRead(id)) return BinCode::Failed;
     }
     // The block may have grown since another cloud brought it.
-    if (bits.size() > data->GetTotalNumber() || bits.GetNumberOnBits() != selected) return 1;
+    if (bits.size() > data->GetTotalNumber() || bits.GetNumberOnBits() != selected) return BinCode::Failed;
     bits.Resize(data->GetTotalNumber());
 
     Release();
@@ -129,7 +131,7 @@ int GCloudSubset::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progr
     }
     UpdateClosed();
     InvalidateCache();
-    return 0;
+    return BinCode::Done;
 }
 
 }  // namespace kyl::Data::Cloud

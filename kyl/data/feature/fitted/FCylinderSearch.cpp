@@ -24,11 +24,11 @@ using Selection::SelMask;
 
 namespace {
 
-enum LineResult { AlongInside = 0, PassesBy = 1, Touches = 2, Crosses = 3 };  // of IntLine3DCylinder
-enum SearchResult : short { None = 0, Nearest = 1, Crossing = 2 };            // of GetClosestProjPoint
+using LineResult = FCylinder::LineResult;
+using SearchResult = FCylinder::SearchResult;
 
 struct Found {
-    SearchResult Result = None;
+    short Result = SearchResult::None;
     GPointDouble Point = {};
     double SquareDistance = 0.0;
 };
@@ -58,7 +58,8 @@ struct Search {
         if (found.Result && IsVisible(found.Point)) {
             return onCut.Result && onCut.SquareDistance < found.SquareDistance ? onCut : found;
         }
-        if (!Direction && IsBetweenEnds(P)) return {None, onCut.Point, onCut.Result ? onCut.SquareDistance : Far};
+        if (!Direction && IsBetweenEnds(P))
+            return {SearchResult::None, onCut.Point, onCut.Result ? onCut.SquareDistance : Far};
         return onCut.Result ? onCut : found;
     }
 
@@ -77,7 +78,7 @@ private:
     Found FindOnRim(const FCircle& rim, const GCompSelClippingPlane* planes) const {
         GPointDouble q;
         if (!rim.GetClosestProjPoint(P, Direction, 0.0, nullptr, &q, Direction ? View : nullptr, planes)) return {};
-        return {Nearest, q, SquareDistanceOf(q)};
+        return {SearchResult::Nearest, q, SquareDistanceOf(q)};
     }
     Found FindOnRimBeside(const GPointDouble& q) const {
         return FindOnRim(PlaceOf(q) < 0.0 ? Cylinder.GetBaseCircle() : Cylinder.GetTopCircle(), nullptr);
@@ -88,19 +89,24 @@ private:
         return !top.Result || (base.Result && base.SquareDistance < top.SquareDistance) ? base : top;
     }
 
-    Found FindNearPoint() const { return IsBetweenEnds(P) ? Found{Nearest, OnSide(Cylinder, P)} : FindOnRimBeside(P); }
+    Found FindNearPoint() const {
+        return IsBetweenEnds(P) ? Found{SearchResult::Nearest, OnSide(Cylinder, P)} : FindOnRimBeside(P);
+    }
 
     Found FindNearRay() const {
         GPointDouble first, second;
         const int result = Cylinder.IntLine3DCylinder(first, second, P, *Direction);
-        if (result == PassesBy) {
+        if (result == LineResult::PassesBy) {
             if (!IsBetweenEnds(first)) return FindOnRims(nullptr);
-            return View && Dot(first - P, *View) <= 0.0 ? Found() : Found{Nearest, first, SquareDistanceOf(first)};
+            return View && Dot(first - P, *View) <= 0.0 ? Found()
+                                                        : Found{SearchResult::Nearest, first, SquareDistanceOf(first)};
         }
-        if (result == Touches) return IsBetweenEnds(first) ? Found{Nearest, first} : FindOnRimBeside(first);
-        if (result == Crosses) {
+        if (result == LineResult::Touches)
+            return IsBetweenEnds(first) ? Found{SearchResult::Nearest, first} : FindOnRimBeside(first);
+        if (result == LineResult::Crosses) {
             for (const GPointDouble& q : {first, second}) {
-                if (IsBetweenEnds(q) && IsVisible(q) && (!View || Dot(q - P, *View) >= 0.0)) return {Crossing, q};
+                if (IsBetweenEnds(q) && IsVisible(q) && (!View || Dot(q - P, *View) >= 0.0))
+                    return {SearchResult::Crossing, q};
             }
         }
         return FindOnRims(Planes);
@@ -128,7 +134,7 @@ private:
         if (View) input.ScreenNormal = *View;
         const auto [output, exitCode] = ProjectPointOnClosestMultiline::Compute(input);
         if (exitCode != ProjectPointOnClosestMultiline::ExitCode::Success) return {};
-        return {Nearest, output.ProjectedPoint, SquareDistanceOf(output.ProjectedPoint)};
+        return {SearchResult::Nearest, output.ProjectedPoint, SquareDistanceOf(output.ProjectedPoint)};
     }
 };
 
@@ -144,7 +150,7 @@ std::optional<GPointDouble> PickSide(const FCylinder& cylinder, const Selection:
     if (pick.m_ProjDir && std::abs(Dot(*pick.m_ProjDir, cylinder.Normal)) > 1.0 - 1e-15) return {};
     const Found found =
         Search{cylinder, pick.m_Point, OrNull(pick.m_ProjDir), OrNull(pick.m_ScreenNormal), pick.m_ClippingPlane}.Run();
-    if (!found.Result || (found.Result == Nearest && Misses(pick, found.Point, 0.0))) return {};
+    if (!found.Result || (found.Result == SearchResult::Nearest && Misses(pick, found.Point, 0.0))) return {};
     return found.Point;
 }
 
@@ -171,19 +177,19 @@ int FCylinder::IntLine3DCylinder(GPointDouble& first, GPointDouble& second, cons
     const double distance = Across(*this, pass - Center).Length();
     if (distance >= Radius) {
         first = second = distance == Radius ? pass : OnSide(*this, pass);
-        return distance == Radius ? Touches : PassesBy;
+        return distance == Radius ? LineResult::Touches : LineResult::PassesBy;
     }
-    if (isAlongAxis) return AlongInside;
+    if (isAlongAxis) return LineResult::AlongInside;
     const GVector3 half = std::sqrt((Radius - distance) * (Radius + distance)) / heading.Length() * direction;
     first = pass - half;
     second = pass + half;
-    return Crosses;
+    return LineResult::Crosses;
 }
 
 short FCylinder::GetClosestProjPoint(const GPointDouble& p, const GVector3* direction, double* squareDistance,
                                      GPointDouble* closest, const GVector3* view,
                                      const GCompSelClippingPlane* clippingPlanes) const {
-    if (!IsInitialized()) return None;
+    if (!IsInitialized()) return SearchResult::None;
     const Found found = Search{*this, p, direction, view, clippingPlanes}.Run();
     if (found.Result || found.SquareDistance > 0.0) {  // the latter: hidden, with the nearest cut in its place
         if (squareDistance) *squareDistance = found.SquareDistance;

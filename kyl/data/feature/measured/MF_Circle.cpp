@@ -12,14 +12,7 @@ namespace {
 const RegisterComponent<MF_Circle> Registration(StoredType::MeasuredCircle);
 
 // Of GCloud::BestCircle and BestCircularity.
-enum FitFlag : unsigned {
-    KeepRadius = 1,
-    KeepCenter = 2,
-    KeepNormal = 4,
-    StartFromRadius = 8,
-    StartFromCenter = 16,
-    InPlane = 128
-};
+using Flag = GCloud::CircleFit;
 
 bool HasSeveralCircles(const std::unique_ptr<GGroup>& table) { return table && table->getCircleNumber() >= 2; }
 
@@ -47,13 +40,14 @@ int MF_Circle::Fit(PointCloud* rejected, Thermometer* progress) {
     if (!byCircularity && CreateMethod != MF_CreateMethod_Circle::LeastSquares) return 0;
 
     return FitActual<FCircle>(*this, 3, [&](FCircle& actual, const GCloud& points, PointCloud& kept) {
-        unsigned flags = byCircularity ? InPlane : 0u;
+        unsigned flags = byCircularity ? GCloud::CircularityFit::RejectingInPlane : 0u;
         GVector3 normal;
-        double ring[4] = {}, &radius = ring[3];
+        double ring[4] = {}, &radius = ring[GCloud::Ring::Mean];
         if (const FCircle* const nominal = getNominal()) {
-            if (IsRadiusFixed) flags |= KeepRadius | StartFromRadius * byCircularity, radius = nominal->Radius;
-            if (IsCenterFixed) flags |= KeepCenter | StartFromCenter * byCircularity, actual.Center = nominal->Center;
-            if (IsNormalFixed) flags |= KeepNormal, normal = nominal->Normal;
+            if (IsRadiusFixed) flags |= Flag::KeepRadius | Flag::FromRadius * byCircularity, radius = nominal->Radius;
+            if (IsCenterFixed)
+                flags |= Flag::KeepCentre | Flag::FromCentre * byCircularity, actual.Center = nominal->Center;
+            if (IsNormalFixed) flags |= Flag::KeepNormal, normal = nominal->Normal;
         }
         const unsigned rejectCount = WholeCount(RejectedPointCount);
         double largest = 0.0, rootMeanSquare = 0.0;

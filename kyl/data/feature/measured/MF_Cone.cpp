@@ -66,7 +66,7 @@ int MF_Cone::Fit(PointCloud* rejected, Thermometer* progress) {
     double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
     const int result = points.BestCone(0, narrowEnd, axis, radius, angle, length, largest, deviation, progress,
                                        WholeCount(RejectedPointCount), ConvertIfGiven(rejected), &kept.Convert());
-    if (result == 3) return result;
+    if (result == GCloud::FitResult::NullVector) return result;
 
     if (!getResult()) ActualFeature = std::make_unique<FCone>();
     SetCenter(MF_ACTUAL, narrowEnd);

@@ -13,7 +13,8 @@ namespace {
 const RegisterComponent<MF_Cylinder> Registration(StoredType::MeasuredCylinder);
 
 // Of GCloud::BestCylinder.
-enum FitFlag : unsigned { KeepRadius = 1, KeepStart = 4, KeepDirection = 16, StartFromAll = 2 | 8 | 32 };
+using Flag = GCloud::CylinderFit;
+constexpr unsigned StartFromAll = Flag::FromRadius | Flag::FromPoint | Flag::FromDirection;
 
 struct Attempt {
     FCylinder Cylinder;
@@ -39,7 +40,8 @@ Attempt FindBest(const GCloud& points, unsigned rejectCount, unsigned fixed, con
     constexpr double ClearlyBetter = 0.99;
     const Attempt near =
         nominal.IsInitialized() ? TryFit(points, rejectCount, fixed | StartFromAll, nominal) : Attempt();
-    if (near.Result == 0 && (near.Rms <= Math::Utility::s_AbsoluteAccuracy || (fixed & KeepDirection))) return near;
+    if (near.Result == 0 && (near.Rms <= Math::Utility::s_AbsoluteAccuracy || (fixed & Flag::KeepDirection)))
+        return near;
     const Attempt free = TryFit(points, rejectCount, fixed, nominal);
     return near.Result != 0 || (free.Result == 0 && free.Rms < ClearlyBetter * near.Rms) ? free : near;
 }
@@ -66,7 +68,8 @@ int MF_Cylinder::ExtractCloud() {
 int MF_Cylinder::Fit(PointCloud* rejected) {
     const unsigned rejectCount =
         CreateMethod == MF_CreateMethod_Cylinder::LeastSquares ? WholeCount(RejectedPointCount) : 0;
-    const unsigned fixed = KeepRadius * IsRadiusFixed | KeepStart * IsCenterFixed | KeepDirection * IsNormalFixed;
+    const unsigned fixed =
+        Flag::KeepRadius * IsRadiusFixed | Flag::KeepPoint * IsCenterFixed | Flag::KeepDirection * IsNormalFixed;
     return FitActual<FCylinder>(*this, 3, [&](FCylinder& actual, const GCloud& points, PointCloud& kept) {
         const FCylinder* const nominal = getNominal();
         Attempt best = FindBest(points, rejectCount, nominal ? fixed : 0, nominal ? *nominal : FCylinder());

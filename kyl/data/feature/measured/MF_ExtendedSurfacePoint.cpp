@@ -25,7 +25,7 @@ MF_ExtendedSurfacePoint& MF_ExtendedSurfacePoint::operator=(const MF_ExtendedSur
 }
 
 int MF_ExtendedSurfacePoint::ExtractCloud() {
-    if (!MeasuredOnTable) return 2;
+    if (!MeasuredOnTable) return MeasureResult::TooFewPoints;
     PointCloud points;
     if (MeasuredOnTable->insertPointInCloud(points, 0) != 0) return 1;
     MeasuredCloud = points;

@@ -73,10 +73,10 @@ void ReadTagged(FieldStream& fields, std::variant<Kinds...>& tagged) {
 bool OwnsMembers(const std::unique_ptr<GGroup>& table) { return table && table->m_Del == 1; }
 
 void ReadTable(FieldStream& fields, std::unique_ptr<GGroup>& table) {
-    table = std::make_unique<GGroup>(1);
+    table = std::make_unique<GGroup>(GGroup::Deletes::All);
     const IO::FileBlocRead header(fields.GetStream());
     const int result = table->BinRead(fields.GetStream(), fields.GetProgress(), nullptr);
-    table->setRecursiveM_Del(1);  // whatever the stream says: nobody else knows the members
+    table->setRecursiveM_Del(GGroup::Deletes::All);  // whatever the stream says: nobody else knows the members
     fields.Check(result);
 }
 
@@ -184,7 +184,7 @@ int MFeature::SaveBFC(const KylString& path, const Collection::TableSimpleOf<MFe
     IO::Replacement replacement(path);
     IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWrite);
     IO::ReadWrite stream;
-    if (!stream.InitWriteTo(file)) return 3;
+    if (!stream.InitWriteTo(file)) return FileResult::NotCreated;
 
     FieldStream fields(stream, FileVersion, BaseForm.OnShortWrite);
     fields.Write(std::string(FileSignature), FileVersion, General::Utilities::GetBuildDate(),
@@ -200,7 +200,7 @@ int MFeature::LoadBFC(const KylString& path, Collection::TableSimpleOf<MFeature>
                       char*) {
     IO::FileContainer file(path, IO::EFileOpenMode::BinaryRead);
     IO::ReadWrite stream;
-    if (!stream.InitReadFrom(file)) return 2;
+    if (!stream.InitReadFrom(file)) return FileResult::NotOpened;
 
     FieldStream fields(stream, FileVersion, BaseForm.OnShortRead);
     if (fields.Next<std::string>() != FileSignature) return 1;
@@ -215,7 +215,7 @@ int MFeature::LoadBFC(const KylString& path, Collection::TableSimpleOf<MFeature>
         GComp* component = nullptr;
         const int result = IGCompFactory::GetInstance()->ReadComponent(stream, type, component, &share);
         std::unique_ptr<GComp> owner(component);
-        if (auto* const group = dynamic_cast<GGroup*>(component)) group->setRecursiveM_Del(1);
+        if (auto* const group = dynamic_cast<GGroup*>(component)) group->setRecursiveM_Del(GGroup::Deletes::All);
         if (result != BinCode::Done) return result;
         auto* const feature = dynamic_cast<MFeature*>(component);
         if (!feature) return 1;

@@ -84,13 +84,13 @@ void GTetrah::PointVerticesHere() {
 int GTetrah::Init(TetraVertex& a, TetraVertex& b, TetraVertex& c, TetraVertex& d, bool linkVertices) {
     GVector3 normal;
     double height;
-    if (normal.VectProdParal(b.Position - a.Position, c.Position - a.Position)) return 1;
-    if (GVector3::ProdScalPerp(height, normal, d.Position - a.Position)) return 2;
+    if (normal.VectProdParal(b.Position - a.Position, c.Position - a.Position)) return Shape::OnLine;
+    if (GVector3::ProdScalPerp(height, normal, d.Position - a.Position)) return Shape::Flat;
     const int side = Predicates::Orient(a.Position, b.Position, c.Position, d.Position);
-    if (side == 0) return 2;
+    if (side == 0) return Shape::Flat;
     SetVertices(&a, side > 0 ? &c : &b, side > 0 ? &b : &c, &d);
     if (linkVertices) PointVerticesHere();
-    return 0;
+    return Shape::Solid;
 }
 
 int GTetrah::Init(const GTetFace& face, TetraVertex* apex) {
@@ -184,7 +184,7 @@ int GTetrah::WhereIsPoint(const GPointDouble& p, double tolerance, double& minSq
         if (squareDistance <= squareTolerance)
             on |= 1u << f;
         else if (height > 0.0)
-            return 15;
+            return Location::Outside;
     }
     return places[on];
 }
@@ -243,13 +243,15 @@ bool GTetrah::IsOnEdge(const GPointDouble& p) const {
 
 bool GTetrah::IsTriangleContained(const Triangle& t) const {
     for (int i = 0; i < 3; ++i)
-        if (IsInside(t.Corner(i), 1)) return true;
+        if (IsInside(t.Corner(i), Region::Closed)) return true;
     for (int f = 0; f < 4; ++f) {
         GPointDouble out[2];
         const int meeting = Math::Intersection::IntTriTri(
             {GetVertex2(f, 0)->Position, GetVertex2(f, 1)->Position, GetVertex2(f, 2)->Position},
             {t.Corner(0), t.Corner(1), t.Corner(2)}, out);
-        if (meeting == 1 || meeting == 2) return true;
+        if (meeting == Math::Intersection::TriangleContact::Point ||
+            meeting == Math::Intersection::TriangleContact::Segment)
+            return true;
     }
     return false;
 }

@@ -6,21 +6,21 @@ namespace kyl::Data::Surface {
 void GPolyhedron::UpdateCompressedNormal(int mode) const {
     namespace Toolbox = Algo::PolyhedronToolbox;
     switch (mode) {
-        case 0:
+        case NormalUpdate::Triangles:
             return Toolbox::UpdateTrianglesCompressedNormal(Triangles, 0);
-        case 4:
+        case NormalUpdate::MissingTriangles:
             return Toolbox::UpdateTrianglesCompressedNormal(Triangles, 1);
-        case 1:
+        case NormalUpdate::ClearTriangles:
             return Toolbox::ResetTrianglesCompressedNormal(Triangles);
-        case 2:
+        case NormalUpdate::ClearVertices:
             return Toolbox::ResetVerticesCompressedNormal(Vertices);
-        case 3:
+        case NormalUpdate::ClearBoth:
             Toolbox::ResetTrianglesCompressedNormal(Triangles);
             return Toolbox::ResetVerticesCompressedNormal(Vertices);
-        case 5:
-        case 6:
-        case 7:
-            return Toolbox::UpdateVerticesCompressedNormal(Triangles, Vertices, mode - 5);
+        case NormalUpdate::Vertices:
+        case NormalUpdate::VerticesAndTriangles:
+        case NormalUpdate::MissingVertices:
+            return Toolbox::UpdateVerticesCompressedNormal(Triangles, Vertices, mode - NormalUpdate::Vertices);
         default:
             return;
     }

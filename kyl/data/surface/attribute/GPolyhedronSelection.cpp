@@ -10,8 +10,6 @@ using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
-constexpr int TrianglesBit = 1, VerticesBit = 2;
-
 template <class Element, class F>
 void ForEach(const Collection::TableIndexOf<Element>& table, const F& f) {
     ParallelForEach(MakeBlockedRange(table), [&f](Element* e) {
@@ -24,8 +22,9 @@ void Select(Triangle& t, bool on) {
 }
 
 void SelectAll(GPolyhedron& mesh, int which, bool on) {
-    if (which & VerticesBit) ForEach(mesh.Vertices, [on](MeshVertex& v) { v.SetAttribSelect(on); });
-    if (which & TrianglesBit) ForEach(mesh.Triangles, [on](Triangle& t) { Select(t, on); });
+    if (which & GPolyhedron::SelectionMarks::Vertices)
+        ForEach(mesh.Vertices, [on](MeshVertex& v) { v.SetAttribSelect(on); });
+    if (which & GPolyhedron::SelectionMarks::Triangles) ForEach(mesh.Triangles, [on](Triangle& t) { Select(t, on); });
 }
 
 }  // namespace

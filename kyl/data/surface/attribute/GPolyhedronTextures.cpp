@@ -15,7 +15,7 @@ using Texture::TextureType;
 
 namespace {
 
-constexpr std::uint16_t NoTexture = 0xFFFF;
+constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 
 // Gives every triangle the texture number that f makes of its present one.
 template <class F>

@@ -120,7 +120,7 @@ public:
     }
 
     void SetBorderNormal(MeshVertex& v, const GVector3& normal) {  // the mesh's own vertex gets it in the end
-        v.SetCompressedNormal(normal, 1);
+        v.SetCompressedNormal(normal, MeshVertex::NormalKind::FromTriangles);
         m_Attribs[v.TableIndex] = v.Attrib;
     }
 
@@ -173,7 +173,9 @@ Border TraceBorder(const GPolyhedron& mesh) {
                 isMet[3 * std::size_t{t->TableIndex} + edge] = true;
                 border.Vertices.push_back(t->Vertex[NextCorner(edge)]);
                 border.Length += (t->Corner(NextCorner(edge)) - t->Corner(edge)).Length();
-                if (NextFacetOnContour(t, edge, short(NextCorner(edge)), t, edge, corner, nullptr, 2) != 0) break;
+                if (NextFacetOnContour(t, edge, short(NextCorner(edge)), t, edge, corner, nullptr,
+                                       BorderWalkMode::AcceptNoDamage) != BorderWalkResult::Found)
+                    break;
             }
         }
     }
@@ -303,14 +305,14 @@ unsigned CountRings(const GPolyhedron& mesh, unsigned most) {
 void Curve(GPolyhedron& mesh, PointCloud& samples, double tension, double edge, General::ThermProgress& steps) {
     const unsigned iterations = 8 + unsigned(std::min(std::abs((tension - 1.0) * 3.0), 32767.0));
     PullOnto(mesh, samples, 1e36f);
-    steps.Progress(2, 2);
+    steps.Progress(2, ProgressMode::Increment);
     RelaxBesideFolds(mesh, iterations);
     Subdivide(mesh, edge);
     Relax(mesh, iterations);
-    steps.Progress(3, 2);
+    steps.Progress(3, ProgressMode::Increment);
 
     PullOnto(mesh, samples, float(edge / 2.0));
-    steps.Progress(2, 2);
+    steps.Progress(2, ProgressMode::Increment);
     const unsigned last = CountRings(mesh, std::min(iterations, 20u)), withFlips = std::min(last / 2, 3u);
     Algo::Polish::OldMeshSmoothing(mesh, 1.0, last - withFlips, 2, 1e30, -1, 0.0, nullptr, 61.0, 60.0);
     Algo::Polish::OldMeshSmoothing(mesh, 1.0, withFlips, 2, 1e30, 1, 0.1, nullptr, 61.0, 60.0);
@@ -327,20 +329,20 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     if (!(border.Length > 0.0 && std::isfinite(border.Length))) return 1;
     const double borderEdge = border.Length / double(border.Vertices.size());
     if (border.Vertices.size() > ShortBorder) SmoothBorderNormals(patch, border.Vertices);
-    steps.Progress(1, 2);
+    steps.Progress(1, ProgressMode::Increment);
 
     const bool isCurved = tension != OnlyRefine && tension != double(float(OnlyRefine));
     PointCloud samples = isCurved ? SampleEnough(patch.Copy, tension, borderEdge) : PointCloud();
-    steps.Progress(2, 2);
+    steps.Progress(2, ProgressMode::Increment);
 
     GPointDouble low, high;
     patch.Copy.GetBoundingBox(low, high);
     const double diagonal = (high - low).Length(), edge = std::max(borderEdge, diagonal / MostEdgesAcross);
     Refine(patch.Copy, diagonal, edge);
-    steps.Progress(3, 2);
+    steps.Progress(3, ProgressMode::Increment);
     if (isCurved) Curve(patch.Copy, samples, tension, edge, steps);
 
-    steps.Progress(14, 1);  // the last chance to stop
+    steps.Progress(14, ProgressMode::Position);  // the last chance to stop
     triangles.clear();
     patch.PutIn(search);
     return 0;

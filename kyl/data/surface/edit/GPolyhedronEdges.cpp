@@ -138,37 +138,37 @@ void GPolyhedron::RefreshFreeEdge(Triangle& t, int edge) {
 }
 
 int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
-    enum { Done = 0, NoNeighbours = 1, Forbidden = 2, Flat = 3, BrokenLinks = 4 };
-    enum { KeepOctree = 1, ListAsInserted = 2, UnlessWithScratch = 0x10 };
     constexpr double SmallestSine = double(0.0001f);
-    if (!t1 || !t2) return NoNeighbours;
+    if (!t1 || !t2) return SwitchResult::NoNeighbours;
     const int edge1 = EdgeTo(*t1, *t2), edge2 = EdgeTo(*t2, *t1);
-    if (!HaveCommonEdge(*t1, edge1, *t2, edge2)) return NoNeighbours;
-    if (t1->GetAttribEdge(edge1) || t2->GetAttribEdge(edge2)) return Forbidden;
+    if (!HaveCommonEdge(*t1, edge1, *t2, edge2)) return SwitchResult::NoNeighbours;
+    if (t1->GetAttribEdge(edge1) || t2->GetAttribEdge(edge2)) return SwitchResult::Forbidden;
 
     const MeshVertex *const c = t1->Vertex[PreviousCorner(edge1)], *const d = t2->Vertex[PreviousCorner(edge2)];
     bool areJoined = false;
     const auto state = WalkFan(t1, c, [&](const Triangle& t, int) { areJoined |= t.FindVertexIndex(d) >= 0; });
-    if (state == TriangleFanCursor::State::Broken) return BrokenLinks;
-    if (areJoined) return Forbidden;
+    if (state == TriangleFanCursor::State::Broken) return SwitchResult::BrokenLinks;
+    if (areJoined) return SwitchResult::Forbidden;
     const GVector3 diagonal = c->Position - d->Position;
     for (const GVector3& side : {d->Position - t1->Corner(edge1), c->Position - t2->Corner(edge2)})
-        if (GVector3().VectProdParal(side, diagonal, SmallestSine)) return Flat;
+        if (GVector3().VectProdParal(side, diagonal, SmallestSine)) return SwitchResult::Flat;
 
     GPolyhedron* const mesh = t1->Owner;
-    auto* const octree = mesh && flags & KeepOctree
+    auto* const octree = mesh && flags & SwitchFlag::KeepOctree
                              ? mesh->OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)
                              : nullptr;
-    const auto isInOctree = [&](const Triangle* t) { return octree && !(flags & UnlessWithScratch && t->Scratch); };
+    const auto isInOctree = [&](const Triangle* t) {
+        return octree && !(flags & SwitchFlag::UnlessWithScratch && t->Scratch);
+    };
     for (Triangle* const t : {t1, t2})
         if (isInOctree(t)) octree->RemoveTriangle(t);
     TurnEdge(*t1, edge1, *t2, edge2);
-    std::vector<Triangle*>* const list = mesh && flags & ListAsInserted ? mesh->Inserted : nullptr;
+    std::vector<Triangle*>* const list = mesh && flags & SwitchFlag::ListAsInserted ? mesh->Inserted : nullptr;
     for (Triangle* const t : {t1, t2}) {
         if (isInOctree(t)) octree->InsertTriangle(t);
         if (list && std::find(list->begin(), list->end(), t) == list->end()) list->push_back(t);
     }
-    return Done;
+    return SwitchResult::Done;
 }
 
 // ---- Along borders ----
@@ -178,9 +178,6 @@ namespace {
 
 constexpr int LongestTurn = 10'000;                   // steps around a vertex; more is a loop that misses its start
 constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
-
-enum WalkMode : short { CutLinks = 0, CompleteLinks = 1, AcceptNoDamage = 2 };
-enum WalkResult : short { Found = 0, NoBorder = 1, NoBorderButMended = 2, Unfit = 3 };
 
 // The edge at a corner by which a turn around it goes on, when it came by the other one; -1 when that isn't at it.
 int OtherEdgeAt(int corner, int edge) {
@@ -236,7 +233,7 @@ int MendLink(Triangle& t, int edge, short mode, bool& isCompleted) {
         for (int i = 0; i < 2; ++i)
             if (n.Vertex[corners[i]] != ends[i]) UnifyVertices(n, ends[i], n.Vertex[corners[i]]);
         if (n.Neighbor[back] == &t) return back;
-        if (!n.Neighbor[back] && mode == CompleteLinks) {
+        if (!n.Neighbor[back] && mode == BorderWalkMode::CompleteLinks) {
             n.Neighbor[back] = &t;
             isCompleted = true;
             return back;
@@ -252,25 +249,25 @@ int MendLink(Triangle& t, int edge, short mode, bool& isCompleted) {
 short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triangle*& nextTriangle,
                          signed char& nextEdge, signed char& nextVertex, Collection::TableSimpleOf<Triangle>* passed,
                          short mode) {
-    if (!start || vertex < 0 || vertex > 2 || edge < 0 || edge > 2) return Unfit;
+    if (!start || vertex < 0 || vertex > 2 || edge < 0 || edge > 2) return BorderWalkResult::Unfit;
     auto* t = const_cast<Triangle*>(start);
     int corner = vertex, crossing = OtherEdgeAt(corner, edge);
-    if (crossing < 0) return Unfit;
+    if (crossing < 0) return BorderWalkResult::Unfit;
 
     bool isCompleted = false;
     for (int steps = 0; t->Neighbor[crossing]; ++steps) {
         if (steps == LongestTurn || (steps > 0 && t == start && corner == vertex))
-            return isCompleted ? NoBorderButMended : NoBorder;
+            return isCompleted ? BorderWalkResult::NoBorderButMended : BorderWalkResult::NoBorder;
         if (steps > 0 && passed) passed->Add(t);
 
         const MeshVertex* const pivot = t->Vertex[corner];
         Triangle* const n = t->Neighbor[crossing];
         int back = EdgeBack(*t, crossing, *n), there = n->FindVertexIndex(pivot);
         const bool runsOn = there >= 0 && back >= 0 && OtherEdgeAt(there, back) >= 0;
-        if (mode == AcceptNoDamage) {
+        if (mode == BorderWalkMode::AcceptNoDamage) {
             if (!runsOn || n->Vertex[back] != t->Vertex[NextCorner(crossing)] ||
                 n->Vertex[NextCorner(back)] != t->Vertex[crossing])
-                return Unfit;
+                return BorderWalkResult::Unfit;
         } else if (!runsOn) {
             back = MendLink(*t, crossing, mode, isCompleted);
             if (back < 0) break;
@@ -283,7 +280,7 @@ short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triang
     nextTriangle = t;
     nextEdge = static_cast<signed char>(crossing);
     nextVertex = static_cast<signed char>(crossing == corner ? NextCorner(crossing) : crossing);
-    return Found;
+    return BorderWalkResult::Found;
 }
 
 int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance) {
@@ -292,11 +289,13 @@ int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance)
     auto edge = static_cast<signed char>(vertex), corner = static_cast<signed char>(NextCorner(vertex));
     // A border that was mended on the way may never come back to its start.
     for (std::size_t steps = t.Owner ? 3 * std::size_t{t.Owner->Triangles.size()} : LongestTurn; steps > 0; --steps) {
-        if (NextFacetOnContour(at, edge, corner, at, edge, corner, nullptr, CutLinks) != Found) return 0;
+        if (NextFacetOnContour(at, edge, corner, at, edge, corner, nullptr, BorderWalkMode::CutLinks) !=
+            BorderWalkResult::Found)
+            return 0;
         const MeshVertex* const v = at->Vertex[corner];
         if (v == start) return 0;
         if (at == &t) continue;
-        signed char where = 6;
+        signed char where = Triangle::Location::Nowhere;
         Math::Algebra::GVector3 normal;
         const double square = t.SquareDistPtTri(v->Position, where, normal, AnyDistance);
         if (where == -1 && square < distance * distance) return 1;

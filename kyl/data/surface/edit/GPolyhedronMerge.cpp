@@ -41,7 +41,7 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
     if (orient) {
         std::vector<GPolyhedron*> all(meshes.begin(), meshes.end());
         if (!Triangles.empty() && std::find(all.begin(), all.end(), this) == all.end()) all.push_back(this);
-        General::Thermometer part(double(0.95f), 1, progress);
+        General::Thermometer part(double(0.95f), ThermoShare::OfRest, progress);
         Orient_Private(all, nullptr, &part, 0.0);
     }
     General::ThermProgress steps(progress, meshes.size());
@@ -55,7 +55,7 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
         if (Textures[i]) textures.try_emplace(Textures[i]->CurrentPath, std::uint16_t(i));
 
     for (GPolyhedron* const mesh : meshes) {
-        steps.Progress(1.0, 3);
+        steps.Progress(1.0, ProgressMode::Increment);
         if (!mesh) continue;
         mesh->OptimStruct(Operation::Delete, WaitMode::Wait);
         pieceCount += mesh->m_NumberOfPieces;
@@ -63,18 +63,19 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
 
         std::vector<std::uint16_t> textureNumbers;
         for (const KylTexture* const texture : mesh->Textures) {
-            textureNumbers.push_back(0xFFFF);
+            textureNumbers.push_back(Triangle::NoTexture);
             if (!texture) continue;
             const auto known = textures.find(texture->CurrentPath);
             textureNumbers.back() = known != textures.end() ? known->second : AddTexture(texture->GetCopy());
-            if (textureNumbers.back() != 0xFFFF) textures.try_emplace(texture->CurrentPath, textureNumbers.back());
+            if (textureNumbers.back() != Triangle::NoTexture)
+                textures.try_emplace(texture->CurrentPath, textureNumbers.back());
         }
         // From the last one on, so that no element changes its slot on the way out.
         Triangles.Reallocate(std::size_t{Triangles.size()} + mesh->Triangles.size(), false);
         while (!mesh->Triangles.empty()) {
             Triangle* const t = mesh->Triangles.RemoveLast();
             if (!t) continue;
-            t->Texture = t->Texture < textureNumbers.size() ? textureNumbers[t->Texture] : 0xFFFF;
+            t->Texture = t->Texture < textureNumbers.size() ? textureNumbers[t->Texture] : Triangle::NoTexture;
             InsertInTable(t);
         }
         Vertices.Reallocate(std::size_t{Vertices.size()} + mesh->Vertices.size(), false);
@@ -181,8 +182,8 @@ std::unique_ptr<GPolyhedron> GPolyhedron::GetSubPolyUncompacted(
         }
         for (const MeshVertex* const v : t->Vertex) isUsed[v->TableIndex].store(1, std::memory_order_relaxed);
         auto copy = std::make_unique<Triangle>();
-        copy->CopyFrom(*t, withAttributes ? 1 | 8 : 1);
-        if (!withAttributes) copy->Texture = 0xFFFF;
+        copy->CopyFrom(*t, Triangle::CopyPart::Attributes | (withAttributes ? Triangle::CopyPart::ExtraData : 0u));
+        if (!withAttributes) copy->Texture = Triangle::NoTexture;
         copy->Owner = part.get();
         if (part->Triangles.ClaimElm(t->TableIndex, copy.get())) (void)copy.release();  // else t is listed twice
     });
@@ -191,7 +192,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::GetSubPolyUncompacted(
     ParallelForEach(Indices(Vertices), [&](std::size_t i) {
         if (!isUsed[i]) return;
         auto copy = std::make_unique<MeshVertex>();
-        copy->CopyFrom(*Vertices[i], 1 | 4);
+        copy->CopyFrom(*Vertices[i], MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
         part->Vertices.SetElm(i, copy.release());
     });
     ParallelForEach(Indices(Triangles), [&](std::size_t i) {

@@ -55,7 +55,7 @@ public:
             const Outcome outcome = Remove(i, Carefully);
             if (outcome == Outcome::Failed) return false;
             if (outcome != Outcome::Gone) refused.push_back(i);
-            progress.Progress(1, 2);
+            progress.Progress(1, ProgressMode::Increment);
         }
         for (; !refused.empty(); refused.pop_back()) {
             const Outcome outcome = Remove(refused.back(), ByForce);
@@ -76,20 +76,19 @@ private:
     }
 
     Outcome Remove(std::uint32_t i, unsigned options) try {
-        enum { Removed = 0, BrokenLinks = 2 };
         const auto remove = [options](MeshVertex& v) {
             return GPolyhedron::RemoveVertex_Private(v, nullptr, *v.TriUsing, options, 0, nullptr, -2.0);
         };
         if (!UsedVertex(i)) return Outcome::Gone;
         int result = remove(*UsedVertex(i));
-        if (result == BrokenLinks && m_Mesh.BadLinkRepair(true) != 0) {
+        if (result == GPolyhedron::VertexRemovalResult::BrokenLinks && m_Mesh.BadLinkRepair(true) != 0) {
             m_HasChangedMesh = true;
             m_Mesh.UpdateTriUsing();
             if (!UsedVertex(i)) return Outcome::LostInRepair;
             result = remove(*UsedVertex(i));
         }
-        m_HasChangedMesh |= result == Removed;
-        return result == Removed ? Outcome::Gone : Outcome::Kept;
+        m_HasChangedMesh |= result == GPolyhedron::VertexRemovalResult::Removed;
+        return result == GPolyhedron::VertexRemovalResult::Removed ? Outcome::Gone : Outcome::Kept;
     } catch (...) {
         HandleException();
         return Outcome::Failed;

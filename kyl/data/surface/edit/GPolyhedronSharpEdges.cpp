@@ -127,10 +127,10 @@ void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::The
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::CancelAndWait);
     Separation separation(mesh, cosine);
     for (std::uint32_t v = 0; v < vertexCount; ++v) {
-        progress.Progress(1, 2);
+        progress.Progress(1, ProgressMode::Increment);
         separation.Split(mesh.GetVertices()[v], {around.data() + first[v], first[v + 1] - first[v]});
     }
-    progress.Progress(mesh.Triangles.size(), 2);
+    progress.Progress(mesh.Triangles.size(), ProgressMode::Increment);
     mesh.GetNumberOfPieces(true);
 }
 
@@ -183,7 +183,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
     result->UpdateTriUsing(DeleteUnused);
     General::ThermProgress progress(iTheThermo, 1.2 * (double(result->Triangles.size()) + result->Vertices.size()));
     if (iThreshold != 0.0 && iThreshold < std::numbers::pi) {
-        result->UpdateCompressedNormal(0);
+        result->UpdateCompressedNormal(NormalUpdate::Triangles);
         if (const auto cosine = iThreshold > 0.0 ? std::optional(std::cos(iThreshold)) : ChooseCosine(*result))
             RemoveLinksBetweenSharpEdges(*result, *cosine, progress);
     }

@@ -29,7 +29,6 @@ using Primitive::WalkFan;
 namespace {
 
 constexpr int MostPasses = 10;
-constexpr int Depth = 6;
 constexpr double WidestFold = double(-0.996f);
 constexpr double PatchFold = double(-0.34f);  // the cosine between normals from which a patch is folded
 
@@ -71,14 +70,15 @@ bool SplitFold(TrackedMesh& tracked, Triangle& t, int edge) {
     const Matrix3x3 frame = FrameAt(t, edge, 2);
     auto* const v = new MeshVertex(middle);
     tracked.mesh.Vertices.RecordNewElm(v);
-    const std::vector<Triangle*> halves = InsertOnEdge(tracked, &n, back, *v, &frame, Depth - 1, 0.0, 0);
+    const std::vector<Triangle*> halves =
+        InsertOnEdge(tracked, &n, back, *v, &frame, GPolyhedron::UsualDepth - 1, 0.0, 0);
     if (halves.empty()) {
         tracked.mesh.DeleteVertex(v);
         return false;
     }
     for (Triangle* const half : halves) {
         const Matrix3x3 own = FrameAt(*half, 0, 1);
-        RemeshOnEdge(half, 0, &own, Depth, 0.0, nullptr, nullptr, tracked.GetSearch(), 0);
+        RemeshOnEdge(half, 0, &own, GPolyhedron::UsualDepth, 0.0, nullptr, nullptr, tracked.GetSearch(), 0);
     }
     return true;
 }
@@ -120,15 +120,16 @@ void RemeshMarked(GPolyhedron& mesh, const void* mark) {
 
 // Takes out the vertices from an index on, as far as that goes.
 void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
-    mesh.UpdateTriUsing(1);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     for (const unsigned option : {0x10u, 8u}) {
         int count = 0;
         for (std::uint32_t i = mesh.Vertices.size(); i-- > first;) {
             MeshVertex* const v = mesh.Vertices.GetElm(i);
             if (v && v->TriUsing)
-                count += GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, option, 1, nullptr, -2.0) == 0;
+                count += GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, option, 1, nullptr, -2.0) ==
+                         GPolyhedron::VertexRemovalResult::Removed;
         }
-        mesh.UpdateTriUsing(1);
+        mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
         if (count == 0) return;
     }
 }
@@ -152,7 +153,7 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     const std::uint32_t vertexCount = mesh.Vertices.size();
     ThermProgress steps(progress, MostPasses);
     for (int pass = 0; pass < MostPasses && SplitFolds(mesh, foldCosine); ++pass) {
-        if (mesh.ManifoldCheck(true, nullptr, nullptr, true) == 1) {
+        if (mesh.ManifoldCheck(true, nullptr, nullptr, true) == GPolyhedron::ManifoldResult::NotManifold) {
             mesh.ManifoldCheck(false, nullptr, nullptr, true);
             const Mesh whole(&mesh, Conversion::DontTakeOwnership());
             auto pieces = Algo::Segmentation::MeshExplode::Compute({whole});
@@ -164,7 +165,7 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
             for (Triangle* const t : made.Triangles) t->Scratch = &mesh;
         }
         RemeshMarked(mesh, &mesh);
-        steps.Progress(1, 2);
+        steps.Progress(1, ProgressMode::Increment);
     }
     if (!keepNewVertices) RemoveVerticesFrom(mesh, vertexCount);
     return 0;
@@ -220,7 +221,7 @@ void CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
         for (MeshVertex* const v : std::to_array(t->Vertex)) {
             if (!mesh.Vertices.IsPresent(v)) continue;
             auto* const copy = new MeshVertex;
-            copy->CopyFrom(*v, 1 | 4);
+            copy->CopyFrom(*v, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
             own.Vertices.RecordNewElm(copy);
             ReplaceVertex(FanOf(*t, v), v, copy);
         }
@@ -331,7 +332,7 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search, char*,
                  Thermometer* progress) try {
     TrackedMesh tracked(mesh, search);
-    mesh.UpdateCompressedNormal(6);
+    mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
     GPolyhedron own;
     const std::vector<Seam> seams = TakeOut(tracked, patch, own);
     CopyVertices(mesh, own);

@@ -32,7 +32,6 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-constexpr int Depth = 6;
 // Down to which cosine triangles are made anew together: 30 degrees where given normals bring the shape back later.
 constexpr double SmoothCosine = double(0.866f), FlatCosine = 0.999999;
 
@@ -84,7 +83,8 @@ public:
         const Triangle* const base = isOld ? &t : TriangleUnder(v.Position, *near);
         const auto patch = base ? std::make_optional<KylTriangleSurf>(*base, 0.5, 1.0, 1u) : std::nullopt;
         if (!patch || patch->GetStatus() != 0)
-            return v.SetCompressedNormal((a.GetCompressedNormal() + b.GetCompressedNormal()).Normalized(), 1);
+            return v.SetCompressedNormal((a.GetCompressedNormal() + b.GetCompressedNormal()).Normalized(),
+                                         MeshVertex::NormalKind::FromTriangles);
 
         double weights[3] = {};
         weights[edge] = weights[NextCorner(edge)] = 0.5;
@@ -96,7 +96,7 @@ public:
             patch->GetPointSurface(weights[0], weights[1], weights[2], target);
             patch->GetNormalSurface(weights[0], weights[1], weights[2], normal);
         }
-        v.SetCompressedNormal(normal, 0);
+        v.SetCompressedNormal(normal, MeshVertex::NormalKind::Exact);
     }
 
 private:
@@ -191,8 +191,8 @@ Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, doubl
     if (Matrix3x3 frame; !HasNoArea(*t) && frame.InitLandmarkZ(normal) == 0) {
         Collection::TableSimpleOf<MeshVertex> ring;
         if (spared) ring.Add(spared);
-        region = tracked.mesh.AnaVoro(Depth, spared ? &ring : nullptr, v, &frame, t, b, a, 1, &normal, cosine, 0,
-                                      ContourAttribMode::MarkedEdges);
+        region = tracked.mesh.AnaVoro(GPolyhedron::UsualDepth, spared ? &ring : nullptr, v, &frame, t, b, a,
+                                      /*retry=*/1, &normal, cosine, /*attrib=*/0, ContourAttribMode::MarkedEdges);
     }
     region.Records.push_front({b, 1, nullptr, region.OuterTriangle});
     region.Records.push_back({a, 1, t, nullptr});
@@ -259,7 +259,7 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, bool passExtraDataOn, 
     Watch watch(mesh);
     int edge = 0, key = 0;
     while (Triangle* t = queue.Pop(edge, key)) {
-        progress.Progress(1, 2);
+        progress.Progress(1, ProgressMode::Increment);
         if (const Triangle* const waiting = t; GoToLongerEdge(t, edge)) queue.Push(*waiting);
         while (GoToLongerEdge(t, edge)) {
         }

@@ -101,24 +101,23 @@ private:
 }  // namespace
 
 int GPolyhedron::MarkContourTriangles_Private(int mode) {
-    enum { NumberZones = 1, KeepLargest = 2 };
     Zones zones(*this);
     for (Triangle* const t : Triangles) {
         t->Flags &= std::uint8_t(~Triangle::ZoneFlag);
         t->Scratch = nullptr;
     }
-    if (mode == NumberZones) {
+    if (mode == ZoneMarking::Number) {
         zones.NumberTheRest();
         for (Triangle* const t : Triangles)
             t->Scratch = reinterpret_cast<void*>(std::uintptr_t(std::max(zones.Of(*t), 0)));
         return zones.GetLast() + 1;
     }
-    if (mode == KeepLargest && zones.InnerCount > 0) {
+    if (mode == ZoneMarking::KeepLargest && zones.InnerCount > 0) {
         const int kept = zones.JoinLargestInnerZone();
         for (Triangle* const t : Triangles)
             t->Flags =
                 std::uint8_t(zones.Of(*t) == kept ? t->Flags & ~Triangle::InternalFlag : t->Flags | Triangle::ZoneFlag);
-        return 2;
+        return ZoneResult::SomeGoes;
     }
 
     // Where one zone stands out, all others go; internal triangles go in any case.
@@ -126,11 +125,12 @@ int GPolyhedron::MarkContourTriangles_Private(int mode) {
     bool isAnyLeftOut = single != Zones::None && zones.InnerCount > 0 && zones.BorderCount > 0;
     for (Triangle* const t : Triangles) {
         const int number = zones.Of(*t);
-        const bool isKept = single == Zones::None || number == single || (mode == KeepLargest && number == Zones::None);
+        const bool isKept =
+            single == Zones::None || number == single || (mode == ZoneMarking::KeepLargest && number == Zones::None);
         if (!isKept || IsInternal(*t)) t->Flags |= Triangle::ZoneFlag;
         isAnyLeftOut |= number == Zones::Outside || (isKept && IsInternal(*t));
     }
-    return isAnyLeftOut ? 2 : 1;
+    return isAnyLeftOut ? ZoneResult::SomeGoes : ZoneResult::AllStays;
 }
 
 }  // namespace kyl::Data::Surface

@@ -258,7 +258,7 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
         const OpenEdge edge = takeOpen(from, to);
         if (!edge.t) continue;
         if (contour[i].OuterTriangle) {
-            edge.t->SetNeighbor(edge.edge, contour[i].OuterTriangle, true, 1);
+            edge.t->SetNeighbor(edge.edge, contour[i].OuterTriangle, true, Triangle::MarkTransfer::Take);
             continue;
         }
         for (const Triangle* const t : inner) {
@@ -288,8 +288,9 @@ int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, doubl
     Collection::TableSimpleOf<MeshVertex> ring;
     t->VerticesAroundVertex(v, &ring);
     const GVector3 normal = frame ? frame->Row(2) : Up;
-    VDoublet region = mesh.AnaVoro(depth, &ring, *v, frame, across, a, b, 0, tolerance != 0.0 ? &normal : nullptr,
-                                   tolerance, attrib, ContourAttribMode::MarkedEdges);
+    VDoublet region =
+        mesh.AnaVoro(depth, &ring, *v, frame, across, a, b, /*retry=*/0, tolerance != 0.0 ? &normal : nullptr,
+                     tolerance, attrib, ContourAttribMode::MarkedEdges);
     if (region.Records.empty()) return 0;
 
     Border border = WithEnds(std::move(region), a, b, across);
@@ -308,8 +309,8 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
     const GVector3 normal = across->MeanNormal(WidestFold);
     Matrix3x3 frame;
     if (frame.InitLandmarkZ(normal) != 0) return 0;
-    VDoublet region =
-        mesh.AnaVoro(depth, nullptr, v, &frame, across, a, b, 0, &normal, 0.0, 0, ContourAttribMode::MarkedEdges);
+    VDoublet region = mesh.AnaVoro(depth, nullptr, v, &frame, across, a, b, /*retry=*/0, &normal, 0.0, /*attrib=*/0,
+                                   ContourAttribMode::MarkedEdges);
     if (region.Records.empty()) return 0;
 
     Border border = WithEnds(std::move(region), a, b, across);
@@ -341,8 +342,9 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
     ring.Add(t->Vertex[PreviousCorner(edge)]);
     VDoublet region;
     for (int i = 1; i <= Attempts && region.Records.empty(); ++i)
-        region = tracked.mesh.AnaVoro(depth + i, &ring, v, frame, across, a, b, 1, tolerance != 0.0 ? &normal : nullptr,
-                                      tolerance, attrib, ContourAttribMode::MarkedEdges);
+        region = tracked.mesh.AnaVoro(depth + i, &ring, v, frame, across, a, b, /*retry=*/1,
+                                      tolerance != 0.0 ? &normal : nullptr, tolerance, attrib,
+                                      ContourAttribMode::MarkedEdges);
     if (region.Records.empty()) return {};
 
     Border border = WithEnds(std::move(region), a, b, across);
@@ -358,13 +360,13 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
 
 namespace {
 
-enum Refusal { Done = 0, NotFound = 1, TooFlat = 2, InZone = 3, Occupied = 4, NotOptimised = 5 };
+using Voro2D = GPolyhedron::Voro2D;
 
 // Where a point lies on a triangle, in the plane: on one of its edges, or inside it.
 struct Spot {
     Triangle* t;
     int edge;  // -1: inside
-    int refusal = Done;
+    int refusal = Voro2D::Done;
 };
 
 Spot FindSpot(Triangle* t, const GPointDouble& p, const Matrix3x3* frame) {
@@ -375,7 +377,7 @@ Spot FindSpot(Triangle* t, const GPointDouble& p, const Matrix3x3* frame) {
     while (true) {
         const GPointDouble corners[] = {flat(t->Corner(0)), flat(t->Corner(1)), flat(t->Corner(2))};
         for (const GPointDouble& corner : corners)
-            if (GVector3(corner).SquareLength() <= s_AbsoluteAccuracySquare) return {t, -1, Occupied};
+            if (GVector3(corner).SquareLength() <= s_AbsoluteAccuracySquare) return {t, -1, Voro2D::Occupied};
 
         const bool isInternal = (t->Flags & Triangle::InternalFlag) != 0;
         Triangle* internal = nullptr;
@@ -383,9 +385,9 @@ Spot FindSpot(Triangle* t, const GPointDouble& p, const Matrix3x3* frame) {
         for (int k = 0; k < 3 && !internal; ++k) {
             if (!Math::Utility::Aligned2D({}, corners[k], corners[NextCorner(k)])) continue;
             Triangle* const n = t->Neighbor[k];
-            if (t->GetAttribEdge(k) || (!n && isInternal)) return {t, k, Occupied};
+            if (t->GetAttribEdge(k) || (!n && isInternal)) return {t, k, Voro2D::Occupied};
             if (n && n->Flags & Triangle::InternalFlag) {
-                if (isInternal) return {t, k, Occupied};
+                if (isInternal) return {t, k, Voro2D::Occupied};
                 internal = n;
             }
             edge = k;
@@ -395,8 +397,8 @@ Spot FindSpot(Triangle* t, const GPointDouble& p, const Matrix3x3* frame) {
             t = internal;
             continue;
         }
-        if (isInternal && count == 0) return {t, -1, Occupied};
-        return {t, edge, count > 1 ? TooFlat : Done};
+        if (isInternal && count == 0) return {t, -1, Voro2D::Occupied};
+        return {t, edge, count > 1 ? Voro2D::TooFlat : Voro2D::Done};
     }
 }
 
@@ -406,15 +408,15 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
                                 int skipHeightTest, double tolerance, VoxBaseVertex2D* quadtree, Triangle* start) {
     const GVector3 direction = frame ? frame->Row(2) : Up;
     if (!start) start = TriangleContainingPoint(p, frame ? &direction : nullptr, quadtree);
-    if (!start) return NotFound;
+    if (!start) return Voro2D::NoTriangle;
     if (tolerance > 0.0 && !skipHeightTest) {
         const GVector3 normal = std::as_const(*start).GetNormal(0);
         const double height = Dot(normal, start->Corner(0) - p), square = normal.SquareLength();
-        if (square == 0.0 || tolerance * tolerance * square > height * height) return TooFlat;
+        if (square == 0.0 || tolerance * tolerance * square > height * height) return Voro2D::TooFlat;
     }
-    if (start->Flags & Triangle::ZoneFlag) return InZone;
+    if (start->Flags & Triangle::ZoneFlag) return Voro2D::InZone;
     const Spot spot = FindSpot(start, p, frame);
-    if (spot.refusal != Done) return spot.refusal;
+    if (spot.refusal != Voro2D::Done) return spot.refusal;
 
     Triangle* const t = spot.t;
     const bool isInternal = (t->Flags & Triangle::InternalFlag) != 0;
@@ -422,7 +424,7 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
     Vertices.RecordNewElm(v);
     TrackedMesh tracked(*this, nullptr);
     std::vector<Triangle*> parts;
-    int result = Done;
+    int result = Voro2D::Done;
     if (Triangle* const across = spot.edge < 0 ? nullptr : t->Neighbor[spot.edge]) {
         parts = InsertOnEdge(tracked, t, spot.edge, *v, frame, depth, 0.0, attrib);
         if (parts.empty()) {
@@ -431,12 +433,12 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
             parts = FanFromCorners(tracked, t, *v, spot.edge);
             Link(parts.back(), 1, far.front(), 2);
             Link(parts.front(), 2, far.back(), 1);
-            result = NotOptimised;
+            result = Voro2D::DoneBySplitting;
         }
     } else {
         parts = FanFromCorners(tracked, t, *v, spot.edge);
     }
-    if (result == Done && !isInternal)
+    if (result == Voro2D::Done && !isInternal)
         for (Triangle* const part : parts)
             GPolyhedron2::RemeshOnEdge(part, 0, frame, depth, 0.0, nullptr, nullptr, nullptr, attrib);
     if (quadtree) quadtree->Insert(v);

@@ -38,6 +38,8 @@ using Primitive::WalkFan;
 
 namespace {
 
+using Location = Triangle::Location;
+
 constexpr double WidestFold = double(-0.996f);                       // see Cone
 constexpr double EdgeCosine = double(0.001f);                        // between normals that make one frame at an edge
 constexpr double SharpestCorner = 170.0 / 180.0 * std::numbers::pi;  // of a new triangle at the border, folds included
@@ -46,25 +48,9 @@ constexpr double AnyDistance = 9.999999933815813e36;
 constexpr int LongestWalk = 1000;  // from the nearest triangle to the one under a point
 constexpr int FoldSteps = 6;       // triangles around a fold that are reorganised
 
-enum Code {
-    Done = 0,
-    NotFound = 1,
-    InZone = 2,
-    WrongDistance = 3,
-    AtVertex = 4,
-    AtBorder = 5,
-    NotBeyondBorder = 6,
-    OnMarkedEdge = 7,
-    BorderNotGrown = 8,
-    OffBorder = 9,
-    NotAtBorder = 10,
-    NotUnderneath = 11,
-    OnTwoEdges = 12,
-    NoRegion = 13,
-    Threw = 14,
-};
-enum FrameMode { AlongZ = 0, AlongDirection = 1, Surroundings = 2, OwnFrame = 3, AlongDirectionSnapping = 4 };
-enum BorderMode { NeverAtBorder = 0, OnlyAtBorder = 2, OnBorderEdges = 3 };
+using Code = GPolyhedron::Voro3D;
+using FrameMode = GPolyhedron::FrameMode;
+using BorderMode = GPolyhedron::BorderMode;
 
 struct Request {
     int depth;
@@ -123,7 +109,7 @@ private:
     const Request& m_Request;
     const GPointDouble m_Point;
     Triangle* m_T = nullptr;
-    int m_Where = -1;  // on the triangle, see Triangle.h
+    int m_Where = Location::Inside;  // on the triangle, see Triangle.h
     double m_Square = 0.0;
     Matrix3x3 m_Frame;
     bool m_IsOwnFrame = false;
@@ -146,7 +132,9 @@ EdgeOf NextOnBorder(EdgeOf at, bool onwards) {
     EdgeOf next{nullptr, 0};
     signed char edge = -1, end = -1;
     const int pivot = onwards ? NextCorner(at.edge) : at.edge;
-    if (GPolyhedron2::NextFacetOnContour(at.t, short(at.edge), short(pivot), next.t, edge, end, nullptr, 2) != 0)
+    if (GPolyhedron2::NextFacetOnContour(at.t, short(at.edge), short(pivot), next.t, edge, end, nullptr,
+                                         GPolyhedron2::BorderWalkMode::AcceptNoDamage) !=
+        GPolyhedron2::BorderWalkResult::Found)
         return {nullptr, 0};
     next.edge = edge;
     return next;
@@ -169,31 +157,31 @@ bool FitsInCorner(const GPointDouble& a, const GPointDouble& corner, const GPoin
 int Voro3DInserter::Run() {
     m_T = m_Search.GetTriangle(m_Point, m_Request.minimumSquare, m_Where, m_Square, std::sqrt(m_Request.maximumSquare),
                                nullptr, 0.0);
-    if (!m_T) return NotFound;
-    if (m_T->Flags & Triangle::ZoneFlag) return InZone;
-    if (m_Square < s_AbsoluteAccuracySquare && m_T->FindVertexIndexAt(m_Point) >= 0) return AtVertex;
-    if (m_Square < m_Request.minimumSquare) return WrongDistance;
-    if (m_Where >= 0 && m_Where < 3 && m_T->GetAttribEdge(m_Where)) return OnMarkedEdge;
-    if (m_Where >= 3)
+    if (!m_T) return Code::NotFound;
+    if (m_T->Flags & Triangle::ZoneFlag) return Code::InZone;
+    if (m_Square < s_AbsoluteAccuracySquare && m_T->FindVertexIndexAt(m_Point) >= 0) return Code::AtVertex;
+    if (m_Square < m_Request.minimumSquare) return Code::WrongDistance;
+    if (m_Where >= 0 && m_Where < Location::FirstCorner && m_T->GetAttribEdge(m_Where)) return Code::OnMarkedEdge;
+    if (m_Where >= Location::FirstCorner)
         if (const int refusal = LeaveVertex()) return refusal;
-    if (m_Where >= 0 && m_Where < 3 && !m_T->Neighbor[m_Where]) return AtFreeEdge();
+    if (m_Where >= 0 && m_Where < Location::FirstCorner && !m_T->Neighbor[m_Where]) return AtFreeEdge();
 
-    if (m_Request.borderMode == OnlyAtBorder) return NotAtBorder;
-    if (m_Square > m_Request.maximumSquare) return WrongDistance;
-    if (const int result = FindFrame(); result != Done) return result;
-    if (m_T->Flags & Triangle::ZoneFlag) return InZone;  // perhaps another triangle now
-    if (m_Where >= 0 && m_Where < 3 && !m_T->Neighbor[m_Where] && m_Edges == 0) return AtFreeEdge();
+    if (m_Request.borderMode == BorderMode::OnlyGrow) return Code::NotAtBorder;
+    if (m_Square > m_Request.maximumSquare) return Code::WrongDistance;
+    if (const int result = FindFrame(); result != Code::Done) return result;
+    if (m_T->Flags & Triangle::ZoneFlag) return Code::InZone;  // perhaps another triangle now
+    if (m_Where >= 0 && m_Where < Location::FirstCorner && !m_T->Neighbor[m_Where] && m_Edges == 0) return AtFreeEdge();
     if (m_Edges == 0) return InsertInside();
-    if (m_Edges & (m_Edges - 1)) return OnTwoEdges;
+    if (m_Edges & (m_Edges - 1)) return Code::OnTwoEdges;
     return InsertAt(m_Edges == 1 ? 0 : m_Edges == 2 ? 1 : 2);
 }
 
 // At a vertex of the border, the point belongs to one of the two free edges there: that with the better triangle.
 int Voro3DInserter::LeaveVertex() {
-    const MeshVertex* const v = m_T->Vertex[m_Where - 3];
-    VertexFreeEdges free{.Vertex = v, .AreAllowed = m_Request.borderMode != NeverAtBorder};
+    const MeshVertex* const v = m_T->Vertex[m_Where - Location::FirstCorner];
+    VertexFreeEdges free{.Vertex = v, .AreAllowed = m_Request.borderMode != BorderMode::Never};
     CollectVertexFreeEdges({m_T, v}, free);
-    if (free.IsRefused) return AtBorder;
+    if (free.IsRefused) return Code::AtBorder;
     if (free.Count < 2) return 0;
 
     double best = std::numeric_limits<double>::infinity();
@@ -207,26 +195,26 @@ int Voro3DInserter::LeaveVertex() {
         m_T = border.t;
         m_Where = border.edge;
     }
-    return best == std::numeric_limits<double>::infinity() ? BorderNotGrown : 0;
+    return best == std::numeric_limits<double>::infinity() ? Code::BorderNotGrown : 0;
 }
 
 int Voro3DInserter::AtFreeEdge() {
-    if (m_Request.borderMode == NeverAtBorder) return AtBorder;
-    if (m_T->GetAttribEdge(m_Where)) return OnMarkedEdge;
+    if (m_Request.borderMode == BorderMode::Never) return Code::AtBorder;
+    if (m_T->GetAttribEdge(m_Where)) return Code::OnMarkedEdge;
     const int edge = m_Where;
     const double square = Math::Distance::SquareDistPtLine3D(m_Point, m_T->Corner(edge), m_T->Corner(NextCorner(edge)));
     if (square <= s_AbsoluteAccuracySquare) {  // on the edge itself
         SetFrame(NormalOf(*m_T));
         return InsertAt(edge);
     }
-    if (m_Request.borderMode == OnBorderEdges) return OffBorder;
+    if (m_Request.borderMode == BorderMode::SplitEdges) return Code::OffBorder;
 
-    const bool isAlong = m_Request.direction && m_Request.frameMode == AlongDirection;
+    const bool isAlong = m_Request.direction && m_Request.frameMode == FrameMode::AlongDirection;
     SetFrame(isAlong ? *m_Request.direction : m_T->MeanNormal(WidestFold));
     const Point2D corners[] = {Image(m_T->Vertex[0]), Image(m_T->Vertex[1]), Image(m_T->Vertex[2])};
     const auto side = [&](int k) { return Orient(corners[k], corners[NextCorner(k)], {}); };
     const bool isBeyond = side(edge) < 0 && (side(NextCorner(edge)) >= 0 || side(PreviousCorner(edge)) >= 0);
-    return isBeyond ? GrowBorder({m_T, edge}) : NotBeyondBorder;
+    return isBeyond ? GrowBorder({m_T, edge}) : Code::NotBeyondBorder;
 }
 
 void Voro3DInserter::SetFrame(const GVector3& normal) {
@@ -266,33 +254,33 @@ unsigned Voro3DInserter::EdgesAtPoint(bool onlyNearest, bool snap) const {
 int Voro3DInserter::FindFrame() {
     const GVector3* const direction = m_Request.direction;
     switch (m_Request.frameMode) {
-        case AlongZ:
+        case FrameMode::AlongZ:
             break;
-        case AlongDirection:
-        case AlongDirectionSnapping:
+        case FrameMode::AlongDirection:
+        case FrameMode::AlongDirectionSnapping:
             if (!direction) return FindFrameAround();
             SetFrame(*direction);
             break;
-        case Surroundings:
+        case FrameMode::Surroundings:
             return FindFrameAround();
         default:
             return ToOwnFrame();
     }
     if (const int refusal = WalkUnderneath()) return refusal;
-    if (m_Where < 0) m_Edges = EdgesAtPoint(false, m_Request.frameMode == AlongDirectionSnapping);
-    return Done;
+    if (m_Where < 0) m_Edges = EdgesAtPoint(false, m_Request.frameMode == FrameMode::AlongDirectionSnapping);
+    return Code::Done;
 }
 
 // Along a direction, the nearest triangle needn't be the one under the point. Stops at a free edge, too. The mesh may
 // be seen from behind.
 int Voro3DInserter::WalkUnderneath() {
-    m_Where = -1;
+    m_Where = Location::Inside;
     int facing = 0;
     for (int steps = 0; steps < LongestWalk; ++steps) {
         const Point2D corners[] = {Image(m_T->Vertex[0]), Image(m_T->Vertex[1]), Image(m_T->Vertex[2])};
         const int turn = Orient(corners[0], corners[1], corners[2]);
         if (steps == 0) facing = turn;
-        if (turn == 0 || turn != facing) return NotUnderneath;  // an overhang
+        if (turn == 0 || turn != facing) return Code::NotUnderneath;  // an overhang
         int beyond = -1;
         double farthest = 0.0;
         for (int k = 0; k < 3; ++k) {
@@ -304,14 +292,14 @@ int Voro3DInserter::WalkUnderneath() {
             farthest = square;
             beyond = k;
         }
-        if (beyond < 0) return Done;
+        if (beyond < 0) return Code::Done;
         if (!m_T->Neighbor[beyond]) {
             m_Where = beyond;
-            return Done;
+            return Code::Done;
         }
         m_T = m_T->Neighbor[beyond];
     }
-    return NotUnderneath;
+    return Code::NotUnderneath;
 }
 
 // Looks for the triangle under the point among those around a vertex, as all of them see it together.
@@ -327,16 +315,17 @@ bool Voro3DInserter::FindUnderneathAround(const MeshVertex* v) {
 
 int Voro3DInserter::ToOwnFrame() {
     m_IsOwnFrame = true;
-    if (m_Where >= 3 && !FindUnderneathAround(m_T->Vertex[m_Where - 3])) return NotUnderneath;
+    if (m_Where >= Location::FirstCorner && !FindUnderneathAround(m_T->Vertex[m_Where - Location::FirstCorner]))
+        return Code::NotUnderneath;
     const GVector3 normal = NormalOf(*m_T);
     SetFrame(normal);
     m_Edges = EdgesAtPoint(false);
-    if (m_Where >= 3) m_Where = -1;
+    if (m_Where >= Location::FirstCorner) m_Where = Location::Inside;
     // Over a ridge, the point belongs to its edge.
     if (m_Where >= 0 && m_Edges == 0 &&
         Orient(Image(m_T->Vertex[m_Where]), Image(m_T->Vertex[NextCorner(m_Where)]), {}) < 0)
         m_Edges = 1u << m_Where;
-    if (m_Edges != 0 || m_Request.angleLimit <= 0.0) return Done;
+    if (m_Edges != 0 || m_Request.angleLimit <= 0.0) return Code::Done;
 
     // High above a sharp edge, the point belongs to both of its sides.
     for (int k = 0; k < 3; ++k) {
@@ -351,7 +340,7 @@ int Voro3DInserter::ToOwnFrame() {
                                                                    Image(m_T->Vertex[NextCorner(k)]), {}, far) > 0)
             m_Edges |= 1u << k;
     }
-    return Done;
+    return Code::Done;
 }
 
 int Voro3DInserter::FindFrameAround() {
@@ -365,13 +354,13 @@ int Voro3DInserter::FindFrameAround() {
 
     // The triangles around, as long as their normals fit into one cone.
     const double widest = limit > 0.0 ? std::cos(2.0 * Math::Trigo::ACos(limit)) : WidestFold;
-    const int edge = m_Where < 3 ? m_Where : -1;
+    const int edge = m_Where < Location::FirstCorner ? m_Where : -1;
     std::vector<Triangle*> around{m_T};
     GSolidAngle cone(NormalOf(*m_T), widest);
     const auto extend = [&](const std::vector<Triangle*>& more) {
         GSolidAngle wider = cone;
         for (const Triangle* const t : more)
-            if (wider.Insert(NormalOf(*t)) == 0) return false;
+            if (wider.Insert(NormalOf(*t)) == Math::Algebra::GSolidAngle::Fit::No) return false;
         cone = std::move(wider);
         for (Triangle* const t : more)
             if (std::find(around.begin(), around.end(), t) == around.end()) around.push_back(t);
@@ -386,8 +375,8 @@ int Voro3DInserter::FindFrameAround() {
         if (edge >= 0) {
             addFan(m_T->Vertex[edge]);
             addFan(m_T->Vertex[NextCorner(edge)]);
-        } else if (m_Where >= 3) {
-            addFan(m_T->Vertex[m_Where - 3]);
+        } else if (m_Where >= Location::FirstCorner) {
+            addFan(m_T->Vertex[m_Where - Location::FirstCorner]);
         } else {
             std::copy_if(m_T->Neighbor, m_T->Neighbor + 3, std::back_inserter(more), [](auto* n) { return n; });
         }
@@ -406,16 +395,16 @@ int Voro3DInserter::FindFrameAround() {
     if (underneath != around.end()) {
         if (*underneath != m_T) {
             m_T = *underneath;
-            if (m_Where < 3) m_Where = -1;
+            if (m_Where < Location::FirstCorner) m_Where = Location::Inside;
         }
         for (const MeshVertex* const v : m_T->Vertex)
-            if ((Image(v) - Point2D()).SquareLength() <= s_AbsoluteAccuracySquare) return NotUnderneath;
-        m_Edges = EdgesAtPoint(isOnTriangle || m_Where >= 3);
-        m_Where = -1;
-        return Done;
+            if ((Image(v) - Point2D()).SquareLength() <= s_AbsoluteAccuracySquare) return Code::NotUnderneath;
+        m_Edges = EdgesAtPoint(isOnTriangle || m_Where >= Location::FirstCorner);
+        m_Where = Location::Inside;
+        return Code::Done;
     }
 
-    if (m_Request.borderMode != NeverAtBorder) {
+    if (m_Request.borderMode != BorderMode::Never) {
         std::optional<EdgeOf> border;
         double best = std::numeric_limits<double>::infinity();
         for (Triangle* const t : around) {
@@ -436,25 +425,25 @@ int Voro3DInserter::FindFrameAround() {
             m_T = border->t;
             m_Where = border->edge;
             m_Edges = 0;
-            return Done;
+            return Code::Done;
         }
     }
-    if (m_Where >= 3) return NotUnderneath;
+    if (m_Where >= Location::FirstCorner) return Code::NotUnderneath;
     if (edge >= 0) {
         const GVector3 side = m_T->Corner(NextCorner(edge)) - m_T->Corner(edge);
         const double along = Dot(m_Point - m_T->Corner(edge), side);
-        return along > 0.0 && along < side.SquareLength() ? ToOwnFrame() : int(NotUnderneath);
+        return along > 0.0 && along < side.SquareLength() ? ToOwnFrame() : int(Code::NotUnderneath);
     }
     SetFrame(NormalOf(*m_T));
     m_Edges = EdgesAtPoint(isOnTriangle);
-    return Done;
+    return Code::Done;
 }
 
 // ---- Putting it there ----
 
 MeshVertex& Voro3DInserter::NewVertex() {
     auto* const v = new MeshVertex;
-    v->CopyFrom(m_Request.vertex, 1 | 4);
+    v->CopyFrom(m_Request.vertex, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
     v->Scratch = nullptr;
     m_Tracked.mesh.Vertices.RecordNewElm(v);
     return *v;
@@ -468,8 +457,8 @@ Matrix3x3 Voro3DInserter::FrameOf(const Triangle& t, int edge) const {
 }
 
 int Voro3DInserter::InsertAt(int edge) {
-    if (m_T->GetAttribEdge(edge)) return OnMarkedEdge;
-    const int attrib = m_Request.frameMode == AlongDirectionSnapping;
+    if (m_T->GetAttribEdge(edge)) return Code::OnMarkedEdge;
+    const int attrib = m_Request.frameMode == FrameMode::AlongDirectionSnapping;
     const double limit = m_Request.angleLimit;
     Matrix3x3 frames[3];
     for (int k = 0; k < 3; ++k) frames[k] = FrameOf(*m_T, k);
@@ -480,7 +469,7 @@ int Voro3DInserter::InsertAt(int edge) {
         parts = InsertOnEdge(m_Tracked, m_T, edge, v, &frames[edge], m_Request.depth, limit, attrib);
         if (parts.empty()) {
             m_Tracked.mesh.DeleteVertex(&v);
-            return NoRegion;
+            return Code::NoRegion;
         }
     } else {
         parts = FanFromCorners(m_Tracked, m_T, v, edge);
@@ -488,7 +477,7 @@ int Voro3DInserter::InsertAt(int edge) {
     for (std::size_t i = 0; i < parts.size(); ++i)
         GPolyhedron2::RemeshOnEdge(parts[i], 0, &frames[(edge + 1 + int(i)) % 3], m_Request.depth, limit, nullptr,
                                    nullptr, m_Tracked.GetSearch(), attrib);
-    return Done;
+    return Code::Done;
 }
 
 bool Voro3DInserter::IsInArc(EdgeOf border, const GPointDouble& p) const {
@@ -500,8 +489,8 @@ bool Voro3DInserter::IsInArc(EdgeOf border, const GPointDouble& p) const {
 }
 
 int Voro3DInserter::InsertInside() {
-    const int attrib = m_Request.frameMode == AlongDirectionSnapping;
-    const bool mayOpenBorder = m_Request.borderMode == 1 || m_Request.borderMode == OnlyAtBorder;
+    const int attrib = m_Request.frameMode == FrameMode::AlongDirectionSnapping;
+    const bool mayOpenBorder = m_Request.borderMode == BorderMode::Grow || m_Request.borderMode == BorderMode::OnlyGrow;
     Matrix3x3 frames[3];
     bool isBeyondBorder[3] = {};
     for (int k = 0; k < 3; ++k) {
@@ -533,7 +522,7 @@ int Voro3DInserter::InsertInside() {
         if (search)
             for (Triangle* const t : around) search->InsertTriangle(t);
     }
-    return Done;
+    return Code::Done;
 }
 
 // ---- Growing the mesh beyond its border ----
@@ -542,27 +531,27 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
     const double distance = m_Request.borderDistance;
     Triangle& t = *border.t;
     MeshVertex *const a = border.From(), *const b = border.To();
-    signed char where = -1;
+    signed char where = Location::Inside;
     GVector3 normal;
     const double square = t.SquareDistPtTri(m_Point, where, normal, AnyDistance);
     const double cosine = Cosine(normal, Cross(a->Position - b->Position, m_Point - a->Position));
     const double stretch = cosine == 0.0 ? std::numeric_limits<double>::max() : square / (cosine * cosine);
-    if (stretch > distance * distance && !IsInArc(border, m_Point)) return BorderNotGrown;
+    if (stretch > distance * distance && !IsInArc(border, m_Point)) return Code::BorderNotGrown;
 
     MeshVertex& v = NewVertex();
     auto* const grown = new Triangle(b, a, &v, &m_Tracked.mesh);
     Link(grown, 0, &t, border.edge);
     m_Tracked.Add(grown);
     if (GPolyhedron2::ContourComesBackOverTriangle(*grown, 2, ComesBack * distance)) {
-        if (CloseGap(v, *grown)) return Done;
+        if (CloseGap(v, *grown)) return Code::Done;
         m_Tracked.Delete(grown);
         m_Tracked.mesh.DeleteVertex(&v);
-        return BorderNotGrown;
+        return Code::BorderNotGrown;
     }
     Triangle *first = grown, *last = grown;
     GPolyhedron2::RemeshEdgeWithMeanNormal(m_Tracked.mesh, grown, &t, m_Tracked.GetSearch(), 5, b, a, v, &first, &last);
     CloseBetween(v, {first, 2}, {last, 1});
-    return Done;
+    return Code::Done;
 }
 
 // Joins v to more of the border: from the free edge that leaves it onwards, and from the one that arrives backwards.
@@ -723,7 +712,7 @@ int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDi
     try {
         std::optional<LentOctree> own;
         if (!search || search == OptimStruct(Operation::Get, WaitMode::Wait)) search = own.emplace(*this).Get();
-        if (!search) return NotFound;
+        if (!search) return Code::NotFound;
         LateSearch late(*search);
         const Request request{depth,
                               v,
@@ -738,11 +727,11 @@ int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDi
         TrackedMesh tracked(*this, &late);
         Voro3DInserter inserter(tracked, late, request);
         const int result = inserter.Run();
-        if (result != Done && located) *located = inserter.GetLocated();
+        if (result != Code::Done && located) *located = inserter.GetLocated();
         return result;
     } catch (...) {
         HandleException();
-        return Threw;
+        return Code::Threw;
     }
 }
 

@@ -45,7 +45,7 @@ std::unique_ptr<GPolyhedron> TakeOutLastZone(GPolyhedron& mesh) {
     const auto copyOf = [&](MeshVertex* v) {
         if (!v->Scratch) {
             auto copy = std::make_unique<MeshVertex>();
-            copy->CopyFrom(*v, 1 | 4);
+            copy->CopyFrom(*v, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
             zone->Vertices.RecordNewElm(copy.get());
             v->Scratch = copy.release();
             copied.push_back(v);

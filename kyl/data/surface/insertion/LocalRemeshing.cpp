@@ -36,7 +36,7 @@ void Link(Triangle* t, int edge, Triangle* other, int otherEdge) {
 }
 
 void Inherit(Triangle& heir, int edge, const Triangle& t, int oldEdge) {
-    heir.SetNeighbor(edge, t.Neighbor[oldEdge], true, 0);
+    heir.SetNeighbor(edge, t.Neighbor[oldEdge], true, Triangle::MarkTransfer::None);
     heir.SetAttribEdge(edge, t.GetAttribEdge(oldEdge));
 }
 

@@ -28,9 +28,7 @@ using Partition::Octree2D::VoxBaseVertex2D;
 
 namespace {
 
-constexpr int Depth = 6;                           // of the remeshing around a new vertex
 constexpr std::size_t MostWithoutQuadtree = 1000;  // points
-constexpr unsigned MeasuredNormal = 2;             // its kind
 
 // A mesh that takes points, as seen in a frame; null: along z.
 class Triangulation {
@@ -46,8 +44,9 @@ public:
     // The new vertex, or null when the point was refused.
     MeshVertex* Insert(const GPointDouble& p, double tolerance) {
         const std::uint32_t count = m_Mesh.Vertices.size();
-        m_Mesh.AddPointVoro2D(Depth, p, m_Frame, 0, 0, tolerance, m_Quadtree.get(), nullptr);
-        m_Steps.Progress(1.0, 2);
+        m_Mesh.AddPointVoro2D(GPolyhedron::UsualDepth, p, m_Frame, /*attrib=*/0, /*skipHeightTest=*/0, tolerance,
+                              m_Quadtree.get(), nullptr);
+        m_Steps.Progress(1.0, ProgressMode::Increment);
         return m_Mesh.Vertices.size() > count ? m_Mesh.Vertices[count] : nullptr;
     }
 
@@ -97,7 +96,7 @@ void InsertCloud(const Cloud::GCloud& cloud, double tolerance, int flags, Triang
         if (!v || !(flags & AlongDirection::ScanningDirectionsAsNormals)) continue;
         const GVector3 scanned = Cloud::GCloudSubset::GetScanningDirectionOfPoint(
             point, flags & AlongDirection::FromScannerPosition, Cloud::ScanFeatureStorage::None);
-        if (scanned.IsValid()) v->SetCompressedNormal(scanned.Normalized(), MeasuredNormal);
+        if (scanned.IsValid()) v->SetCompressedNormal(scanned.Normalized(), MeshVertex::NormalKind::Measured);
     }
 }
 
@@ -133,7 +132,7 @@ void MeshPointsAlongDirection(const std::optional<Cloud::PointCloud>& cloud, con
                                             mode == AlongDirection::NumberZones ? short(0) : mode);
     }
     if (cloudCount > 0) InsertCloud(cloud->Convert(), tolerance, flags, triangulation);
-    if (mode == AlongDirection::NumberZones) polyhedron.MarkContourTriangles_Private(1);
+    if (mode == AlongDirection::NumberZones) polyhedron.MarkContourTriangles_Private(GPolyhedron::ZoneMarking::Number);
     if (flags & AlongDirection::RemoveFrame) RemoveFrameAndMarkedTriangles(polyhedron, 1, nullptr);
 }
 
@@ -189,16 +188,15 @@ void ShuffleIndices(std::vector<std::uint32_t>& indices, std::uint32_t seed) {
 
 Mesh GPolyhedron::MeshIn2DWithDirection(const Cloud::PointCloud& cloud, const GVector3& direction, double tolerance,
                                         Thermometer* progress, int flags) {
-    enum { WithNormals = 1, WithoutBadAspect = 2, FromScanner = 4, Coarse = 8 };
     const int engineFlags = AlongDirection::RemoveFrame |
-                            (flags & WithNormals ? AlongDirection::ScanningDirectionsAsNormals : 0) |
-                            (flags & FromScanner ? AlongDirection::FromScannerPosition : 0) |
-                            (flags & Coarse ? AlongDirection::RepresentativesOnly : 0);
+                            (flags & Mesh2DFlag::WithNormals ? AlongDirection::ScanningDirectionsAsNormals : 0) |
+                            (flags & Mesh2DFlag::FromScanner ? AlongDirection::FromScannerPosition : 0) |
+                            (flags & Mesh2DFlag::Coarse ? AlongDirection::RepresentativesOnly : 0);
     Mesh mesh;
     MeshPointsAlongDirection(cloud, direction, mesh, {}, tolerance, 1, 1, AlongDirection::KeepInside, engineFlags,
                              progress);
-    if (flags & WithoutBadAspect && !mesh.IsEmpty()) {
-        const double threshold = flags & Coarse ? 2.0 : 3.0;
+    if (flags & Mesh2DFlag::WithoutBadAspect && !mesh.IsEmpty()) {
+        const double threshold = flags & Mesh2DFlag::Coarse ? 2.0 : 3.0;
         mesh.DeleteTriangles(Algo::Selection::SelectTrianglesWithBadAspect::Compute({mesh, threshold, direction})
                                  .Output.SelectedTriangles);
     }

@@ -13,7 +13,7 @@ using Primitive::PreviousCorner;
 namespace {
 
 constexpr int MostMoves = 100'000, LongestBorder = 1'000'000;
-constexpr int FirstCorner = 3;  // of the locations on a triangle
+constexpr int FirstCorner = Triangle::Location::FirstCorner;
 
 class Walk {
 public:
@@ -22,7 +22,7 @@ public:
     // These tell whether they came closer.
     bool Try(Triangle* t) {
         if (!t || t == m_Best) return false;
-        signed char where = -1;
+        signed char where = Triangle::Location::Inside;
         GVector3 normal;
         const double square = t->SquareDistPtTri(m_Point, where, normal, 1e37);
         if (!(square < m_Square)) return false;
@@ -51,7 +51,9 @@ private:
     bool IsAtCorner() const { return m_Where >= FirstCorner && m_Where < FirstCorner + 3; }
 
     int FreeEdge() const {  // on which the nearest point lies, or -1
-        if (!IsAtCorner()) return m_Where >= 0 && m_Where < 3 && !m_Best->Neighbor[m_Where] ? m_Where : -1;
+        if (!IsAtCorner())
+            return m_Where >= 0 && m_Where < Triangle::Location::FirstCorner && !m_Best->Neighbor[m_Where] ? m_Where
+                                                                                                           : -1;
         for (const int edge : {m_Where - FirstCorner, PreviousCorner(m_Where - FirstCorner)})
             if (!m_Best->Neighbor[edge]) return edge;
         return -1;
@@ -65,7 +67,6 @@ private:
     }
 
     bool TryBorder() {
-        constexpr short ChangeNothing = 2;
         Triangle *const start = m_Best, *t = start;
         const int first = FreeEdge();
         const auto squareTo = [&](int corner) { return (start->Corner(corner) - m_Point).SquareLength(); };
@@ -74,7 +75,10 @@ private:
         for (int steps = 0; steps < LongestBorder; ++steps) {
             const auto pivot = short(forwards ? NextCorner(edge) : edge);
             signed char corner = 0;
-            if (GPolyhedron2::NextFacetOnContour(t, edge, pivot, t, edge, corner, nullptr, ChangeNothing) != 0) break;
+            if (GPolyhedron2::NextFacetOnContour(t, edge, pivot, t, edge, corner, nullptr,
+                                                 GPolyhedron2::BorderWalkMode::AcceptNoDamage) !=
+                GPolyhedron2::BorderWalkResult::Found)
+                break;
             if ((t == start && edge == first) || (Try(t) && (IsDone() || FreeEdge() < 0))) break;
         }
         return m_Best != start;
@@ -83,7 +87,7 @@ private:
     const GPointDouble& m_Point;
     const double m_GoodEnough;
     Triangle* m_Best = nullptr;
-    int m_Where = -1;
+    int m_Where = Triangle::Location::Inside;
     double m_Square = std::numeric_limits<double>::max();
 };
 

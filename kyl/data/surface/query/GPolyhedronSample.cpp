@@ -67,7 +67,7 @@ void AddPointsOfTriangles(const GPolyhedron& mesh, double step, int options, uns
         TriangleUtils::Sample(*t, spacing, samples, PatchOption(*t, options), 0.0);
         const std::size_t count = samples.GetPointCount();
         if (count > (sources.empty() ? 0 : sources.back().End)) sources.push_back({t, count});
-        progress.Progress(1, 2);
+        progress.Progress(1, ProgressMode::Increment);
     }
 
     auto sample = samples.cbegin();
@@ -83,7 +83,7 @@ void AddPointsOfTriangles(const GPolyhedron& mesh, double step, int options, uns
 void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigned maximumCount,
                          Thermometer* progress) const {
     const bool withVertices = !(options & SampleWithoutVertices), isLimited = maximumCount != 0;
-    if (options & SampleWithNormals) UpdateCompressedNormal(6);
+    if (options & SampleWithNormals) UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
     if (isLimited && withVertices && maximumCount < Vertices.size()) return cloud.Empty();
 
     WeldedOutput output(cloud, GetCentroid(), options & SampleWithNormals);

@@ -19,7 +19,7 @@ short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVec
     nearest.m_ClippingPlane = planes;
     Partition::Selection::SelectedComp best;
     const int result = Select(ConstructVoxOcExplo3D(*this), nearest, nullptr, nullptr, &best, nullptr);
-    if (result != 1 || !best.m_Comp) return 1;
+    if (result != Partition::Selection::SelectResult::Found || !best.m_Comp) return 1;
     hit = nearest.m_BestPoint;
     triangle = static_cast<Triangle*>(best.m_Comp);
     return 0;
@@ -54,15 +54,17 @@ int GPolyhedron::GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, 
         planes.emplace_back(points[i], normals[i]);
 
     Mesh mesh(const_cast<GPolyhedron*>(this), Conversion::DontTakeOwnership());  // which is only read
-    const Type type = mode == 1 ? Type::StrictlyInside : mode == 2 ? Type::Crossing : Type::Inside;
+    const Type type = mode == BetweenPlanes::Wholly ? Type::StrictlyInside
+                      : mode == BetweenPlanes::Cut  ? Type::Crossing
+                                                    : Type::Inside;
     const auto [selection, code] = SelectTrianglesWithPlanes::Compute({.Mesh = mesh, .Planes = planes, .Type = type});
-    if (code != SelectTrianglesWithPlanes::ExitCode::Success) return 2;
-    if (selection.SelectedTriangles.empty()) return 1;
+    if (code != SelectTrianglesWithPlanes::ExitCode::Success) return SearchResult::Failure;
+    if (selection.SelectedTriangles.empty()) return SearchResult::None;
     if (triangles) {
         triangles->clear();
         for (const unsigned i : selection.SelectedTriangles) triangles->push_back(Triangles[i]);
     }
-    return 0;
+    return SearchResult::Found;
 }
 
 }  // namespace kyl::Data::Surface

@@ -79,9 +79,9 @@ struct Slab {
 double GPolyhedron::GetVolume(const GPointDouble& lower, const GPointDouble& upper, const GVector3& direction,
                               Thermometer* progress) const {
     using namespace Algo;
-    constexpr int AlsoCrossing = 3;
     std::vector<Triangle*> between;
-    if (GetTriInBetweenPlanes({lower, upper}, {direction, -direction}, &between, AlsoCrossing) != 0) return 0.0;
+    if (GetTriInBetweenPlanes({lower, upper}, {direction, -direction}, &between, BetweenPlanes::Either) != 0)
+        return 0.0;
     Slab slab{between.front()->Corner(0), direction.Normalized(), 0.0, 0.0};
     slab.low = slab.HeightOf(lower);
     slab.high = slab.HeightOf(upper);

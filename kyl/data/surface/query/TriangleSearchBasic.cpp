@@ -9,7 +9,7 @@ namespace kyl::Data::Primitive {
 
 namespace {
 
-constexpr int FirstCorner = 3;  // of the locations on a triangle
+constexpr int FirstCorner = Triangle::Location::FirstCorner;
 
 bool HasFreeEdgeAt(const Triangle& t, int location) {
     const int corner = location - FirstCorner;
@@ -26,7 +26,7 @@ Triangle* TriangleSearchBasic::GetTriangle(const GPointDouble& p, double goodEno
     Triangle* best = nullptr;
     for (Triangle* const t : m_Mesh->Triangles) {
         if (!t || !t->Vertex[0] || !t->Vertex[1] || !t->Vertex[2]) continue;
-        signed char location = 6;
+        signed char location = Triangle::Location::Nowhere;
         GVector3 normal;
         const double square = t->SquareDistPtTri(p, location, normal, squareDistance);
         if (direction) {

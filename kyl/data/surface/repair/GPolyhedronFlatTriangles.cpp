@@ -111,7 +111,8 @@ private:
                 for (Triangle* const n : t->Neighbor) Requeue(n);
                 return Delete(t);
             }
-            if (GPolyhedron2::SwitchEdge(t, across, 1) == 0) {
+            if (GPolyhedron2::SwitchEdge(t, across, GPolyhedron2::SwitchFlag::KeepOctree) ==
+                GPolyhedron2::SwitchResult::Done) {
                 if (Requeue(t) && Requeue(across)) Note(Repaired);
                 return;
             }
@@ -186,14 +187,13 @@ int GPolyhedron::FlatTriangleRepair(double tolerance, bool borderOnly) {
 }
 
 short GPolyhedron::DetectDoublePrecision(bool repairFlat) {
-    constexpr short NeedsDoubles = 4;
     const short repairs = repairFlat ? short(FlatTriangleRepair(0.0, false)) : short(0);
     for (const Triangle* const t : Triangles) {
         for (int k = 0; k < 3; ++k) {
             const GPointDouble &a = t->Corner(k), &b = t->Corner(NextCorner(k));
             if (StandsFor(*t, k) && (b - a).SquareLength() > s_AbsoluteAccuracySquare &&
                 Math::Utility::EqualR(a, b, double(1e-7f)))
-                return repairs | NeedsDoubles;
+                return repairs | FlatRepair::NeedsDoubles;
         }
     }
     return repairs;

@@ -113,7 +113,7 @@ int GPolyhedron::CheckIntegrity(Thermometer* progress, std::uint16_t checks,
     const ScopeFPEDisabler quiet;
     std::atomic<int> result = 0;
     const auto raise = [&result](const BadIntegrityError& fault) {
-        const int code = IsCoordinateFault(fault) ? 2 : 1;
+        const int code = IsCoordinateFault(fault) ? IntegrityResult::NotANumber : IntegrityResult::Faulty;
         int before = result;
         while (before < code && !result.compare_exchange_weak(before, code)) {
         }
@@ -165,20 +165,20 @@ int GPolyhedron::CheckIntegrity(Thermometer* progress, std::uint16_t checks,
 }
 
 unsigned GPolyhedron::CheckValidity(unsigned what, bool oldManifoldCheck) const {
-    constexpr unsigned Integrity = 1, Manifold = 2, Intersection = 4;
     unsigned invalid = 0;
-    unsigned left = what & (Integrity | Manifold | Intersection);
+    unsigned left = what & (Validity::Integrity | Validity::Manifold | Validity::SelfIntersection);
     const auto check = [&](unsigned bit, const auto& isInvalid) {
         if (!(left & bit)) return;
         if (isInvalid()) invalid |= bit;
         left &= ~bit;
     };
     try {
-        check(Integrity, [this] { return CheckIntegrity(nullptr, 0xFF, nullptr) != 0; });
-        check(Manifold, [&] {  // which changes nothing when it only checks
-            return const_cast<GPolyhedron*>(this)->ManifoldCheck(true, nullptr, nullptr, oldManifoldCheck) != 0;
+        check(Validity::Integrity, [this] { return CheckIntegrity(nullptr, 0xFF, nullptr) != 0; });
+        check(Validity::Manifold, [&] {  // which changes nothing when it only checks
+            return const_cast<GPolyhedron*>(this)->ManifoldCheck(true, nullptr, nullptr, oldManifoldCheck) !=
+                   ManifoldResult::Manifold;
         });
-        check(Intersection, [this] { return HasSelfIntersection(nullptr, nullptr); });
+        check(Validity::SelfIntersection, [this] { return HasSelfIntersection(nullptr, nullptr); });
     } catch (...) {
         HandleException();
         invalid |= left;

@@ -256,20 +256,22 @@ short GPolyhedron::ManifoldCheck(bool checkOnly, int* repairs, Thermometer* prog
     if (oldMethod) return OldManifoldCheck(nullptr, checkOnly, repairs, progress);
     if (checkOnly) {
         const ExitCodeManifold code = IsManifold(progress);
-        return code == ExitCodeManifold::NotManifold ? 1 : code == ExitCodeManifold::Failure ? 2 : 0;
+        return code == ExitCodeManifold::NotManifold ? ManifoldResult::NotManifold
+               : code == ExitCodeManifold::Failure   ? ManifoldResult::Failure
+                                                     : ManifoldResult::Manifold;
     }
 
     using Repair = Algo::MeshRepair::RepairNonManifoldMesh;
     Mesh mesh(this, Conversion::DontTakeOwnership());
     Repair::InOut inOut{&mesh};
     const auto result = Repair::Compute({.TheThermometer = progress}, inOut);
-    if (result.ExitCode == Repair::ExitCode::UnexpectedError) return 2;
+    if (result.ExitCode == Repair::ExitCode::UnexpectedError) return ManifoldResult::Failure;
     if (result.ExitCode != Repair::ExitCode::NothingToRepair && repairs)
         *repairs = int(result.Output.ChangedVertexCount);
-    return 0;
+    return ManifoldResult::Manifold;
 } catch (...) {
     HandleException();
-    return 2;
+    return ManifoldResult::Failure;
 }
 
 }  // namespace kyl::Data::Surface

@@ -46,8 +46,9 @@ bool Cuts(const Corners& candidate, const Corners& other) {
     };
     GPointDouble cut[2];
     const int kind = IntTriTri(candidate, other, cut);
-    if (kind == 2) return !isCornerOf(cut[0], other) || !isCornerOf(cut[1], other);
-    if (kind != 3) return false;
+    if (kind == Math::Intersection::TriangleContact::Segment)
+        return !isCornerOf(cut[0], other) || !isCornerOf(cut[1], other);
+    if (kind != Math::Intersection::TriangleContact::Coplanar) return false;
 
     constexpr unsigned InsideBoth = Line3DInsideA | Line3DInsideB;  // in one plane
     for (std::size_t i = 0; i < 3; ++i) {
@@ -102,8 +103,9 @@ bool CanCloseBorderFans(const MeshVertex& v, const std::vector<Triangle*>& aroun
 
 bool IsFolded(const std::vector<Triangle*>& around) {
     Math::Algebra::GSolidAngle normals(WidestFold);
-    return std::any_of(around.begin(), around.end(),
-                       [&](const Triangle* t) { return normals.Insert(t->GetNormal(1)) == 0; });
+    return std::any_of(around.begin(), around.end(), [&](const Triangle* t) {
+        return normals.Insert(t->GetNormal(1)) == Math::Algebra::GSolidAngle::Fit::No;
+    });
 }
 
 // ---- The search ----
@@ -290,7 +292,8 @@ void RemoveFan(GPolyhedron& mesh, MeshVertex& v, const FanGroup& fan) {
             if (v.TriUsing == t) v.TriUsing = nullptr;
         }
         own->TriUsing = fan.triangles.front();
-        if (GPolyhedron::RemoveVertex_Private(*own, nullptr, *own->TriUsing, AlsoAtBorders, 0, nullptr, -2.0) == 0)
+        if (GPolyhedron::RemoveVertex_Private(*own, nullptr, *own->TriUsing, AlsoAtBorders, 0, nullptr, -2.0) ==
+            GPolyhedron::VertexRemovalResult::Removed)
             return mesh.DeleteVertex(own);
         for (Triangle* const t : fan.triangles) std::replace(t->Vertex, t->Vertex + 3, own, &v);
         mesh.DeleteVertex(own);
@@ -327,10 +330,10 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
                      General::Thermometer* progress) {
     for (const Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex)
-            if (!mesh.Vertices.IsPresent(v)) return 2;
+            if (!mesh.Vertices.IsPresent(v)) return GPolyhedron::ManifoldResult::Failure;
 
     for (int cycle = 1;; ++cycle) {
-        const General::Thermometer share(1.0 / 3.0, 1, progress);
+        const General::Thermometer share(1.0 / 3.0, ThermoShare::OfRest, progress);
         std::vector<Triangle*> degenerate;
         std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(degenerate), HasCornerTwice);
         if (checkOnly && !only && !degenerate.empty()) return 1;
@@ -351,7 +354,7 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
 short GPolyhedron::OldManifoldCheck(MeshVertex* v, bool checkOnly, int* repairs, Thermometer* progress) {
     const bool hadOctree = OptimStruct(Operation::Get, WaitMode::Wait) != nullptr;
     int count = 0;
-    short result = 2;
+    short result = ManifoldResult::Failure;
     try {
         result = CheckAndRepair(*this, v, checkOnly, count, progress);
     } catch (...) {

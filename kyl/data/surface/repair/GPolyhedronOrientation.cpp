@@ -98,9 +98,8 @@ private:
 }  // namespace
 
 void GPolyhedron::Invert(short what) {
-    constexpr short TextureCoordinates = 16;  // for Triangle::Invert
     ParallelForEach(MakeBlockedRange(Triangles), [what](Triangle* t) {
-        if (t) t->Invert(static_cast<short>((what & InvertTriangleNormals) | TextureCoordinates));
+        if (t) t->Invert(static_cast<short>((what & InvertTriangleNormals) | Triangle::InvertPart::TextureCoordinates));
     });
     if (!(what & (InvertVertexNormals | InvertScanningDirections))) return;
     ParallelForEach(MakeBlockedRange(Vertices), [what](MeshVertex* v) {
@@ -111,7 +110,6 @@ void GPolyhedron::Invert(short what) {
 
 int GPolyhedron::Orient_Private(std::vector<GPolyhedron*>& meshes, short* results, Thermometer* progress,
                                 double tolerance) {
-    enum Code { Inverted = 1, Contested = 2, NoEvidence = 4 };
     if (meshes.size() < 2) return 0;
     JointSearch search(meshes, tolerance);
     General::ThermProgress steps(progress, double(search.GetTriangleCount()));
@@ -129,7 +127,7 @@ int GPolyhedron::Orient_Private(std::vector<GPolyhedron*>& meshes, short* result
         if (evidence[i].isInverted)
             meshes[i]->Invert(InvertTriangleNormals | InvertVertexNormals | InvertScanningDirections);
         for (const Triangle* const t : meshes[i]->Triangles) {
-            steps.Progress(1.0, 2);
+            steps.Progress(1.0, ProgressMode::Increment);
             for (int k = 0; k < 3; ++k) {
                 const Triangle* const other = t->Neighbor[k] ? nullptr : search.OfAnotherMeshNear(*t, k);
                 if (!other) continue;
@@ -144,29 +142,32 @@ int GPolyhedron::Orient_Private(std::vector<GPolyhedron*>& meshes, short* result
     int overall = 0;
     for (std::size_t i = 0; i < meshes.size(); ++i) {
         const Evidence& e = evidence[i];
-        const int code = (e.isInverted ? Inverted : 0) | (e.agreement > 0.0 && e.disagreement > 0.0 ? Contested : 0);
+        const int code = (e.isInverted ? OrientResult::Inverted : 0) |
+                         (e.agreement > 0.0 && e.disagreement > 0.0 ? OrientResult::Contested : 0);
         overall |= code;
-        if (results) results[i] = short(i != 0 && e.Total() == 0.0 ? NoEvidence : code);
+        if (results) results[i] = short(i != 0 && e.Total() == 0.0 ? OrientResult::NoEvidence : code);
     }
-    return isAnyGuessed ? NoEvidence : overall;
+    return isAnyGuessed ? OrientResult::NoEvidence : overall;
 }
 
 int GPolyhedron::CorrectFacetOrientation(Triangle& t, void* records, short option) {
     using Record = Algo::Polish::iS3_ReorgInfoTri;
-    enum { NotFolded = 0, Switched = 5, Impossible = 6 };
-    enum : unsigned short { KeepOctree = 1, KeepOctreeOutsideRecords = 0x11 };
+    using Flag = GPolyhedron2::SwitchFlag;
+    constexpr unsigned short KeepOctree = Flag::KeepOctree,
+                             KeepOctreeOutsideRecords = KeepOctree | Flag::UnlessWithScratch;
     const auto normalOf = [records](const Triangle* of) {
         return records && Record::Of(of) ? Record::Of(of)->Normal : of->GetNormal(0);
     };
     for (const Triangle* const n : t.Neighbor)
-        if (!n || Dot(normalOf(n), normalOf(&t)) > 0.0) return NotFolded;
+        if (!n || Dot(normalOf(n), normalOf(&t)) > 0.0) return FacetCorrection::NotFolded;
 
     int edge = 0;
     while (edge < 3 && !t.Neighbor[edge]->ContainsPoint(t.Corner(PreviousCorner(edge)))) ++edge;
     Triangle* const under = edge < 3 ? t.Neighbor[edge] : nullptr;
     const unsigned short flags = option == 0 ? 0 : records ? KeepOctreeOutsideRecords : KeepOctree;
-    if (!under || GPolyhedron2::SwitchEdge(&t, under, flags) != 0) return Impossible;
-    if (!records) return Switched;
+    if (!under || GPolyhedron2::SwitchEdge(&t, under, flags) != GPolyhedron2::SwitchResult::Done)
+        return FacetCorrection::Impossible;
+    if (!records) return FacetCorrection::Switched;
 
     // Triangles take part in the caller's work, and are out of the octree, as long as one of their corners does.
     for (Triangle* const changed : {&t, under}) {
@@ -181,7 +182,7 @@ int GPolyhedron::CorrectFacetOrientation(Triangle& t, void* records, short optio
         }
         Record::Of(changed)->RecomputeFromTriangle(*changed, true);
     }
-    return Switched;
+    return FacetCorrection::Switched;
 }
 
 }  // namespace kyl::Data::Surface

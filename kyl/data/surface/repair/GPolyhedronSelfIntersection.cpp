@@ -91,7 +91,7 @@ bool DoCross(const Candidate& a, const Candidate& b, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
     if (second->TableIndex < first->TableIndex) std::swap(first, second);
     if (AreNeighbours(*first, *second) || a.IsBeside(b) || b.IsBeside(a)) return false;
-    return Math::Intersection::IntTriTri(*first, *second, ends) == 2;
+    return Math::Intersection::IntTriTri(*first, *second, ends) == Math::Intersection::TriangleContact::Segment;
 }
 
 // Pairs tested lately. Leaves that lie side by side share many.

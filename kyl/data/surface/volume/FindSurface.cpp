@@ -215,18 +215,18 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
         const GContElmChn* const hole = block.GetChainElm();
         const bool isSmallHole = hole && hole->GetSize(4) < 4;
         const int result = Extract<version>(v, seeds, isSmallHole ? completeFans : options);
-        if (result != 0) extended = true;
-        if (result != 2 && !block.IsProcessed) {
+        if (result != Growth::None) extended = true;
+        if (result != Growth::Closed && !block.IsProcessed) {
             processed.push_back(v);
             block.IsProcessed = true;
         }
         // Many vertices wait for the next level at a time. Finding their tetrahedra again is cheaper than keeping them.
-        if (result == 0) block.TetrasAround = std::vector<GTetrah*>();
-        if (result == 1) {
+        if (result == Growth::None) block.TetrasAround = std::vector<GTetrah*>();
+        if (result == Growth::GapLeft) {
             block.FanQuality = 1e38;
             seeds.insert(v);
         }
-        progress.Progress(Triangles.size(), 1);
+        progress.Progress(Triangles.size(), ProgressMode::Position);
     }
 }
 

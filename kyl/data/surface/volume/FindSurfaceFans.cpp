@@ -192,7 +192,7 @@ int GPolyCont::Extract(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& 
     }
     if (options.completeFansOnly && fan.score != Closed) fan.faces.clear();
 
-    int result = 0;
+    int result = Growth::None;
     if (fan.faces.empty() || commitNow) {
         if (!isFree && commitNow) OrientNormal(v->GetCompressedNormal(), &block, v->AccumulatedNormal);
         if (commitNow) v->AccumulatedNormal.Normalize();
@@ -202,7 +202,7 @@ int GPolyCont::Extract(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& 
     } else {
         Keep(fan.faces, extraction, block);
         seeds.insert(v);
-        result = 2;
+        result = Growth::Closed;
     }
     ReleaseCandidates(v, extraction, seeds);
     return result;

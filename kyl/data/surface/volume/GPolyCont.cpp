@@ -56,7 +56,7 @@ int GPolyCont::BuildTrianglesAroundVertex(TetraVertex* v, SeedSet& seeds, const 
             seeds.insert(w);
         }
     }
-    return Block(v).HoleCount == 0 ? 2 : added.empty() ? 0 : 1;
+    return Block(v).HoleCount == 0 ? Growth::Closed : added.empty() ? Growth::None : Growth::GapLeft;
 }
 
 // ---- From a mesh ----

@@ -39,6 +39,10 @@ int SideOfFace(const GTetrah& t, int face, const GPointDouble& p) {  // 1: outsi
 
 bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
 
+bool IsOnVertex(int location) {
+    return location >= GTetrah::Location::FirstVertex && location < GTetrah::Location::FirstEdge;
+}
+
 }  // namespace
 
 // ---- Where a point lies ----
@@ -67,7 +71,8 @@ GTetrah* GPolyVolum::Walk(const GPointDouble& p, GTetrah* t) const {
 
 // For points outside, and volumes with gaps.
 GTetrah* GPolyVolum::FindBySphere(const GPointDouble& p) const {
-    const auto found = std::find_if(Tetras.begin(), Tetras.end(), [&](const GTetrah* t) { return t->IsInside(p, 0); });
+    const auto found = std::find_if(Tetras.begin(), Tetras.end(),
+                                    [&](const GTetrah* t) { return t->IsInside(p, GTetrah::Region::Sphere); });
     return found == Tetras.end() ? nullptr : *found;
 }
 
@@ -86,11 +91,11 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
         if (squareDistance < squareTolerance) {
             squareFaceDistance = 0.0;
             face = 0;
-            if (location) *location = int(start->FindVertexIndex(near)) + 1;
+            if (location) *location = int(start->FindVertexIndex(near)) + GTetrah::Location::FirstVertex;
             return start;
         }
         if (squareDistance < minSquareVertexDistance && (!direction || !near->IsScanningDirectionSet())) {
-            if (location) *location = 16;
+            if (location) *location = GTetrah::Location::NearVertex;
             return start;
         }
     }
@@ -393,7 +398,7 @@ int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistan
     GTetrah* const t =
         GetTetraContainingPoint(p, direction, &location, minSquareVertexDistance, tolerance, squareFaceDistance, face);
     if (!t) return NotInsertable;
-    if ((location >= 1 && location <= 4) || location > 14) return Refused;
+    if (IsOnVertex(location) || location >= GTetrah::Location::Outside) return Refused;
 
     const bool isFree =
         (minSquareFaceDistance == 0.0 || squareFaceDistance >= minSquareFaceDistance) &&
@@ -402,7 +407,8 @@ int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistan
     GVector3 normal;
     if (direction) {
         normal = *direction;
-    } else if (location == 0 || location >= 11) {  // a refused point still tells how the surface turns
+    } else if (location == GTetrah::Location::Inside ||
+               location >= GTetrah::Location::FirstFace) {  // a refused point still tells how the surface turns
         normal = t->GetNormal(face);
         normal /= normal.MaxAbs();
         for (int k = 0; k < 3; ++k) t->GetVertex2(face, k)->UpdateNormal(normal);
@@ -426,20 +432,20 @@ unsigned GPolyVolum::InsertNewPointLocally(const GPointDouble& p, double toleran
     double squareFaceDistance = 0.0;
     GTetrah* const t =
         GetTetraContainingPoint(p, nullptr, &location, minSquareVertexDistance, tolerance, squareFaceDistance, face);
-    if (!t || location == 15) return 3;
-    if (location == 16 || (location >= 1 && location <= 4)) return 0;
-    if (location != 0) return 2;
+    if (!t || location == GTetrah::Location::Outside) return LocalInsertion::NotInsertable;
+    if (location == GTetrah::Location::NearVertex || IsOnVertex(location)) return LocalInsertion::Refused;
+    if (location != GTetrah::Location::Inside) return LocalInsertion::OnEdgeOrFace;
     if (minSquareVertexDistance < s_AbsoluteAccuracy &&
         t->GetVrtxInsideSphere(depth, -1, p, nullptr, minSquareVertexDistance))
-        return 0;
+        return LocalInsertion::Refused;
 
     TetraVertex* const v = NewVertex(p, nullptr, cloudOctree, lookupPoint);
     if (MeshPointLocally(v, t) != 0) {
         delete v;
-        return 3;
+        return LocalInsertion::NotInsertable;
     }
     m_Octree.Insert(v);
-    return 1;
+    return LocalInsertion::Inserted;
 }
 
 // ---- Many points ----

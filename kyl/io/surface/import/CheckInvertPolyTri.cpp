@@ -31,7 +31,6 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
     };
     if (!BreakableParallelForRange(MakeBlockedRange(mesh.Triangles), findDisagreement)) return;  // as it is mostly
 
-    constexpr short TextureCoordinates = 16;  // for Triangle::Invert
     const double area = mesh.GetSurface();
     double invertedArea = 0.0;
     std::vector<bool> isReached(mesh.Triangles.size());
@@ -53,7 +52,7 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
                 const int j = EdgeBack(*t, k);
                 if (j < 0 || n->Vertex[j] != t->Vertex[k]) continue;
                 if (isNew) {
-                    n->Invert(TextureCoordinates);
+                    n->Invert(Triangle::InvertPart::TextureCoordinates);
                     invertedArea += n->GetArea();
                 } else {
                     t->Neighbor[k] = n->Neighbor[j] = nullptr;

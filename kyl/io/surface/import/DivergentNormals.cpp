@@ -7,8 +7,8 @@ namespace kyl::Data::Surface::Details {
 
 void ResetDivergentVertexNormal(const MeshVertex& merged, MeshVertex& kept, bool resetIfMissing) {
     constexpr double CosineOfOneDegree = 0.9998476951563913;
-    if (kept.GetCompressedNormalType() != 0) return;
-    if (merged.GetCompressedNormalType() != 0) {
+    if (kept.GetCompressedNormalType() != MeshVertex::NormalKind::Exact) return;
+    if (merged.GetCompressedNormalType() != MeshVertex::NormalKind::Exact) {
         if (resetIfMissing) kept.ResetCompressedNormal();
         return;
     }

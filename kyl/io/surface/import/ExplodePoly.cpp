@@ -55,7 +55,7 @@ std::unique_ptr<GPolyhedron::MeshTable> ExplodePoly(GPolyhedron& mesh) {
     auto table = std::make_unique<GPolyhedron::MeshTable>();
     if (pieces.Counts.size() == 1) {
         table->Add(new GPolyhedron(std::move(mesh)));
-        (*table)[0]->ResetAttribSelect(1);
+        (*table)[0]->ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
         return table;
     }
 

@@ -103,7 +103,8 @@ private:
         const std::int64_t start = m_Lines.GetPosition();
         m_File = OpenToRead(path, EFileOpenMode::BinaryRead);
         std::int32_t counts[3];
-        if (m_File.SetPosition(0, start) != 0 || !Read(counts) || counts[1] <= 0) return false;
+        if (m_File.SetPosition(FileContainer::Origin::Start, start) != 0 || !Read(counts) || counts[1] <= 0)
+            return false;
         for (; counts[0] > 0; --counts[0]) {
             Math::Algebra::GPointSimple p;
             if (!Read(p)) return false;

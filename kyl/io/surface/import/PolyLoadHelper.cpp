@@ -43,7 +43,7 @@ namespace {
 
 constexpr std::uint32_t PieceLength = 300'000;  // triangles
 constexpr std::uint32_t MostPieces = 16;
-constexpr std::uint16_t NoTexture = 0xFFFF;
+constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 constexpr double MostCoordinate = 1e36;
 constexpr double DegreesToRadians = 0.017453292519943295;
 
@@ -78,7 +78,7 @@ public:
             if (m_Parameters.TriangleStep && *m_Parameters.TriangleStep > 1 &&
                 count % std::uint64_t(*m_Parameters.TriangleStep) != 0)
                 continue;
-            if (count % 1024 == 0) steps.Progress(double(m_Source.Consumed), 1);
+            if (count % 1024 == 0) steps.Progress(double(m_Source.Consumed), ProgressMode::Position);
             if (IsUsable(corners))
                 Add(corners, info);
             else

@@ -80,7 +80,7 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
         Reduce(*mesh, deviation, int(parameters.Flags), parameters.SharpEdgeDeviation, parameters.SharpEdgeAngle);
     }
     if (parameters.Flags & Explode) return Details::ExplodePoly(*mesh);  // selects all, too
-    mesh->ResetAttribSelect(1);
+    mesh->ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
     auto table = std::make_unique<MeshTable>();
     table->Add(mesh.get());
     (void)mesh.release();

@@ -81,7 +81,7 @@ public:
                 m_Queue.pop_front();
                 if (!IsRemoved(next)) Process(*next);
             }
-            steps.Progress(t->TableIndex, 1);
+            steps.Progress(t->TableIndex, ProgressMode::Position);
         }
         for (std::uint32_t i = m_Mesh.Triangles.size(); i-- > 0;) {  // the last one moves into the gap
             if (!m_IsRemoved[i]) continue;
@@ -160,7 +160,7 @@ private:
 
     void Link(Triangle& t, Triangle& other) {
         int e = -1, f = -1;
-        if (Triangle::GetEdgeCommon(&t, e, &other, f, false) == 0) return;
+        if (Triangle::GetEdgeCommon(&t, e, &other, f, false) == Triangle::CommonEdge::None) return;
         if (t.Vertex[PreviousCorner(e)] == other.Vertex[PreviousCorner(f)]) {  // they lie on each other
             Remove(t);
             Remove(other);

@@ -222,7 +222,7 @@ public:
         if (!m_Values.HasColour) return 0;
 
         const int typeId = General::GetFactoryTypeId<Data::ExtraData::CloudIntensityTempExtraData>();
-        if (!m_Cloud.IsExtraDataDefinedOnAllPoints(typeId)) return 3;
+        if (!m_Cloud.IsExtraDataDefinedOnAllPoints(typeId)) return PLYFileLoader::Result::IntensitiesMissing;
         for (Data::Cloud::GCloudSubset* const subset : m_Cloud.GetSubsets()) {
             const auto colours = subset->GetColorExtraData(), intensities = subset->GetExtraData(typeId);
             if (!colours || !intensities) continue;
@@ -266,10 +266,10 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
             ReserveLarge(faces->Indices, 3 * faces->Ends.capacity());
         }
         for (std::uint32_t i = 0; i < element.Count; ++i) {
-            if (!record.Read(file, m_Format, element)) return 4;
+            if (!record.Read(file, m_Format, element)) return Result::BrokeOff;
             if (isVertex) {
                 addVertex(record);
-                count.Progress(1.0, 2);
+                count.Progress(1.0, ProgressMode::Increment);
             } else if (faces && element.Records == PLYElement::Kind::Face) {
                 for (const std::uint32_t index : record.Indices) AppendLarge(faces->Indices, index);
                 AppendLarge(faces->Ends, faces->Indices.size());
@@ -280,8 +280,8 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
 }
 
 int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Thermometer* progress) {
-    if (!HasPoints()) return 2;
-    if (!IO::FileExists(m_Path)) return 1;
+    if (!HasPoints()) return Result::NoVertices;
+    if (!IO::FileExists(m_Path)) return Result::NotOpened;
     CloudFiller filler(cloud, *m_Vertices);
     std::uint64_t count = 0;
     const auto thinOut = [&](std::uint64_t most) {
@@ -302,7 +302,7 @@ int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Ther
 int PLYFileLoader::LoadPolyPLY(VertexList& vertices, FaceList& faces, General::Thermometer* progress) {
     vertices = {};
     faces = {};
-    if (!HasPoints()) return 2;
+    if (!HasPoints()) return Result::NoVertices;
     ValueReader values(*m_Vertices);
     const bool hasValues = values.GetValueType() != GCloud::NoValue;
     std::vector<float> intensities;
@@ -320,7 +320,7 @@ int PLYFileLoader::LoadPolyPLY(VertexList& vertices, FaceList& faces, General::T
     vertices.Max = values.GetMax();
     for (std::size_t i = 0; i < intensities.size(); ++i)
         vertices.Values[i].SetCompressedValue(intensities[i], vertices.Min, vertices.Max);
-    return 0;
+    return Result::Done;
 }
 
 bool PLYFileLoader::HasPoints() const { return m_Vertices && m_Vertices->Has({X, Y, Z}); }

@@ -117,7 +117,7 @@ ExitCode ReadAscii(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
         StlFacet facet;
         for (int i = 1; (end = ReadFacet(lines, facet)) <= FacetEnd::Damaged; ++i) {
             if (end == FacetEnd::Complete) solid.Add(facet);
-            if (i % 256 == 0) progress.Progress(double(lines.GetPosition()), 1);
+            if (i % 256 == 0) progress.Progress(double(lines.GetPosition()), ProgressMode::Position);
         }
         solid.MoveTo(meshes);
     } while (end == FacetEnd::EndOfSolid && FindSolid(lines));
@@ -147,7 +147,7 @@ ExitCode ReadBinary(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
         if (found == 0) return ExitCode::Failure;  // the file was long enough: it couldn't be read
         for (std::size_t i = 0; i < found; ++i) solid.Add(reader.GetFacet(i));
         done += found;
-        progress.Progress(double(done), 1);
+        progress.Progress(double(done), ProgressMode::Position);
     }
     solid.MoveTo(meshes);
     return ExitCode::Success;

@@ -59,7 +59,7 @@ SelProc_CompSelectedOutput SelPrcSegPnt_2D::CompSelected(void* segment, Selected
 
 int SelPrcSegPnt_2D::WhereCont(Segment::VoxBaseSegment2D& grid, double* sqDist, KylSeg2D** nearest) {
     SelectedComp best;
-    if (Select(grid.GetRootCell(), *this, nullptr, nullptr, &best, nullptr) != 1) return Undecided;
+    if (Select(grid.GetRootCell(), *this, nullptr, nullptr, &best, nullptr) != SelectResult::Found) return Undecided;
     KylSeg2D& found = *static_cast<KylSeg2D*>(best.m_Comp);
     if (nearest) *nearest = &found;
     if (sqDist) *sqDist = best.m_Score;

@@ -23,8 +23,10 @@ SelProc_VoxSelectedOutput SelPrcPlane::VoxSelected(VoxOcExplo3D* cell) const {
     if (!testsNormals) return height + reach < m_Tolerance ? SelProc_VoxAllIn : SelProc_VoxExplore;
     if (!cell->voxel || cell->voxel->IsInternal()) return SelProc_VoxExplore;
     GVector3 normal;
-    const bool agrees = m_Octree->NormalGet(*cell->voxel, cell->centre, cell->size, 0, normal) == 0 &&
-                        !(std::abs(Dot(normal, m_Normal)) < m_MinNormalCos);
+    const bool agrees =
+        m_Octree->NormalGet(*cell->voxel, cell->centre, cell->size, Octree3D::VoxBaseMulti::NormalMode::Representative,
+                            normal) == Octree3D::VoxBaseMulti::NormalResult::Reliable &&
+        !(std::abs(Dot(normal, m_Normal)) < m_MinNormalCos);
     return agrees ? SelProc_VoxExplore : SelProc_VoxAllOut;
 }
 

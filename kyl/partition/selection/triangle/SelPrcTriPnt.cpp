@@ -21,7 +21,7 @@ double ScoreByDistance(const GPointDouble& p, VoxOcExplo3D& cell) {
 }
 
 // "where" is a location on the triangle, see Triangle.h.
-constexpr bool IsCorner(int where) { return where >= 3; }
+constexpr bool IsCorner(int where) { return where >= Triangle::Location::FirstCorner; }
 bool HasFreeEdgeAt(const Triangle& t, int corner) { return !t.Neighbor[corner] || !t.Neighbor[PreviousCorner(corner)]; }
 
 }  // namespace
@@ -42,7 +42,8 @@ SelProc_CompSelectedOutput SelPrcTriPnt::CompSelected(void* triangle, const GClo
         if (t.Neighbor[k]) continue;
         const GPointDouble &a = t.Corner(k), &b = t.Corner(NextCorner(k)), &opposite = t.Corner(PreviousCorner(k));
         GPointDouble foot;
-        const double along = Math::Projection::ProjPtLine(foot, m_Center, a, b, 1);
+        const double along =
+            Math::Projection::ProjPtLine(foot, m_Center, a, b, Math::Projection::WriteFoot::OnlyBetween);
         if (!(along > 0.0 && along < 1.0)) continue;
         const double square = (m_Center - foot).SquareLength();
         if (!(square < m_SqDist && square < m_SqBestDist)) continue;
@@ -91,7 +92,7 @@ SelProc_CompSelectedOutput SelPrcTriPnt3::CompSelected(void* triangle, const GCl
 
     // Most triangles are too far, and quickly known to be. The rounding of that quick answer must not drop those that
     // share the nearest vertex with the best one.
-    signed char where = 6;
+    signed char where = Triangle::Location::Nowhere;
     GVector3 normal;
     const double limit = std::min(m_SqDist, current->m_Score * (1.0 + 1e-10) + s_AbsoluteAccuracySquare);
     const double square = t.SquareDistPtTri(m_Center, where, normal, limit);
@@ -106,11 +107,12 @@ SelProc_CompSelectedOutput SelPrcTriPnt3::CompSelected(void* triangle, const GCl
         return isEnough ? SelProc_CompStopIn : SelProc_CompIn;
     };
     if (square < m_SqStopDist) return take(true);
-    const bool isAtBorder = IsCorner(where) && HasFreeEdgeAt(t, where - 3);
+    const bool isAtBorder = IsCorner(where) && HasFreeEdgeAt(t, where - Triangle::Location::FirstCorner);
     if (isAtBorder && current->m_Comp && IsCorner(m_BestFeature)) {
         const Triangle& best = *static_cast<const Triangle*>(current->m_Comp);
         const int corner = m_BestFeature - 3;
-        if (best.Vertex[corner] == t.Vertex[where - 3] && !HasFreeEdgeAt(best, corner)) return take(square == 0.0);
+        if (best.Vertex[corner] == t.Vertex[where - Triangle::Location::FirstCorner] && !HasFreeEdgeAt(best, corner))
+            return take(square == 0.0);
     }
     if (!(square < current->m_Score)) return SelProc_CompOut;
     // On a vertex inside the mesh the search goes on: there may be a triangle at the border.
