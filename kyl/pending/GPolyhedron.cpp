@@ -90,15 +90,6 @@ void GPolyhedron::RemoveNonManifoldFans() { NotBuiltYet("leaving one fan at each
 int GPolyhedron::TextureMapping(int, Thermometer*) { NotBuiltYet("texturing a mesh from its cameras"); }
 
 // Regions
-std::unique_ptr<std::vector<Primitive::Triangle*>> GPolyhedron::PropagateWithTriangles(
-    const std::vector<Triangle*>&, double, unsigned, const std::vector<Triangle*>*,
-    Collection::TableClusterOf<double>*) const {
-    NotBuiltYet("growing a region of triangles");
-}
-std::unique_ptr<std::vector<Primitive::Triangle*>> GPolyhedron::ClosingWithTriangles(const std::vector<Triangle*>&,
-                                                                                     double, unsigned) const {
-    NotBuiltYet("closing the gaps of a region of triangles");
-}
 int GPolyhedron::FilterTriangles_Private(double, const GVector3&, const GPointDouble&, double, std::vector<Triangle*>*,
                                          int) {
     NotBuiltYet("filtering long and steep triangles");

@@ -3,10 +3,14 @@
 #include <algorithm>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/MeshExt.h"
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/Tolerances.h"
 
 namespace kyl::Algo::TriangleToolbox {
+
+using Data::Primitive::NextCorner;
 
 InTriangleLocation ComputePointLocationInTriangle(const Math::Algebra::GPointDouble& point,
                                                   Data::Primitive::Triangle& triangle) {
@@ -32,6 +36,26 @@ InTriangleLocation ComputePointLocationInTriangle(const Math::Algebra::GPointDou
         default:
             return {&triangle, LocationType::None, 255};
     }
+}
+
+std::pair<Triangle*, Triangle*> InsertOnEdge(Data::Surface::MeshExt& mesh, Triangle* triangle,
+                                             const GPointDouble& point, unsigned edge) {
+    if (!triangle || edge > 2) return {};
+    const int k = int(edge);
+    if (const Triangle* const n = triangle->Neighbor[k]) {
+        const int back = n->FindVertexIndex(triangle->Vertex[NextCorner(k)]);
+        if (back < 0 || n->Vertex[NextCorner(back)] != triangle->Vertex[k]) return {};
+    }
+    Data::Surface::TrackedMesh tracked(mesh.Convert(), nullptr);
+    return Data::Surface::SplitEdge(tracked, triangle, k, *mesh.AddVertex(new MeshVertex(point)));
+}
+
+std::pair<double, unsigned char> LongestEdgeAndIndex(const Triangle& triangle) {
+    const auto squareOf = [&](int k) { return (triangle.Corner(NextCorner(k)) - triangle.Corner(k)).SquareLength(); };
+    std::pair<double, unsigned char> longest(squareOf(0), 0);
+    for (unsigned char k = 1; k < 3; ++k)
+        if (const double square = squareOf(k); square > longest.first) longest = {square, k};
+    return longest;
 }
 
 }  // namespace kyl::Algo::TriangleToolbox

@@ -1,7 +1,13 @@
-// Questions about a single triangle of a mesh.
+// A single triangle of a mesh: where a point lies on it, its longest edge, and splitting an edge.
 #pragma once
 
+#include <utility>
+
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
+
+namespace kyl::Data::Surface {
+class MeshExt;
+}
 
 namespace kyl::Algo::TriangleToolbox {
 
@@ -9,5 +15,16 @@ namespace kyl::Algo::TriangleToolbox {
 // accuracy count as none, so that points just outside an edge are on it.
 InTriangleLocation ComputePointLocationInTriangle(const Math::Algebra::GPointDouble& point,
                                                   Data::Primitive::Triangle& triangle);
+
+// Splits an edge, from a to b, at a new last vertex m, which takes the point's place whether or not that is on the edge.
+// The triangle (a, b, c) becomes (c, a, m), and its neighbour (b, a, d) becomes (a, d, m); both keep index and extra
+// data. Gives the new triangles (b, c, m) and (d, b, m), without texture and extra data; the second is null at a free
+// edge. Marks of edges, and the search octree, follow.
+// Two nulls, and nothing is changed, without such a triangle or edge, or when the neighbour doesn't run from b to a.
+std::pair<Triangle*, Triangle*> InsertOnEdge(Data::Surface::MeshExt& mesh, Triangle* triangle,
+                                             const GPointDouble& point, unsigned edge);
+
+// The square of the length, and the edge: the first one of equals.
+std::pair<double, unsigned char> LongestEdgeAndIndex(const Triangle& triangle);
 
 }  // namespace kyl::Algo::TriangleToolbox

@@ -21,6 +21,8 @@ struct InTriangleLocation {
 
 namespace kyl::Data::ExtraData {
 
+class PrimitiveExtraData;
+
 class ProjectionLocationExtraData : public MeshExtraData<ProjectionLocationExtraData> {
 public:
     ProjectionLocationExtraData() = default;
@@ -29,6 +31,9 @@ public:
     ProjectionLocationExtraData(const Math::Algebra::GPointDouble& point, Primitive::Triangle& triangle);
 
     static std::string GetStaticType() { return "__KylProjectionLocationExtraData"; }
+    // Marks a point as not projected. The holder owns the record.
+    static ProjectionLocationExtraData* AddDefaultProjectionLocation(PrimitiveExtraData& holder);
+
     Algo::TriangleToolbox::InTriangleLocation Location;
 };
 

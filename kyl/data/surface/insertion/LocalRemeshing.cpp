@@ -2,14 +2,37 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
 
+using ExtraData::TriangleUVCoords;
 using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+
+namespace {
+
+// Gives a part of t, (edge's start, edge's end, p), its share of the texture coordinates that it has from t.
+void CutTextureCoordinates(Triangle& part, const Triangle& t, int edge, int cutEdge, const GPointDouble& p) {
+    auto* const coordinates =
+        static_cast<TriangleUVCoords*>(part.ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+    if (!coordinates) return;
+    const auto at = [&](int corner) { return coordinates->GetCoords(static_cast<unsigned short>(corner)); };
+    const GVector3 along = t.Corner(NextCorner(cutEdge)) - t.Corner(cutEdge);
+    const double square = along.SquareLength();
+    const double share = square > 0.0 ? std::clamp(Dot(p - t.Corner(cutEdge), along) / square, 0.0, 1.0) : 0.0;
+    const auto start = at(edge), end = at(NextCorner(edge)), a = at(cutEdge), b = at(NextCorner(cutEdge));
+    coordinates->SetCoords(0, start);
+    coordinates->SetCoords(1, end);
+    coordinates->SetCoords(2, {std::lerp(a.x, b.x, share), std::lerp(a.y, b.y, share)});
+}
+
+}  // namespace
 
 TrackedMesh::TrackedMesh(GPolyhedron& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
     // The tables see to that one.
@@ -24,6 +47,18 @@ void TrackedMesh::Add(Triangle* t) {
 void TrackedMesh::Remove(Triangle* t) {
     if (m_Search) m_Search->RemoveTriangle(t);
     mesh.RemoveTriFromTable(t);
+}
+
+void TrackedMesh::BeginChange(Triangle* t) {
+    if (m_Search) m_Search->RemoveTriangle(t);
+    if (auto* const own = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait))
+        own->RemoveTriangle(t);
+}
+
+void TrackedMesh::EndChange(Triangle* t) {
+    if (m_Search) m_Search->InsertTriangle(t);
+    if (auto* const own = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait))
+        own->InsertTriangle(t);
 }
 
 void Link(Triangle* t, int edge, Triangle* other, int otherEdge) {
@@ -58,6 +93,50 @@ std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVer
     return fan;
 }
 
+Triangle* CutTriangle(TrackedMesh& tracked, Triangle* t, int keptEdge, int givenEdge, MeshVertex& v, bool inherit) {
+    const int cutEdge = 3 - keptEdge - givenEdge, cutMark = t->GetAttribEdge(cutEdge);
+    auto* const part = new Triangle(t->Vertex[givenEdge], t->Vertex[NextCorner(givenEdge)], &v);
+    part->Flags |= t->Flags & Triangle::InternalFlag;
+    Inherit(*part, 0, *t, givenEdge);
+    if (inherit) {
+        part->Texture = t->Texture;
+        part->ExtraData = t->ExtraData;
+        CutTextureCoordinates(*part, *t, givenEdge, cutEdge, v.Position);
+    }
+    CutTextureCoordinates(*t, *t, keptEdge, cutEdge, v.Position);
+
+    tracked.BeginChange(t);
+    MeshVertex* const lost = t->Vertex[PreviousCorner(keptEdge)];
+    if (lost->TriUsing == t) lost->TriUsing = part;
+    std::rotate(t->Vertex, t->Vertex + keptEdge, t->Vertex + 3);
+    t->Vertex[2] = &v;
+    t->Neighbor[0] = t->Neighbor[keptEdge];
+    t->SetAttribEdge(0, t->GetAttribEdge(keptEdge));
+
+    // Edge 1 of the part that comes first around t is edge 2 of the other one.
+    const auto [first, second] = givenEdge == NextCorner(keptEdge) ? std::pair(t, part) : std::pair(part, t);
+    first->SetAttribEdge(1, 0);
+    second->SetAttribEdge(2, 0);
+    Link(first, 1, second, 2);
+    first->Neighbor[2] = second->Neighbor[1] = nullptr;
+    first->SetAttribEdge(2, cutMark);
+    second->SetAttribEdge(1, cutMark);
+    tracked.EndChange(t);
+    tracked.Add(part);
+    return part;
+}
+
+std::pair<Triangle*, Triangle*> SplitEdge(TrackedMesh& tracked, Triangle* t, int edge, MeshVertex& v) {
+    Triangle* const n = t->Neighbor[edge];
+    const int back = n ? n->FindVertexIndex(t->Vertex[NextCorner(edge)]) : -1;
+    Triangle* const near = CutTriangle(tracked, t, PreviousCorner(edge), NextCorner(edge), v, false);
+    if (!n) return {near, nullptr};
+    Triangle* const far = CutTriangle(tracked, n, NextCorner(back), PreviousCorner(back), v, false);
+    Link(t, 1, n, 2);
+    Link(near, 2, far, 1);
+    return {near, far};
+}
+
 void PartDoubleEdges(TrackedMesh& tracked, std::vector<Triangle*>& patch) {
     for (std::size_t i = 0; i < patch.size(); ++i) {
         for (int k = 0; k < 3; ++k) {
@@ -66,19 +145,12 @@ void PartDoubleEdges(TrackedMesh& tracked, std::vector<Triangle*>& patch) {
             Primitive::WalkFan(t, t->Vertex[k], [&](const Triangle& each, int) {
                 count += each.FindVertexIndex(t->Vertex[NextCorner(k)]) >= 0;
             });
-            const int back = EdgeBack(*t, k);
-            const auto other = count > 2 && back >= 0 ? std::find(patch.begin(), patch.end(), n) : patch.end();
-            if (other == patch.end()) continue;
+            if (count <= 2 || EdgeBack(*t, k) < 0 || std::find(patch.begin(), patch.end(), n) == patch.end()) continue;
 
             auto* const middle = new MeshVertex((t->Corner(k) + t->Corner(NextCorner(k))) * 0.5);
             tracked.mesh.Vertices.RecordNewElm(middle);
-            const std::vector<Triangle*> near = FanFromCorners(tracked, t, *middle, k);
-            const std::vector<Triangle*> far = FanFromCorners(tracked, n, *middle, back);
-            Link(near.back(), 1, far.front(), 2);
-            Link(near.front(), 2, far.back(), 1);
-            patch[i] = near.front();
-            *other = far.front();
-            patch.insert(patch.end(), {near.back(), far.back()});
+            const auto [near, far] = SplitEdge(tracked, t, k, *middle);
+            patch.insert(patch.end(), {near, far});
             k = -1;  // the part has old edges, too
         }
     }

@@ -1,6 +1,7 @@
 // The small edits that all insertions of points into a mesh are made of.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
@@ -21,6 +22,9 @@ public:
         Remove(t);
         delete t;
     }
+    // Around a change of the corners of a triangle that stays in the table: out of all searches, and in again.
+    void BeginChange(Primitive::Triangle* t);
+    void EndChange(Primitive::Triangle* t);
 
 private:
     Primitive::TriangleSearch* m_Search;
@@ -31,6 +35,18 @@ private:
 // Internal triangles are replaced by internal ones.
 std::vector<Primitive::Triangle*> FanFromCorners(TrackedMesh& tracked, Primitive::Triangle* t, Primitive::MeshVertex& v,
                                                  int skipped = -1);
+
+// Cuts a triangle in two, from v to the corner across the edge that v is taken to lie on. Each of the two other edges
+// makes a part (edge's start, edge's end, v): t itself becomes that of "keptEdge", and that of "givenEdge" is new. The
+// halves of the cut edge are free, and keep its mark. The texture coordinates of t follow; with "inherit" the new part
+// gets texture and extra data too. The vertex is in the mesh's table.
+Primitive::Triangle* CutTriangle(TrackedMesh& tracked, Primitive::Triangle* t, int keptEdge, int givenEdge,
+                                 Primitive::MeshVertex& v, bool inherit);
+
+// Cuts both triangles at an edge of t, from a to b, whose links are sound. They keep their parts at a; the result is
+// the new parts at b, that of t first. The second one is null at a free edge.
+std::pair<Primitive::Triangle*, Primitive::Triangle*> SplitEdge(TrackedMesh& tracked, Primitive::Triangle* t, int edge,
+                                                                Primitive::MeshVertex& v);
 
 // Joins v, which lies on an edge of t and is in the mesh's table, to all around it: t is split as by FanFromCorners,
 // and the region behind the edge is meshed anew, as AnaVoro finds it with these arguments. Gives the parts of t; none,

@@ -75,10 +75,10 @@ public:
         TriangleRecord& record = m_Set.Triangles[Consumed++];
         info.Source = &record;
         for (int k = 0; k < 3; ++k) {
-            MeshVertex& v = m_Set.Vertices[record.Vertices[k]];
+            const MeshVertex& v = m_Set.Vertices[record.Vertices[k]];
             CopyCorner(v, corners[k]);
             corners[k].Attrib = v.Attrib;
-            v.ExtraData.TransferExtraData(corners[k].ExtraData);
+            corners[k].ExtraData = v.ExtraData;  // a copy, since this triangle may be left out
         }
         return true;
     }

@@ -31,7 +31,7 @@ struct TriangleRecord {
     Data::Primitive::Triangle* Made = nullptr;      // the triangle made of the record
 };
 struct IndexedTriangleSet {
-    Collection::TableClusterOf<Data::Primitive::MeshVertex> Vertices;  // their extra data move into the new mesh
+    Collection::TableClusterOf<Data::Primitive::MeshVertex> Vertices;  // the new ones get copies of their extra data
     Collection::TableClusterOf<TriangleRecord> Triangles;
     bool HasValues = false;  // the new mesh is of FloatValue
 };

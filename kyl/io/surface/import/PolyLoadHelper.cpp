@@ -203,9 +203,9 @@ private:
                 m_Border.Wait(a, b, t);
             }
         }
-        if (info.Source) {
+        if (info.Source && !m_IsReducing) {
             info.Source->Made = t;
-            m_Result.TriangleRecords[t] = info.Source;
+            m_Result.TriangleRecords.push_back(info.Source);
         }
     }
 

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 #include <memory>
-#include <unordered_map>
+#include <vector>
 
 #include "kyl/Fwd.h"
 #include "kyl/io/surface/import/MeshLineParser.h"
@@ -39,8 +39,8 @@ struct LoadResult {
     std::uint32_t Code = 0;  // faces and triangles that were refused; how many there are with CountOnly
     std::unique_ptr<GPolyhedron> Mesh;
     Math::Algebra::GPointDouble Min{2e100, 2e100, 2e100}, Max{-2e100, -2e100, -2e100};  // of what was reduced
-    // Of MeshImportFormat::IndexedTriangles: which record a triangle was made of.
-    std::unordered_map<Primitive::Triangle*, IO::MeshImport::TriangleRecord*> TriangleRecords;
+    // Of MeshImportFormat::IndexedTriangles, unless reduced: which record a triangle was made of, by its table index.
+    std::vector<IO::MeshImport::TriangleRecord*> TriangleRecords;
     Status Status = Status::Built;
 };
 

@@ -85,12 +85,12 @@ public:
         }
         for (std::uint32_t i = m_Mesh.Triangles.size(); i-- > 0;) {  // the last one moves into the gap
             if (!m_IsRemoved[i]) continue;
-            Triangle* const t = m_Mesh.Triangles[i];
-            if (const auto record = m_Loaded.TriangleRecords.find(t); record != m_Loaded.TriangleRecords.end()) {
-                record->second->Made = nullptr;
-                m_Loaded.TriangleRecords.erase(record);
+            if (auto& records = m_Loaded.TriangleRecords; !records.empty()) {
+                records[i]->Made = nullptr;
+                records[i] = records.back();
+                records.pop_back();
             }
-            m_Mesh.RemoveTriAndDel(t);
+            m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[i]);
         }
         if (m_HasChanged || m_MarkSeams) m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }

@@ -1,0 +1,167 @@
+#include "kyl/algo/fusion/MergeMeshes.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/texture/KylTextureStatic.h"
+
+namespace kyl::Algo::Fusion {
+namespace {
+
+using namespace Testing;
+using Mode = MergeMeshes::Mode;
+using ExitCode = MergeMeshes::ExitCode;
+
+std::vector<Mesh> Merged(const MergeMeshes::Input& input) {
+    auto [output, code] = MergeMeshes::Compute(input);
+    EXPECT_EQ(code, ExitCode::Success);
+    return output.Meshes;
+}
+
+// Of the unit cube, each with so many cells along its edges. The first one faces inwards.
+std::vector<Mesh> Faces(const std::array<int, 6>& cells) {
+    std::vector<Mesh> faces;
+    for (int i = 0; i < 6; ++i) {
+        faces.emplace_back(Shapes::Patch(cells[i], cells[i], [i](double u, double v) {
+            if (i == 1 || i == 2) std::swap(u, v);
+            const double side = i / 3;
+            return std::array<GPointDouble, 3>{{{side, u, v}, {v, side, u}, {u, v, side}}}[i % 3];
+        }));
+    }
+    return faces;
+}
+
+Mesh Square(int cells, double left) {
+    return Shapes::Patch(cells, cells, [=](double u, double v) { return GPointDouble(left + u, v, 0.0); });
+}
+
+TEST(MergeMeshes, FacesBecomeACube) {
+    const struct {
+        std::array<int, 6> cells;
+        Mode mode;
+    } cases[] = {
+        {{1, 1, 1, 1, 1, 1}, Mode::MergeOnly},         {{3, 3, 3, 3, 3, 3}, Mode::StitchFreeBorders},
+        {{2, 3, 5, 2, 3, 5}, Mode::StitchFreeBorders}, {{2, 3, 5, 5, 2, 3}, Mode::StitchFreeBorders},
+        {{1, 9, 1, 4, 1, 7}, Mode::StitchFreeBorders},
+    };
+    for (const auto& [cells, mode] : cases) {
+        for (const bool isOblique : {false, true}) {
+            SCOPED_TRACE(testing::PrintToString(cells));
+            std::vector<Mesh> faces = Faces(cells);
+            if (isOblique)
+                for (Mesh& face : faces) face.Transform(Random(3).Motion(1000.0));
+            const std::vector<GPointDouble> before = CornersOf(faces[0]);
+            const std::vector<Mesh> merged = Merged({faces, mode});
+            ASSERT_EQ(merged.size(), 1u);
+            ExpectSolid(merged[0]);
+            EXPECT_NEAR(merged[0].ComputeVolume(), 1.0, 1e-9);
+            EXPECT_EQ(CountFlatTriangles(merged[0]), 0u);
+            EXPECT_EQ(CornersOf(faces[0]), before);
+        }
+    }
+    EXPECT_EQ(Merged({Faces({2, 3, 5, 2, 3, 5})}).size(), 6u);
+}
+
+TEST(MergeMeshes, BridgesOnlyWhatIsNearEnough) {
+    const std::vector<Mesh> alike{Square(2, 0.0), Square(2, 1.001)}, unlike{Square(2, 0.0), Square(3, 1.01)};
+    EXPECT_EQ(Merged({alike}).size(), 2u);
+    EXPECT_EQ(Merged({alike, Mode::MergeOnly, 0.002}).size(), 1u);
+    EXPECT_EQ(Merged({unlike, Mode::StitchFreeBorders, 1e-5, 0.005}).size(), 2u);
+    const std::vector<Mesh> bridged = Merged({unlike, Mode::StitchFreeBorders, 0.02});
+    ASSERT_EQ(bridged.size(), 1u);
+    EXPECT_EQ(CountFreeEdges(bridged[0]), 3u * 2 + 3u * 3);
+    EXPECT_EQ(Merged({unlike, Mode::StitchFreeBorders, 1e-5, 0.02}).size(), 1u);
+}
+
+TEST(MergeMeshes, FillsTheHolesThatItIsAskedTo) {
+    const auto isGone = [](const GPointDouble& p) { return p.z > 0.7 || p.z < -0.95; };
+    const std::vector<Mesh> holed{Shapes::Without(Shapes::Globe(800), isGone)};
+    EXPECT_EQ(EulerNumber(Merged({holed, Mode::StitchFreeBorders})[0]), 0);
+    const Mesh bowl = Merged({holed, Mode::StitchAndFillInnerHoles})[0];
+    EXPECT_EQ(EulerNumber(bowl), 1);
+    for (const MeshVertex* const v : bowl.GetVertices()) EXPECT_TRUE(v->Position.z > 0.0 || !v->TriUsing->IsOnFreeBorder());
+    ExpectSolid(Merged({holed, Mode::StitchAndFillAllHoles})[0]);
+
+    const std::vector<Mesh> solids{Shapes::Cube(), Shapes::Cube(1.0, {3, 0, 0})};
+    EXPECT_EQ(Merged({solids}).size(), 2u);
+    EXPECT_EQ(Merged({solids, Mode::StitchFreeBorders}).size(), 1u);
+}
+
+// Coordinates and values that are linear in the place must still be so afterwards, in the split triangles too.
+TEST(MergeMeshes, TexturesAndValuesFollow) {
+    using Data::ExtraData::IndexExtraData;
+    using Data::ExtraData::TriangleUVCoords;
+    const auto image = [](const char* name) { return Texture::KylTextureStatic(IO::FilePath(name)); };
+    std::vector<Mesh> squares{Square(2, 0.0), Square(3, 1.0), Square(5, 2.0)};
+    squares[0].Convert().AddTexture(image("a.png").GetCopy());
+    squares[1].Convert().AddTexture(image("b.png").GetCopy());
+    squares[1].Convert().AddTexture(image("a.png").GetCopy());
+    for (unsigned short i = 0; i < 3; ++i) {
+        GPolyhedron& square = squares[i].Convert();
+        square.SetType(GPolyhedron::FloatValue);
+        square.TextureNumberSet(i < 2 ? i : 0xFFFF, true);
+        square.AddVertexExtraData(General::GetFactoryTypeId<IndexExtraData>(), nullptr);
+        for (MeshVertex* const v : square.Vertices) v->Colour.SetValueFloat(float(v->Position.x));
+        for (Triangle* const t : square.Triangles) {
+            auto* const uv = new TriangleUVCoords;
+            for (unsigned short k = 0; k < 3; ++k) uv->SetCoords(k, {t->Corner(k).x, t->Corner(k).y});
+            t->ExtraData.AddExtraData(*uv);
+        }
+    }
+    const std::vector<Mesh> merged = Merged({squares, Mode::StitchFreeBorders});
+    ASSERT_EQ(merged.size(), 1u);
+    const GPolyhedron& mesh = merged[0].Convert();
+    EXPECT_EQ(mesh.Textures.size(), 2u);
+    EXPECT_TRUE(mesh.IsExtraDataDefinedOnAllVertices(General::GetFactoryTypeId<IndexExtraData>()));
+    float min = -1.0f, max = -1.0f;
+    EXPECT_EQ(mesh.GetGradientRange(min, max), 0);
+    EXPECT_EQ(std::pair(min, max), std::pair(0.0f, 3.0f));
+    for (const Triangle* const t : mesh.Triangles) {
+        const bool isTextured = t->Corner(0).x + t->Corner(1).x + t->Corner(2).x < 6.0;
+        EXPECT_EQ(t->Texture, isTextured ? mesh.GetTextureID(image("a.png")) : 0xFFFF);
+        const auto* const uv = static_cast<const TriangleUVCoords*>(
+            t->ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+        ASSERT_NE(uv, nullptr);
+        for (unsigned short k = 0; k < 3; ++k)
+            ExpectNear(GPointDouble(uv->GetCoords(k).x, uv->GetCoords(k).y, 0.0), t->Corner(k), 1e-6);
+    }
+}
+
+TEST(MergeMeshes, HardInput) {
+    for (const auto& [name, mesh] : HardInput::Meshes()) {
+        for (const Mode mode : {Mode::MergeOnly, Mode::StitchFreeBorders, Mode::StitchAndFillAllHoles}) {
+            SCOPED_TRACE(name + ", mode " + std::to_string(int(mode)));
+            const auto [output, code] = MergeMeshes::Compute({{mesh}, mode});
+            EXPECT_EQ(code, name == "empty"     ? ExitCode::EmptyInput
+                            : name == "no area" ? ExitCode::MeshBuildFailed
+                                                : ExitCode::Success);
+            double area = 0.0;
+            for (const Mesh& piece : output.Meshes) {
+                ExpectSound(piece, CountDoubledEdges(mesh));
+                area += piece.ComputeSurface();
+            }
+            if (name == "turned and doubled") continue;
+            EXPECT_GE(area, mesh.ComputeSurface() - 1e-6);
+        }
+    }
+}
+
+TEST(MergeMeshes, AStopLeavesNoMesh) {
+    const HandledExceptions handled;
+    StoppingGauge gauge(0.45);
+    const auto [output, code] =
+        MergeMeshes::Compute({Faces({2, 3, 5, 2, 3, 5}), Mode::StitchFreeBorders, 1e-5, 0.0, &gauge});
+    EXPECT_EQ(code, ExitCode::ExceptionOccurred);
+    EXPECT_TRUE(output.Meshes.empty());
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Fusion

@@ -1,0 +1,97 @@
+// A triangle pinches a corner by going when a border passes there already, and neither of its two edges at the corner
+// belongs to that border. All walks around a vertex start from the triangle in question, so the vertices' own links
+// may go stale on the way: they are renewed once, at the end.
+#include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
+
+#include <algorithm>
+
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/algo/selection/IndexSets.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Algo::MeshToolbox {
+
+using Data::Primitive::PreviousCorner;
+using Data::Primitive::TriangleFanCursor;
+
+namespace {
+
+// Each triangle of the mesh only where it stands first. To be asked before any is deleted.
+std::vector<Island> WithoutRepetitions(std::vector<Island> islands, const GPolyhedron& mesh) {
+    std::vector<bool> isListed(mesh.Triangles.size());
+    for (Island& island : islands) {
+        for (Triangle*& t : island) {
+            if (mesh.Triangles.IsPresent(t) && !isListed[t->TableIndex])
+                isListed[t->TableIndex] = true;
+            else
+                t = nullptr;
+        }
+        std::erase(island, nullptr);
+    }
+    return islands;
+}
+
+bool IsOnFreeBorder(const Triangle* t) { return t->IsOnFreeBorder(); }
+
+bool CanGo(const Triangle& t) {
+    for (int k = 0; k < 3; ++k)
+        if (!t.Neighbor[k]) return CanTriangleBeSafelyRemoved(t, *t.Vertex[PreviousCorner(k)]);
+    return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return CanTriangleBeSafelyRemoved(t, *v); });
+}
+
+void DeleteIsland(const Island& island, GPolyhedron& mesh, bool onlyOnFreeBorder) {
+    const bool goesWhole = island.size() > 1 && IsIslandRemovable({island.begin(), island.end()});
+    for (Triangle* const t : island)
+        if (goesWhole || ((!onlyOnFreeBorder || IsOnFreeBorder(t)) && CanGo(*t))) mesh.RemoveTriAndDel(t);
+}
+
+}  // namespace
+
+void DeleteMarkedTriangles(const std::vector<unsigned>& triangleIndices, Mesh& mesh) {
+    DeleteMarkedTriangles(FindIslands(Selection::IndicesToTriangles(mesh, triangleIndices)), mesh, false, nullptr);
+}
+
+void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder,
+                           Thermometer* progress) {
+    GPolyhedron& polyhedron = mesh.Convert();
+    const Data::Surface::MeshEdit edit(polyhedron, Island());  // the octree follows each deletion
+    const ScopeBase renewVertices([&] {
+        polyhedron.UpdateTriUsing(GPolyhedron::DeleteUnused);
+        polyhedron.SetAttribFreeEdge();
+    });
+    General::ThermProgress steps(progress, double(islands.size()));
+    for (const Island& island : WithoutRepetitions(islands, polyhedron)) {
+        steps.Progress(1, General::ProgressMode::Increment);
+        if (!onlyOnFreeBorder || std::ranges::any_of(island, IsOnFreeBorder))
+            DeleteIsland(island, polyhedron, onlyOnFreeBorder);
+    }
+}
+
+bool CanTriangleBeSafelyRemoved(const Triangle& t, const MeshVertex& v) {
+    const int corner = TriangleFanCursor(&t, &v, true).GetCorner();
+    if (corner < 0 || !t.Neighbor[corner] || std::ranges::count(t.Neighbor, nullptr) == 2) return true;
+    TriangleFanCursor at(&t, t.Vertex[corner], true);
+    do at.Forward();
+    while (at.IsInside() && at.GetTriangle() != &t);
+    return at.GetState() != TriangleFanCursor::State::Border;
+}
+
+std::vector<unsigned> MarkLargeTriangleOnHolesBorder(const std::vector<Reconstruction::MeshHole>& holes,
+                                                     double maximumLength) {
+    std::vector<unsigned> marked;
+    for (const Reconstruction::MeshHole& hole : holes) {
+        hole.ForEachCell([&](const Data::Surface::KylContTriExtCell& cell) {
+            const double length = (cell.Next->BorderVertex->Position - cell.BorderVertex->Position).Length();
+            if (cell.BorderTriangle && length > maximumLength) marked.push_back(cell.BorderTriangle->TableIndex);
+        });
+    }
+    std::ranges::sort(marked);
+    marked.erase(std::unique(marked.begin(), marked.end()), marked.end());
+    return marked;
+}
+
+}  // namespace kyl::Algo::MeshToolbox

@@ -1,0 +1,89 @@
+#include "kyl/algo/toolbox/mesh/Islands.h"
+
+#include <algorithm>
+#include <functional>
+#include <unordered_set>
+
+#include "kyl/data/surface/FloodTriangles.h"
+
+namespace kyl::Algo::MeshToolbox {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+
+namespace {
+
+// All triangles around a corner of t, t included.
+std::vector<Triangle*> FanAround(const Triangle& t, const MeshVertex* v) {
+    std::vector<Triangle*> fan;
+    t.TriangleAroundVertex(v, fan, true);
+    fan.push_back(const_cast<Triangle*>(&t));  // as the links of its neighbours give it
+    return fan;
+}
+
+}  // namespace
+
+std::vector<Island> FindIslands(const Collection::Span<Triangle* const>& triangles) {
+    std::vector<bool> isGiven, isReached;
+    for (const Triangle* const t : triangles) {
+        if (!t) continue;
+        if (t->TableIndex >= isGiven.size()) isGiven.resize(t->TableIndex + std::size_t(1));
+        isGiven[t->TableIndex] = true;
+    }
+    const auto leadsToGiven = [&](const Triangle& from, int edge) {
+        const std::uint32_t i = from.Neighbor[edge]->TableIndex;
+        return i < isGiven.size() && isGiven[i];
+    };
+    std::vector<Island> islands;
+    for (Triangle* const seed : triangles) {
+        Island island = Data::Surface::FloodTriangles(seed, leadsToGiven, isReached);
+        std::ranges::sort(island, TriangleSort());
+        if (!island.empty()) islands.push_back(std::move(island));
+    }
+    std::ranges::stable_sort(islands, std::greater(), &Island::size);
+    return islands;
+}
+
+std::vector<Triangle*> GetTrianglesInKRing(const Triangle* start, std::uint32_t ringCount) {
+    std::vector<Triangle*> found;
+    if (!start || ringCount == 0) return found;
+    std::unordered_set<const Triangle*> metTriangles{start};
+    std::unordered_set<const MeshVertex*> metVertices;
+    const auto spreadFrom = [&](const Triangle& t) {
+        for (const MeshVertex* const v : t.Vertex) {
+            if (!metVertices.insert(v).second) continue;
+            for (Triangle* const near : FanAround(t, v))
+                if (metTriangles.insert(near).second) found.push_back(near);
+        }
+    };
+    spreadFrom(*start);
+    for (std::size_t ring = 1, next = 0; ring < ringCount && next < found.size(); ++ring)
+        for (const std::size_t ringEnd = found.size(); next < ringEnd; ++next) spreadFrom(*found[next]);
+    std::ranges::sort(found, TriangleSort());
+    return found;
+}
+
+bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island) {
+    const auto stays = [&](const Triangle* t) { return t && !island.contains(t); };
+    // Each fan that is left has two free edges at the vertex.
+    const auto keepsOneFan = [&](const Triangle& t, const MeshVertex* v) {
+        int freeEdges = 0;
+        for (const Triangle* const near : FanAround(t, v)) {
+            const int corner = near->FindVertexIndex(v);
+            if (corner < 0 || !stays(near)) continue;
+            freeEdges += !stays(near->Neighbor[corner]) + !stays(near->Neighbor[PreviousCorner(corner)]);
+        }
+        return freeEdges == 0 || freeEdges == 2;
+    };
+    std::unordered_set<const MeshVertex*> judged;
+    for (const Triangle* const t : island) {
+        for (int k = 0; k < 3; ++k) {
+            if (!stays(t->Neighbor[k])) continue;  // what stays around a vertex meets the island in an edge
+            for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[NextCorner(k)]})
+                if (judged.insert(v).second && !keepsOneFan(*t, v)) return false;
+        }
+    }
+    return true;
+}
+
+}  // namespace kyl::Algo::MeshToolbox
