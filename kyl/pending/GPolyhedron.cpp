@@ -21,14 +21,6 @@ void GPolyhedron::ReflagContourEdges_Private(Mesh&, const Collection::TableSimpl
     NotBuiltYet("marking the edges along contours");
 }
 
-// Collapse
-int GPolyhedron::CollapseEdge_Private(Triangle*, int, int, int, TriangleSearchOctree*) {
-    NotBuiltYet("collapsing a vertex");
-}
-int GPolyhedron::CollapseVertexToBestNeighbour_Private(MeshVertex*, int, TriangleSearchOctree*, void*, double) {
-    NotBuiltYet("collapsing a vertex");
-}
-
 // Step
 int GPolyhedron::SaveStep(const General::KylString&, Thermometer*) const { NotBuiltYet("writing STEP files"); }
 

@@ -1,5 +1,5 @@
-// All triangles are poured into a soup, and the importer of mesh files welds and links them as it would those of a file.
-// That is all of plain merging.
+// All triangles are poured into a soup, and the importer of mesh files welds and links them as it would those of a
+// file. That is all of plain merging.
 //
 // For stitching, the importer leaves the pieces together in one mesh, so that they share the vertices in which they
 // touch. Its T-junctions are closed, and the mesh is welded once more, which links what now fits, orients it and takes

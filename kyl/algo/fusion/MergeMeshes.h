@@ -1,5 +1,5 @@
-// New meshes from pieces that touch: vertices at the same place become one, and triangles that then share an edge become
-// neighbours, oriented alike.
+// New meshes from pieces that touch: vertices at the same place become one, and triangles that then share an edge
+// become neighbours, oriented alike.
 //
 //     const auto [merged, code] = MergeMeshes::Compute({faces, MergeMeshes::Mode::StitchFreeBorders});
 //
@@ -21,8 +21,9 @@ struct MergeMeshes {
         MergeOnly = 0,
         // Also closes T-junctions: a free edge is split at each border vertex that lies beside it.
         StitchFreeBorders = 1,
-        // Then, if the result is a single mesh, fill its holes: all but the one with the longest border, or all. One
-        // that can't be filled stays open.
+        // Then, if the result is a single mesh, fill its holes: all but the one with the longest border, or all.
+        // Filling isn't forced: a hole that FillHole3D has no good triangles for, such as a large round one, stays
+        // open.
         StitchAndFillInnerHoles = 2,
         StitchAndFillAllHoles = 3,
     };

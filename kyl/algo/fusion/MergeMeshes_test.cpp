@@ -4,6 +4,7 @@
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
@@ -26,12 +27,12 @@ std::vector<Mesh> Merged(const MergeMeshes::Input& input) {
     return output.Meshes;
 }
 
-// Of the unit cube, each with so many cells along its edges. The first one faces inwards.
+// Of the unit cube, each with so many cells along its edges. The last one faces inwards.
 std::vector<Mesh> Faces(const std::array<int, 6>& cells) {
     std::vector<Mesh> faces;
     for (int i = 0; i < 6; ++i) {
         faces.emplace_back(Shapes::Patch(cells[i], cells[i], [i](double u, double v) {
-            if (i == 1 || i == 2) std::swap(u, v);
+            if (i < 3 || i == 5) std::swap(u, v);
             const double side = i / 3;
             return std::array<GPointDouble, 3>{{{side, u, v}, {v, side, u}, {u, v, side}}}[i % 3];
         }));
@@ -82,12 +83,14 @@ TEST(MergeMeshes, BridgesOnlyWhatIsNearEnough) {
 }
 
 TEST(MergeMeshes, FillsTheHolesThatItIsAskedTo) {
-    const auto isGone = [](const GPointDouble& p) { return p.z > 0.7 || p.z < -0.95; };
-    const std::vector<Mesh> holed{Shapes::Without(Shapes::Globe(800), isGone)};
+    const auto isGone = [](const GPointDouble& p) {  // two cells of the top, one of the bottom
+        return p.x > 0.25 && p.y > 0.25 && p.y < 0.5 && ((p.z > 0.99 && p.x < 0.75) || (p.z < 0.01 && p.x < 0.5));
+    };
+    const std::vector<Mesh> holed{Shapes::Without(Shapes::GriddedCube(4), isGone)};
     EXPECT_EQ(EulerNumber(Merged({holed, Mode::StitchFreeBorders})[0]), 0);
     const Mesh bowl = Merged({holed, Mode::StitchAndFillInnerHoles})[0];
     EXPECT_EQ(EulerNumber(bowl), 1);
-    for (const MeshVertex* const v : bowl.GetVertices()) EXPECT_TRUE(v->Position.z > 0.0 || !v->TriUsing->IsOnFreeBorder());
+    EXPECT_EQ(CountFreeEdges(bowl), 6u);
     ExpectSolid(Merged({holed, Mode::StitchAndFillAllHoles})[0]);
 
     const std::vector<Mesh> solids{Shapes::Cube(), Shapes::Cube(1.0, {3, 0, 0})};

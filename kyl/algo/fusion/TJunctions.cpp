@@ -59,7 +59,8 @@ public:
         std::optional<Junction> found;
         for (int k = 0; k < 3; ++k) {
             GPointDouble foot;
-            const double along = Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
+            const double along =
+                Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
             if (t->Neighbor[k] || !(along > 0.0 && along < 1.0)) continue;
             const double square = (v->Position - foot).SquareLength();
             if (!found || std::abs(square - best.m_Score) < std::abs(found->SquareDistance - best.m_Score))

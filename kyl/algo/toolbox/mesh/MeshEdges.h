@@ -19,7 +19,8 @@ namespace kyl::Algo::MeshToolbox {
 // 0 without triangles. Where all triangles carry MeshTriangleMaxSqEdgeLength, that is taken on trust.
 double ComputeMaxEdgeLengthInMesh(const Mesh& mesh);
 
-// Gives each triangle its MeshTriangleMaxSqEdgeLength. The smallest and the largest of these squares; empty without any.
+// Gives each triangle its MeshTriangleMaxSqEdgeLength. The smallest and the largest of these squares; empty without
+// any.
 std::optional<std::array<double, 2>> ComputeMaxTriangleSqEdgeLength(Mesh& mesh);
 
 // No angle, but the mean of |n.x m.x + n.y m.y| over the unit normals n and m of all neighbours: 1 on a flat wall, 0 on

@@ -15,7 +15,8 @@ using namespace Testing;
 
 TEST(MeshEdges, LongestEdges) {
     using Data::ExtraData::MeshTriangleMaxSqEdgeLength;
-    Mesh mesh(Shapes::Together(Shapes::Sheet(40, 40), Shapes::FromArrays({{0, 0, 0}, {3, 0, 0}, {0, 4, 0}}, {{0, 1, 2}})));
+    Mesh mesh(
+        Shapes::Together(Shapes::Sheet(40, 40), Shapes::FromArrays({{0, 0, 0}, {3, 0, 0}, {0, 4, 0}}, {{0, 1, 2}})));
     EXPECT_EQ(ComputeMaxEdgeLengthInMesh(mesh), 5.0);
     EXPECT_EQ(ComputeMaxTriangleSqEdgeLength(mesh), (std::array{2.0, 25.0}));
     EXPECT_EQ(ComputeMaxEdgeLengthInMesh(mesh), 5.0);  // from what is stored now

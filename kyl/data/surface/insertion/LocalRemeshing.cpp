@@ -8,6 +8,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -171,6 +172,24 @@ std::vector<Triangle*> CollectTriangleNeighbourhood(Triangle* t, int steps) {
         }
     }
     return found;
+}
+
+std::vector<Triangle*> FindUsers(const GPolyhedron& mesh, Primitive::TriangleSearchOctree* search,
+                                 const MeshVertex& v) {
+    std::span<Triangle* const> candidates(mesh.Triangles.begin(), mesh.Triangles.end());
+    auto* const own = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+    if (auto* const octree = own ? own : search) {
+        double quarter = 0.0;
+        GPointDouble centre;
+        unsigned char octant = 0;
+        const auto* const leaf = octree->WhichVoxel(v.Position, 1, 0, nullptr, quarter, centre, octant, nullptr);
+        if (!leaf || leaf->IsInternal()) return {};
+        candidates = Partition::Octree3D::TriangleTree::TrianglesOf(*leaf);
+    }
+    std::vector<Triangle*> users;
+    for (Triangle* const t : candidates)
+        if (t->FindVertexIndex(&v) >= 0) users.push_back(t);
+    return users;
 }
 
 }  // namespace kyl::Data::Surface

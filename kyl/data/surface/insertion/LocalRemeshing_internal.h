@@ -62,6 +62,10 @@ void PartDoubleEdges(TrackedMesh& tracked, std::vector<Primitive::Triangle*>& pa
 // The triangles within so many steps across edges, each once, the nearest first. Stamps them with a search number.
 std::vector<Primitive::Triangle*> CollectTriangleNeighbourhood(Primitive::Triangle* t, int steps);
 
+// All triangles with a vertex, whatever the links say: also those of a second fan. They are looked up in the mesh's
+// octree or else in the given one, which may be null; without any, the whole mesh is looked at.
+std::vector<Triangle*> FindUsers(const GPolyhedron& mesh, Primitive::TriangleSearchOctree* search, const MeshVertex& v);
+
 // Links edges of two triangles that run in opposite directions. A mark of either counts for both. Null is allowed.
 void Link(Primitive::Triangle* t, int edge, Primitive::Triangle* other, int otherEdge);
 

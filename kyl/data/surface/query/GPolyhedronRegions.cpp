@@ -118,10 +118,8 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Region> GPolyhedron::PropagateWithTriangles(const Region& seeds,
-                                                                            double distance, unsigned mode,
-                                                                            const Region* barrier,
-                                                                            Distances* distances) const try {
+std::unique_ptr<Region> GPolyhedron::PropagateWithTriangles(const Region& seeds, double distance, unsigned mode,
+                                                            const Region* barrier, Distances* distances) const try {
     const Region none, &walls = barrier ? *barrier : none;
     if (!AreAllIn(*this, seeds) || !AreAllIn(*this, walls) || (distances && distances->size() < Vertices.size()))
         return nullptr;
@@ -133,8 +131,8 @@ std::unique_ptr<Region> GPolyhedron::PropagateWithTriangles(const Region& seeds,
     return nullptr;
 }
 
-std::unique_ptr<Region> GPolyhedron::ClosingWithTriangles(const Region& selection,
-                                                                          double distance, unsigned flags) const try {
+std::unique_ptr<Region> GPolyhedron::ClosingWithTriangles(const Region& selection, double distance,
+                                                          unsigned flags) const try {
     if (!AreAllIn(*this, selection)) return nullptr;
     Distances grown = StartAtCorners(*this, selection);
     const auto outside = PropagateWithTriangles(selection, distance, Complement | AvoidFreeEdges, nullptr, &grown);

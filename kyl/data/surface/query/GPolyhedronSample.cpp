@@ -1,5 +1,4 @@
 #include <cmath>
-#include <deque>
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
@@ -8,7 +7,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/partition/VoxBaseAccur.h"
+#include "kyl/data/surface/query/SurfaceSamples_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -28,9 +27,9 @@ public:
     }
 
     void Add(const GPointDouble& p, const GVector3& normal) {
-        int isNew = 0;
-        m_Record.Point = m_Welder.Insert(m_Places.emplace_back(p - m_Centre), 0.0, 0, &isNew);
-        if (!isNew) return m_Places.pop_back();
+        const GPointDouble place = p - m_Centre;
+        if (!m_Welder.IsNew(place)) return;
+        m_Record.Point = &place;
         m_Normal = normal;
         m_Cloud.AddPoint(m_Record, true);
     }
@@ -39,8 +38,7 @@ private:
     Cloud::GCloud& m_Cloud;
     GVector3 m_Centre;
     ScopeBase m_MoveBack;
-    std::deque<GPointDouble> m_Places;  // that the welder points to
-    Partition::Octree3D::VoxBaseAccur<GPointDouble> m_Welder{false};
+    PlaceWelder m_Welder;
     GVector3 m_Normal;
     Cloud::GCloudPointData m_Record;
 };
@@ -51,8 +49,17 @@ short PatchOption(const Triangle& t, int options) {
     return isSmooth ? TriangleUtils::OnSmoothPatch : 0;
 }
 
-void AddPointsOfTriangles(const GPolyhedron& mesh, double step, int options, unsigned maximumCount,
-                          General::Thermometer* gauge, WeldedOutput& output) {
+}  // namespace
+
+bool PlaceWelder::IsNew(const GPointDouble& p) {
+    int isNew = 0;
+    m_Welder.Insert(m_Places.emplace_back(p), 0.0, 0, &isNew);
+    if (!isNew) m_Places.pop_back();
+    return isNew;
+}
+
+void ForEachSample(const GPolyhedron& mesh, double step, int options, unsigned maximumCount, Thermometer* gauge,
+                   const std::function<void(const GPointDouble& point, const GVector3& normal)>& take) {
     struct Source {
         const Triangle* Of;
         std::size_t End;  // of its samples
@@ -74,11 +81,9 @@ void AddPointsOfTriangles(const GPolyhedron& mesh, double step, int options, uns
     std::size_t i = 0;
     for (const auto& [triangle, end] : sources) {
         const GVector3 normal = triangle->GetNormal(1);
-        for (; i < end; ++i, ++sample) output.Add(*sample, normal);
+        for (; i < end; ++i, ++sample) take(*sample, normal);
     }
 }
-
-}  // namespace
 
 void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigned maximumCount,
                          Thermometer* progress) const {
@@ -91,7 +96,8 @@ void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigne
         for (const MeshVertex* v : Vertices) output.Add(v->Position, v->GetCompressedNormal());
     }
     if (std::abs(step) > Math::Utility::ZERO_DBLE) {
-        AddPointsOfTriangles(*this, std::abs(step), options, maximumCount, progress, output);
+        ForEachSample(*this, std::abs(step), options, maximumCount, progress,
+                      [&](const GPointDouble& p, const GVector3& normal) { output.Add(p, normal); });
     }
     if (isLimited && cloud.GetNumber() > maximumCount) cloud.Reduce(maximumCount, nullptr);
 }
