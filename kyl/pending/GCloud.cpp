@@ -34,14 +34,6 @@ short GCloud::GetRestrictedBBox(GPointDouble&, GPointDouble&, Thermometer*) cons
     NotBuiltYet("a box without stray points");
 }
 
-// Display
-unsigned short GCloud::GetDisplayArray(float*, short*, unsigned char*, float*, double, unsigned,
-                                       const Graphics::Camera*, double, unsigned*, int, const unsigned char*,
-                                       Graphics::GCompSelClippingPlane*, bool, bool, unsigned*, std::uint64_t*,
-                                       short*) const {
-    NotBuiltYet("arrays for display");
-}
-
 // ConvexMesh
 std::unique_ptr<GPolyhedron> GCloud::ConvexMesh(GVector3, Thermometer*, char*) const {
     NotBuiltYet("a mesh over the convex outline of a cloud");

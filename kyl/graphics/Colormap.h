@@ -1,0 +1,18 @@
+// Colours for values from 0 to 1, in 256 steps. What lies outside counts as the nearer end, and NaN as 0.
+#pragma once
+
+#include "kyl/data/primitive/ColorValue.h"
+
+namespace kyl::Graphics {
+
+struct Colormap {
+    using ColorValue = Data::Primitive::ColorValue;
+
+    static ColorValue BlueWhiteRed(double t);  // for deviations to either side
+    static ColorValue Cividis(double t);       // blue to yellow, alike for the colour-blind
+    static ColorValue Inferno(double t);       // black over red to yellow
+    static ColorValue Turbo(double t);         // a rainbow
+    static ColorValue Viridis(double t);       // violet over green to yellow
+};
+
+}  // namespace kyl::Graphics
