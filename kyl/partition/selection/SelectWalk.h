@@ -157,16 +157,24 @@ int ForEachComp(const VoxOctree3D& leaf, bool backwards, const Visit& visit) {
     return 0;
 }
 
-template <class Procedure>
-void AddAllCompsInList(const VoxOctree3D& node, SelectedList& list) {
+// Calls visit(leaf, comp, subset) for the elements of all leaves below a node.
+template <class Procedure, class Visit>
+void ForEachCompBelow(const VoxOctree3D& node, const Visit& visit) {
     if (node.IsInternal()) {
         for (const VoxOctree3D* const child : node.children)
-            if (child) AddAllCompsInList<Procedure>(*child, list);
+            if (child) ForEachCompBelow<Procedure>(*child, visit);
         return;
     }
     ForEachComp<Procedure>(node, false, [&](void* comp, const GCloudSubset* subset, const PointInfo*) {
-        list.New(SelectedComp{.m_Comp = comp, .m_Subset = subset});
+        visit(node, comp, subset);
         return 0;
+    });
+}
+
+template <class Procedure>
+void AddAllCompsInList(const VoxOctree3D& node, SelectedList& list) {
+    ForEachCompBelow<Procedure>(node, [&](const VoxOctree3D&, void* comp, const GCloudSubset* subset) {
+        list.New(SelectedComp{.m_Comp = comp, .m_Subset = subset});
     });
 }
 
@@ -194,10 +202,11 @@ int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& 
             if constexpr (requires { procedure.CompSelected(comp, subset, &state.m_Current); }) {
                 if (!takesPoints || !point) answer = procedure.CompSelected(comp, subset, &state.m_Current);
             }
-            const auto addTo = [&](SelectedList* list) {
+            const auto addTo = [&](WhichList which) {
+                SelectedList* const list = which == ToSelected ? state.m_SelectedList : state.m_RejectedList;
                 if (!list) return;
                 if constexpr (requires { &Procedure::AddInListComp; }) {
-                    procedure.AddInListComp(comp, subset, &state.m_Current, list != state.m_SelectedList, *list);
+                    procedure.AddInListComp(comp, subset, &state.m_Current, which, *list);
                 } else {
                     const bool isCurrent = state.m_Current.m_Comp == comp;
                     list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
@@ -205,18 +214,18 @@ int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& 
             };
             switch (answer) {
                 case SelProc_CompStopIn:
-                    addTo(state.m_SelectedList);
+                    addTo(ToSelected);
                     return SelectResult::Found;
                 case SelProc_CompStopOut:
                     state.m_Current = {};
                     return SelectResult::NotFound;
                 case SelProc_CompIn:
                     state.m_AnySelected = true;
-                    addTo(state.m_SelectedList);
+                    addTo(ToSelected);
                     return 0;
                 case SelProc_CompOut:
                     state.m_AnyRejected = true;
-                    addTo(state.m_RejectedList);
+                    addTo(ToRejected);
                     return 0;
                 default:
                     return 0;

@@ -100,7 +100,7 @@ std::vector<Shape> ShapesAround(const GCloud& cloud, const GPointDouble& c, doub
                       const double square = (p - c).SquareLength();
                       return square > 0.5625 * s * s && square < 1.5625 * s * s;
                   }),
-        MakeShape("cone", SelPrcInfCone(c, 0.5),
+        MakeShape("cone", SelPrcInfCone(c, z, 0.5),
                   [=](const GPointDouble& p) { return p.z > c.z && across(p - c, z) < 0.5 * (p.z - c.z); }),
         MakeShape("clipping planes", SelPrcPntClipPlane(planes),
                   [=](const GPointDouble& p) { return planes.IsPointVisible(p, Math::Utility::s_AbsoluteAccuracy); }),

@@ -187,14 +187,14 @@ short GCloud::IsPointCloseTo(double distance, const GPointDouble& point) const {
 }
 
 short GCloud::IsPointInCones(const GPointDouble& place, const GVector3&, double angle) const {
-    Partition::Selection::SelPrcInfCones cones(place, angle);
+    Partition::Selection::SelPrcInfCones cones(place, GVector3::ZDir, angle);
     return Select(ConstructVoxOcExplo3D(*this), cones, nullptr, nullptr, nullptr, nullptr) == SelectResult::Found;
 }
 
 short GCloud::RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3&, double angle) {
     if (GetNumber() == 0) return ConeRemoval::EmptyCloud;
     try {
-        Partition::Selection::SelPrcInfCone cone(apex, angle);
+        Partition::Selection::SelPrcInfCone cone(apex, GVector3::ZDir, angle);
         SelectedList points;
         switch (Select(ConstructVoxOcExplo3D(*this), cone, &points, nullptr, nullptr, nullptr)) {
             case SelectResult::Found:

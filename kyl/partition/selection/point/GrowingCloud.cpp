@@ -27,13 +27,19 @@ bool GrowingCloud::Reaches(Octree3D::VoxOcExplo3D& cell) const {
 }
 
 bool GrowingCloud::Join(const PointInfo& point) const {
-    const auto p = WorldPoint(point.Point, point.Subset);
+    const GPointDouble p = WorldPoint(point.Point, point.Subset);
+    const std::optional<GPointDouble> link = FindLink(p);
+    return link && (*link - p).SquareLength() >= Math::Utility::s_AbsoluteAccuracySquare && Add(point);
+}
+
+std::optional<GPointDouble> GrowingCloud::FindLink(const GPointDouble& p) const {
     const PointInfo nearest = FindClosestPoint(*m_Octree, {p, m_SquareDistance});
-    if (!nearest.Point) return false;
-    const double square = (WorldPoint(nearest.Point, nearest.Subset) - p).SquareLength();
+    return nearest.Point ? std::optional(WorldPoint(nearest.Point, nearest.Subset)) : std::nullopt;
+}
+
+bool GrowingCloud::Add(const PointInfo& point) const {
     const auto subset = m_Subsets.find(point.Subset);
-    if (square < Math::Utility::s_AbsoluteAccuracySquare || subset == m_Subsets.end()) return false;
-    subset->second->SetBit(point.Index, true);
+    if (subset == m_Subsets.end() || !subset->second->SetBit(point.Index, true)) return false;
     Math::Algebra::GPointSimple* representative = nullptr;
     m_Octree->Insert({point.Point, subset->second, point.Index}, Octree3D::InsertAlways, representative);
     return true;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
@@ -28,6 +29,11 @@ public:
     bool Reaches(Octree3D::VoxOcExplo3D& cell) const;
     // Takes a point in. False when it is too far, or is there already.
     bool Join(const Data::Cloud::PointInfo& point) const;
+
+    // The two steps of that. The nearest point of the growing cloud, if it is near enough to a place.
+    std::optional<GPointDouble> FindLink(const GPointDouble& p) const;
+    bool Add(const PointInfo& point) const;  // however far it is; false when it is there already
+    double GetSquareDistance() const { return m_SquareDistance; }
 
 private:
     Octree3D::VoxBaseMulti* m_Octree = nullptr;  // of the growing cloud

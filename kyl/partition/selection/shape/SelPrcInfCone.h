@@ -14,7 +14,8 @@ struct SelPrcInfCone : SelectProc3D {
     Math::Algebra::GPointDouble m_Apex;
     double m_Factor;
 
-    SelPrcInfCone(const Math::Algebra::GPointDouble& apex, double factor) : m_Apex(apex), m_Factor(factor) {}
+    // The axis is always z, whatever is given.
+    SelPrcInfCone(const GPointDouble& apex, const GVector3& /*axis*/, double factor) : m_Apex(apex), m_Factor(factor) {}
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     SelProc_CompSelectedOutput CompSelected(void* point, const Data::Cloud::GCloudSubset* subset, SelectedComp*) const;
 
@@ -30,7 +31,7 @@ struct SelPrcInfCones : SelectProc3D {
     Math::Algebra::GPointDouble m_Point;
     double m_Factor;
 
-    SelPrcInfCones(const Math::Algebra::GPointDouble& place, double factor) : m_Point(place), m_Factor(factor) {}
+    SelPrcInfCones(const GPointDouble& place, const GVector3& /*axis*/, double factor) : m_Point(place), m_Factor(factor) {}
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     SelProc_CompSelectedOutput CompSelected(void* point, const Data::Cloud::GCloudSubset* subset, SelectedComp*) const;
 };

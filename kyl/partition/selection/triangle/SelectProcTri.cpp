@@ -31,7 +31,7 @@ void Clip(std::vector<GPointDouble>& polygon, const GPointDouble& onPlane, const
 
 }  // namespace
 
-SelectProcTri::SelectProcTri(const GPolyhedron& mesh, int selectionType) : m_Recorded(mesh.Triangles.size(), 0) {
+SelectProcTri::SelectProcTri(const GPolyhedron& mesh, int selectionType) : m_TriangleCount(mesh.Triangles.size()) {
     Reset(selectionType);
 }
 
@@ -41,6 +41,7 @@ void SelectProcTri::Reset(int selectionType) {
 }
 
 int SelectProcTri::AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int, SelectedList& list) {
+    if (m_Recorded.empty()) m_Recorded.resize(m_TriangleCount);  // not before: a walk without lists may be short
     if (!std::exchange(m_Recorded[static_cast<Triangle*>(triangle)->TableIndex], 1))
         list.New(SelectedComp{.m_Comp = triangle});
     return 0;
@@ -48,13 +49,8 @@ int SelectProcTri::AddInListComp(void* triangle, const GCloudSubset*, SelectedCo
 
 void SelectProcTri::AddInListVox(SelectProcTri& self, const Octree3D::VoxOctree3D& node, int which,
                                  SelectedList& list) {
-    if (node.IsInternal()) {
-        for (const Octree3D::VoxOctree3D* const child : node.children)
-            if (child) AddInListVox(self, *child, which, list);
-        return;
-    }
-    Details::ForEachComp<SelectProcTri>(node, false, [&](void* triangle, const GCloudSubset*, const void*) {
-        return self.AddInListComp(triangle, nullptr, nullptr, which, list);
+    Details::ForEachCompBelow<SelectProcTri>(node, [&](const auto&, void* triangle, const GCloudSubset*) {
+        self.AddInListComp(triangle, nullptr, nullptr, which, list);
     });
 }
 

@@ -45,6 +45,7 @@ protected:
 
 private:
     std::vector<std::uint8_t> m_Recorded;  // by table index: whether the triangle is in a list
+    std::size_t m_TriangleCount;
     int m_SelectionType;
     std::uint32_t m_SearchNum;
 };

@@ -1,0 +1,137 @@
+// Line and triangles are mapped onto one image plane and compared there. A cell is judged by a disc that holds the
+// image of the ball around it.
+#include "kyl/partition/selection/triangle/ContourView.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectWalk.h"
+
+namespace kyl::Partition::Selection {
+
+using Math::Utility::s_AbsoluteAccuracy;
+using Visibility = Graphics::GCompSelClippingPlane::EVisibilityState;
+
+ContourView::ContourView(const GVector3& direction, std::uint32_t options, const GPointDouble* eye,
+                         const Graphics::GCompSelClippingPlane* clip)
+    : m_Direction(direction.Normalized()),
+      m_Orientation(options & (Front | Back)),
+      m_Classes(options & Anywhere),
+      m_PreselectNum(Triangle::SearchNumInit()),
+      m_VisitedNum(Triangle::SearchNumInit()),
+      m_Parallel(!eye),
+      m_Clip(clip) {
+    m_Frame.InitLandmarkZ(eye ? -direction : direction);
+    if (eye) m_Eye = *eye, m_EyeLocal = m_Frame * *eye;
+}
+
+GPointDouble ContourView::ImageOf(const GPointDouble& p) const {
+    const GVector3 ray = p - m_Eye;
+    const double scale = m_Parallel ? 1.0 : -1.0 / DepthOf(p);
+    return {m_EyeLocal.x + scale * Dot(m_Frame.Row(0), ray), m_EyeLocal.y + scale * Dot(m_Frame.Row(1), ray), 0.0};
+}
+
+std::vector<GPointDouble> ContourView::ImageOf(const GMultiLine& line) const {
+    std::vector<GPointDouble> image = line.GetPoints();
+    for (GPointDouble& p : image) p = ImageOf(p);
+    std::erase_if(image, [](const GPointDouble& p) { return !p.IsValid(); });
+    if (image.size() == 1) image.push_back(image[0] + GVector3(2 * s_AbsoluteAccuracy, 0, 0));
+    return image;
+}
+
+std::optional<SelProc_VoxSelectedOutput> ContourView::JudgeUnseen(const VoxOcExplo3D& cell, Disc& image) const {
+    if (IsHidden(m_Clip, cell)) return SelProc_VoxAllOut;
+    if (m_Classes == Anywhere) return TakeWhole(cell);
+    double radius = cell.size * HalfDiagonal;
+    if (!m_Parallel) {
+        const double depth = DepthOf(cell.centre);
+        if (depth < -radius) return SelProc_VoxAllOut;
+        if (depth <= radius) return SelProc_VoxExplore;
+        // A step s from the centre c moves the image by (s_xy c_z - c_xy s_z) / (c_z (c_z + s_z)), and by the
+        // Cauchy-Schwarz inequality the numerator is at most |s| |c|.
+        radius *= (cell.centre - m_Eye).Length() / (depth * (depth - radius));
+    }
+    image = {ImageOf(cell.centre), radius};
+    return std::nullopt;
+}
+
+SelProc_VoxSelectedOutput ContourView::TakeWhole(const VoxOcExplo3D& cell) const {
+    const bool isClipped =
+        m_Clip && m_Clip->IsCubeVisible(cell.centre, cell.size * 0.5, s_AbsoluteAccuracy) != Visibility::Visible;
+    return m_Orientation == 0 && !isClipped ? SelProc_VoxAllIn : SelProc_VoxExplore;
+}
+
+bool ContourView::Spread(Triangle* t, bool isSelected) const {
+    if (t && t->SearchNumber != m_VisitedNum) t->SearchNumber = isSelected ? m_PreselectNum : m_VisitedNum;
+    return isSelected;
+}
+
+bool ContourView::SpreadAround(Triangle& t, int corner, bool isSelected) {
+    if (!(DepthOf(t.Corner(corner)) > 0.0)) return isSelected;  // some around it may lie wholly behind the eye
+    m_Fan.clear();
+    Details::TrianglesAroundVertex(&t, corner, m_Fan);
+    for (Triangle* const other : m_Fan) Spread(other, isSelected);
+    return isSelected;
+}
+
+SelProc_CompSelectedOutput ContourView::CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current) {
+    Triangle& t = *static_cast<Triangle*>(triangle);
+    const std::uint32_t mark = std::exchange(t.SearchNumber, m_VisitedNum);
+    if (mark == m_VisitedNum) return SelProc_CompOut;
+    if (m_Clip && m_Clip->IsTriangleVisible(t, s_AbsoluteAccuracy) == Visibility::Hidden) return SelProc_CompOut;
+
+    if (mark != m_PreselectNum && m_Classes != Anywhere) {
+        const auto isBeforeEye = [&](const MeshVertex* v) { return DepthOf(v->Position) > 0.0; };
+        if (std::ranges::none_of(t.Vertex, isBeforeEye) || !IsInClasses(t)) return SelProc_CompOut;
+    }
+    if (m_Orientation == Front || m_Orientation == Back) {
+        const double away = Dot(std::as_const(t).GetNormal(0), ViewVectorAt(t));
+        if (m_Orientation == Front ? away > 0.0 : away < 0.0) return SelProc_CompOut;
+    }
+    if (current) current->m_Comp = triangle;
+    return SelProc_CompIn;
+}
+
+void ContourView::AddInListVox(ContourView& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list) {
+    Details::AddTrianglesInListOnce(self, node, list, which == Details::ToSelected);
+}
+
+namespace Details {
+
+int TrianglesAroundVertex(Triangle* t, int corner, std::vector<Triangle*>& out) {
+    using namespace Data::Primitive;
+    const auto end = WalkFan(t, t->Vertex[corner], [&](Triangle& other, int) { out.push_back(&other); });
+    return end == TriangleFanCursor::State::Broken;
+}
+
+// A triangle that only passes through the cell needn't share its fate: it gets its own test.
+void AddTrianglesInListOnce(ContourView& procedure, const VoxOctree3D& node, SelectedList& list, bool areSelected) {
+    const auto forEachUndecided = [&](const auto& visit) {
+        ForEachCompBelow<ContourView>(node, [&](const VoxOctree3D& leaf, void* triangle, const GCloudSubset*) {
+            Triangle& t = *static_cast<Triangle*>(triangle);
+            if (t.SearchNumber != procedure.m_VisitedNum) visit(leaf, t);
+        });
+    };
+    if (areSelected) {
+        forEachUndecided([&](const VoxOctree3D& leaf, Triangle& t) {
+            const auto isInLeaf = [&](const MeshVertex* v) { return leaf.tables[0].IsPresent(v); };
+            if (leaf.kind != Octree3D::VoxelType::TwoTables || std::ranges::none_of(t.Vertex, isInLeaf)) return;
+            t.SearchNumber = procedure.m_VisitedNum;
+            list.New(SelectedComp{.m_Comp = &t});
+        });
+    }
+    forEachUndecided([&](const VoxOctree3D&, Triangle& t) {
+        const bool isSelected = procedure.CompSelected(&t, nullptr, nullptr) == SelProc_CompIn;
+        if (isSelected == areSelected) {
+            list.New(SelectedComp{.m_Comp = &t});
+        } else if (isSelected) {
+            t.SearchNumber = procedure.m_PreselectNum;  // for the cell that will list it
+        }
+    });
+}
+
+}  // namespace Details
+}  // namespace kyl::Partition::Selection
