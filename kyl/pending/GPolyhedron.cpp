@@ -137,19 +137,6 @@ std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(unsigned short, T
     NotBuiltYet("parts of a mesh in colours");
 }
 
-// Display
-int GPolyhedron::GetDisplayDataType(int&, int&) const { NotBuiltYet("arrays for display"); }
-void GPolyhedron::GetDisplayTables(void*, int, void*, int, void*, int, float*, Thermometer*) {
-    NotBuiltYet("arrays for display");
-}
-int GPolyhedron::GetVisiblePart_Private(const GPolyhedron*, const std::vector<MeshVertex*>*,
-                                        const std::vector<Triangle*>*, const std::vector<const GPolyhedron*>*,
-                                        const double*, int, Thermometer*, std::vector<MeshVertex*>*,
-                                        std::vector<Triangle*>*, int,
-                                        const std::vector<Graphics::GCompSelClippingPlane*>*) {
-    NotBuiltYet("the visible part of a mesh");
-}
-
 // Decimate
 void GPolyhedron::Decimate(int, General::ThermProgress*) { NotBuiltYet("removing the flattest vertices"); }
 
