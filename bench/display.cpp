@@ -59,6 +59,13 @@ void DisplayArray(benchmark::State& state) {
     for (auto _ : state) fill();
     state.counters["points"] = count;
 }
-BENCHMARK(DisplayArray)->Arg(0)->Arg(1)->Arg(4)->Arg(16)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK(DisplayArray)
+    ->Arg(0)
+    ->Arg(1)
+    ->Arg(4)
+    ->Arg(16)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 }  // namespace

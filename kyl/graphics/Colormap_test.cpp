@@ -14,11 +14,11 @@ TEST(Colormap, EndsAndMiddles) {
         Colormap::ColorValue colour;
         unsigned word;  // blue, green, red, flags
     } cases[] = {
-        {Colormap::BlueWhiteRed(0.0), 0xFF0000FF},   {Colormap::BlueWhiteRed(0.5), 0xFFFFFFFF},
-        {Colormap::BlueWhiteRed(1.0), 0x0000FFFF},   {Colormap::BlueWhiteRed(0.999), 0x0202FFFF},
-        {Colormap::BlueWhiteRed(-3.0), 0xFF0000FF},  {Colormap::BlueWhiteRed(NAN), 0xFF0000FF},
-        {Colormap::Viridis(INFINITY), 0x24E7FDFF},   {Colormap::Inferno(0.0), 0x030000FF},
-        {Colormap::Cividis(0.0), 0x4D2200FF},        {Colormap::Turbo(1.0), 0x02047AFF},
+        {Colormap::BlueWhiteRed(0.0), 0xFF0000FF},  {Colormap::BlueWhiteRed(0.5), 0xFFFFFFFF},
+        {Colormap::BlueWhiteRed(1.0), 0x0000FFFF},  {Colormap::BlueWhiteRed(0.999), 0x0202FFFF},
+        {Colormap::BlueWhiteRed(-3.0), 0xFF0000FF}, {Colormap::BlueWhiteRed(NAN), 0xFF0000FF},
+        {Colormap::Viridis(INFINITY), 0x24E7FDFF},  {Colormap::Inferno(0.0), 0x030000FF},
+        {Colormap::Cividis(0.0), 0x4D2200FF},       {Colormap::Turbo(1.0), 0x02047AFF},
     };
     for (const auto& c : cases) EXPECT_EQ(c.colour.Word, c.word) << "case " << &c - cases;
 }

@@ -813,8 +813,8 @@ public:
     // Fills arrays that the caller has made; values may be null.
     void GetDisplayTables(void* positions, int doublePositions, void* normals, int doubleNormals, void* indices,
                           int wideIndices, float* values, Thermometer* progress);
-    // What is visible from a point, or with kind 0 along a direction. Lists that are null count as all, or aren't
-    // wanted. 0, 1 for unfit input, 2 for a failure.
+    // What is visible from a point, or with kind 0 along a direction. Null lists count as all, or aren't wanted. Rule:
+    // the corners a triangle must show; 0: its centroid, or all 3 if vertices are wanted. 0; 1 unfit input, 2 failure.
     static int GetVisiblePart_Private(const GPolyhedron* mesh, const std::vector<MeshVertex*>* vertices,
                                       const std::vector<Triangle*>* triangles,
                                       const std::vector<const GPolyhedron*>* occluders, const double* view, int kind,

@@ -33,11 +33,12 @@ namespace Collection {
 // Each cluster by itself, on all cores: the table as a whole doesn't end up sorted.
 template <class Record, class Order>
 void SortEachClusterInTableClusterOf(TableClusterOf<Record>& table, Order order) {
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, table.GetClusterCount(), 1), [&](std::size_t cluster) {
-        const std::size_t start = cluster * table.GetClusterSize();
-        Record* const first = &table[start];
-        std::sort(first, first + std::min(table.GetClusterSize(), table.size() - start), order);
-    });
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices(0, table.GetClusterCount(), 1), [&](std::size_t cluster) {
+            const std::size_t start = cluster * table.GetClusterSize();
+            Record* const first = &table[start];
+            std::sort(first, first + std::min(table.GetClusterSize(), table.size() - start), order);
+        });
 }
 
 }  // namespace Collection

@@ -64,9 +64,8 @@ DisplayWriter::DisplayWriter(const GCloud& cloud, const DisplayRequest& request,
       m_ValueMax(cloud.GetValMax()) {
     if (cloud.GetSplitEData() && cloud.IsExtraDataDefinedOnAllPoints(SplitEDataTypeId())) {
         m_PartColors = &cloud.GetSplitEData()->Colors;
-        m_HidesPoints = std::ranges::any_of(*m_PartColors, [](std::uint32_t color) {
-            return (color & ColorBits) == SplitEData::HiddenColor;
-        });
+        m_HidesPoints = std::ranges::any_of(
+            *m_PartColors, [](std::uint32_t color) { return (color & ColorBits) == SplitEData::HiddenColor; });
     }
     ChooseArrays();
     FindSources();
@@ -117,7 +116,8 @@ void DisplayWriter::FindSources() {
         source.Colors = subset->GetColorExtraData();
         if (m_PartColors) source.Parts = subset->GetExtraData(SplitEDataTypeId());
         if (m_UsesStoredNormals) source.Normals = subset->GetExtraData(NormalTypeId());
-        if (m_ToDouble || m_ToFloat || m_ToColor || m_ToIndex) source.Extra = subset->GetExtraData(m_Request.ExtraDataId);
+        if (m_ToDouble || m_ToFloat || m_ToColor || m_ToIndex)
+            source.Extra = subset->GetExtraData(m_Request.ExtraDataId);
         source.MayKeepNormals = source.Normals && !source.Normals->IsShared();  // else other clouds would see them
         source.Positions = subset->FindScanPosStorage();
         source.Directions = subset->FindScanDirStorage();

@@ -1,5 +1,5 @@
-// Writes points of a cloud into the arrays of a viewer, see GCloud::GetDisplayArray: it knows which arrays this cloud can
-// fill, and with what. Threads may write together, each its own slots and points.
+// Writes points of a cloud into the arrays of a viewer, see GCloud::GetDisplayArray: it knows which arrays this cloud
+// can fill, and with what. Threads may write together, each its own slots and points.
 #pragma once
 
 #include <cstdint>

@@ -57,7 +57,9 @@ void ComputeMissingNormals(const VoxBaseMulti& octree, std::vector<VoxOcExplo3D>
     std::erase_if(leaves, [](const VoxOcExplo3D& leaf) { return !LacksNormal(*leaf.voxel); });
     const auto compute = [&](VoxOcExplo3D& leaf) {
         GVector3 normal;
-        if (LacksNormal(*leaf.voxel) && octree.NormalGet(*leaf.voxel, leaf.centre, leaf.size, 0, normal) == 1)
+        if (!LacksNormal(*leaf.voxel)) return;
+        if (octree.NormalGet(*leaf.voxel, leaf.centre, leaf.size, VoxBaseMulti::NormalMode::Representative, normal) ==
+            VoxBaseMulti::NormalResult::None)
             leaf.voxel->normalState = VoxOctree3D::NoNormal;  // so that it isn't tried for each picture
     };
     if (leaves.size() <= FewLeaves) {
@@ -139,7 +141,9 @@ public:
         : m_Cloud(cloud), m_Writer(writer), m_Shown(cloud.GetNumber()) {
         if (writer.HidesPoints()) {
             m_ShownBefore.resize((cloud.GetNumber() + BlockSize - 1) / BlockSize + 1);
-            ForEachBlock([&](std::size_t block) { ForEachShown(block, [&](const CloudCursor&) { ++m_ShownBefore[block + 1]; }); });
+            ForEachBlock([&](std::size_t block) {
+                ForEachShown(block, [&](const CloudCursor&) { ++m_ShownBefore[block + 1]; });
+            });
             std::partial_sum(m_ShownBefore.begin(), m_ShownBefore.end(), m_ShownBefore.begin());
             m_Shown = m_ShownBefore.back();
         }
@@ -157,7 +161,8 @@ public:
                 CloudCursor cursor(m_Cloud, RankOf(*slots.begin()));
                 for (const std::uint64_t slot : slots) {
                     take(slot, PointAt(cursor));
-                    m_Count == m_Shown ? cursor.Increment() : cursor.MoveNext(RankOf(slot + 1) - cursor.GetPointIndex());
+                    m_Count == m_Shown ? cursor.Increment()
+                                       : cursor.MoveNext(RankOf(slot + 1) - cursor.GetPointIndex());
                 }
             });
             return;
@@ -209,7 +214,8 @@ VoxOcExplo3D LeafOf(const VoxBaseMulti& octree, const PointInfo& point) {
 
 unsigned WriteAtStride(const GCloud& cloud, const VoxBaseMulti* octree, unsigned budget, const DisplayWriter& writer) {
     const Stride stride(cloud, budget, writer);
-    // Leaves keep their normals, so mostly none is missing. Those that are show up while writing, which is then repeated.
+    // Leaves keep their normals, so mostly none is missing. Those that are show up while writing, which is then
+    // repeated.
     std::vector<VoxOcExplo3D> lacking;
     std::mutex mutex;
     std::atomic<std::size_t> lackingCount = 0;

@@ -191,8 +191,8 @@ TEST(GetDisplayArray, TimesKeepTheirDigitsAndMissingNormalsAreMade) {
     GCloud cloud = Square(500);
     double time = 1e9;
     for (double& stamp : CloudRange(cloud, Component::WriteExtraData<CloudTimestampExtraData>())) stamp = time++;
-    const Arrays times =
-        Display(cloud, {.budget = 100, .extraData = General::GetFactoryTypeId<CloudTimestampExtraData>(), .offset = 1e9});
+    const Arrays times = Display(
+        cloud, {.budget = 100, .extraData = General::GetFactoryTypeId<CloudTimestampExtraData>(), .offset = 1e9});
     EXPECT_TRUE(times.result & DisplayHasValues);
     for (unsigned i = 0; i < 100; ++i) ASSERT_EQ(times.values[i], 5.0f * float(i));
 

@@ -30,8 +30,8 @@ public:
     iS3_CloudDisplayMain(const Graphics::Camera& camera, double pixelSpacing,
                          const Graphics::GCompSelClippingPlane* clipping);
 
-    // The leaves in view that get a point, in the order of the tree, whose counts must be up to date. The budget is only
-    // the portion of the root: those of the leaves may add up to more.
+    // The leaves in view that get a point, in the order of the tree, whose counts must be up to date. The budget is
+    // only the portion of the root: those of the leaves may add up to more.
     Cells GetSaturationVal(const Partition::Octree3D::VoxOcExplo3D& root, std::uint32_t budget) const;
 
 private:

@@ -47,14 +47,13 @@ int GPolyhedron::GetDisplayDataType(int& doublePositions, int& wideIndices) cons
 
 void GPolyhedron::GetDisplayTables(void* positions, int doublePositions, void* normals, int doubleNormals,
                                    void* indices, int wideIndices, float* values, Thermometer* progress) {
-    constexpr int AllButGivenVertexNormals = 6;
-    if (normals) UpdateCompressedNormal(AllButGivenVertexNormals);
+    if (normals) UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
 
     General::ThermProgress steps(progress, double(Triangles.size()) + double(Vertices.size()));
     const auto forEach = [&steps](const auto& table, const auto& write) {
         ParallelForRange(Indices(table), [&](const auto& slots) {
             for (const std::size_t slot : slots) write(slot, *table[slot]);
-            steps.Progress(double(slots.size()), 3);
+            steps.Progress(double(slots.size()), ProgressMode::Increment);
         });
     };
     forEach(Triangles, [&](std::size_t slot, const Triangle& t) {
@@ -92,7 +91,8 @@ public:
     // A flag for each place.
     std::vector<std::uint8_t> Exec(const std::vector<GPointDouble>& places, Thermometer* progress) const {
         std::vector<std::uint8_t> isVisible(places.size());
-        ParallelForEach(Indices(places), [&](std::size_t i) { isVisible[i] = Sees(places[i]); }, progress);
+        ParallelForEach(
+            Indices(places), [&](std::size_t i) { isVisible[i] = Sees(places[i]); }, progress);
         return isVisible;
     }
 
@@ -133,7 +133,8 @@ std::vector<Triangle*> VisibleByCentroids(std::span<Triangle* const> triangles, 
     return visible;
 }
 
-// The visible ones among vertices and corners of triangles. They may be of several meshes, so they go by their addresses.
+// The visible ones among vertices and corners of triangles. They may be of several meshes, so they go by their
+// addresses.
 class VisibleVertices {
 public:
     VisibleVertices(std::span<MeshVertex* const> vertices, std::span<Triangle* const> triangles,
@@ -195,10 +196,12 @@ int GPolyhedron::GetVisiblePart_Private(const GPolyhedron* mesh, const std::vect
             for (MeshVertex* const v : ownVertices)
                 if (isVisible(v)) seenVertices.push_back(v);
             for (Triangle* const t : ownTriangles)
-                if (needed > 0 && std::ranges::count_if(t->Vertex, std::cref(isVisible)) >= needed) seenTriangles.push_back(t);
+                if (needed > 0 && std::ranges::count_if(t->Vertex, std::cref(isVisible)) >= needed)
+                    seenTriangles.push_back(t);
         }
         if (visibleVertices) visibleVertices->insert(visibleVertices->end(), seenVertices.begin(), seenVertices.end());
-        if (visibleTriangles) visibleTriangles->insert(visibleTriangles->end(), seenTriangles.begin(), seenTriangles.end());
+        if (visibleTriangles)
+            visibleTriangles->insert(visibleTriangles->end(), seenTriangles.begin(), seenTriangles.end());
         return 0;
     } catch (...) {
         HandleException();

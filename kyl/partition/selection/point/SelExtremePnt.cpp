@@ -44,6 +44,8 @@ template int Select(Span<VoxOcExplo3D>, SelUpperPnt&, SelectedList*, SelectedLis
 }  // namespace kyl::Partition::Selection
 
 namespace kyl::Data::Cloud {
-template int GCloud::ApplySelectionProcedure(Partition::Selection::SelLowerPnt&, GCloud*, GCloud*, Thermometer*, AutoCompactOption) const;
-template int GCloud::ApplySelectionProcedure(Partition::Selection::SelUpperPnt&, GCloud*, GCloud*, Thermometer*, AutoCompactOption) const;
-}
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelLowerPnt&, GCloud*, GCloud*, Thermometer*,
+                                             AutoCompactOption) const;
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelUpperPnt&, GCloud*, GCloud*, Thermometer*,
+                                             AutoCompactOption) const;
+}  // namespace kyl::Data::Cloud

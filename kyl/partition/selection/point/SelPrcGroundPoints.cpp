@@ -1,5 +1,5 @@
-// Cells come from the lowest on, so most of what lies above the ground is dropped in whole cells. A cone holds the cones
-// of all its points: so the result is the same in whichever order the points come.
+// Cells come from the lowest on, so most of what lies above the ground is dropped in whole cells. A cone holds the
+// cones of all its points: so the result is the same in whichever order the points come.
 #include "kyl/partition/selection/point/SelPrcGroundPoints.h"
 
 #include <numbers>
@@ -29,7 +29,7 @@ SelProc_VoxSelectedOutput SelPrcGroundPoints::VoxSelected(VoxOcExplo3D* cell) co
 }
 
 SelProc_CompSelectedOutput SelPrcGroundPoints::CompSelected(const PointInfo& point, SelectedComp*) {
-    if (m_Progress) m_Progress->Progress(0.0, 3);  // adds nothing
+    if (m_Progress) m_Progress->Progress(0.0, ProgressMode::Increment);
     const GPointDouble p = WorldPoint(point.Point, point.Subset);
     if (IsAboveGround(p)) return SelProc_CompIgnore;
 

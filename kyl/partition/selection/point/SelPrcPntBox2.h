@@ -2,8 +2,8 @@
 // lists; they only switch on the marking of their side. With the results 3 and 4 nothing is marked: the root was judged
 // as a whole.
 //
-// The elements of the tree must be MarkedPoints. The points of a cloud have no such word: their leaves end the walk with
-// 2 or are passed over, and are never written to.
+// The elements of the tree must be MarkedPoints. The points of a cloud have no such word: their leaves end the walk
+// with 2 or are passed over, and are never written to.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,8 @@ struct SelPrcPntBox2 : SelectProc3D {
 
     // What the walk calls in place of filling its lists.
     int AddInListComp(void* point, const Data::Cloud::GCloudSubset*, SelectedComp*, int which, SelectedList&) const;
-    static void AddInListVox(const SelPrcPntBox2& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list);
+    static void AddInListVox(const SelPrcPntBox2& self, const Octree3D::VoxOctree3D& node, int which,
+                             SelectedList& list);
 };
 
 }  // namespace kyl::Partition::Selection

@@ -103,10 +103,10 @@ TEST(SelPrcAlongMultiline, SidesAndEnds) {
         GPointSimple point;
         bool isIn;
     } cases[] = {
-        {"at the left width", {2, 0.25, 50}, true},  {"beyond it", {2, 0.3, 0}, false},
-        {"at the right width", {2, -1, -50}, true},  {"beyond that", {2, -1.1, 0}, false},
-        {"before the start", {-0.1, 0, 0}, false},   {"behind the end", {-0.1, 4, 0}, false},
-        {"outside the turn", {10.5, 0.5, 0}, true},  {"on its other flank", {10.5, -0.5, 0}, true},
+        {"at the left width", {2, 0.25, 50}, true}, {"beyond it", {2, 0.3, 0}, false},
+        {"at the right width", {2, -1, -50}, true}, {"beyond that", {2, -1.1, 0}, false},
+        {"before the start", {-0.1, 0, 0}, false},  {"behind the end", {-0.1, 4, 0}, false},
+        {"outside the turn", {10.5, 0.5, 0}, true}, {"on its other flank", {10.5, -0.5, 0}, true},
     };
     for (auto c : cases) EXPECT_EQ(band.CompSelected(&c.point, nullptr, nullptr) == SelProc_CompIn, c.isIn) << c.name;
 }
@@ -114,8 +114,9 @@ TEST(SelPrcAlongMultiline, SidesAndEnds) {
 TEST(SelAutomotiveFeatureSurfacePnt, CellsLoseNoPointsOfASteepSurface) {
     using enum SelAutomotiveFeatureSurfacePnt::ETypeOfSelection;
     const GCloud cloud = MovedSubsets();
-    const SelAutomotiveFeatureSurfacePnt::Surface surface({{1, 0, -1}, GVector3(1, 2, 2) / 3, GVector3(0, 1, -1).Normalized()},
-                                                          {-2, 1, -2, 0.5, -1, 0.7, -0.2, 0.1, 0.3, 0.2});
+    const SelAutomotiveFeatureSurfacePnt::Surface surface(
+        {{1, 0, -1}, GVector3(1, 2, 2) / 3, GVector3(0, 1, -1).Normalized()},
+        {-2, 1, -2, 0.5, -1, 0.7, -0.2, 0.1, 0.3, 0.2});
     for (const auto type : {Near, Above, Below}) {
         const Points expected = Where(cloud, [&](const PointInfo&, const GPointDouble& p) {
             const GPointDouble q = surface.ToUVCS(p);
@@ -124,7 +125,8 @@ TEST(SelAutomotiveFeatureSurfacePnt, CellsLoseNoPointsOfASteepSurface) {
                    (type == Near ? std::abs(height) < 0.3 : (height > 0) == (type == Above));
         });
         EXPECT_FALSE(expected.empty());
-        EXPECT_EQ(Applied(cloud, SelAutomotiveFeatureSurfacePnt(surface, {{-5, -6, 0}, {5, 6, 0}}, type, 0.3)), expected);
+        EXPECT_EQ(Applied(cloud, SelAutomotiveFeatureSurfacePnt(surface, {{-5, -6, 0}, {5, 6, 0}}, type, 0.3)),
+                  expected);
     }
 }
 
@@ -175,7 +177,8 @@ TEST(SelPrcExtractPlane, GrowsUpToAGapAndTakesFromTheOctree) {
                nullptr);
         candidates.DeleteRemovedVoxels();
     }
-    EXPECT_EQ(All(target), Where(source.Convert(), [](const PointInfo&, const GPointDouble& p) { return p.z == 0 && p.x < 30; }));
+    EXPECT_EQ(All(target),
+              Where(source.Convert(), [](const PointInfo&, const GPointDouble& p) { return p.z == 0 && p.x < 30; }));
     EXPECT_EQ(target.GetOctree(true)->Count(), 900u);
     EXPECT_EQ(candidates.Count(), 1500u - 899u);  // the first point never joined
 }
@@ -188,9 +191,12 @@ TEST(SelPrcGroundPoints, KeepsWhatLiesInNoCone) {
         GCloud ground;
         SelPrcGroundPoints procedure(cloud, ground, GVector3::ZDir, tangent, nullptr);
         Walk(cloud, procedure);
-        EXPECT_EQ(All(ground), Where(cloud, [&](const PointInfo&, const GPointDouble& p) {
-                      return std::ranges::none_of(places, [&](const GPointDouble& apex) { return SelPrcInfCone::IsInsideCone(p, apex, tangent); });
-                  }))
+        EXPECT_EQ(All(ground), Where(cloud,
+                                     [&](const PointInfo&, const GPointDouble& p) {
+                                         return std::ranges::none_of(places, [&](const GPointDouble& apex) {
+                                             return SelPrcInfCone::IsInsideCone(p, apex, tangent);
+                                         });
+                                     }))
             << tangent;
     }
 }
@@ -200,7 +206,9 @@ void Insert(SelPrcPntBox2::MarkedPoint* point, const VoxOcExplo3D& cell) {
     const GVector3 way = GPointDouble(point->x, point->y, point->z) - cell.centre;
     const int octant = 4 * (way.x > 0) + 2 * (way.y > 0) + (way.z > 0);
     Octree3D::VoxOctree3D*& child = cell.voxel->children[octant];
-    if (!child) child = cell.size <= 2 ? new Octree3D::VoxOctree3D(point, Octree3D::VoxelType::OneElement) : new Octree3D::VoxOctree3D;
+    if (!child)
+        child = cell.size <= 2 ? new Octree3D::VoxOctree3D(point, Octree3D::VoxelType::OneElement)
+                               : new Octree3D::VoxOctree3D;
     if (child->IsInternal()) Insert(point, cell.Child(octant));
 }
 

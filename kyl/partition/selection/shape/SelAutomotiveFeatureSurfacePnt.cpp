@@ -79,10 +79,12 @@ SelProc_CompSelectedOutput SelAutomotiveFeatureSurfacePnt::CompSelected(void* po
     return SelProc_CompIn;
 }
 
-template int Select(Span<VoxOcExplo3D>, SelAutomotiveFeatureSurfacePnt&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);
+template int Select(Span<VoxOcExplo3D>, SelAutomotiveFeatureSurfacePnt&, SelectedList*, SelectedList*, SelectedComp*,
+                    Thermometer*);
 
 }  // namespace kyl::Partition::Selection
 
 namespace kyl::Data::Cloud {
-template int GCloud::ApplySelectionProcedure(Partition::Selection::SelAutomotiveFeatureSurfacePnt&, GCloud*, GCloud*, Thermometer*, AutoCompactOption) const;
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelAutomotiveFeatureSurfacePnt&, GCloud*, GCloud*,
+                                             Thermometer*, AutoCompactOption) const;
 }

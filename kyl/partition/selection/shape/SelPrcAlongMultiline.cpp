@@ -61,10 +61,12 @@ SelProc_CompSelectedOutput SelPrcAlongMultiline::CompSelected(void* point, const
     return width > 0.0 && nearest->SquareDistance <= width * width ? SelProc_CompIn : SelProc_CompOut;
 }
 
-template int Select(Span<VoxOcExplo3D>, SelPrcAlongMultiline&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);
+template int Select(Span<VoxOcExplo3D>, SelPrcAlongMultiline&, SelectedList*, SelectedList*, SelectedComp*,
+                    Thermometer*);
 
 }  // namespace kyl::Partition::Selection
 
 namespace kyl::Data::Cloud {
-template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcAlongMultiline&, GCloud*, GCloud*, Thermometer*, AutoCompactOption) const;
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcAlongMultiline&, GCloud*, GCloud*,
+                                             Thermometer*, AutoCompactOption) const;
 }

@@ -21,7 +21,9 @@ public:
     SelProc_CompSelectedOutput CompSelected(void* point, const Data::Cloud::GCloudSubset* subset, SelectedComp*) const;
 
 private:
-    GPointDouble OnPlane(const GPointDouble& p) const { return p - Dot(p - m_PlanePoint, m_PlaneNormal) * m_PlaneNormal; }
+    GPointDouble OnPlane(const GPointDouble& p) const {
+        return p - Dot(p - m_PlanePoint, m_PlaneNormal) * m_PlaneNormal;
+    }
     GVector3 DirectionOf(std::uint32_t segment) const;
 
     Segment::PolylineTree m_Line;      // on the plane, without repetitions

@@ -31,7 +31,8 @@ struct SelPrcInfCones : SelectProc3D {
     Math::Algebra::GPointDouble m_Point;
     double m_Factor;
 
-    SelPrcInfCones(const GPointDouble& place, const GVector3& /*axis*/, double factor) : m_Point(place), m_Factor(factor) {}
+    SelPrcInfCones(const GPointDouble& place, const GVector3& /*axis*/, double factor)
+        : m_Point(place), m_Factor(factor) {}
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     SelProc_CompSelectedOutput CompSelected(void* point, const Data::Cloud::GCloudSubset* subset, SelectedComp*) const;
 };

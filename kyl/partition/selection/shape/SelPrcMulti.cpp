@@ -26,5 +26,6 @@ template int Select(Span<VoxOcExplo3D>, SelPrcMulti&, SelectedList*, SelectedLis
 }  // namespace kyl::Partition::Selection
 
 namespace kyl::Data::Cloud {
-template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcMulti&, GCloud*, GCloud*, Thermometer*, AutoCompactOption) const;
+template int GCloud::ApplySelectionProcedure(Partition::Selection::SelPrcMulti&, GCloud*, GCloud*, Thermometer*,
+                                             AutoCompactOption) const;
 }

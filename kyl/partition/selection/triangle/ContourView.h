@@ -43,7 +43,7 @@ public:
     Segment::PolylineTree m_Segments;  // the image of the line
     std::uint32_t m_Orientation, m_Classes;  // the two parts of the options
     std::uint32_t m_PreselectNum;            // search number of triangles that a neighbour has shown to be selected
-    std::uint32_t m_VisitedNum;  // of those that are decided; give it to triangles that the walk shall pass over
+    std::uint32_t m_VisitedNum;      // of those that are decided; give it to triangles that the walk shall pass over
     GPointDouble m_Eye, m_EyeLocal;  // in the world and in the frame
     bool m_Parallel;                 // there is no eye
     const Graphics::GCompSelClippingPlane* m_Clip;  // borrowed, may be null; what it hides wholly isn't selected

@@ -34,7 +34,7 @@ SelPrcTriCnt1::SelPrcTriCnt1(const GMultiLine& polyline, const GVector3& directi
     : ContourView(direction, options, eye, clip) {
     m_Segments = Segment::PolylineTree(ImageOf(polyline));
     if (!(tolerance > 0.0)) return;
-    GPointDouble centroid = polyline.GetPointCount() > 0 ? polyline.GetPoint(0) : m_Eye;  // of a line without length
+    GPointDouble centroid = m_Eye;
     if (eye) Algo::MultilineToolbox::ExtractLinearCentroid(Multiline(polyline.GetPoints()), centroid);
     const double depth = std::abs(DepthOf(centroid));
     m_Tolerance = depth > Math::Utility::s_AbsoluteAccuracy ? tolerance / depth : tolerance;

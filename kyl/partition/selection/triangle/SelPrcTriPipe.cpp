@@ -25,7 +25,8 @@ constexpr double ShortestSquareStep = 1e-10;
 std::vector<GPointDouble> WithoutRepetitions(const GMultiLine& line) {
     std::vector<GPointDouble> points;
     for (const GPointDouble& p : line.GetPoints())
-        if (p.IsValid() && (points.empty() || (p - points.back()).SquareLength() > ShortestSquareStep)) points.push_back(p);
+        if (p.IsValid() && (points.empty() || (p - points.back()).SquareLength() > ShortestSquareStep))
+            points.push_back(p);
     if (points.size() == 1) points.push_back(points.front());
     return points;
 }
@@ -86,7 +87,8 @@ bool SelPrcTriPipe::PassesThrough(const Triangle& t) const {
     const auto isNear = [&](std::uint32_t i) {
         return m_Points.SquareDistance(centre, i) <= reach * reach && IsWithin(points[i], points[i + 1], t, square);
     };
-    return m_Points.FindFirst([&](const Box& box) { return box.SquareDistanceTo(around) <= square; }, isNear).has_value();
+    return m_Points.FindFirst([&](const Box& box) { return box.SquareDistanceTo(around) <= square; }, isNear)
+        .has_value();
 }
 
 bool SelPrcTriPipe::IsSelected(const Triangle& t) {
@@ -119,10 +121,11 @@ SelProc_VoxSelectedOutput SelPrcTriPipe::VoxSelected(VoxOcExplo3D* cell) {
         }
         return SelProc_VoxExplore;
     }
-    Details::ForEachCompBelow<SelPrcTriPipe>(*cell->voxel, [&](const VoxOctree3D&, void* triangle, const GCloudSubset*) {
-        Triangle& t = *static_cast<Triangle*>(triangle);
-        if (IsFirstVisit(t, m_SearchNum)) m_Selected.push_back(&t);
-    });
+    Details::ForEachCompBelow<SelPrcTriPipe>(*cell->voxel,
+                                             [&](const VoxOctree3D&, void* triangle, const GCloudSubset*) {
+                                                 Triangle& t = *static_cast<Triangle*>(triangle);
+                                                 if (IsFirstVisit(t, m_SearchNum)) m_Selected.push_back(&t);
+                                             });
     return SelProc_VoxAllOut;
 }
 

@@ -68,7 +68,9 @@ Indices InPipe(const GPolyhedron& mesh, const Multiline& line, double radius, in
 }
 
 // Small triangles, and long ones that pass through their cells.
-GPolyhedron Scene() { return Shapes::Together(Shapes::Torus(2.0, 0.8, 40, 20), Shapes::Box({7, 0.1, 0.3}, 1, {-3.5, 1.9, 0.6})); }
+GPolyhedron Scene() {
+    return Shapes::Together(Shapes::Torus(2.0, 0.8, 40, 20), Shapes::Box({7, 0.1, 0.3}, 1, {-3.5, 1.9, 0.6}));
+}
 
 Multiline Star(const GPointDouble& centre, const GVector3& direction, double radius) {
     const GVector3 u = GVector3::FindOrthogonal(direction), v = Cross(direction.Normalized(), u);
@@ -93,7 +95,9 @@ TEST(ContourView, WalksSelectWhatTheTestsDo) {
             EXPECT_FALSE(expected.empty());
             EXPECT_EQ(ByWalk(mesh, lasso()), expected);
             for (const double width : {0.0, 0.9}) {
-                const auto band = [&] { return SelPrcTriCnt1(star.Convert(), direction, width, classes, eye, nullptr); };
+                const auto band = [&] {
+                    return SelPrcTriCnt1(star.Convert(), direction, width, classes, eye, nullptr);
+                };
                 const Indices inBand = OneByOne(mesh, band());
                 EXPECT_EQ(ByWalk(mesh, band()), inBand) << "width " << width;
             }
@@ -146,7 +150,8 @@ TEST(SelPrcTriCnt1, CutsEdgesThatPassTheEye) {
     const GPointDouble eye(0, 0, 1);
     for (const double z : {0.5, 1.5}) {  // the corner behind the eye would appear above the horizon
         const Multiline line{{1, -5, z}, {1, 5, z}};
-        EXPECT_EQ(ByWalk(floor, SelPrcTriCnt1(line.Convert(), {1, 0, 0}, 0.0, Crossing, &eye, nullptr)).size(), z < 1.0);
+        EXPECT_EQ(ByWalk(floor, SelPrcTriCnt1(line.Convert(), {1, 0, 0}, 0.0, Crossing, &eye, nullptr)).size(),
+                  z < 1.0);
     }
     const Multiline horizon{{1, -5, 1}, {1, 5, 1}};
     EXPECT_TRUE(ByWalk(floor, SelPrcTriCnt1(horizon.Convert(), {1, 0, 0}, 0.0, Crossing, &eye, nullptr)).empty());
@@ -202,7 +207,8 @@ TEST(SelPrcTriFreePnt, FindsTheNearestBorder) {
     const auto score = [&](const GPointDouble& p, double most, const GVector3* direction, bool marked) {
         SelPrcTriFreePnt nearest(p, most, direction, marked);
         SelectedComp best;
-        return Select(ConstructVoxOcExplo3D(sheet), nearest, nullptr, nullptr, &best, nullptr) == 1 ? best.m_Score : -1.0;
+        return Select(ConstructVoxOcExplo3D(sheet), nearest, nullptr, nullptr, &best, nullptr) == 1 ? best.m_Score
+                                                                                                    : -1.0;
     };
     const GVector3 left(-3, 0, 0), right(3, 0, 0);
     EXPECT_EQ(score({3, 9.5, 4}, 9999, nullptr, false), 25.0);
@@ -226,7 +232,8 @@ TEST(SelPrcTriConeModif, LowersAllVerticesInNarrowAndWideCones) {
         SelPrcTriConeModif cone(apex, GVector3::ZDir, factor);
         Select(ConstructVoxOcExplo3D(sheet), cone, nullptr, nullptr, nullptr, nullptr);
         for (const MeshVertex* const v : sheet.Vertices)
-            ASSERT_NEAR(v->Position.z, std::min(0.0, apex.z + Math::Distance::DistPoints2D(v->Position, apex) / factor), 1e-9);
+            ASSERT_NEAR(v->Position.z, std::min(0.0, apex.z + Math::Distance::DistPoints2D(v->Position, apex) / factor),
+                        1e-9);
     }
 }
 
@@ -243,7 +250,8 @@ TEST(SelectTrianglesAroundAndFilter, TakesAcceptedOnesUpToTheCount) {
     const Multiline centre{(seed.Corner(0) + seed.Corner(1) + seed.Corner(2)) / 3.0};
     Indices found, expected = InPipe(mesh.Convert(), centre, 3.0, SelPrcTriPipe::Touching, false);
     std::erase_if(expected, [&](unsigned t) { return t == Seed || !isEven(t); });
-    for (const Triangle* const t : SelectTrianglesAroundAndFilter(mesh, Seed, isEven, 999, 3.0)) found.insert(t->TableIndex);
+    for (const Triangle* const t : SelectTrianglesAroundAndFilter(mesh, Seed, isEven, 999, 3.0))
+        found.insert(t->TableIndex);
     EXPECT_EQ(found, expected);
 }
 
@@ -254,8 +262,12 @@ TEST(TriangleSelections, HardInput) {
         const GPolyhedron& mesh = handle.Convert();
         for (const auto& [lineName, line] : lines) {
             SCOPED_TRACE(name + ", " + lineName);
-            const auto lasso = [&] { return SelPrcTriCnt2(line.Convert(), direction, OutsideOrCrossing, nullptr, nullptr); };
-            const auto band = [&] { return SelPrcTriCnt1(line.Convert(), direction, 0.3, InsideOrCrossing, nullptr, nullptr); };
+            const auto lasso = [&] {
+                return SelPrcTriCnt2(line.Convert(), direction, OutsideOrCrossing, nullptr, nullptr);
+            };
+            const auto band = [&] {
+                return SelPrcTriCnt1(line.Convert(), direction, 0.3, InsideOrCrossing, nullptr, nullptr);
+            };
             const Indices outside = OneByOne(mesh, lasso()), inBand = OneByOne(mesh, band());
             EXPECT_EQ(ByWalk(mesh, lasso()), outside);
             EXPECT_EQ(ByWalk(mesh, band()), inBand);
