@@ -562,6 +562,8 @@ public:
     std::unique_ptr<std::vector<Triangle*>> PropagateWithTriangles(const std::vector<Triangle*>& seeds, double distance,
                                                                    unsigned mode, const std::vector<Triangle*>* barrier,
                                                                    Collection::TableClusterOf<double>* distances) const;
+    // The selection with its gaps closed: it grows by the distance, and shrinks again. With flag 1 it gains just what
+    // it encloses, where the growth covers that. Both give triangles in the order of the table.
     std::unique_ptr<std::vector<Triangle*>> ClosingWithTriangles(const std::vector<Triangle*>& selection,
                                                                  double distance, unsigned flags) const;
     struct TriangleFilter {  // added up
