@@ -1,11 +1,13 @@
 #include "kyl/algo/approximation/BestLineFromCloud.h"
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 #include "kyl/algo/approximation/FitLineToCloud.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
@@ -21,6 +23,7 @@ using ExitCode = BestLineFromCloud::ExitCode;
 namespace {
 
 constexpr int MostRounds = 10;
+constexpr double Infinity = std::numeric_limits<double>::infinity();
 
 struct Separation {
     PointCloud Kept, Removed;
@@ -31,7 +34,8 @@ Separation RemoveFarthest(const PointCloud& cloud, const Multiline& segment, std
     const GPointDouble a = segment[0], b = segment[1];
     std::vector<std::pair<double, std::size_t>> distances;
     distances.reserve(cloud.GetPointCount());
-    for (const GPointDouble& p : cloud) distances.emplace_back(SquareDistPtLine3D(p, a, b), distances.size());
+    for (const GPointDouble& p : cloud)
+        distances.emplace_back(p.IsValid() ? SquareDistPtLine3D(p, a, b) : Infinity, distances.size());
     const auto farthest = distances.end() - std::ptrdiff_t(count);
     std::nth_element(distances.begin(), farthest, distances.end());
     std::vector<bool> isRemoved(distances.size());
@@ -77,7 +81,9 @@ Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& 
         return FitLineToCloud::Compute({&points, true, true, iParam.Point, iParam.Direction, gauge});
     };
     ProgressStages progress(iParam.ProgressBar, {1.0, removeCount > 0 ? 1.0 : 0.0});
-    const auto [ofAll, code] = fitTo(cloud, progress.Next());
+    PointCloud withoutStrays;
+    withoutStrays.Convert() = Fit::WithoutStrays(cloud.Convert(), removeCount);
+    const auto [ofAll, code] = fitTo(withoutStrays, progress.Next());
     if (code != FitLineToCloud::ExitCode::Success) return {{}, ExitCode::Failed};
 
     FitLineToCloud::Output fit = ofAll;

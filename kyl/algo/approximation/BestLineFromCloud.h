@@ -28,7 +28,7 @@ struct BestLineFromCloud {
         Data::Feature::FLine Line;  // without a length
         double MaxDistance = -1.0;  // of the points that are kept; -1 unless asked for
         double RMSDistance = -1.0;
-        Data::Line::Multiline Extremities;  // far enough apart for the removed points too
+        Data::Line::Multiline Extremities;  // far enough apart for the removed points too, but for far strays
         // Both have their distances from the segment between the extremities as intensities, see GCloud::SetType.
         Data::Cloud::PointCloud KeptPoints;
         Data::Cloud::PointCloud RemovedPoints;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "kyl/algo/approximation/BestElementShared_internal.h"
 
@@ -37,6 +38,25 @@ void assignSidesToPoints(const Points& points, const Math::Algebra::Matrix3x4& t
     }
 }
 
+void assignNearestSides(const Points& points, const Math::Algebra::Matrix3x4& toLocal, double length, double width,
+                        std::vector<std::vector<std::size_t>>& sides) {
+    std::vector<GVector3> normals;
+    for (std::size_t k = 0; k < sides.size(); ++k) {
+        normals.push_back(computeSideNormal(sides.size(), GVector3::ZDir, GVector3::XDir, k));
+        sides[k].clear();
+    }
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        const GVector3 local(toLocal * points[i]);
+        std::vector<std::size_t>* nearest = nullptr;
+        double most = -std::numeric_limits<double>::infinity();
+        for (std::size_t k = 0; k < sides.size(); ++k) {
+            const double beyond = Dot(local, normals[k]) - (k % 2 == 0 ? length : width) / 2.0;
+            if (beyond > most) most = beyond, nearest = &sides[k];
+        }
+        if (nearest) nearest->push_back(i);
+    }
+}
+
 void computeStatistics(const Data::Cloud::GCloud* cloud, std::size_t sideCount, const GeneralSlotData& polygon,
                        double& maxResidual, double& sigma) {
     constexpr std::size_t Unknowns = 5;
@@ -44,7 +64,7 @@ void computeStatistics(const Data::Cloud::GCloud* cloud, std::size_t sideCount, 
     BestElementShared::transformPointsToCentroid(cloud, polygon.center, points);
     const Math::Algebra::Matrix3x4 toLocal = BestElementShared::GetTransf({}, polygon.axis, polygon.direction);
     std::vector<std::vector<std::size_t>> sides(sideCount);
-    assignSidesToPoints(points, toLocal, sides, 0.0);
+    assignNearestSides(points, toLocal, polygon.length, polygon.width, sides);
 
     maxResidual = -1e20;
     double squares = 0.0;

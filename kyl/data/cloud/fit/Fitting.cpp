@@ -5,7 +5,9 @@
 #include "kyl/algo/approximation/BestElementShared_internal.h"
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Data::Cloud::Fit {
 
@@ -133,6 +135,14 @@ GVector3 SpokeTo(const GPointDouble& p, const Round& shape, RoundKind kind) {
     return kind == RoundKind::Sphere ? p - shape.Centre : PartAcross(p - shape.Centre, shape.Axis);
 }
 
+// Of all points, also of those too near the centre to have a foot.
+double SquaresFrom(const Round& shape, RoundKind kind, const Points& points) {
+    return SumOver<double>(points, [&](double& sum, const GPointDouble& p) {
+        const double deviation = SpokeTo(p, shape, kind).Length() - shape.Radius;
+        sum += deviation * deviation;
+    });
+}
+
 // The shape that bends as the best paraboloid over the points does. The rows of the frame: across a circle's or a
 // cylinder's axis, along it, and away from the centre.
 std::optional<Round> FollowParaboloid(const Points& points, const GPointDouble& middle, const Matrix3x3& frame,
@@ -158,29 +168,42 @@ std::optional<Round> FollowParaboloid(const Points& points, const GPointDouble& 
                  toWorld * PartAcross(axis, up).Normalized(), extent / std::abs(curvature)};
 }
 
+// A start whose centre lies in the plane of flat points stays there, as both sides are alike. It then cuts through the
+// points, and lies much farther from them than their plane does. Gives the normal of that plane.
+std::optional<GVector3> FindCloserPlane(const Round& shape, RoundKind kind, const Points& points) {
+    constexpr double Ring = 0.05;   // of the radius: up to this deviation, flat points are a ring on the shape
+    constexpr double Closer = 0.5;  // of the deviation
+    const double squares = SquaresFrom(shape, kind, points);
+    if (squares <= std::pow(Ring * shape.Radius, 2) * double(points.size())) return {};
+    Feature::FPlane plane;
+    if (!Math::Utility::MeanPlane(points, plane) || !plane.Normal.IsValid()) return {};
+    if (!(HeightsOf(points, plane.Center, plane.Normal).Squares < Closer * Closer * squares)) return {};
+    return plane.Normal;
+}
+
 }  // namespace
 
 bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
     constexpr double Shallow = 10.0;  // times the extent. A single ring is flat too, but has its radius.
     const double squares = Descend(shape, kind, kept, points, extent);
-    if ((kept & (KeptCentre | KeptRadius)) || shape.Radius < Shallow * extent) return true;
+    if (kept & (KeptCentre | KeptRadius)) return true;
+    const bool isSurface = kind == RoundKind::Sphere || (kind == RoundKind::Cylinder && !(kept & KeptAxis));
+    const std::optional<GVector3> flat = isSurface ? FindCloserPlane(shape, kind, points) : std::nullopt;
+    if (!flat && shape.Radius < Shallow * extent) return true;
 
     // In the noise of a shallow shape, the start may have bent the wrong way. No step leads through the plane.
     const auto add = [&](GVector3& sum, const GPointDouble& p) { sum += p - points[0]; };
     const GPointDouble middle = points[0] + SumOver<GVector3>(points, add) / double(points.size());
-    const GVector3 up = SpokeTo(middle, shape, kind).Normalized();
-    const GVector3 along = kind == RoundKind::Sphere ? FrameAlong(up).Row(1) : shape.Axis;
+    const GVector3 up = flat ? *flat : SpokeTo(middle, shape, kind).Normalized();
+    const GVector3 along = flat || kind == RoundKind::Sphere ? FrameAlong(up).Row(1) : shape.Axis;
     Matrix3x3 frame;
     frame.SetRow(0, Cross(along, up)), frame.SetRow(1, along), frame.SetRow(2, up);
     if (auto other = FollowParaboloid(points, middle, frame, kind, kept & KeptAxis, extent)) {
         if (Descend(*other, kind, kept, points, extent) < squares) shape = *other;
     }
 
-    const auto addDeviation = [&](Deviations& sum, const GPointDouble& p) {
-        sum.Add(SpokeTo(p, shape, kind).Length() - shape.Radius);
-    };
-    const Deviations heights = HeightsOf(points, middle, SpokeTo(middle, shape, kind).Normalized());
-    return ShowsBend(SumOver<Deviations>(points, addDeviation).Squares, heights.Squares, points.size());
+    const Deviations heights = HeightsOf(points, middle, flat ? *flat : SpokeTo(middle, shape, kind).Normalized());
+    return ShowsBend(SquaresFrom(shape, kind, points), heights.Squares, points.size());
 }
 
 bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount) {

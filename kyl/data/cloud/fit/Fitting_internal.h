@@ -28,6 +28,7 @@ constexpr double Unmeasured = 1e100;  // an error that any measured one beats
 // A point whose square distance from a centre or an axis is below this share of the square radius has no clear foot,
 // and doesn't count.
 constexpr double NearCentre = 0.001;
+constexpr std::size_t FewPoints = 64;  // as many as are probed by hand. They leave room for wrong minima.
 
 // ---- Points
 

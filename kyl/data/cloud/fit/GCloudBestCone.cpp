@@ -2,6 +2,7 @@
 // axis or angle several are tried, on a sample; the best cone then takes its last steps on all points.
 #include <numbers>
 #include <optional>
+#include <utility>
 
 #include "kyl/algo/approximation/BestElementShared_internal.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
@@ -30,12 +31,13 @@ struct ConeFitParameters {
     double Deviation = Unmeasured;  // stays so when there is no fit
 };
 
-// The unknowns, in the cone's own frame: its moves along x and y; its radius; its half angle; the lean of its axis
-// towards x and y. The radius of a steep cone, one that is nearly a plane, tells little: it moves along z instead.
+// The unknowns, in the cone's own frame: its moves along x and y; that of its surface along the normal; its half angle;
+// the lean of its axis towards x and y. They serve a cone that is nearly a cylinder as well as one that is nearly a
+// plane.
 using Equations = Algo::Approximation::NormalEquations<6>;
 
-Equations BuildConeNormalEquations(const Points& points, bool isSteep, const ConeFitParameters& cone,
-                                   const Matrix3x3& frame) {
+Equations BuildConeNormalEquations(const Points& points, const ConeFitParameters& cone) {
+    const Matrix3x3 frame = FrameAlong(cone.Axis);
     const double sine = std::sin(cone.HalfAngle), cosine = std::cos(cone.HalfAngle);
     return SumOver<Equations>(points, [&](Equations& equations, const GPointDouble& p) {
         const GVector3 q = frame * (p - cone.Point);
@@ -43,30 +45,55 @@ Equations BuildConeNormalEquations(const Points& points, bool isSteep, const Con
         if (distance < 1e-8) return;
         const double x = q.x / distance, y = q.y / distance, beside = distance - cone.Radius,
                      lever = q.z * cosine + distance * sine;
-        equations.Add(beside * cosine - q.z * sine, {-x * cosine, -y * cosine, isSteep ? sine : -cosine,
-                                                     -beside * sine - q.z * cosine, -x * lever, -y * lever});
+        equations.Add(beside * cosine - q.z * sine,
+                      {-x * cosine, -y * cosine, -1.0, -beside * sine - q.z * cosine, -x * lever, -y * lever});
     });
 }
 
-bool IsSteep(double halfAngle) { return std::abs(std::remainder(halfAngle, pi)) >= 65.0 * Degree; }
+// The same cone, with its point and radius amid the points. From far away, a change of the angle would look like a move
+// of the surface, and the equations couldn't tell them apart.
+ConeFitParameters Anchored(ConeFitParameters cone, const Points& points) {
+    const double sine = std::sin(cone.HalfAngle), cosine = std::cos(cone.HalfAngle);
+    const auto add = [&](double& sum, const GPointDouble& p) {
+        const GVector3 v = p - cone.Point;
+        sum += (PartAcross(v, cone.Axis).Length() - cone.Radius) * sine + Dot(v, cone.Axis) * cosine;
+    };
+    const double slide = SumOver<double>(points, add) / double(points.size());
+    cone.Point += slide * cosine * cone.Axis;
+    cone.Radius += slide * sine;
+    return cone;
+}
+
+ConeFitParameters Moved(ConeFitParameters cone, const Equations::Vector& step) {
+    const Matrix3x3 toWorld = FrameAlong(cone.Axis).Transpose();
+    cone.Point += toWorld * GVector3(step[0], step[1], -step[2] * std::sin(cone.HalfAngle));
+    cone.Radius += step[2] * std::cos(cone.HalfAngle);
+    cone.HalfAngle += step[3];
+    cone.Axis = (toWorld * GVector3(step[4], step[5], 1.0)).Normalized();
+    return cone;
+}
 
 ConeFitParameters IterateConeFit(const Points& points, ConeFitParameters cone) {
-    constexpr int MostSteps = 102;
-    constexpr double Settled = 1e-10, GoodEnough = 1e-5, Astray = 1e6;  // the sizes of steps
-    const bool isSteep = IsSteep(cone.HalfAngle);
-    double size = 1.0, squares = 0.0;
-    for (int i = 0; i < MostSteps && size >= Settled && size <= Astray; ++i) {
-        const Matrix3x3 frame = FrameAlong(cone.Axis), toWorld = frame.Transpose();
-        const Equations equations = BuildConeNormalEquations(points, isSteep, cone, frame);
-        const Equations::Vector step = equations.Solve();
-        cone.Point += toWorld * GVector3(step[0], step[1], isSteep ? step[2] : 0.0);
-        if (!isSteep) cone.Radius += step[2];
-        cone.HalfAngle += step[3];
-        cone.Axis = (toWorld * GVector3(step[4], step[5], 1.0)).Normalized();
-        size = Equations::SizeOf(step), squares = equations.GetSumOfSquares();
+    constexpr int MostRounds = 3;
+    constexpr double Exact = 1e-20;   // a sum of squares that rounding alone leaves
+    constexpr double Settled = 1e-4;  // what the next step promises, against the sum of squares
+    const auto linearise = [&](const ConeFitParameters& at) { return BuildConeNormalEquations(points, at); };
+    const auto move = [&](const ConeFitParameters& from, const Equations::Vector& step) {
+        return std::optional(Anchored(Moved(from, step), points));
+    };
+    cone = Anchored(cone, points);
+    cone.Deviation = Unmeasured;
+    double before = Unmeasured;
+    for (int round = 0; round < MostRounds; ++round) {
+        const double squares = Minimise(cone, 0, linearise, move);
+        const Equations there = linearise(cone);
+        if (there.GainOf(there.Solve()) <= Settled * squares + Exact) {
+            const auto spare = double(points.size() - FewestPoints);
+            cone.Deviation = spare > 0.0 ? std::sqrt(squares / spare) : 0.0;
+            break;
+        }
+        if (!(squares < std::exchange(before, squares))) break;
     }
-    const auto spare = double(points.size() - FewestPoints);
-    cone.Deviation = !(size < GoodEnough) ? Unmeasured : spare > 0.0 ? std::sqrt(squares / spare) : 0.0;
     return cone;
 }
 
@@ -74,13 +101,13 @@ ConeFitParameters IterateConeFit(const Points& points, ConeFitParameters cone) {
 ConeFitParameters FitConeFromAxis(const Points& points, ConeFitParameters start, double close) {
     if (start.HalfAngle != 0.0) return IterateConeFit(points, start);
     ConeFitParameters best;
-    for (const double degrees : {45.0, 5.0, 85.0, -45.0}) {
+    for (const double degrees : {45.0, 5.0, 85.0, -45.0, -85.0}) {
         start.HalfAngle = degrees * Degree;
         const ConeFitParameters cone = IterateConeFit(points, start);
         if (cone.Deviation == Unmeasured) continue;
         const bool isFoundTwice = std::abs(cone.Deviation - best.Deviation) < 1e-6 * cone.Deviation;
         if (cone.Deviation < best.Deviation) best = cone;
-        if (cone.Deviation < close || isFoundTwice) break;
+        if (cone.Deviation < close || (isFoundTwice && points.size() > FewPoints)) break;
     }
     return best;
 }
@@ -121,8 +148,8 @@ std::optional<ConeFitParameters> FitConeOnCloud(const GCloud& cloud, ConeFitPara
         axes = {GVector3::ZDir, GVector3::XDir, GVector3::YDir, {1.0, 1.0, 1.0},
                 spread.Row(0),  spread.Row(1),  spread.Row(2)};
     }
-    // On a small cone, a wrong fit comes within any fixed distance too.
-    const double close = std::min(0.005, 1e-4 * cloud.GetMaxDimension());
+    // On a small cone, a wrong fit comes within any fixed distance too; and so it does among few points.
+    const double close = points.size() <= FewPoints ? 0.0 : std::min(0.005, 1e-4 * cloud.GetMaxDimension());
     const Sample sample(points, SampleSize);
     ConeFitParameters best;
     for (const GVector3& axis : axes) {
@@ -157,7 +184,7 @@ int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double
     const GCloud all(*this);  // shares the points, and this cloud may also be an output
     const Points points = PointsOf(all);
 
-    GCloud inside(all);
+    GCloud inside = WithoutStrays(all, rejectCount);
     ConeFitParameters cone{.Point = {}, .Axis = {}, .Deviation = 0.0};
     maxDeviation = 0.0;
     int result = 0;

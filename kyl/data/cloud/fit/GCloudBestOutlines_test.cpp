@@ -2,6 +2,7 @@
 
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Scans.h"
 
 namespace kyl::Data::Cloud {
@@ -192,6 +193,51 @@ TEST(GCloudBestOutlines, PolygonOfThePrismsWalls) {
         EXPECT_NEAR(fit.Rms, 0.01, 0.001);
         EXPECT_NEAR(fit.Max, 0.035, 0.012);
     }
+}
+
+TEST(GCloudBestOutlines, ARoundSlotSetsAsideWhatLiesWithin) {
+    PointCloud cloud = From({{-3, -4, 0}});
+    for (int i = 0; i < 40; ++i) cloud.AddPoint(RoundSlot(20.0, 10.0)((i % 4 + 0.5) / 4.0, (i / 4 + 0.5) / 10.0));
+    Fitted fit;
+    ASSERT_EQ(fit.FitWithout(1, Kind::RoundSlot, cloud, {}), 0);
+    EXPECT_TRUE(GPointDouble(-3, -4, 0).IsEqual(fit.Rejected.GetPoint(0)));
+    EXPECT_NEAR(fit.Width, 10.0, 1e-5);
+}
+
+TEST(GCloudBestOutlines, PolygonsWithSidesUnscanned) {
+    for (unsigned seed = 0; seed < 24; ++seed) {
+        SCOPED_TRACE(seed);
+        Bench bench(seed);
+        const double sigma = seed % 2 ? 1e-3 : 0.0;
+        const Shape scanned = PartOf(Polygon(6, 17.3205, 0.0), (5 - seed % 3) / 6.0);
+        Fitted fit(bench);
+        fit.Sides = 6;
+        ASSERT_EQ(fit.Fit(Kind::Polygon, bench.Scan(scanned, 100, sigma), seed < 12 ? ForceNormal : Force()), 0);
+        EXPECT_NEAR(fit.Length, 17.3205, 1e-5 + 3.0 * sigma);
+        EXPECT_LT(fit.Rms, 1e-5 + 1.5 * sigma);
+    }
+}
+
+TEST(GCloudBestOutlines, ARectangleOfTwoPointsASide) {
+    Testing::Random random(1);
+    for (unsigned seed = 0; seed < 30; ++seed) {
+        const Bench bench(seed);
+        PointCloud cloud;
+        for (int i = 0; i < 8; ++i)
+            cloud.AddPoint(bench.Pose *
+                           Rectangle(20.0, 17.0)((i / 2 + 0.5) / 4.0, (i % 2 + random.Number(0.1, 0.9)) / 2));
+        Fitted fit;
+        ASSERT_EQ(fit.Fit(Kind::Rectangle, cloud), 0);
+        EXPECT_LT(fit.Max, 1e-4) << seed;
+    }
+}
+
+TEST(GCloudBestOutlines, PointsOnALineHaveNone) {
+    Bench bench(5);
+    const PointCloud line = bench.Scan([](double u, double) { return GPointDouble(10.0 * u, 3.0 * u, 0.0); }, 30, 0.0);
+    for (const Kind kind : {Kind::Rectangle, Kind::RoundSlot, Kind::Polygon})
+        for (const Force flags : {Force(), ForceNormal, ForceNormal | ForceSquare})
+            EXPECT_EQ(Fitted(bench).Fit(kind, line, flags), 1) << int(kind) << " " << unsigned(flags);
 }
 
 }  // namespace

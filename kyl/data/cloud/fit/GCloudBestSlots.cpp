@@ -49,22 +49,19 @@ int GCloud::BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPoint
                           GVector3& direction, double& length, double& width, double& maxDeviation,
                           double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress,
                           bool allPoints) const {
+    Outline outline(OutlineKind::RoundSlot, {});
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
-        return points.BestRoundSlot(flags, centre, normal, direction, length, width, maxDeviation, rmsDeviation, stage,
-                                    allPoints);
-    };
-    // The points farthest from the middle line go first, so those inside the outline go last.
-    const auto residualOf = [&](const GPointDouble& p) {
-        const GVector3 v = PartAcross(p - centre, normal);
-        const double straight = std::max(length - width, 0.0) / 2.0;
-        return (v - std::clamp(Dot(v, direction), -straight, straight) * direction).SquareLength();
+        const int failed = points.BestRoundSlot(flags, centre, normal, direction, length, width, maxDeviation,
+                                                rmsDeviation, stage, allPoints);
+        outline = {OutlineKind::RoundSlot, {centre, normal, direction, length, width}};
+        return failed;
     };
     const RejectingFit fit{
         .FewestPoints = 6,
         .FewestKept = 4,
         .IsOutline = true,
         .FitOnce = fitOnce,
-        .ResidualOf = residualOf,
+        .ResidualOf = [&](const GPointDouble& p) { return outline.Meet(p).Square; },
         .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }

@@ -242,5 +242,24 @@ TEST(GCloudBestSurfaces, ShallowOnesBendTheRightWay) {
     }
 }
 
+// Along the axes, nothing makes a start lean to one side of the plane.
+TEST(GCloudBestSurfaces, AnExactGridHasNoRadius) {
+    for (const int columns : {3, 4, 10}) {
+        PointCloud grid;
+        for (int i = 0; i < 5 * columns; ++i) grid.AddPoint({double(i % columns), double(i / columns), 2.0});
+        EXPECT_EQ(Fitted().Sphere(grid), 1) << columns;
+        EXPECT_EQ(Fitted().Cylinder(grid), 1) << columns;
+    }
+}
+
+TEST(GCloudBestCone, AFlatOneOfNinePoints) {
+    for (unsigned seed = 20; seed < 50; ++seed) {
+        Bench bench(seed);
+        Fitted fit;
+        ASSERT_EQ(fit.Cone(bench.Scan(Cone(5.0, 84.5, 1.0, 90.0), 9, 0.0)), 0) << seed;
+        EXPECT_NEAR(fit.Angle, -84.5, 0.01) << seed;
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Cloud

@@ -17,10 +17,16 @@ using Flag = GCloud::ExtremeCircleFit;
 
 std::optional<Round> Search(const GCloud& cloud, bool inner, bool balanced, const Round& start) {
     constexpr int MostSearches = 21;
+    // A circle that has slipped out between the points leans on three in a row, and may have any size.
+    constexpr double Outside = 10.0;
+    const double largest = Outside * std::max(start.Radius, cloud.GetMaxDimension());
     Round circle = start;
     const auto search = [&](unsigned sections) {
-        return Algo::Approximation::ComputeBestCircleWithSection(sections, circle.Axis, &cloud, inner, circle.Centre,
-                                                                 circle.Radius, balanced);
+        const GPointDouble from = circle.Centre;
+        const bool isTrespassed = Algo::Approximation::ComputeBestCircleWithSection(
+            sections, circle.Axis, &cloud, inner, circle.Centre, circle.Radius, balanced);
+        if (circle.Radius > largest) circle.Centre = from, circle.Radius = 0.0;
+        return isTrespassed;
     };
     bool isTrespassed = search(32);
     if (!(circle.Radius > 0.0)) return {};

@@ -18,6 +18,10 @@ struct Forced {
 // 0, or the answer of a fit to values that it can't keep.
 int CheckForced(const Forced& forced, const GeneralSlotData& given);
 
+// Whether the points, seen along the normal, lie on a line, and no closer to an outline than to that. The squares are
+// those of their distances from the outline. Any size would do then.
+bool LieOnOneLine(const Points& points, const GVector3& normal, double squares);
+
 // The caller's variables for a shape.
 struct ShapeArguments {
     GPointDouble& Centre;

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -13,6 +14,22 @@
 namespace kyl::Data::Cloud::Fit {
 
 namespace TBBHelper = Multithread::TBBHelper;
+
+namespace {
+
+// Of each coordinate.
+GPointDouble MedianOf(Points points) {
+    std::erase_if(points, [](const GPointDouble& p) { return !p.IsValid(); });
+    GPointDouble median;
+    const auto half = points.begin() + std::ptrdiff_t(points.size() / 2);
+    for (std::size_t axis = 0; axis < 3 && !points.empty(); ++axis) {
+        std::ranges::nth_element(points, half, {}, [axis](const GPointDouble& p) { return p[axis]; });
+        median[axis] = (*half)[axis];
+    }
+    return median;
+}
+
+}  // namespace
 
 std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Residual& residual, std::size_t count) {
     constexpr std::size_t Grain = 4096;
@@ -56,6 +73,26 @@ void Split(const GCloud& cloud, const Residual& residual, std::size_t count, GCl
     if (rejected) GCloud::Swap(outside, *rejected);
 }
 
+GCloud WithoutStrays(const GCloud& cloud, std::size_t count) {
+    constexpr double Far = 3.0;  // times the reach of the others from the middle
+    GCloud inside(cloud);
+    if (count == 0 || count >= cloud.GetNumber()) return inside;
+    const Points points = PointsOf(cloud);
+    const GPointDouble middle = MedianOf(Sample(points).Get());
+    const Residual distanceOf = [&](const GPointDouble& p) {
+        return p.IsValid() ? (p - middle).Length() : std::numeric_limits<double>::infinity();
+    };
+    std::vector<double> distances(points.size());
+    std::ranges::transform(points, distances.begin(), distanceOf);
+    const auto outermost = distances.end() - std::ptrdiff_t(std::min(count, points.size() / 2));
+    std::ranges::nth_element(distances, outermost - 1);
+    const double limit = Far * outermost[-1];
+    const auto strays = std::count_if(outermost, distances.end(), [limit](double d) { return d > limit; });
+    if (strays == 0 || limit == 0.0) return inside;
+    for (const GCloudPointRef& p : FindFarthest(cloud, distanceOf, std::size_t(strays))) inside.SetBit(p, false);
+    return inside;
+}
+
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
     maxDeviation = rmsDeviation = fit.IsOutline ? 0.0 : 1.0;
@@ -65,7 +102,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
 
     constexpr double EvenShare = 1.0 / (MostRefits + 1);
     const double firstShare = fit.IsOutline ? (count == 0 ? 1.0 : EvenShare) : (count == 0 ? 0.9 : 0.45);
-    if (Thermometer stage(firstShare, progress); fit.FitOnce(all, false, &stage) != 0) return 1;
+    if (Thermometer stage(firstShare, progress); fit.FitOnce(WithoutStrays(all, count), false, &stage) != 0) return 1;
 
     GCloud inside(all);
     if (count > 0) {

@@ -19,6 +19,9 @@ constexpr int MostRefits = 10;
 std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Residual& residual, std::size_t count);
 // These points and the others, in clouds that share them with the first.
 void Split(const GCloud& cloud, const Residual& residual, std::size_t count, GCloud* rejected, GCloud& kept);
+// For the first fit, before there is a shape to measure by: the cloud without those of its "count" outermost points
+// that lie far outside all others. Any shape would rather pass through such a stray than through the rest, and keep it.
+GCloud WithoutStrays(const GCloud& cloud, std::size_t count);
 
 // What a kind of shape brings to FitWithRejection. The functions work on the caller's variables.
 struct RejectingFit {
@@ -31,8 +34,8 @@ struct RejectingFit {
     std::function<std::unique_ptr<Feature::GFeature>()> MakeFeature;
 };
 
-// Fits all points, and then the best ones of all, until one of the deviations, which FitOnce writes, stays the same.
-// 0, or 1 on failure: "kept" is then untouched.
+// Fits all points but strays, and then the best ones of all, until one of the deviations, which FitOnce writes, stays
+// the same. 0, or 1 on failure: "kept" is then untouched.
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
 

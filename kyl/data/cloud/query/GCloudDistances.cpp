@@ -225,14 +225,16 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         steps.Progress(steps.GetStep(), ProgressMode::Increment);
         return cloud.BestPlane(point, normal, outline && isLast, outline, maxDeviation, rmsDeviation, flags, nullptr);
     };
-    if (const int failed = fit(*this, rejectedCount == 0)) return failed;
+    const GCloud first = Fit::WithoutStrays(*this, rejectedCount);
+    const bool hasStrays = first.GetNumber() < count;
+    if (const int failed = fit(first, rejectedCount == 0)) return failed;
 
     // Each fit leaves out the points farthest from the last plane, until the plane stays.
     GCloud inside(*this), outside;
     int failed = 0;
-    if (rejectedCount > 0 && (maxDeviation != 0.0 || rmsDeviation != 0.0)) {
+    if (rejectedCount > 0 && (hasStrays || maxDeviation != 0.0 || rmsDeviation != 0.0)) {
         std::vector<GCloudPointRef> farthest;
-        double lastMax = 0.0, lastRms = 0.0;
+        double lastMax = hasStrays ? -1.0 : 0.0, lastRms = lastMax;  // an exact fit must still set them aside
         for (int i = 0; i < MaximumRefits && !failed && maxDeviation != lastMax && rmsDeviation != lastRms; ++i) {
             lastMax = maxDeviation, lastRms = rmsDeviation;
             for (const GCloudPointRef& p : farthest) inside.SetBit(p, true);
