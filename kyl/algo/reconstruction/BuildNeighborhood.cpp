@@ -7,6 +7,7 @@
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/LargePages.h"
 
@@ -35,8 +36,9 @@ void ForEachEdge(const Triangle* t, const File& file) {
     }
 }
 
-// Neighbours are the first and the second triangle at an edge, the third and the fourth...
-void LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
+// Neighbours are the first and the second triangle at an edge, the third and the fourth... Whether any edge has a
+// third.
+bool LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
     std::sort(edges.begin(), edges.end());
     const Edge* waiting = nullptr;
     for (const Edge& edge : edges) {
@@ -49,12 +51,15 @@ void LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
             waiting = nullptr;
         }
     }
+    for (std::size_t i = 2; i < edges.size(); ++i)
+        if (OtherVertex(edges[i - 2]) == OtherVertex(edges[i])) return true;
+    return false;
 }
 
 }  // namespace
 
 void BuildNeighborhood(Data::Surface::Mesh& handle) {
-    const GPolyhedron& mesh = handle.Convert();
+    GPolyhedron& mesh = handle.Convert();
     // The edges of vertex v are edges[ends[v - 1]] up to, not including, edges[ends[v]].
     std::vector<std::uint32_t> ends = MakeLarge<std::uint32_t>(mesh.Vertices.size());
     ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
@@ -69,10 +74,12 @@ void BuildNeighborhood(Data::Surface::Mesh& handle) {
             edges[std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed)] = edge;
         });
     });
+    std::atomic<bool> isAnyCrowded = false;
     ParallelForEach(Indices(ends), [&](std::size_t v) {
         const std::uint32_t first = v == 0 ? 0 : ends[v - 1];
-        LinkEdges(std::span(edges).subspan(first, ends[v] - first), mesh);
+        if (LinkEdges(std::span(edges).subspan(first, ends[v] - first), mesh)) isAnyCrowded = true;
     });
+    if (isAnyCrowded) Data::Surface::RelinkCrowdedEdges(mesh, true);
 }
 
 }  // namespace kyl::Algo::Reconstruction

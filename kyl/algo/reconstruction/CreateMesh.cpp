@@ -25,7 +25,7 @@ Result<Mesh, ExitCode> Run(const CreateMesh::Input& iParam) {
     Mesh mesh(MeshFromArrays(iParam.Points, iParam.Triangles, iParam.AddIndexExtraData, progress.Next()));
     BuildNeighborhood(mesh);
     if (iParam.MergeDoubleVertices) {
-        const auto merged = MergeDoubleVertices::Compute({&mesh, Math::Utility::s_AbsoluteAccuracy});
+        const auto merged = MergeDoubleVertices::Compute({&mesh, Math::Utility::s_AbsoluteAccuracySquare});
         if (merged.ExitCode == MergeDoubleVertices::ExitCode::Success) mesh = merged.Output.Mesh;
     }
     if (iParam.RepairNonManifold) {

@@ -77,6 +77,7 @@ TEST(CreateMesh, NeighboursShareBothVertices) {
         {"oriented alike", {0, 1, 2, 2, 1, 3}, {-1, 1, -1, 0, -1, -1}},
         {"against each other", {0, 1, 2, 1, 2, 3}, {-1, 1, -1, 0, -1, -1}},
         {"four at an edge", {0, 1, 2, 2, 1, 3, 1, 2, 4, 1, 2, 5}, {-1, 1, -1, 0, -1, -1, 3, -1, -1, 2, -1, -1}},
+        {"three at an edge", {0, 1, 2, 1, 2, 4, 2, 1, 3}, {-1, 2, -1, -1, -1, -1, 0, -1, -1}},
         {"at the same place", {0, 1, 2, 5, 1, 3}, {-1, -1, -1, -1, -1, -1}},
         {"flat", {0, 0, 1}, {-1, -1, -1}},
     };
@@ -112,7 +113,7 @@ TEST(CreateMesh, LooseTrianglesBecomeASolid) {
         for (const Triangle* const t : mesh.Triangles) {
             for (int k = 0; k < 3; ++k) {
                 triangles.push_back(unsigned(points.size()));
-                points.push_back({100 * t->Corner(k).x, 100 * t->Corner(k).y, 100 * t->Corner(k).z});
+                points.push_back(t->Corner(k) * 0.001);  // edges far shorter than the root of the accuracy
             }
             if (t->TableIndex % 3 == 1) std::swap(triangles.end()[-1], triangles.end()[-2]);
         }
@@ -120,7 +121,7 @@ TEST(CreateMesh, LooseTrianglesBecomeASolid) {
         EXPECT_EQ(solid.Convert().GetBrokenInvariant(), "");
         EXPECT_TRUE(solid.IsClosed());
         EXPECT_EQ(solid.GetVertexCount(), mesh.Vertices.size());
-        EXPECT_NEAR(std::abs(solid.ComputeVolume()), 1e6 * mesh.GetVolume(), 1.0);
+        EXPECT_NEAR(std::abs(solid.ComputeVolume()), 1e-9 * mesh.GetVolume(), 1e-15);
     }
 }
 

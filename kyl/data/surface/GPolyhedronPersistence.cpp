@@ -6,7 +6,8 @@
 //
 // What is read may be damaged, and links between triangles are the tender spot: later edits follow them without
 // looking. A link is taken only if the other triangle links back across the same edge. Elements that can't be used, for
-// a coordinate isn't a number or a corner is missing, are there until their extra data has been read, and then go.
+// a coordinate isn't a number or a corner is missing or repeated, are there until their extra data has been read, and
+// then go.
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -349,6 +350,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::Load(IO::ReadWrite& stream, Thermomete
                                                          isAllUsable = false;
                                                      links[start + i][k] = record.neighbors[k];
                                                  }
+                                                 if (ClearRepeatedCorner(*t)) isAllUsable = false;
                                                  t->Owner = mesh.get();
                                                  t->Texture = record.texture;
                                                  mesh->Triangles.SetElm(start + i, t.release());

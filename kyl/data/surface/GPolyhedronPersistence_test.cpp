@@ -209,5 +209,17 @@ TEST(GPolyhedronPersistence, AHandleKeepsItsMeshWhenReadingFails) {
     EXPECT_EQ(other.GetTriangleCount(), 12u);
 }
 
+TEST(GPolyhedronPersistence, ATriangleWithARepeatedCornerIsLeftOut) {
+    GPolyhedron mesh = Shapes::Cube();
+    Triangle& t = *mesh.Triangles[0];
+    t.Vertex[2] = t.Vertex[0];
+    t.Neighbor[1] = t.Neighbor[0];
+    MemoryStream stream(Stored(mesh));
+    const auto read = GPolyhedron::LoadFromExternalFile(stream, nullptr, nullptr);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->Triangles.size(), 11u);
+    EXPECT_EQ(read->GetBrokenInvariant(), "");
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface

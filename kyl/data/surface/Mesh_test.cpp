@@ -257,6 +257,7 @@ TEST(SubMesh, WhichTrianglesFitIn) {
         {"common edge", {{{0, 0, 0}, {2, 0, 0}, {0, 0, 2}}}, true},
         {"common corner", {{{0, 0, 0}, {-1, 0, 1}, {0, 0, 2}}}, true},
         {"through the middle", {{{0.5, 0.5, -1}, {0.5, 0.5, 1}, {3, 3, 0}}}, false},
+        {"with a longer edge along its edge", {{{-1, 0, 0}, {5, 0, 0}, {1, 0, 3}}}, false},
         {"over it in its plane", {{{0.1, 0.1, 0}, {1, 0.1, 0}, {0.1, 1, 0}}}, true},
     };
     const std::vector<Triangle*> present(mesh.Triangles.begin(), mesh.Triangles.end());
@@ -265,6 +266,10 @@ TEST(SubMesh, WhichTrianglesFitIn) {
         EXPECT_EQ(CheckTriangleInsertion(present, Triangle(&v[0], &v[1], &v[2])), fits) << what;
     }
     EXPECT_TRUE(CheckTriangleInsertion({}, *mesh.Triangles[0]));
+
+    const GPolyhedron wall = Shapes::FromArrays({{1, 1, 0}, {2, 1, 0}, {1, 1, 1}, {1, 1, -1}}, {{0, 1, 2}, {1, 0, 3}});
+    MeshVertex v[3] = {MeshVertex(0.0, 0.0, 0.0), MeshVertex(4.0, 0.0, 0.0), MeshVertex(0.0, 4.0, 0.0)};
+    EXPECT_FALSE(CheckTriangleInsertion({wall.Triangles[0], wall.Triangles[1]}, Triangle(&v[0], &v[1], &v[2])));
 }
 
 }  // namespace

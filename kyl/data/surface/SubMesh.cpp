@@ -20,6 +20,11 @@ bool IsCorner(const GPointDouble& p, const Triangle& t) {
     return std::any_of(t.Vertex, t.Vertex + 3, [&p](const auto* v) { return v->Position == p; });
 }
 
+// The ends of a cut are snapped to the corners of either triangle, within the absolute accuracy.
+bool IsAtCorner(const GPointDouble& p, const Triangle& t) {
+    return std::any_of(t.Vertex, t.Vertex + 3, [&p](const auto* v) { return p.IsEqual(v->Position); });
+}
+
 bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t) {
     if (IsCorner(t.Corner(0), candidate) && IsCorner(t.Corner(1), candidate) && IsCorner(t.Corner(2), candidate))
         return true;
@@ -27,8 +32,9 @@ bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t) {
     switch (Math::Intersection::IntTriTri(t, candidate, ends)) {
         case 1:
             return !IsCorner(ends[0], t);
-        case 2:
-            return !IsCorner(ends[0], t) || !IsCorner(ends[1], t);
+        case 2:  // an edge of t that lies within the candidate may have the next triangle on the other side
+            return !std::ranges::all_of(
+                ends, [&](const GPointDouble& p) { return IsCorner(p, t) && IsAtCorner(p, candidate); });
         default:
             return false;
     }

@@ -31,7 +31,7 @@ private:
 };
 
 // Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing, and
-// neither is an overlap within one plane.
+// neither is an overlap within one plane; but an edge that lies in the other triangle, and isn't its edge too, is.
 bool CheckTriangleInsertion(const std::vector<Primitive::Triangle*>& triangles, const Primitive::Triangle& candidate);
 
 }  // namespace kyl::Data::Surface

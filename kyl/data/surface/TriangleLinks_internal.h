@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface {
 
@@ -29,5 +30,24 @@ inline void CutLink(Primitive::Triangle& t, int k) {
     if (const int back = EdgeBack(t, k); back >= 0) t.Neighbor[k]->Neighbor[back] = nullptr;
     t.Neighbor[k] = nullptr;
 }
+
+inline bool HasRepeatedCorner(const Primitive::Triangle& t) {
+    return t.Vertex[0] == t.Vertex[1] || t.Vertex[1] == t.Vertex[2] || t.Vertex[2] == t.Vertex[0];
+}
+
+// For readers: such a triangle loses all corners, so that nothing is linked to it before it is thrown out. Whether it
+// was one.
+inline bool ClearRepeatedCorner(Primitive::Triangle& t) {
+    if (!HasRepeatedCorner(t)) return false;
+    t.Vertex[0] = t.Vertex[1] = t.Vertex[2] = nullptr;
+    return true;
+}
+
+// Whether any triangle runs through an edge in the same direction as its neighbour there.
+bool HasLinkRunningOneWay(const GPolyhedron& mesh);
+
+// Where more than two triangles share both vertices of an edge, and neighbours among them run through it in the same
+// direction, links those instead that run opposite ways. Triangles for which it is a free edge take part if asked to.
+void RelinkCrowdedEdges(GPolyhedron& mesh, bool withFreeEdges);
 
 }  // namespace kyl::Data::Surface

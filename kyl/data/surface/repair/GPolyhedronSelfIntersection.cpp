@@ -3,9 +3,16 @@
 // the other one, tell so at a small part of the price of the exact answer.
 //
 // A pair may meet in several leaves. Its answer is the same in each, so repeats are dropped once all are sorted.
+//
+// Two triangles that share a segment may still only touch, if it lies on an edge of one. The surface then goes on in
+// the triangle beyond that edge, or ends. So each surface has two wings at the segment, and they cross if their wings
+// take turns around it.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
+#include <numbers>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -26,6 +33,9 @@ namespace kyl::Data::Surface {
 using Math::Utility::s_AbsoluteAccuracy;
 using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::TriangleSearchOctree;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
@@ -39,6 +49,26 @@ void GatherLeaves(const VoxOctree3D* node, std::vector<const VoxOctree3D*>& leav
     } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
         leaves.push_back(node);
     }
+}
+
+// Appends the triangles of all leaves that reach into a box.
+void GatherTriangles(const VoxOctree3D* node, const TriangleTree::Box& cell, const GPointDouble& low,
+                     const GPointDouble& high, std::vector<Triangle*>& found) {
+    if (!node) return;
+    if (node->IsInternal()) {
+        const int first = cell.ChildAt(low), last = cell.ChildAt(high);
+        for (int i = first; i <= last; ++i)
+            if ((i & first) == first && (i | last) == last)
+                GatherTriangles(node->children[i], cell.Child(i), low, high, found);
+    } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables) {
+        const std::span<Triangle* const> triangles = TriangleTree::TrianglesOf(*node);
+        found.insert(found.end(), triangles.begin(), triangles.end());
+    }
+}
+
+void GatherTriangles(const TriangleSearchOctree& octree, const GPointDouble& low, const GPointDouble& high,
+                     std::vector<Triangle*>& found) {
+    GatherTriangles(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, low, high, found);
 }
 
 bool AreNeighbours(const Triangle& a, const Triangle& b) {
@@ -86,13 +116,106 @@ struct Candidate {
     }
 };
 
-// Gives the ends of the segment that they share.
-bool DoCross(const Candidate& a, const Candidate& b, GPointDouble* ends) {
+// Whether they share a segment, whose ends are given then.
+bool DoMeet(const Candidate& a, const Candidate& b, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
     if (second->TableIndex < first->TableIndex) std::swap(first, second);
     if (AreNeighbours(*first, *second) || a.IsBeside(b) || b.IsBeside(a)) return false;
     return Math::Intersection::IntTriTri(*first, *second, ends) == Math::Intersection::TriangleContact::Segment;
 }
+
+// ---- Crossing or touching
+
+// The edge of a triangle on which both ends of a segment lie; -1 when there is none.
+int FindEdgeAlong(const Triangle& t, const GPointDouble* ends) {
+    int nearest = -1;
+    double least = Math::Utility::s_AbsoluteAccuracySquare;
+    for (int k = 0; k < 3; ++k) {
+        const GVector3 along = (t.Corner(NextCorner(k)) - t.Corner(k)).Normalized();
+        const double square = std::max(Cross(ends[0] - t.Corner(k), along).SquareLength(),
+                                       Cross(ends[1] - t.Corner(k), along).SquareLength());
+        if (square <= least) least = square, nearest = k;
+    }
+    return nearest;
+}
+
+// The third corner of a triangle that has both places as corners; else null.
+const GPointDouble* FindApex(const Triangle& t, const GPointDouble& a, const GPointDouble& b) {
+    for (int k = 0; k < 3; ++k) {
+        const GPointDouble &p = t.Corner(k), &q = t.Corner(NextCorner(k));
+        if ((p == a && q == b) || (p == b && q == a)) return &t.Corner(PreviousCorner(k));
+    }
+    return nullptr;
+}
+
+// Whether a loose triangle, whose edge lies within another one, has a twin of that edge on the other side.
+bool GoesOnBeyond(const Triangle& loose, int edge, const Triangle& other, const GPointDouble& onEdge,
+                  const TriangleSearchOctree& octree) {
+    const GVector3 normal(other.Corner(0), other.Corner(1), other.Corner(2), true);
+    const GVector3 beyond = Dot(loose.Corner(PreviousCorner(edge)) - onEdge, normal) > 0.0 ? -normal : normal;
+    std::vector<Triangle*> near;
+    GatherTriangles(octree, onEdge, onEdge, near);
+    return std::ranges::any_of(near, [&](const Triangle* t) {
+        const GPointDouble* const apex = FindApex(*t, loose.Corner(edge), loose.Corner(NextCorner(edge)));
+        return apex && Dot(*apex - onEdge, beyond) > s_AbsoluteAccuracy;
+    });
+}
+
+// A surface as seen along a line in it: the two ways in which it leaves the line, each as long as its triangle is wide.
+// Turning about the line, its front is what comes after the first wing and before the second.
+using Wings = std::array<GVector3, 2>;
+
+// The edge is that which lies on the line, or -1. Nothing where the surface ends there.
+std::optional<Wings> FindWings(const Triangle& t, int edge, const GVector3& line) {
+    if (edge < 0) {
+        const GVector3 across = Cross(t.GetNormal(0), line).Normalized() * std::sqrt(t.GetArea());
+        return Wings{across, -across};
+    }
+    const GPointDouble &a = t.Corner(edge), &b = t.Corner(NextCorner(edge));
+    const Triangle* const n = t.Neighbor[edge];
+    const GPointDouble* const apex = TriangleTree::IsUsable(n) ? FindApex(*n, a, b) : nullptr;
+    if (!apex) return {};
+    Wings wings{t.Corner(PreviousCorner(edge)) - a, *apex - a};
+    for (GVector3& wing : wings) {
+        wing -= Dot(wing, line) * line;
+        if (!(wing.Length() > s_AbsoluteAccuracy)) return {};
+    }
+    if (Dot(b - a, line) < 0.0) std::swap(wings[0], wings[1]);
+    return wings;
+}
+
+bool LieOnEachOther(const GVector3& a, const GVector3& b) {
+    return Dot(a, b) > 0.0 && Cross(a, b).Length() <= s_AbsoluteAccuracy * std::max(a.Length(), b.Length());
+}
+
+bool TakeTurns(const Wings& a, const Wings& b, const GVector3& line) {
+    // Faces that lie on each other: solids overlap if these look the same way, and else they touch.
+    if (LieOnEachOther(a[0], b[0]) || LieOnEachOther(a[1], b[1])) return true;
+    if (LieOnEachOther(a[0], b[1]) || LieOnEachOther(a[1], b[0])) return false;
+    const auto angleTo = [&](const GVector3& wing) {
+        const double angle = std::atan2(Dot(Cross(a[0], wing), line), Dot(a[0], wing));
+        return angle < 0.0 ? angle + 2.0 * std::numbers::pi : angle;
+    };
+    return (angleTo(b[0]) < angleTo(a[1])) != (angleTo(b[1]) < angleTo(a[1]));
+}
+
+// For triangles that share a segment.
+bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, const TriangleSearchOctree& octree) {
+    const int edgeOfA = FindEdgeAlong(a, ends), edgeOfB = FindEdgeAlong(b, ends);
+    if (edgeOfA < 0 && edgeOfB < 0) return true;
+    if (edgeOfA < 0) return DoCross(b, a, ends, octree);
+    if (edgeOfB < 0) {
+        const Triangle* const beyond = a.Neighbor[edgeOfA];
+        if (!beyond) return GoesOnBeyond(a, edgeOfA, b, 0.5 * (ends[0] + ends[1]), octree);
+        if (AreNeighbours(*beyond, b)) return true;  // the surface is folded back into itself
+    }
+
+    const GVector3 line = (a.Corner(NextCorner(edgeOfA)) - a.Corner(edgeOfA)).Normalized();
+    const std::optional<Wings> wingsOfA = FindWings(a, edgeOfA, line), wingsOfB = FindWings(b, edgeOfB, line);
+    return wingsOfA && wingsOfB && TakeTurns(*wingsOfA, *wingsOfB, line);
+}
+
+// ---- The pairs of a leaf
 
 // Pairs tested lately. Leaves that lie side by side share many.
 class RecentPairs {
@@ -107,35 +230,44 @@ private:
     std::vector<std::uint64_t> m_Pairs = std::vector<std::uint64_t>(1 << Bits);
 };
 
-void FindCrossings(std::span<Triangle* const> triangles, std::vector<Candidate>& candidates, RecentPairs& recent,
-                   Crossings& found) {
+// What is thinner than the accuracy meets others in points, or along its edges.
+bool HasArea(const Triangle& t) {
+    const GVector3 a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
+    const double longest = std::max({a.SquareLength(), b.SquareLength(), (b - a).SquareLength()});
+    return Cross(a, b).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare * longest;
+}
+
+// Brings the candidates that lie in the plane of the first one behind it. Returns their number, with the first.
+std::size_t GatherPlane(std::span<Candidate> candidates) {
+    const double within = 1e-3 * s_AbsoluteAccuracy;  // so that they surely lie in each other's planes, too
+    const Candidate& first = candidates[0];
+    const auto end = std::partition(candidates.begin() + 1, candidates.end(), [&](const Candidate& c) {
+        return std::all_of(c.triangle->Vertex, c.triangle->Vertex + 3, [&](const MeshVertex* v) {
+            return std::abs(Dot(v->Position - first.triangle->Corner(0), first.normal)) <= within;
+        });
+    });
+    return std::size_t(end - candidates.begin());
+}
+
+void FindCrossings(std::span<Triangle* const> triangles, const TriangleSearchOctree& octree,
+                   std::vector<Candidate>& candidates, RecentPairs& recent, Crossings& found) {
     candidates.clear();
-    for (const Triangle* const t : triangles) candidates.emplace_back(*t);
-    for (std::size_t i = 0; i < candidates.size(); ++i) {
-        for (std::size_t j = i + 1; j < candidates.size(); ++j) {
+    for (const Triangle* const t : triangles)
+        if (HasArea(*t)) candidates.emplace_back(*t);
+    // No octree parts triangles that lie on each other, but those of one plane needn't be paired.
+    const bool isCrowded = candidates.size() > 2 * TriangleTree::MostTriangles;
+    for (std::size_t i = 0, planeEnd = 0; i < candidates.size(); ++i) {
+        if (i == planeEnd) planeEnd += isCrowded ? GatherPlane(std::span(candidates).subspan(i)) : 1;
+        for (std::size_t j = planeEnd; j < candidates.size(); ++j) {
             const Candidate &a = candidates[i], &b = candidates[j];
             if (a.IsApartFrom(b)) continue;
             const Triangle *first = a.triangle, *second = b.triangle;
             if (second->TableIndex < first->TableIndex) std::swap(first, second);
             if (!recent.Remember(*first, *second)) continue;
             GPointDouble ends[2];
-            if (DoCross(a, b, ends)) found.push_back({first, second, ends[0], ends[1]});
+            if (DoMeet(a, b, ends) && DoCross(*first, *second, ends, octree))
+                found.push_back({first, second, ends[0], ends[1]});
         }
-    }
-}
-
-// Appends the triangles of all leaves that reach into a box.
-void GatherTriangles(const VoxOctree3D* node, const TriangleTree::Box& cell, const GPointDouble& low,
-                     const GPointDouble& high, std::vector<Triangle*>& found) {
-    if (!node) return;
-    if (node->IsInternal()) {
-        const int first = cell.ChildAt(low), last = cell.ChildAt(high);
-        for (int i = first; i <= last; ++i)
-            if ((i & first) == first && (i | last) == last)
-                GatherTriangles(node->children[i], cell.Child(i), low, high, found);
-    } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables) {
-        const std::span<Triangle* const> triangles = TriangleTree::TrianglesOf(*node);
-        found.insert(found.end(), triangles.begin(), triangles.end());
     }
 }
 
@@ -153,15 +285,14 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
     if (tested.empty()) return false;
 
     std::vector<Triangle*> near = triangles;
-    GatherTriangles(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, box.GetLowerPt(),
-                    box.GetUpperPt(), near);
+    GatherTriangles(octree, box.GetLowerPt(), box.GetUpperPt(), near);
     std::ranges::sort(near);
     near.erase(std::unique(near.begin(), near.end()), near.end());
     return std::ranges::any_of(near, [&](const Triangle* t) {
         const Candidate other(*t);
         GPointDouble ends[2];
         return std::ranges::any_of(tested, [&](const Candidate& c) {
-            return c.triangle != t && !c.IsApartFrom(other) && DoCross(c, other, ends);
+            return c.triangle != t && !c.IsApartFrom(other) && DoMeet(c, other, ends);
         });
     });
 }
@@ -179,11 +310,11 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     constexpr std::size_t grain = 256;
     Crossings all = TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(leaves, grain), Crossings(),
-        [](const auto& chunk, Crossings crossings) {
+        [octree](const auto& chunk, Crossings crossings) {
             std::vector<Candidate> candidates;
             RecentPairs recent;
             for (const VoxOctree3D* const leaf : chunk)
-                FindCrossings(TriangleTree::TrianglesOf(*leaf), candidates, recent, crossings);
+                FindCrossings(TriangleTree::TrianglesOf(*leaf), *octree, candidates, recent, crossings);
             return crossings;
         },
         [](Crossings left, const Crossings& right) {

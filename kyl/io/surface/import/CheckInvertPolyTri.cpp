@@ -1,35 +1,12 @@
-#include <algorithm>
-#include <optional>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
-#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
 
-using Multithread::TBBHelper::BreakableParallelForRange;
-using Multithread::TBBHelper::MakeBlockedRange;
-
-namespace {
-
-bool DisagreesWithNeighbor(const Triangle& t) {
-    for (int k = 0; k < 3; ++k) {
-        const int j = EdgeBack(t, k);
-        if (j >= 0 && t.Neighbor[k]->Vertex[j] == t.Vertex[k]) return true;
-    }
-    return false;
-}
-
-}  // namespace
-
 void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
-    const auto findDisagreement = [](const auto& chunk) {
-        const bool isFound =
-            std::any_of(chunk.begin(), chunk.end(), [](const Triangle* t) { return t && DisagreesWithNeighbor(*t); });
-        return isFound ? std::optional(true) : std::nullopt;
-    };
-    if (!BreakableParallelForRange(MakeBlockedRange(mesh.Triangles), findDisagreement)) return;  // as it is mostly
+    if (!HasLinkRunningOneWay(mesh)) return;  // as it is mostly
 
     const double area = mesh.GetSurface();
     double invertedArea = 0.0;

@@ -36,7 +36,7 @@ public:
         else if (face[3] == face[0] || face[3] == face[1] || face[3] == face[2])
             take(0, 1, 2);
         else
-            m_Quadrangles.Split(face, corners, true);
+            m_Quadrangles.Split(face, corners);
         return true;
     }
 

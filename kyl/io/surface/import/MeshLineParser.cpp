@@ -46,9 +46,13 @@ void Quadrangles::TakePending(MeshVertex (&corners)[3]) {
     m_IsPending = false;
 }
 
-void Quadrangles::Split(const MeshVertex (&face)[4], MeshVertex (&corners)[3], bool alongShorter) {
-    const bool isCutFromB = alongShorter && (face[1].Position - face[3].Position).SquareLength() <
-                                                (face[0].Position - face[2].Position).SquareLength();
+void Quadrangles::Split(const MeshVertex (&face)[4], MeshVertex (&corners)[3]) {
+    const GPointDouble &a = face[0].Position, &b = face[1].Position, &c = face[2].Position, &d = face[3].Position;
+    // A diagonal lies outside when the two triangles face away from each other.
+    const bool isInsideFromA = Dot(Cross(b - a, c - a), Cross(c - a, d - a)) > 0.0;
+    const bool isInsideFromB = Dot(Cross(c - b, d - b), Cross(d - b, a - b)) > 0.0;
+    const bool isCutFromB =
+        isInsideFromA != isInsideFromB ? isInsideFromB : (b - d).SquareLength() < (a - c).SquareLength();
     const int first[3] = {0, 1, isCutFromB ? 3 : 2}, second[3] = {isCutFromB ? 1 : 0, 2, 3};
     for (int k = 0; k < 3; ++k) {
         CopyCorner(face[first[k]], corners[k]);

@@ -40,7 +40,7 @@ public:
             MeshVertex all[MostCorners];
             for (std::size_t k = 0; k < count; ++k) all[k].Position = m_Vertices[face[k]];
             if (count == 4) {
-                m_Quadrangles.Split(all, corners, true);
+                m_Quadrangles.Split(all, corners);
             } else {
                 for (int k = 0; k < 3; ++k) CopyCorner(all[k], corners[k]);
             }

@@ -30,9 +30,9 @@ public:
 
     bool IsPending() const { return m_IsPending; }
     void TakePending(MeshVertex (&corners)[3]);
-    // The first triangle of a, b, c, d; the other one is pending. Cuts along the shorter diagonal, or always from a to
-    // c.
-    void Split(const MeshVertex (&face)[4], MeshVertex (&corners)[3], bool alongShorter);
+    // The first triangle of a, b, c, d; the other one is pending. Cuts along the shorter diagonal, unless that
+    // lies outside the face.
+    void Split(const MeshVertex (&face)[4], MeshVertex (&corners)[3]);
 
 private:
     MeshVertex m_Pending[3];

@@ -17,6 +17,7 @@
 #include "kyl/data/surface/edit/OpenBorder_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
@@ -90,7 +91,7 @@ public:
             m_Result.Status = LoadResult::Status::Counted;
         }
         if (m_IsReducing) {
-            ReducePieces();
+            ReducePieces(true);
         } else {
             SelectInnerTriangles(*m_Pieces.front());
             m_Result.Mesh = std::move(m_Pieces.front());
@@ -251,13 +252,14 @@ private:
 
     void NextPiece() {
         if (m_Pieces.size() >= std::min(std::max(Multithread::TBBHelper::GetThreadCount(), 1u), MostPieces))
-            ReducePieces();
+            ReducePieces(false);
         m_Pieces.push_back(std::make_unique<GPolyhedron>());
     }
 
-    // Afterwards there are no pieces.
-    void ReducePieces() {
+    // Afterwards there are no pieces. Until all is read, free edges stay as the border knows them.
+    void ReducePieces(bool isAllRead) {
         for (const auto& piece : m_Pieces) {
+            RelinkCrowdedEdges(*piece, isAllRead);
             SelectInnerTriangles(*piece);
             if (m_Parameters.Flags & OrientPieces) GPolyhedron2::CheckInvertPolyTri(*piece);
         }

@@ -5,6 +5,7 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
@@ -74,6 +75,7 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     Stitch(loaded, parameters.Accuracy, isReduced, report, progress ? &finishing : nullptr);
     err = int(loaded.Code);
     std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
+    RelinkCrowdedEdges(*mesh, true);
     if (!(parameters.Flags & SkipOrientation)) GPolyhedron2::CheckInvertPolyTri(*mesh);
     if (isReduced) {
         if (deviation == 0.0) deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;

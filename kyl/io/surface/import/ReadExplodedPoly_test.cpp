@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
+#include <sstream>
 
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/platform/Text.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
@@ -237,6 +240,74 @@ TEST(ReadExplodedPoly, ReducesTrianglesThatFaceBothWaysAsWell) {
         return (*pieces)[0]->Triangles.size();
     };
     EXPECT_LT(countLeft(true), 1.2 * countLeft(false));
+}
+
+TEST(ReadExplodedPoly, SolidsThatTouchAlongEdgesKeepTheirVolume) {
+    std::vector<std::array<GPointDouble, 3>> triangles;
+    for (const GPointDouble& lowest : {GPointDouble(0, 0, 0), {1, 1, 0}, {1, 0, 1}, {2, 0, 0}}) {
+        const GPolyhedron cube = Shapes::Cube(1.0, lowest);
+        for (const Triangle* const t : cube.Triangles) triangles.push_back({t->Corner(0), t->Corner(1), t->Corner(2)});
+    }
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        SCOPED_TRACE(seed);
+        std::ranges::shuffle(triangles, std::mt19937(seed));
+        Points soup;
+        for (const auto& corners : triangles)
+            for (const GPointDouble& p : corners) soup.New(p);
+        int err = -1;
+        const auto pieces =
+            GPolyhedron2::ReadExplodedPolyAndReduce({}, {}, &soup, err, nullptr, 101, 0.0, seed % 2 ? 1e-3 : -1.0,
+                                                    seed % 4 / 2, nullptr, nullptr, nullptr, nullptr);
+        ASSERT_TRUE(pieces);
+        double volume = 0.0;
+        for (const GPolyhedron* const piece : *pieces) {
+            EXPECT_EQ(piece->GetBrokenInvariant(), "");
+            EXPECT_TRUE(piece->IsClosed());
+            for (const Triangle* const t : piece->Triangles) volume += Dot(GVector3(t->Corner(0)), t->GetNormal(0)) / 6;
+        }
+        EXPECT_NEAR(volume, 4.0, 1e-9);
+    }
+}
+
+TEST(ReadExplodedPoly, ConcaveFacesKeepTheirArea) {
+    using Face = std::vector<std::array<double, 2>>;
+    Face comb{{40, -1}, {40, 0}};
+    for (double x = 39; x > 0; x -= 2) comb.insert(comb.end(), {{x, 0}, {x, 5}, {x - 1, 5}, {x - 1, 0}});
+    comb.push_back({0, -1});
+    const struct {
+        const char* what;
+        Face corners;
+        double area;
+    } cases[] = {
+        {"U", {{0, 0}, {3, 0}, {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}}, 7.0},
+        {"arrow, whose shorter diagonal lies outside", {{0, 0}, {5, 1}, {0, 2}, {1, 1}}, 4.0},
+        {"with a corner on a side", {{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}}, 4.0},
+        {"comb", comb, 140.0},
+    };
+    const Testing::TempFolder folder;
+    for (const auto& [what, corners, area] : cases) {
+        SCOPED_TRACE(what);
+        const std::string count = std::to_string(corners.size());
+        std::ostringstream body;
+        for (const auto& [x, y] : corners) body << x << " " << y << " 0\n";
+        body << count;
+        for (std::size_t i = 0; i < corners.size(); ++i) body << " " << i;
+        const auto check = [&](IO::MeshImport::MeshImportFormat format, const std::string& header) {
+            Testing::WriteText(folder / "face", header + body.str() + "\n");
+            int err = -1;
+            const auto pieces =
+                GPolyhedron::ReadExplodedPoly(folder / "face", {}, err, nullptr, unsigned(format), 0.0, false);
+            ASSERT_TRUE(pieces);
+            EXPECT_EQ(err, 0);
+            EXPECT_EQ((*pieces)[0]->Triangles.size(), corners.size() - 2);
+            EXPECT_NEAR((*pieces)[0]->GetSurface(), area, 1e-9);
+        };
+        check(IO::MeshImport::MeshImportFormat::Ply,
+              "ply\nformat ascii 1.0\nelement vertex " + count +
+                  "\nproperty float x\nproperty float y\nproperty float z\nelement face 1\n"
+                  "property list uchar int vertex_indices\nend_header\n");
+        if (corners.size() == 4) check(IO::MeshImport::MeshImportFormat::Off, "OFF\n4 1 0\n");
+    }
 }
 
 }  // namespace

@@ -1,16 +1,11 @@
-// The faces of an OBJ file as triangles: from a polygon, the best shaped ear is cut until three corners are left.
-//
-// The shape alone would spoil closed surfaces: with ears outside their polygon, with a rest that has no area, and with
-// one diagonal in both faces at a vertex that has no others. So such cuts come last.
+// The faces of an OBJ file as triangles, see FaceCutter_internal.h.
 #include <algorithm>
 #include <set>
 #include <span>
-#include <tuple>
 
+#include "kyl/io/surface/import/FaceCutter_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/obj/ObjFile.h"
-#include "kyl/math/geometry/KylGeom.h"
-#include "kyl/math/GVector3.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
@@ -21,40 +16,6 @@ using Diagonal = std::pair<std::int32_t, std::int32_t>;
 namespace {
 
 constexpr std::size_t MostCorners = 9;
-
-// Whether the triangle of the corners from "start" on lies within the polygon, as seen along its unit normal.
-bool IsEar(std::span<const GPointDouble> polygon, std::size_t start, const GVector3& normal) {
-    const auto at = [&](std::size_t k) -> const GPointDouble& { return polygon[(start + k) % polygon.size()]; };
-    const auto turn = [&](const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-        return Dot(Cross(b - a, c - a), normal);
-    };
-    if (!(turn(at(0), at(1), at(2)) > 0.0)) return false;
-    // A corner that is a millionth of the cut's length away from it lies on it.
-    const double onCut = -1e-6 * (at(2) - at(0)).SquareLength();
-    for (std::size_t k = 3; k < polygon.size(); ++k)
-        if (turn(at(0), at(1), at(k)) > 0.0 && turn(at(1), at(2), at(k)) > 0.0 && turn(at(2), at(0), at(k)) >= onCut)
-            return false;
-    return true;
-}
-
-// Its first corner. isTaken(start) tells whether another face has been cut there.
-template <class IsTaken>
-std::size_t FindBestEar(std::span<const GPointDouble> polygon, const IsTaken& isTaken) {
-    const std::size_t n = polygon.size();
-    GVector3 normal;
-    for (std::size_t i = 2; i < n; ++i) normal += Cross(polygon[i - 1] - polygon[0], polygon[i] - polygon[0]);
-    normal.Normalize();
-    std::size_t best = 0;
-    std::tuple least(true, true, 1e100);  // taken, no ear, and how far from equilateral
-    for (std::size_t i = 0; i + 1 < n; ++i) {
-        const double aspect = KylGeom::AspectRatioSq(polygon[i], polygon[i + 1], polygon[(i + 2) % n]);
-        const std::tuple flaws(isTaken(i), !IsEar(polygon, i, normal), aspect);
-        if (!(aspect > 0.0) || flaws >= least) continue;
-        least = flaws;
-        best = i;
-    }
-    return best;
-}
 
 class Obj : public MeshLineParser {
 public:
@@ -70,18 +31,15 @@ public:
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
-        if (m_Count < 3 && !NextFace()) return false;
-        const std::size_t start = m_Count == 3 ? 0 : FindStart();
-        const auto wrap = [this](std::size_t i) { return i < m_Count ? i : i - m_Count; };
+        if (!m_Cutter.HasMore() && !NextFace()) return false;
+        const std::array<std::size_t, 3> places = m_Polygon.size() == 3 ? std::array<std::size_t, 3>{0, 1, 2} : Cut();
         for (std::size_t k = 0; k < 3; ++k) {
-            const Corner corner = m_Polygon[wrap(start + k)];
+            const Corner corner = m_Polygon[places[k]];
             corners[k].Position = m_File->Points[std::size_t(corner.Vertex)];
             if (ValueType == 2) corners[k].Colour = m_File->Colours[std::size_t(corner.Vertex)];
             info.TextureIndices[k] = corner.Texture;
         }
         info.Image = m_Image;
-        if (m_Count > 3) std::shift_left(m_Polygon + wrap(start + 1), m_Polygon + m_Count, 1);  // the tip goes
-        --m_Count;
         return true;
     }
 
@@ -95,19 +53,24 @@ private:
         });
     }
 
-    std::size_t FindStart() {
+    Diagonal DiagonalOf(std::size_t a, std::size_t b) const {
+        return std::minmax(m_Polygon[a].Vertex, m_Polygon[b].Vertex);
+    }
+
+    void BeginToCut() {
         GPointDouble points[MostCorners];
-        for (std::size_t i = 0; i < m_Count; ++i) points[i] = m_File->Points[std::size_t(m_Polygon[i].Vertex)];
-        const auto diagonal = [this](std::size_t start) -> Diagonal {
-            return std::minmax(m_Polygon[start].Vertex, m_Polygon[(start + 2) % m_Count].Vertex);
-        };
-        const bool mayShare = std::any_of(m_Polygon, m_Polygon + m_Count, [this](Corner c) {
-            return m_File->FacesAtPoints[std::size_t(c.Vertex)] == 2;
+        std::ranges::transform(m_Polygon, points, [this](Corner c) { return m_File->Points[std::size_t(c.Vertex)]; });
+        m_MayShare = std::ranges::any_of(
+            m_Polygon, [this](Corner c) { return m_File->FacesAtPoints[std::size_t(c.Vertex)] == 2; });
+        m_Cutter.Begin({points, m_Polygon.size()}, [this](std::size_t a, std::size_t b) {
+            return m_MayShare && m_Cuts.contains(DiagonalOf(a, b));
         });
-        const std::size_t start =
-            FindBestEar({points, m_Count}, [&](std::size_t i) { return mayShare && m_Cuts.contains(diagonal(i)); });
-        if (mayShare) m_Cuts.insert(diagonal(start));
-        return start;
+    }
+
+    std::array<std::size_t, 3> Cut() {
+        const std::array<std::size_t, 3> places = m_Cutter.Cut();
+        if (m_MayShare && m_Cutter.HasMore()) m_Cuts.insert(DiagonalOf(places[0], places[2]));
+        return places;
     }
 
     bool NextFace() {
@@ -118,8 +81,8 @@ private:
             m_Corners = m_Corners.subspan(face.CornerCount);
             ++Consumed;
             if (!IsSound(corners, int(face.LineNumber))) continue;
-            std::ranges::copy(corners, m_Polygon);
-            m_Count = corners.size();
+            m_Polygon = corners;
+            if (corners.size() > 3) BeginToCut();
             return true;
         }
         return false;
@@ -161,8 +124,9 @@ private:
     std::span<const ObjFile::Face> m_Faces;  // what is left of the run
     std::span<const Corner> m_Corners;
     const FilePath* m_Image = nullptr;
-    Corner m_Polygon[MostCorners];  // what is left of the face
-    std::size_t m_Count = 0;
+    std::span<const Corner> m_Polygon;  // the present face
+    FaceCutter m_Cutter;
+    bool m_MayShare = false;    // whether it has a vertex with only two faces
     std::set<Diagonal> m_Cuts;  // of faces at vertices that have two
 };
 

@@ -1,0 +1,118 @@
+// Solids that touch along an edge have four or more triangles there. Linked in the order in which they come, two of
+// different solids may become neighbours that disagree, and orienting the mesh would then turn one solid inside out.
+//
+// Going around such an edge, triangles that run one way lead into a solid and the others out of it, like opening and
+// closing brackets. So they are sorted by their angle, and matched as brackets are.
+#include "kyl/data/surface/TriangleLinks_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Matrix3x3.h"
+
+namespace kyl::Data::Surface {
+
+using Multithread::TBBHelper::BreakableParallelForRange;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+
+namespace {
+
+bool RunsLikeNeighbor(const Triangle& t, int k) {
+    const int j = EdgeBack(t, k);
+    return j >= 0 && t.Neighbor[k]->Vertex[j] == t.Vertex[k];
+}
+
+// An edge of one triangle.
+struct Side {
+    std::pair<const MeshVertex*, const MeshVertex*> Ends;  // sorted, only to bring the sides of an edge together
+    Triangle* Of;
+    int Edge;
+    double Angle = 0.0;  // of the triangle about the edge
+
+    const MeshVertex* Start() const { return Of->Vertex[Edge]; }
+    bool IsFree() const { return !Of->Neighbor[Edge]; }
+};
+
+void Link(const Side& a, const Side& b) {
+    a.Of->Neighbor[a.Edge] = b.Of;
+    b.Of->Neighbor[b.Edge] = a.Of;
+}
+
+// The sides are those of one edge, in the order of the mesh.
+void Relink(std::span<Side> sides) {
+    const MeshVertex* const start = sides[0].Start();
+    const auto leadsIn = [start](const Side& side) { return side.Start() != start; };
+    if (std::ranges::none_of(sides, leadsIn)) return;
+
+    Matrix3x3 frame;
+    frame.InitLandmarkZ(sides[0].Of->Corner(NextCorner(sides[0].Edge)) - start->Position);
+    for (Side& side : sides) {
+        side.Of->Neighbor[side.Edge] = nullptr;
+        const GVector3 wing = frame * (side.Of->Corner(PreviousCorner(side.Edge)) - start->Position);
+        if (const double angle = std::atan2(wing.y, wing.x); !std::isnan(angle)) side.Angle = angle;
+    }
+    // Where faces lie on each other, one solid ends before the next begins.
+    std::ranges::stable_sort(sides, {}, [&](const Side& side) { return std::pair(side.Angle, leadsIn(side)); });
+
+    std::vector<const Side*> open;
+    for (const bool isFirstTurn : {true, false}) {  // a solid may lie across the angle where the list begins
+        for (const Side& side : sides) {
+            if (leadsIn(side)) {
+                if (isFirstTurn) open.push_back(&side);
+            } else if (side.IsFree() && !open.empty()) {
+                Link(*open.back(), side);
+                open.pop_back();
+            }
+        }
+    }
+    // What is left runs all one way, and is still to be oriented.
+    const Side* waiting = nullptr;
+    for (const Side& side : sides) {
+        if (!side.IsFree()) continue;
+        if (waiting) Link(*waiting, side);
+        waiting = waiting ? nullptr : &side;
+    }
+}
+
+}  // namespace
+
+bool HasLinkRunningOneWay(const GPolyhedron& mesh) {
+    const auto find = [](const auto& chunk) {
+        const bool isFound = std::any_of(chunk.begin(), chunk.end(), [](const Triangle* t) {
+            return t && (RunsLikeNeighbor(*t, 0) || RunsLikeNeighbor(*t, 1) || RunsLikeNeighbor(*t, 2));
+        });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    return BreakableParallelForRange(MakeBlockedRange(mesh.Triangles), find).has_value();
+}
+
+void RelinkCrowdedEdges(GPolyhedron& mesh, bool withFreeEdges) {
+    if (!HasLinkRunningOneWay(mesh)) return;  // as it is mostly
+
+    std::vector<Side> sides;
+    for (Triangle* const t : mesh.Triangles) {
+        if (!t || HasRepeatedCorner(*t)) continue;
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (n ? mesh.Triangles.IsPresent(n) && RunsLikeNeighbor(*t, k) && !HasRepeatedCorner(*n) : withFreeEdges)
+                sides.push_back({std::minmax(t->Vertex[k], t->Vertex[NextCorner(k)], std::less<>()), t, k});
+        }
+    }
+    std::ranges::stable_sort(sides, {}, &Side::Ends);
+    for (auto first = sides.begin(); first != sides.end();) {
+        const auto end = std::find_if(first, sides.end(), [&](const Side& side) { return side.Ends != first->Ends; });
+        if (end - first > 2) Relink({first, end});
+        first = end;
+    }
+}
+
+}  // namespace kyl::Data::Surface
