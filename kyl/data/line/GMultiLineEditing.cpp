@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/iS3_MultiLineHelper_internal.h"
 
 namespace kyl::Data::Line {
 
@@ -138,14 +139,14 @@ void GMultiLine::UpdateClosure(double tolerance) {
 
 void GMultiLine::RemoveFirst() {
     if (IsEmpty()) return;
-    delete m_Vertices.RemoveFirst();
+    iS3_MultiLineHelper::DeleteVertex(m_Vertices.RemoveFirst());
     UpdateClosure(s_AbsoluteAccuracy);
     InvalidateCache();
 }
 
 void GMultiLine::RemoveLast() {
     if (IsEmpty()) return;
-    delete m_Vertices.RemoveLast();
+    iS3_MultiLineHelper::DeleteVertex(m_Vertices.RemoveLast());
     UpdateClosure(s_AbsoluteAccuracy);
     InvalidateCache();
 }
@@ -185,7 +186,7 @@ void GMultiLine::Reverse() {
 
 void GMultiLine::ChangeStart(unsigned index) {
     if (!m_IsClosed || index == 0 || index >= GetPointCount() - 1) return;
-    delete m_Vertices.RemoveLast();
+    iS3_MultiLineHelper::DeleteVertex(m_Vertices.RemoveLast());
     std::rotate(m_Vertices.begin(), m_Vertices.begin() + index, m_Vertices.end());
     // The new last vertex may lie within the accuracy of the first; the polyline must be closed all the same.
     InsertLast(GetVertex(0), RefuseNothing);

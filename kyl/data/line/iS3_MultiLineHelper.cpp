@@ -51,6 +51,8 @@ int iS3_MultiLineHelper::AddNeigTri(const Triangle& triangle, const GPointDouble
                : Neighbors::Added;
 }
 
+void iS3_MultiLineHelper::DeleteVertex(Primitive::LineVertex* vertex) noexcept { delete vertex; }
+
 int iS3_MultiLineHelper::RetrieveBestLineExtremities(const Cloud::GCloud& cloud, const GPointDouble& a,
                                                      const GPointDouble& b, GPointDouble& start, GPointDouble& end) {
     if (cloud.GetNumber() == 0) return 1;

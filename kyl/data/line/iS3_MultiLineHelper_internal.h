@@ -10,6 +10,10 @@ template <class T>
 class TableSimpleOf;
 }
 
+namespace kyl::Data::Primitive {
+class LineVertex;
+}
+
 namespace kyl::Data::Line {
 
 struct iS3_MultiLineHelper {
@@ -24,6 +28,9 @@ struct iS3_MultiLineHelper {
     // others around the corner.
     static int AddNeigTri(const Primitive::Triangle& triangle, const Math::Algebra::GPointDouble& p,
                           Collection::TableSimpleOf<Primitive::Triangle>& triangles);
+
+    // Frees a vertex that has left its polyline, with its vector and its extra data.
+    static void DeleteVertex(Primitive::LineVertex* vertex) noexcept;
 
     // The part of the line from a to b that is as long as a cloud's box. 1, and nothing written, for an empty cloud.
     static int RetrieveBestLineExtremities(const Cloud::GCloud& cloud, const Math::Algebra::GPointDouble& a,
