@@ -26,14 +26,6 @@ int GCloud::SaveAscii(const KylString&, unsigned short, Thermometer*, int, const
 // Iges
 short GCloud::SaveIges(const KylString&, int, Thermometer*) const { NotBuiltYet("writing IGES files"); }
 
-// RestrictedBBox
-std::optional<double> GCloud::NthComponentAlongAxis(const VoxBaseMulti&, int, std::uint64_t, bool) {
-    NotBuiltYet("ranks of coordinates");
-}
-short GCloud::GetRestrictedBBox(GPointDouble&, GPointDouble&, Thermometer*) const {
-    NotBuiltYet("a box without stray points");
-}
-
 // ConvexMesh
 std::unique_ptr<GPolyhedron> GCloud::ConvexMesh(GVector3, Thermometer*, char*) const {
     NotBuiltYet("a mesh over the convex outline of a cloud");

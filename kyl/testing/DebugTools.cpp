@@ -20,7 +20,7 @@ std::string Messages(const std::string& log) {
     std::istringstream stream(LevelsAndMessages(log));
     std::string line;
     for (std::size_t i = 0; std::getline(stream, line); ++i)
-        if (i >= HeaderLines) messages += line.substr(line.find("] ") + 2) + "\n";
+        if (i >= HeaderLines) messages += (line.starts_with("[") ? line.substr(line.find("] ") + 2) : line) + "\n";
     return messages;
 }
 
@@ -29,8 +29,10 @@ std::string Messages(const std::string& log) {
 std::string LevelsAndMessages(const std::string& log) {
     std::string messages;
     std::istringstream stream(log);
-    for (std::string line; std::getline(stream, line);)
-        messages += line.substr(line.find("] [", line.find("[tid:")) + 2) + "\n";
+    for (std::string line; std::getline(stream, line);) {
+        const std::size_t thread = line.find("[tid:");  // the further lines of a message have none
+        messages += (thread == std::string::npos ? line : line.substr(line.find("] [", thread) + 2)) + "\n";
+    }
     return messages;
 }
 

@@ -1,0 +1,36 @@
+#include "kyl/algo/approximation/ApproxLineFromCloud.h"
+
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/SymmetricEigen.h"
+
+namespace kyl::Algo::Approximation {
+
+using ExitCode = ApproxLineFromCloud::ExitCode;
+
+namespace {
+
+Result<ApproxLineFromCloud::Output, ExitCode> Run(const PointCloud& cloud) {
+    DebugTool::Dump().Cloud("ApproxLineFromCloud_Cloud", cloud);
+    if (cloud.GetPointCount() < 2) return {{}, ExitCode::NotEnoughPoints};
+
+    Details::CovarianceAccumulator sums;
+    sums.Reference = cloud.GetPoint(0);
+    for (const GPointDouble& p : cloud) sums.Add(p, 1.0);
+    if (!sums.GetCentroid().IsValid()) return {{}, ExitCode::UnexpectedError};
+
+    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
+    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const GVector3 direction = ComputeSymmetricEigenVector(scatter, ComputeSymmetricEigenValues(scatter)[0]);
+    return {{Data::Feature::FLine(sums.GetCentroid(), direction, cloud.ComputeMaxDimension())}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<ApproxLineFromCloud::Output, ExitCode> ApproxLineFromCloud::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Thermo);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam.Cloud);
+}
+
+}  // namespace kyl::Algo::Approximation
