@@ -1,0 +1,43 @@
+// Splits a cloud in two by a polyline: into the points in a tube around it and the others, or into those that it
+// encloses like a lasso and the others.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/Fwd.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Selection {
+
+struct SeparatePointsWithMultiline {
+    enum class SeparationMethod : std::uint32_t { SeparateAroundMultiline = 0, SeparateWithPolygonalContour = 1 };
+    struct Input {
+        const PointCloud& Cloud;
+        const Multiline& Line;
+        SeparationMethod Method = SeparationMethod::SeparateAroundMultiline;
+        double Tolerance = 0.0;  // the radius of the tube, whose surface is outside. A single point makes no tube
+        // The contour is swept without end along this direction, which it needs; from a camera it widens.
+        std::optional<GVector3> SelectionDir = {};
+        std::optional<GPointDouble> CameraPoint = {};
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct Output {  // together, each point once
+        PointCloud InCloud;
+        PointCloud OutCloud;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyCloud = 1,
+        EmptyLine = 2,
+        LineNotClosed = 3,        // for a contour
+        InvalidTolerance = 4,     // for a tube: not above 0
+        InvalidSelectionDir = 5,  // for a contour
+        UnexpectedError = 6,      // also for an unknown method, and after a stop
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Selection
