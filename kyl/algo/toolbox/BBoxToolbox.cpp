@@ -13,8 +13,6 @@ using Data::Feature::FCone;
 
 namespace {
 
-constexpr int OnBorder = 2;  // as GBBox::Contains tells it
-
 // Inside out where the boxes are apart.
 GBBox Overlap(const GBBox& a, const GBBox& b) {
     GBBox overlap;
@@ -75,7 +73,7 @@ bool IsConvexUnion(const GBBox& a, const GBBox& b) {
     const GPointDouble meeting = Overlap(a, b).GetLowerPt();
     if (!whole.IsValid() || !a.Contains(meeting) || !b.Contains(meeting)) return false;
     return std::ranges::all_of(GetCorners(whole), [&](const GPointDouble& corner) {
-        return a.Contains(corner) == OnBorder || b.Contains(corner) == OnBorder;
+        return a.Contains(corner) == GBBox::Containment::OnBorder || b.Contains(corner) == GBBox::Containment::OnBorder;
     });
 }
 

@@ -29,7 +29,6 @@ namespace {
 
 constexpr double RefuseNothing = -1.0;
 constexpr float ValueOfVertices = -1.0f;
-constexpr int AddSteps = 2;  // the mode of ThermProgress
 
 // ---- Removing vertices
 
@@ -54,7 +53,7 @@ public:
             Entry& cheapest = *m_Queue.Pop();
             if (cheapest.Cost > limit) break;
             Remove(cheapest);
-            progress.Progress(1, AddSteps);
+            progress.Progress(1, General::ProgressMode::Increment);
         }
         std::vector<std::uint32_t> kept;
         for (std::uint32_t i = 0; i < m_Entries.size(); ++i)
@@ -144,7 +143,7 @@ void OptimizePositions(const Points& points, const std::vector<std::uint32_t>& k
     ThermProgress progress(gauge, double(segments.size()));
     for (std::size_t k = 0; k < segments.size(); ++k) {
         segments[k] = FitSegment(points, kept[k], kept[(k + 1) % kept.size()]);
-        progress.Progress(1, AddSteps);
+        progress.Progress(1, General::ProgressMode::Increment);
     }
 
     if (isClosed) {

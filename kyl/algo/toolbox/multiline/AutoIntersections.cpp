@@ -7,13 +7,14 @@
 #include <optional>
 
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
-#include "kyl/algo/toolbox/multiline/SegmentBoxes_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Algo::MultilineToolbox {
 
+using Partition::Segment::PolylineTree;
 using Policy = RepairAutoIntersectionPolicy;
 
 namespace {
@@ -48,16 +49,13 @@ public:
     const std::vector<double>& GetCoordinates() const { return m_Coordinates; }
 
     Crossings FindAll() const {
-        if (Details::GetNumberOfDistinctVertices(m_Line) < FewestVertices || !std::isfinite(m_Epsilon)) return {};
-        const SegmentBoxes boxes(m_Line);
+        if (Details::GetNumberOfDistinctVertices(m_Line) < FewestVertices) return {};
+        const PolylineTree tree(m_Line.Convert().GetPoints());
         const unsigned segmentCount = m_Line.GetPointCount() - 1;
+        if (tree.GetSegmentCount() != segmentCount) return {};  // it left out points that aren't valid
+
         const auto search = [&](const auto& segments, Crossings found) {
-            for (const unsigned i : segments) {
-                boxes.ForEachNear(i, 2.0 * m_Tolerance, i + 2, [&](unsigned j) {
-                    if (m_Line.IsClosed() && i == 0 && j == segmentCount - 1) return;
-                    if (const std::optional<Crossing> crossing = Test(i, j)) found.push_back(*crossing);
-                });
-            }
+            for (const unsigned i : segments) CollectLater(tree, i, found);
             return found;
         };
         const auto join = [](Crossings left, const Crossings& right) {
@@ -68,6 +66,21 @@ public:
     }
 
 private:
+    // The crossings of segment i with those after it that aren't its neighbours.
+    void CollectLater(const PolylineTree& tree, unsigned i, Crossings& found) const {
+        const std::vector<GPointDouble>& points = tree.GetPoints();
+        const auto boxOf = [&](unsigned k) { return PolylineTree::Box::Around(points[k], points[k + 1]); };
+        const auto isNear = [own = boxOf(i), reach = 2.0 * m_Tolerance](const PolylineTree::Box& box) {
+            return own.SquareDistanceTo(box) <= reach * reach;
+        };
+        const unsigned end = tree.GetSegmentCount() - (m_Line.IsClosed() && i == 0 ? 1 : 0);
+        tree.FindFirst(isNear, [&](unsigned j) {
+            if (j < i + 2 || j >= end || !isNear(boxOf(j))) return false;
+            if (const std::optional<Crossing> crossing = Test(i, j)) found.push_back(*crossing);
+            return false;  // all are wanted, not the first
+        });
+    }
+
     std::optional<Crossing> Test(unsigned i, unsigned j) const {
         const GPointDouble& origin = m_Line[i];
         const GVector3 a = m_Line[i + 1] - origin, startB = m_Line[j] - origin, b = m_Line[j + 1] - m_Line[j];

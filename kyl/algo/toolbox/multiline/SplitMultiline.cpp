@@ -3,14 +3,16 @@
 #include <algorithm>
 #include <optional>
 
-#include "kyl/algo/toolbox/multiline/SegmentBoxes_internal.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Algo::MultilineToolbox {
 
 using Math::Utility::AreCoordinatesEqual;
+using Partition::Segment::PolylineTree;
 using ExitCode = SplitMultiline::ExitCode;
 
 namespace {
@@ -43,15 +45,17 @@ bool AreIdentical(const Multiline& line, unsigned a, unsigned b) {
 
 // The first segment that comes again, and where it first does.
 std::optional<std::pair<unsigned, unsigned>> FindIdenticalSegments(const Multiline& line) {
-    const SegmentBoxes boxes(line);
-    std::optional<std::pair<unsigned, unsigned>> found;
-    for (unsigned a = 0; a + 2 < line.GetPointCount() && !found; ++a) {
-        const double margin = 2.0 * Math::Utility::EPSIL_DBLE * std::max(1.0, GVector3(line[a]).MaxAbs());
-        boxes.ForEachNear(a, margin, a + 1, [&](unsigned b) {
-            if (!found && AreIdentical(line, a, b)) found.emplace(a, b);
-        });
+    const PolylineTree tree(line.Convert().GetPoints());
+    if (tree.GetPoints().size() != line.GetPointCount()) return std::nullopt;  // it left out points that aren't valid
+
+    for (unsigned a = 0; a < tree.GetSegmentCount(); ++a) {
+        const GPointDouble& start = line[a];
+        const double reach = 2.0 * Math::Utility::EPSIL_DBLE * std::max(1.0, GVector3(start).MaxAbs());
+        const auto holdsStart = [&](const PolylineTree::Box& box) { return box.SquareDistanceTo(start) <= reach * reach; };
+        const auto again = tree.FindFirst(holdsStart, [&](unsigned b) { return b > a && AreIdentical(line, a, b); });
+        if (again) return std::pair(a, *again);
     }
-    return found;
+    return std::nullopt;
 }
 
 // One step: the pieces may still have identical segments, but they have fewer points. None without such segments.

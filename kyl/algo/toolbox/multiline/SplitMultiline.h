@@ -31,7 +31,8 @@ struct SplitMultiline {
 
 // Separates a closed polyline where it runs along a segment twice, as a contour does on a bridge to a hole. What lies
 // between the two passes becomes a piece of its own, left open; for a mere spike that piece is empty. The pieces come
-// by the diagonal of their boxes, the shortest first. None when no segment is doubled, or the polyline is open.
+// by the diagonal of their boxes, the shortest first. None when no segment is doubled, the polyline is open, or a
+// point of it isn't finite.
 std::vector<Multiline> RemoveIdenticalSegments(const Multiline& line);
 
 }  // namespace kyl::Algo::MultilineToolbox

@@ -92,7 +92,6 @@ std::optional<double> GCloud::NthComponentAlongAxis(const VoxBaseMulti& octree, 
 }
 
 short GCloud::GetRestrictedBBox(GPointDouble& lower, GPointDouble& upper, Thermometer* gauge) const try {
-    constexpr int AddSteps = 2;
     General::ThermProgress progress(gauge, 6);
     const GPointDouble fullLower = lower = GetLowerPoint(), fullUpper = upper = GetUpperPoint();
     const std::uint64_t trimmed = TrimCount(GetNumber());
@@ -102,9 +101,9 @@ short GCloud::GetRestrictedBBox(GPointDouble& lower, GPointDouble& upper, Thermo
     octree->Count();
     for (std::size_t axis = 0; axis < 3; ++axis) {
         const double low = NthComponentAlongAxis(*octree, int(axis), trimmed, false).value_or(fullLower[axis]);
-        progress.Progress(1, AddSteps);
+        progress.Progress(1, General::ProgressMode::Increment);
         const double high = NthComponentAlongAxis(*octree, int(axis), trimmed, true).value_or(fullUpper[axis]);
-        progress.Progress(1, AddSteps);
+        progress.Progress(1, General::ProgressMode::Increment);
 
         const double margin = MarginShare * std::abs(high - low);
         lower[axis] = std::max(fullLower[axis], low - margin);
