@@ -34,8 +34,12 @@ TEST(BestPlaneAlongZDirection, PointsOverALineGiveNone) {
         }
     }
     for (const auto& [name, points] : HardInput::PointSets()) {
-        if (name == "on a line" || name == "all equal" || name == "not finite") { EXPECT_FALSE(Fit(points).IsInitialized()) << name; }
-        if (name == "tiny" || name == "huge" || name == "duplicates") { EXPECT_TRUE(Fit(points).IsInitialized()) << name; }
+        if (name == "on a line" || name == "all equal" || name == "not finite") {
+            EXPECT_FALSE(Fit(points).IsInitialized()) << name;
+        }
+        if (name == "tiny" || name == "huge" || name == "duplicates") {
+            EXPECT_TRUE(Fit(points).IsInitialized()) << name;
+        }
     }
 }
 

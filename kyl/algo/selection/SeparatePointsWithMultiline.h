@@ -19,7 +19,8 @@ struct SeparatePointsWithMultiline {
         const Multiline& Line;
         SeparationMethod Method = SeparationMethod::SeparateAroundMultiline;
         double Tolerance = 0.0;  // the radius of the tube, whose surface is outside. A single point makes no tube
-        // The contour is swept without end along this direction, which it needs; from a camera it widens.
+        // The contour is swept without end along this direction, which it needs. From a camera, which looks against
+        // the direction, it widens.
         std::optional<GVector3> SelectionDir = {};
         std::optional<GPointDouble> CameraPoint = {};
         Thermometer* ProgressBar = nullptr;

@@ -31,7 +31,7 @@ TEST(SeparatePointsWithMultiline, TubeAndContour) {
                 [&](const GPointDouble& p) { return Polylines::DistanceTo(square, p) < 0.4; });
     ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, -GVector3::ZDir},
                 [&](const GPointDouble& p) { return offAxis(p) < 1.0; });
-    ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, -GVector3::ZDir, GPointDouble(0, 0, 5)},
+    ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, GVector3::ZDir, GPointDouble(0, 0, 5)},
                 [&](const GPointDouble& p) { return offAxis(p) < (5.0 - p.z) / 5.0; });
 }
 

@@ -57,7 +57,9 @@ Mesh CreateMeshFromBBox(const GBBox& box) {
     return Reconstruction::CreateMesh::Compute({points, triangles}).Output;
 }
 
-bool AreBBoxEqual(const GBBox& a, const GBBox& b) { return a.IsValid() && b.IsValid() && a.Contains(b) && b.Contains(a); }
+bool AreBBoxEqual(const GBBox& a, const GBBox& b) {
+    return a.IsValid() && b.IsValid() && a.Contains(b) && b.Contains(a);
+}
 
 std::optional<GBBox> GetIntersection(const GBBox& a, const GBBox& b) {
     const GBBox overlap = Overlap(a, b);

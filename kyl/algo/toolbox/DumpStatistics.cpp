@@ -34,7 +34,8 @@ std::vector<bool> ArePositive(const PointCloud& cloud) {
 std::vector<Category> Compare(const std::vector<bool>& predicted, const std::vector<bool>& actual) {
     std::vector<Category> categories(actual.size(), NoPartner);
     for (std::size_t i = 0; i < std::min(predicted.size(), actual.size()); ++i)
-        categories[i] = predicted[i] ? (actual[i] ? TruePositive : FalsePositive) : (actual[i] ? FalseNegative : TrueNegative);
+        categories[i] =
+            predicted[i] ? (actual[i] ? TruePositive : FalsePositive) : (actual[i] ? FalseNegative : TrueNegative);
     return categories;
 }
 

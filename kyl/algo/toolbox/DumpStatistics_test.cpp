@@ -28,12 +28,14 @@ TEST(DumpStatistics, ReportsAndPaintsThePairs) {
     DumpStatistics(Classified("yyyyAAAAAA"), actual);
 
     const std::string log = tools.Log();
-    for (const char* text : {"+  |          3 |          1 |", "-  |          2 |          4 |", " 70.00%", " 75.00%", " 0.41"})
+    for (const char* text :
+         {"+  |          3 |          1 |", "-  |          2 |          4 |", " 70.00%", " 75.00%", " 0.41"})
         EXPECT_NE(log.find(text), std::string::npos) << text << " in\n" << log;
 
     constexpr int Green = 0x00FF00, White = 0xFFFFFF, Blue = 0xFF0000, Red = 0x0000FF, Black = 0;
     std::vector<int> colours;
-    for (const auto& colour : CloudRange(actual, Component::ReadUntypedColor())) colours.push_back(colour.GetColorRef());
+    for (const auto& colour : CloudRange(actual, Component::ReadUntypedColor()))
+        colours.push_back(colour.GetColorRef());
     EXPECT_EQ(colours, (std::vector{Green, Green, Green, White, Blue, Blue, Red, Red, Red, Red, Black}));
 }
 

@@ -2,7 +2,8 @@
 // point only filters that short list.
 //
 // To spread a ratio to all points of a ball would have threads add to the same sums. But a point lies in the ball of
-// another just when that one lies in its own: so a second pass lets each point collect what would have been spread to it.
+// another just when that one lies in its own: so a second pass lets each point collect what would have been spread to
+// it.
 #include "kyl/algo/toolbox/PCAFilter.h"
 
 #include <algorithm>
@@ -232,7 +233,8 @@ bool PCACombinedFilter(PointCloud& cloud, double smallRadius, double largeRadius
         small.AddBall(p, candidates, smallRadius, smallRatios);
         return ByThreshold(std::min(large.Mean(), small.Mean()), threshold);
     };
-    return Distribute(cloud, neighbourhoods.Map(largeRadius, ByThreshold(NoLine, threshold), judge), positive, negative);
+    return Distribute(cloud, neighbourhoods.Map(largeRadius, ByThreshold(NoLine, threshold), judge), positive,
+                      negative);
 }
 
 bool PCAPropagateFilter(PointCloud& cloud, double measuringRadius, double propagationRadius, double threshold,

@@ -49,7 +49,9 @@ TEST(PCAFilter, SeparatesAWireFromAPlaneThreeRadiiBelow) {
 // The four measures the slow way: all pairs, and each ball hands its ratio to its members.
 std::array<std::vector<double>, 4> PlainMeasures(const Points& points, double small, double large) {
     const std::size_t count = points.size();
-    const auto isWithin = [&](std::size_t i, std::size_t j, double r) { return (points[i] - points[j]).SquareLength() <= r * r; };
+    const auto isWithin = [&](std::size_t i, std::size_t j, double r) {
+        return (points[i] - points[j]).SquareLength() <= r * r;
+    };
     const auto ratios = [&](double radius) {
         std::vector<double> result;
         for (std::size_t i = 0; i < count; ++i) {
@@ -95,8 +97,8 @@ TEST(PCAFilter, AllFourAgreeWithThePlainWayOnHardInput) {
             ASSERT_EQ(positive.GetPointCount() + negative.GetPointCount(), points.size());
 
             std::size_t i = 0, positives = 0;
-            for (const auto [value, pointClass] : Data::Cloud::CloudRange(cloud, ReadExtraData<CloudInspectionExtraData>(),
-                                                                          ReadExtraData<CloudClassificationExtraData>())) {
+            for (const auto [value, pointClass] : Data::Cloud::CloudRange(
+                     cloud, ReadExtraData<CloudInspectionExtraData>(), ReadExtraData<CloudClassificationExtraData>())) {
                 const double measure = points[i].IsValid() ? expected[f][i] : 1.0;
                 ASSERT_NEAR(value.GetValueFloat(), measure, 1e-6) << "filter " << f << ", point " << i;
                 ASSERT_EQ(pointClass, measure < Threshold ? PCAPositive : PCANegative);

@@ -22,7 +22,8 @@ constexpr int MostPasses = 100;
 constexpr double NewEdgeWeight = double(1.00001f);  // so that rounding can't make a move and its undoing both gain
 
 template <class Point>
-unsigned FindNearest(const Point& point, const Point* const* points, unsigned count, double& squareDistance, bool in3D) {
+unsigned FindNearest(const Point& point, const Point* const* points, unsigned count, double& squareDistance,
+                     bool in3D) {
     squareDistance = double(std::numeric_limits<std::remove_cvref_t<decltype(point[0])>>::max());
     unsigned nearest = 0;
     for (unsigned i = 0; i < count; ++i) {
@@ -83,7 +84,8 @@ private:
     }
 
     double Distance(std::size_t a, std::size_t b) const {
-        return m_In3D ? (*m_Points[a] - *m_Points[b]).Length() : Math::Distance::DistPoints2D(*m_Points[a], *m_Points[b]);
+        return m_In3D ? (*m_Points[a] - *m_Points[b]).Length()
+                      : Math::Distance::DistPoints2D(*m_Points[a], *m_Points[b]);
     }
 
     void MeasureEdgesAt(std::size_t k) {

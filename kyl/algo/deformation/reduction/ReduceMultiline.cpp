@@ -34,7 +34,8 @@ constexpr float ValueOfVertices = -1.0f;
 
 class Elimination {
 public:
-    Elimination(const Points& points, bool isClosed) : m_Points(points), m_Entries(points.size()), m_IsClosed(isClosed) {
+    Elimination(const Points& points, bool isClosed)
+        : m_Points(points), m_Entries(points.size()), m_IsClosed(isClosed) {
         const auto count = std::uint32_t(points.size());
         for (std::uint32_t i = 0; i < count; ++i) {
             m_Entries[i].Previous = (i == 0 ? count : i) - 1;
@@ -63,8 +64,8 @@ public:
 
 private:
     struct Entry {
-        double Cost = 0.0;      // the squared distance from the segment between the neighbours
-        double TieBreak = 0.0;  // when that was measured
+        double Cost = 0.0;        // the squared distance from the segment between the neighbours
+        double TieBreak = 0.0;    // when that was measured
         std::uint32_t Index = 0;  // in the queue
         std::uint32_t Previous = 0, Next = 0;
         bool IsRemoved = false;
@@ -74,7 +75,8 @@ private:
 
     void Measure(std::uint32_t i) {
         Entry& entry = m_Entries[i];
-        const double cost = Math::Distance::SquareDistPtLine3D(m_Points[i], m_Points[entry.Previous], m_Points[entry.Next]);
+        const double cost =
+            Math::Distance::SquareDistPtLine3D(m_Points[i], m_Points[entry.Previous], m_Points[entry.Next]);
         entry.Cost = std::isnan(cost) ? std::numeric_limits<double>::infinity() : cost;
         entry.TieBreak = ++m_Clock;
     }
@@ -125,10 +127,12 @@ Segment FitSegment(const Points& points, std::size_t first, std::size_t last) {
 std::optional<GPointDouble> FindCorner(const Segment& a, const Segment& b) {
     GPointDouble corner;
     if (Math::Intersection::IntLine3D(corner, a.Start, a.End, b.Start, b.End, 0.0)) return corner;
-    if (!(Math::Distance::SquareDistLine3D(a.Start, a.End, b.Start, b.End) < s_AbsoluteAccuracySquare)) return std::nullopt;
+    if (!(Math::Distance::SquareDistLine3D(a.Start, a.End, b.Start, b.End) < s_AbsoluteAccuracySquare))
+        return std::nullopt;
 
     const Segment pairs[] = {a, {a.Start, b.Start}, {a.Start, b.End}, {a.End, b.Start}, {a.End, b.End}, b};
-    const Segment& nearest = *std::ranges::min_element(pairs, {}, [](const Segment& s) { return (s.End - s.Start).Length(); });
+    const Segment& nearest =
+        *std::ranges::min_element(pairs, {}, [](const Segment& s) { return (s.End - s.Start).Length(); });
     return nearest.Start + (nearest.End - nearest.Start) / 2.0;
 }
 
@@ -154,7 +158,8 @@ void OptimizePositions(const Points& points, const std::vector<std::uint32_t>& k
         vertices.front() = segments.front().Start;
         vertices.back() = segments.back().End;
     }
-    for (std::size_t k = 1; k < segments.size(); ++k) MoveToCorner(vertices[k], segments[k - 1], segments[k], deviation);
+    for (std::size_t k = 1; k < segments.size(); ++k)
+        MoveToCorner(vertices[k], segments[k - 1], segments[k], deviation);
 }
 
 // ---- The whole
@@ -183,11 +188,13 @@ ExitCode Run(const Input& iParam, Multiline& line) {
     if (isClosed) points.pop_back();
     ProgressStages progress(iParam.Thermo, {2.0, iParam.OptimizePointPosition ? 1.0 : 0.0});
     const unsigned fewest = std::max(iParam.NbPoint, isClosed ? 4u : 2u) - repeated;
-    const std::vector<std::uint32_t> kept = Elimination(points, isClosed).Run(fewest, iParam.Deviation, progress.Next());
+    const std::vector<std::uint32_t> kept =
+        Elimination(points, isClosed).Run(fewest, iParam.Deviation, progress.Next());
 
     Points vertices;
     for (const std::uint32_t i : kept) vertices.push_back(points[i]);
-    if (iParam.OptimizePointPosition) OptimizePositions(points, kept, isClosed, iParam.Deviation, vertices, progress.Next());
+    if (iParam.OptimizePointPosition)
+        OptimizePositions(points, kept, isClosed, iParam.Deviation, vertices, progress.Next());
     line.Convert() = MakeLine(vertices, isClosed);
     return ExitCode::Success;
 }

@@ -27,7 +27,8 @@ TEST(ReduceMultiline, StopsAtTheDeviationOrTheNumber) {
     const Multiline bumps{{0, 0, 0}, {1, 0.1, 0}, {2, 0, 0}, {3, 1, 0}, {4, 0, 0}}, ends{bumps[0], bumps[4]};
     const Multiline straight = Polylines::Curve(4, [](double t) { return GPointDouble(4 * t, 0, 0); });
     const Multiline ring = Polylines::Polygon({{2, -0.1, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 0}});
-    const Multiline triangle = Polylines::Polygon({{4, 0, 0}, {0, 4, 0}, {0, 0, 0}}), flat{bumps[0], bumps[1], bumps[0]};
+    const Multiline triangle = Polylines::Polygon({{4, 0, 0}, {0, 4, 0}, {0, 0, 0}}),
+                    flat{bumps[0], bumps[1], bumps[0]};
     const struct {
         const char* Name;
         Multiline Line;
@@ -69,7 +70,8 @@ TEST(ReduceMultiline, OptimisingFindsTheCornersOfANoisySquare) {
         ASSERT_EQ(Thin(line, {.Deviation = 0.5, .OptimizePointPosition = true}), Success);
         ASSERT_EQ(line.GetPointCount(), isClosed ? 5u : 4u);
         EXPECT_EQ(line.IsClosed(), isClosed);
-        for (unsigned i = 0; i < 4; ++i) ExpectNear(line[i], square[i + isClosed], !isClosed && i % 3 == 0 ? 0.04 : 0.012);
+        for (unsigned i = 0; i < 4; ++i)
+            ExpectNear(line[i], square[i + isClosed], !isClosed && i % 3 == 0 ? 0.04 : 0.012);
     }
 }
 

@@ -160,7 +160,8 @@ bool StartBeforeFirstLoop(Multiline& ring, double maxLength, double tolerance, P
     const std::optional<Loop> loop = ChooseLoop(search, maxLength, policy);
     if (!loop) return false;
     const std::vector<double>& coordinates = search.GetCoordinates();
-    ring.Convert().ChangeStart(unsigned(std::ranges::upper_bound(coordinates, loop->Ends.First) - coordinates.begin() - 1));
+    ring.Convert().ChangeStart(
+        unsigned(std::ranges::upper_bound(coordinates, loop->Ends.First) - coordinates.begin() - 1));
     return true;
 }
 

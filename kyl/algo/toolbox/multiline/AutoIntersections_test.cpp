@@ -76,8 +76,8 @@ TEST(AutoIntersections, FindsWhatAllPairsFindInTheirOrder) {
 
 TEST(RepairAutoIntersections, CutsTheLoopsThatAreShortEnough) {
     // Loops of length 4 at (9, 0) and of length 8 at (9, -10).
-    const Multiline curls{{0, 0, 0},   {10, 0, 0},  {10, 1, 0},   {9, 1, 0},    {9, -12, 0},
-                          {7, -12, 0}, {7, -10, 0}, {30, -10, 0}};
+    const Multiline curls{{0, 0, 0},   {10, 0, 0},  {10, 1, 0},  {9, 1, 0},
+                          {9, -12, 0}, {7, -12, 0}, {7, -10, 0}, {30, -10, 0}};
     const Multiline tails{{-1, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}, {0, -1, 0}};
     const Multiline ring = Polylines::Polygon({{10, 1, 0}, {9, 1, 0}, {9, -9, 0}, {0, -9, 0}, {0, 0, 0}, {10, 0, 0}});
     const Multiline cleanRing = Polylines::Rectangle(9, 9, {0, -9, 0});
@@ -90,7 +90,11 @@ TEST(RepairAutoIntersections, CutsTheLoopsThatAreShortEnough) {
         Multiline Expected;
     } cases[] = {
         {"both", curls, 9, SmallestLoopFirst, 2, {{0, 0, 0}, {9, 0, 0}, {9, -10, 0}, {30, -10, 0}}},
-        {"the small one", curls, 5, LargestLoopFirst, 1,
+        {"the small one",
+         curls,
+         5,
+         LargestLoopFirst,
+         1,
          {{0, 0, 0}, {9, 0, 0}, {9, -12, 0}, {7, -12, 0}, {7, -10, 0}, {30, -10, 0}}},
         {"none", curls, 3, InOrder, 0, curls},
         {"tails", tails, 0, InOrder, 1, {{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}}},
@@ -123,7 +127,9 @@ TEST(SuppressSmallLines, AddsUpTheSquaresSinceTheLastVertexKept) {
 TEST(AutoIntersections, HardInput) {
     for (const auto& [name, line] : HardInput::Lines()) {
         SCOPED_TRACE(name);
-        if (name == "crosses itself") { EXPECT_TRUE(IsAutoIntersecting(line, 0.0)); }
+        if (name == "crosses itself") {
+            EXPECT_TRUE(IsAutoIntersecting(line, 0.0));
+        }
         Multiline result;
         for (const auto policy : {InOrder, SmallestLoopFirst, LargestLoopFirst}) {
             const unsigned cuts = RepairAutoIntersections(line, result, line.GetLength() / 2, 1e-6, policy);

@@ -112,7 +112,8 @@ void Details::ComputeGeodesicLaplaciansOnMultiline(const Multiline& line, std::v
     TBBHelper::ParallelForEach(Indices(gradients), [&](std::size_t k) {
         const Neighbours around(line, unsigned(k));
         for (std::size_t axis = 0; axis < 3; ++axis) {
-            const double backward = quotient(gradients[k][axis] - gradients[around.Previous][axis], around.Backward[axis]);
+            const double backward =
+                quotient(gradients[k][axis] - gradients[around.Previous][axis], around.Backward[axis]);
             const double forward = quotient(gradients[around.Next][axis] - gradients[k][axis], around.Forward[axis]);
             laplacians[k][axis] = std::abs(forward) > std::abs(backward) ? forward : backward;
             values[k] += laplacians[k][axis];
@@ -135,12 +136,14 @@ double Details::ComputeMaxSagInArc(const Multiline& line, std::uint32_t first, s
     const auto farther = [](const Candidate& a, const Candidate& b) { return b.first > a.first ? b : a; };
     const auto scan = [&](const auto& vertices, Candidate best) {
         for (const std::uint32_t k : vertices) {
-            const double sag = length <= s_AbsoluteAccuracy ? 0.0 : Cross(line[k % count] - start, chord).Length() / length;
+            const double sag =
+                length <= s_AbsoluteAccuracy ? 0.0 : Cross(line[k % count] - start, chord).Length() / length;
             best = farther(best, {sag, k});
         }
         return best;
     };
-    const Candidate best = TBBHelper::ParallelReduce(Indices(first + 1, last), Candidate(NoVertex, farthest), scan, farther);
+    const Candidate best =
+        TBBHelper::ParallelReduce(Indices(first + 1, last), Candidate(NoVertex, farthest), scan, farther);
     farthest = best.second;
     return best.first;
 }

@@ -64,7 +64,8 @@ TEST(CharacteristicPoints, BySagIsAsIfEveryChordWereMeasured) {
         1500, [&](double t) { return GPointDouble(300 * t, 3 * std::sin(20 * t), 0) + random.Vector(-0.02, 0.02); });
     List expected{0}, indices;
     for (std::uint32_t k = 2, farthest = 0; k <= 1500; ++k)
-        if (Details::ComputeMaxSagInArc(line, expected.back(), k, farthest) > 0.2) expected.insert(expected.end(), {farthest, k});
+        if (Details::ComputeMaxSagInArc(line, expected.back(), k, farthest) > 0.2)
+            expected.insert(expected.end(), {farthest, k});
     if (expected.back() != 1500) expected.push_back(1500);
     ComputeCharacteristicPoints(line, 0.2, indices);
     EXPECT_GT(indices.size(), 20u);

@@ -37,7 +37,8 @@ TEST(IsInside, AgreesWithACrossingCountAroundAJaggedStar) {
     const GVector3 view = motion * GPointDouble(0, 0, -7) - motion * GPointDouble();
 
     for (const GPointDouble& p : random.Points(10'000, -11, 11))
-        ASSERT_EQ(IsInside(moved, motion * p, view, Orientation::Auto), HasOddCrossingCount(star, p) ? Inside : Outside);
+        ASSERT_EQ(IsInside(moved, motion * p, view, Orientation::Auto),
+                  HasOddCrossingCount(star, p) ? Inside : Outside);
 }
 
 TEST(IsInside, SpecialPlaces) {

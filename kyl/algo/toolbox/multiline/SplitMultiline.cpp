@@ -51,7 +51,9 @@ std::optional<std::pair<unsigned, unsigned>> FindIdenticalSegments(const Multili
     for (unsigned a = 0; a < tree.GetSegmentCount(); ++a) {
         const GPointDouble& start = line[a];
         const double reach = 2.0 * Math::Utility::EPSIL_DBLE * std::max(1.0, GVector3(start).MaxAbs());
-        const auto holdsStart = [&](const PolylineTree::Box& box) { return box.SquareDistanceTo(start) <= reach * reach; };
+        const auto holdsStart = [&](const PolylineTree::Box& box) {
+            return box.SquareDistanceTo(start) <= reach * reach;
+        };
         const auto again = tree.FindFirst(holdsStart, [&](unsigned b) { return b > a && AreIdentical(line, a, b); });
         if (again) return std::pair(a, *again);
     }
@@ -95,7 +97,8 @@ std::vector<Multiline> RemoveIdenticalSegments(const Multiline& line) {
         if (parts.empty()) pieces.push_back(piece);
         waiting.insert(waiting.end(), parts.rbegin(), parts.rend());
     }
-    std::ranges::stable_sort(pieces, {}, [](const Multiline& piece) { return piece.GetBoundingBox().GetDiagonalLength(); });
+    std::ranges::stable_sort(pieces, {},
+                             [](const Multiline& piece) { return piece.GetBoundingBox().GetDiagonalLength(); });
     return pieces;
 }
 

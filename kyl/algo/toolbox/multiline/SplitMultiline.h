@@ -16,7 +16,7 @@ struct SplitMultiline {
         const Data::Line::Multiline& Multiline;
         const GPointDouble& Point;
     };
-    struct Output {  // a cut at an end leaves a single point on that side
+    struct Output {                 // a cut at an end leaves a single point on that side
         Multiline FirstMultiline;   // up to the point
         Multiline SecondMultiline;  // from it on
     };

@@ -35,8 +35,8 @@ TEST(SplitMultiline, CutsAtAPoint) {
 TEST(RemoveIdenticalSegments, SeparatesHolesAndSpikes) {
     const GPointDouble a(0, 0, 0), b(9, 0, 0), c(0, 9, 0), tip(-3, 12, 0);
     const Multiline large{{1, 1, 0}, {1, 3, 0}, {3, 1, 0}}, small{{6, 1, 0}, {5, 1, 0}, {5, 2, 0}};
-    const Multiline contour{a, large[0], large[1], large[2], large[0], a,   b, small[0],
-                            small[1], small[2], small[0], b, c, tip, c, a};
+    const Multiline contour{a,        large[0], large[1], large[2], large[0], a,   b, small[0],
+                            small[1], small[2], small[0], b,        c,        tip, c, a};
     EXPECT_EQ(RemoveIdenticalSegments(contour), (std::vector<Multiline>{{}, small, large, {a, b, c, a}}));
     EXPECT_TRUE(RemoveIdenticalSegments({a, b, c, a}).empty());
     EXPECT_TRUE(RemoveIdenticalSegments({a, b, c, b}).empty());
