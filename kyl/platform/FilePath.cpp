@@ -1,4 +1,6 @@
 // Paths, folders and whole files.
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,15 +18,40 @@ bool StartsWithDrive(const std::string& path) {
     return path.size() > 1 && path[1] == ':' && ((path[0] | 32) >= 'a' && (path[0] | 32) <= 'z');
 }
 
+// Also where the last link leads to a file that isn't there yet.
+fs::path BehindLinks(fs::path path) {
+    constexpr int MostLinks = 40;  // as the system allows; they may run in a circle
+    std::error_code error;
+    for (int i = 0; i < MostLinks && fs::is_symlink(path, error); ++i)
+        path = path.parent_path() / fs::read_symlink(path, error);
+    return path;
+}
+
+// As far as the process and the file system can. What the older file's group may do isn't granted to another group.
+void PassOnRights(const fs::path& from, const fs::path& to) {
+    struct stat older;
+    if (stat(from.c_str(), &older) != 0) return;
+    const bool hasGroup =
+        chown(to.c_str(), older.st_uid, older.st_gid) == 0 || chown(to.c_str(), uid_t(-1), older.st_gid) == 0;
+    chmod(to.c_str(), older.st_mode & (S_IRWXU | (hasGroup ? S_IRWXG : 0) | S_IRWXO));
+}
+
 }  // namespace
 
+// The file that is written while an older one stands is private until it is finished, and then gets the rights of the
+// older one. It is writable only if that is: so a protected file refuses to open, as it does without a replacement.
 Replacement::Replacement(const FilePath& target) : m_Target(target.ToFileSystem()), m_Written(m_Target) {
-    std::error_code error;
-    if (fs::is_symlink(m_Target, error)) m_Target = m_Written = fs::canonical(m_Target, error);
-    const fs::file_status status = fs::status(m_Target, error);
-    m_Direct = fs::exists(status) && !fs::is_regular_file(status);
+    struct stat older;
+    const bool hasOlder = stat(m_Target.c_str(), &older) == 0;
+    m_Direct = hasOlder && !S_ISREG(older.st_mode);
+    if (m_Direct) return;
+
     static std::atomic<unsigned> count = 0;
-    if (!m_Direct) m_Written += ".part" + std::to_string(getpid()) + "_" + std::to_string(++count);
+    m_Target = m_Written = BehindLinks(m_Target);
+    m_Written += ".part" + std::to_string(getpid()) + "_" + std::to_string(++count);
+    if (!hasOlder) return;
+    const int file = open(m_Written.c_str(), O_WRONLY | O_CREAT | O_EXCL, older.st_mode & (S_IRUSR | S_IWUSR));
+    if (file >= 0) close(file);
 }
 
 Replacement::~Replacement() {
@@ -34,7 +61,9 @@ Replacement::~Replacement() {
 
 bool Replacement::Finish() {
     std::error_code error;
-    if (!m_Direct) fs::rename(m_Written, m_Target, error);
+    if (m_Direct) return m_Done = true;
+    PassOnRights(m_Target, m_Written);
+    fs::rename(m_Written, m_Target, error);
     return m_Done = !error;
 }
 
@@ -70,7 +99,9 @@ bool FileCopy(const FilePath& from, const FilePath& to, bool failIfThere) {
     if (!FileExists(from) || (failIfThere && fs::exists(fs::symlink_status(to.ToFileSystem(), error)))) return false;
     if (fs::equivalent(from.ToFileSystem(), to.ToFileSystem(), error)) return true;
     Replacement copy(to);
-    return fs::copy_file(from.ToFileSystem(), copy.Written().ToFileSystem(), error) && copy.Finish();
+    return fs::copy_file(from.ToFileSystem(), copy.Written().ToFileSystem(), fs::copy_options::overwrite_existing,
+                         error) &&
+           copy.Finish();
 }
 
 bool CreateDirectoryIfNotPresent(const FilePath& path) {

@@ -18,15 +18,13 @@ using Record::Write;
 
 namespace {
 
-void WriteText(IO::ReadWrite& stream, const std::string& text) { Record::Expect(stream.WriteString(text)); }
-
-std::vector<std::uint8_t> ReadBytes(std::int64_t count, IO::ReadWrite& stream, General::Thermometer* progress) {
-    if (count < 0 || !stream.MayHold(std::uint64_t(count), 1)) throw Exception::PrematureEOF();
+std::vector<std::uint8_t> ReadBytes(std::int64_t stored, IO::ReadWrite& stream, General::Thermometer* progress) {
+    const std::size_t count = Record::CheckedCount(stream, stored, 1);
     constexpr std::size_t Piece = 1 << 20;  // the count may be damaged: no more memory than there are bytes
     General::ThermProgress steps(count >= 20480 ? progress : nullptr, double(count));
     std::vector<std::uint8_t> bytes;
-    for (std::size_t done = 0; done < std::size_t(count); done = bytes.size()) {
-        bytes.resize(std::min(std::size_t(count), done + Piece));
+    for (std::size_t done = 0; done < count; done = bytes.size()) {
+        bytes.resize(std::min(count, done + Piece));
         Record::Expect(stream.ReadNext(bytes.data() + done, bytes.size() - done));
         steps.Progress(double(bytes.size()), ProgressMode::Position);
     }
@@ -74,16 +72,16 @@ void KylTexture::WriteTextureRecord(IO::ReadWrite& stream) const {
     std::string path = CurrentPath.ToUtf8();
     const std::string temporary = IO::GetTempDir().ToUtf8() + "/";
     if (path.starts_with(temporary)) path.erase(0, temporary.size());
-    WriteText(stream, path);
+    Write(stream, path);
     Write(stream, Width);
     Write(stream, Height);
     if (version >= 2) {
-        WriteText(stream, SourcePath.ToUtf8());
+        Write(stream, SourcePath.ToUtf8());
         return;
     }
     Write(stream, std::uint8_t(0));  // no image within
     Write(stream, std::int64_t(0));
-    WriteText(stream, "");
+    Write(stream, std::string());
     Write(stream, std::int64_t(0));
 }
 

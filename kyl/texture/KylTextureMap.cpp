@@ -124,13 +124,14 @@ bool KylTextureMap::ReadRefPoints(const IO::FilePath& path) {
 }
 
 bool KylTextureMap::SaveRefPoints(const IO::FilePath& path) const {
-    IO::FileContainer file(path, EFileOpenMode::TextWrite);
+    IO::Replacement replacement(path);
+    IO::FileContainer file(replacement.Written(), EFileOpenMode::TextWrite);
     if (!file.IsOpen()) return false;
     for (const KylTexRefPoint* const point : m_RefPoints) {
         const std::string line = FormatRefPoint(*point);
         if (file.Write(line.data(), line.size(), 1) != line.size()) return false;
     }
-    return file.Close();
+    return file.Close() && replacement.Finish();
 }
 
 }  // namespace kyl::Texture

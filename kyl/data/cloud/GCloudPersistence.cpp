@@ -20,6 +20,7 @@
 
 namespace kyl::Data::Cloud {
 
+using Record::FileStream;
 using Record::Read;
 using Record::Versions;
 using Record::Write;
@@ -91,11 +92,12 @@ void GCloud::OpenCloudFile() const {
 
 // ---- Writing
 
-int GCloud::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, int*) const {
+int GCloud::SaveInExternalFile(IO::ReadWrite& target, Thermometer* progress, char* message, int*) const {
+    const FileStream stream(target);
     constexpr Versions CloudVersions[] = {{1, 0}, {2, 1}};
     try {
         const std::size_t count = GetNumber();
-        if (WriteCloudFileHeader(stream) != 0) throw E_PrematureEOF();
+        stream.Expect(WriteCloudFileHeader(stream));
         const std::uint32_t version = Record::WriteVersion(stream, CloudVersions);
         Write(stream, std::uint16_t(m_Type));
         if (version >= 2) Write(stream, m_NormalTableSize);
@@ -116,7 +118,7 @@ int GCloud::BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message)
     try {
         IO::FileBlocWrite block(stream, StoredType::Cloud);
         if (const int result = GComp::BinSave(stream, nullptr, nullptr); result != BinCode::Done) return result;
-        Write(stream, BlockVersion);
+        Write(FileStream(stream), BlockVersion);
         const int result = SaveInExternalFile(stream, progress, message, nullptr);
         if (block.Complete() != 0) throw E_PosFile();
         return result;
@@ -193,7 +195,8 @@ void AddMissingValues(std::span<GCloudSubset* const> subsets, int colorType, GCl
 
 }  // namespace
 
-int GCloud::ReadSubsets(IO::ReadWrite& stream, Thermometer* progress) {
+int GCloud::ReadSubsets(IO::ReadWrite& source, Thermometer* progress) {
+    const FileStream stream(source);
     Clear();
     const auto version = Read<std::uint32_t>(stream);
     if (version != 1 && version != 2) return BinCode::Skipped;
@@ -215,7 +218,7 @@ int GCloud::ReadSubsets(IO::ReadWrite& stream, Thermometer* progress) {
         const bool isEmpty = subset->GetNumber() == 0;
         const bool hasOwnBlock = subset->GetTotalNumber() > 0 && !subset->IsSharingGCData();
         TakeSubset(subset.release());
-        if (isEmpty) RemoveSubsetOld(m_Subsets.size() - 1, hasOwnBlock ? &stream : nullptr);
+        if (isEmpty) RemoveSubsetOld(m_Subsets.size() - 1, hasOwnBlock ? &source : nullptr);
     }
     AddMissingValues(GetSubsets(), GetColorPIDOfType(type), *policy);
     m_Type = type;
@@ -225,7 +228,7 @@ int GCloud::ReadSubsets(IO::ReadWrite& stream, Thermometer* progress) {
 namespace {
 
 // Before version 5, colours were stored with red and blue exchanged.
-Math::Algebra::GPointSimpleCol ReadOldPoint(IO::ReadWrite& stream, std::int16_t version) {
+Math::Algebra::GPointSimpleCol ReadOldPoint(FileStream stream, std::int16_t version) {
     auto point = Read<Math::Algebra::GPointSimpleCol>(stream);
     Primitive::ColorValue colour(point.colour);
     std::uint8_t r = 0, g = 0, b = 0;
@@ -240,7 +243,8 @@ Math::Algebra::GPointSimpleCol ReadOldPoint(IO::ReadWrite& stream, std::int16_t 
 
 // Before version 6 a cloud was a plain list of points, with a value or colour each or none. In files, version 4 leaves
 // out the range when there are no values.
-float GCloud::ReadOldPoints(IO::ReadWrite& stream, Thermometer* progress, std::uint32_t wanted, bool isFile) {
+float GCloud::ReadOldPoints(IO::ReadWrite& source, Thermometer* progress, std::uint32_t wanted, bool isFile) {
+    const FileStream stream(source);
     constexpr std::uint32_t WorthShowing = 200'000;
     const std::int16_t version = m_Header.Version;
     const float normalTableSize = version >= 3 ? Read<float>(stream) : 0.0f;

@@ -18,7 +18,6 @@
 
 namespace kyl::Data::Line {
 
-using Exception::PrematureEOF;
 using Exception::VersionError;
 using ExtraData::PrimitiveExtraData;
 using General::ThermProgress;
@@ -85,14 +84,13 @@ int GMultiLine::LoadFromExternalFile2(IO::ReadWrite& stream, Thermometer* progre
         if (version < 1 || version > 4) throw VersionError();
         const std::int32_t kind = version >= 3 ? Read<std::int32_t>(stream) : version;
         if (Read<float>(stream) != CheckValue) throw VersionError();
-        const auto count = Read<std::int32_t>(stream);
-        if (count < 0 || !stream.MayHold(std::uint64_t(count), sizeof(GPointDouble))) throw PrematureEOF();
+        const std::uint32_t count = Record::ReadCount<std::int32_t>(stream, sizeof(GPointDouble));
 
         Clear();
         if (kind != PositionsOnly) m_Type = Read<std::uint8_t>(stream);
-        ThermProgress steps(std::uint32_t(count) >= LongLine ? progress : nullptr, count);
+        ThermProgress steps(count >= LongLine ? progress : nullptr, count);
         std::vector<PrimitiveExtraData*> extraData;  // where that of each stored vertex goes
-        for (std::int32_t i = 0; i < count; ++i) {
+        for (std::uint32_t i = 0; i < count; ++i) {
             const auto point = Read<GPointDouble>(stream);
             const bool isKept = InsertLast(point, kind == PositionsOnly ? double(Math::Utility::ZERO_FLT) : -1.0) != 0;
             LineVertex& last = GetVertex(GetPointCount() - 1);

@@ -63,15 +63,49 @@ void LineWriter::EndLine() {
     m_Line.clear();
 }
 
-int WriteTextFile(const FilePath& path, bool append, const std::function<void(LineWriter&)>& write) try {
-    std::optional<Replacement> replacement;
-    if (!append) replacement.emplace(path);
-    FileContainer file(append ? path : replacement->Written(),
-                       append ? EFileOpenMode::TextAppend : EFileOpenMode::TextWrite);
+namespace {
+
+// As a Replacement, for a file that is appended to: unless it is finished, what was added is cut off again.
+class Appendix {
+public:
+    explicit Appendix(const FilePath& path) : m_Path(path) {
+        std::error_code error;
+        m_WasThere = std::filesystem::exists(std::filesystem::symlink_status(path.ToFileSystem(), error));
+        const std::uintmax_t size = std::filesystem::file_size(path.ToFileSystem(), error);
+        if (!error) m_OlderSize = size;
+    }
+    ~Appendix() {
+        std::error_code error;
+        if (m_IsFinished) return;
+        if (!m_WasThere) RemoveFile(m_Path);
+        if (m_OlderSize) std::filesystem::resize_file(m_Path.ToFileSystem(), *m_OlderSize, error);
+    }
+    Appendix(const Appendix&) = delete;
+    Appendix& operator=(const Appendix&) = delete;
+
+    const FilePath& Written() const { return m_Path; }
+    bool Finish() { return m_IsFinished = true; }
+
+private:
+    FilePath m_Path;
+    std::optional<std::uintmax_t> m_OlderSize;  // none for a device
+    bool m_WasThere = false, m_IsFinished = false;
+};
+
+template <class Target>
+int WriteLines(Target target, EFileOpenMode mode, const std::function<void(LineWriter&)>& write) {
+    FileContainer file(target.Written(), mode);
     if (!file.IsOpen()) return GCloud::SaveResult::NotOpened;
     LineWriter writer(file);
     write(writer);
-    return file.Close() && (append || replacement->Finish()) ? GCloud::SaveResult::Done : GCloud::SaveResult::Failure;
+    return file.Close() && target.Finish() ? GCloud::SaveResult::Done : GCloud::SaveResult::Failure;
+}
+
+}  // namespace
+
+int WriteTextFile(const FilePath& path, bool append, const std::function<void(LineWriter&)>& write) try {
+    return append ? WriteLines(Appendix(path), EFileOpenMode::TextAppend, write)
+                  : WriteLines(Replacement(path), EFileOpenMode::TextWrite, write);
 } catch (...) {
     HandleException();
     return GCloud::SaveResult::Failure;

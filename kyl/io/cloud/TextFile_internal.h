@@ -118,8 +118,8 @@ private:
     std::string m_Line;
 };
 
-// 0; 1 when the file can't be opened, 4 when something is lost or an exception was handled: then an older file stays,
-// unless it was appended to.
+// 0; 1 when the file can't be opened, 4 when something is lost or an exception was handled: then an older file stays
+// as it was, also one that was appended to.
 int WriteTextFile(const FilePath& path, bool append, const std::function<void(LineWriter&)>& write);
 
 }  // namespace kyl::IO::Cloud

@@ -52,7 +52,9 @@ short kyl::Data::Surface::PolySaveLoadFileTest(bool, const wchar_t* input, const
     triangleCount = mesh.Triangles.size();
     if (!output) return 0;
 
-    IO::FileContainer copy(General::KylString(output), IO::EFileOpenMode::BinaryWrite);
+    IO::Replacement replacement{General::KylString(output)};
+    IO::FileContainer copy(replacement.Written(), IO::EFileOpenMode::BinaryWrite);
     IO::ReadWrite written;
-    return written.InitWriteTo(copy) && mesh.BinSave(written, nullptr, nullptr) == 0 && copy.Close() ? 0 : 1;
+    if (!written.InitWriteTo(copy) || mesh.BinSave(written, nullptr, nullptr) != 0) return 1;
+    return copy.Close() && replacement.Finish() ? 0 : 1;
 }
