@@ -76,19 +76,20 @@ TEST(ReduceMultiline, OptimisingFindsTheCornersOfANoisySquare) {
 }
 
 TEST(ReduceMultiline, TheStartOfARingDoesNotFlyOff) {
-    // In the noise of a large circle, neighbouring lines are often nearly parallel.
-    for (unsigned seed = 0; seed < 100; ++seed) {
-        Random random(seed);
-        Multiline ring;
-        for (int i = 0; i < 100; ++i) {
-            const double radius = 10.0 + random.Gaussian(0.2);
-            ring.InsertBack({radius * std::cos(i * M_PI / 50), radius * std::sin(i * M_PI / 50), 0}, 0.0);
-        }
-        ring.Close();
-        const Multiline before = ring.Clone();
-        ASSERT_EQ(Thin(ring, {.Deviation = 0.4, .OptimizePointPosition = true}), Success);
-        EXPECT_LT(Polylines::DistanceTo(before, ring[0]), 1.0) << seed;
-    }
+    // It is the tip of a finger, whose two sides get lines that are nearly parallel.
+    Multiline ring = Polylines::Polygon({{0, 0, 0},
+                                         {0.1, -0.1, 0},
+                                         {0.2, -0.1, 0},
+                                         {10, -0.1, 0},
+                                         {10, -5, 0},
+                                         {20, 0, 0},
+                                         {10, 5, 0},
+                                         {10, 0.1, 0},
+                                         {0.2, 0.1, 0},
+                                         {0.1, 0.1, 0}});
+    ASSERT_EQ(Thin(ring, {.Deviation = 0.15, .OptimizePointPosition = true}), Success);
+    ASSERT_EQ(ring.GetPointCount(), 7u);
+    ExpectNear(ring[0], {0, 0, 0});
 }
 
 TEST(ReduceMultiline, AStopLeavesThePolyline) {
