@@ -1,18 +1,26 @@
+// Pass after pass over the table, each selected triangle has its longest edge split that TriangleSplit accepts. A pass
+// starts at the lowest triangle that the one before has changed or left waiting.
+//
+// A triangle without area has only such children. So caps are flipped away first; a needle, which can't be, halves with
+// each split and sheds a cap, which goes at once.
 #include "kyl/algo/deformation/SubdivideMesh.h"
 
 #include <algorithm>
 #include <cmath>
 
+#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
-#include "kyl/data/surface/ElementPointerResetGuard.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
 
 namespace kyl::Algo::Deformation {
 
-using Data::Surface::ElementPointerResetGuard;
+using Data::Primitive::NoTableIndex;
 using Polish::TriangleSplit;
 using ExitCode = SubdivideMesh::ExitCode;
 
@@ -39,48 +47,32 @@ void MarkCreases(GPolyhedron& mesh, double cosineLimit) {
     }
 }
 
-// The mesh while it is edited: without its octree, and with a list of the triangles that come in.
-class Edit {
-public:
-    Edit(GPolyhedron& mesh, bool clearsMarks)
-        : m_Mesh(mesh),
-          m_ClearsMarks(clearsMarks),
-          m_HadOctree(mesh.GetOptimStructState() != GPolyhedron::OptimStructState::None),
-          m_FormerList(std::exchange(mesh.Inserted, &m_Inserted)) {
-        mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
-    }
-    ~Edit() {
-        m_Mesh.Inserted = m_FormerList;
-        if (m_ClearsMarks) ClearMarks(m_Mesh);
-        if (m_HadOctree) m_Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-    }
+void RemoveLongCaps(GPolyhedron& mesh, const SubdivideMesh::Input& iParam) {
+    std::vector<Triangle*> tooLong;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(tooLong),
+                         [&](const Triangle* t) { return t->LongestEdge() > iParam.SizeMax; });
+    Polish::RemoveCaps(mesh, tooLong, iParam.SplitFree);
+}
 
-    // Splits the longest edge that can be. Gives the lowest index at which that leaves work for the next pass.
-    std::uint32_t Split(TriangleSplit& splitter, Triangle& t) {
-        TriangleSplit::SquareLengths lengths;
-        const bool isWaiting = splitter.GetEdgesSquareLengths(t, lengths);
-        for (short edge; (edge = splitter.GetEdgeToInvestigate(lengths)) >= 0; lengths[edge] = 0.0) {
-            if (!splitter.SplitTriangleEdge(&t, edge)) continue;
-            std::uint32_t lowest = Data::Primitive::NoTableIndex;
-            for (const Triangle* const made : m_Inserted) lowest = std::min(lowest, made->TableIndex);
-            m_Inserted.clear();
-            return lowest;
-        }
-        return isWaiting ? t.TableIndex : Data::Primitive::NoTableIndex;
+// Splits the longest edge that can be. Gives the lowest index at which that leaves work for the next pass.
+std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>& made, bool splitFree) {
+    GPolyhedron& mesh = *t.Owner;
+    TriangleSplit::SquareLengths lengths;
+    const bool isWaiting = splitter.GetEdgesSquareLengths(t, lengths);
+    for (short edge; (edge = splitter.GetEdgeToInvestigate(lengths)) >= 0; lengths[edge] = 0.0) {
+        made.clear();
+        if (!splitter.SplitTriangleEdge(&t, edge)) continue;
+        Polish::RemoveCaps(mesh, made, splitFree);
+        std::uint32_t lowest = NoTableIndex;
+        for (const Triangle* const each : made) lowest = std::min(lowest, each->TableIndex);
+        return lowest;
     }
-
-private:
-    GPolyhedron& m_Mesh;
-    bool m_ClearsMarks, m_HadOctree;
-    std::vector<Triangle*> m_Inserted;
-    std::vector<Triangle*>* m_FormerList;
-};
+    return isWaiting ? t.TableIndex : NoTableIndex;
+}
 
 ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
     DebugTool::Dump().Mesh("SubdivideMesh_Mesh", handle);
     GPolyhedron& mesh = handle.Convert();
-    ElementPointerResetGuard passNumbers(&mesh, ElementPointerResetGuard::Vertices);
-    ElementPointerResetGuard(&mesh, ElementPointerResetGuard::Vertices).Reset(true);
     if (!(iParam.SizeMax > 0.0)) return ExitCode::InvalidSizeMax;
     if (handle.IsEmpty()) return ExitCode::EmptyMesh;
     const std::uint32_t selected = mesh.CountSelectedTriangles();
@@ -88,19 +80,25 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
 
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
-    Edit edit(mesh, cosineLimit != -1.0);
+    const Data::Surface::MeshEdit edit(mesh);
+    const ScopeBase clearMarks([&] {
+        if (cosineLimit != -1.0) ClearMarks(mesh);
+    });
     General::ThermProgress progress(iParam.Thermo, VisitsPerTriangle * selected);
     if (iParam.PreserveGeometry) splitter.SetTargetSurface(handle);
-    if (cosineLimit != -1.0 || selected != mesh.Triangles.size()) MarkCreases(mesh, cosineLimit);
-    splitter.SetupBordersConstraints(handle, iParam.BorderTable);
+    const bool isAllSelected = selected == mesh.Triangles.size();
+    if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
+    RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
+    if (cosineLimit != -1.0 || !isAllSelected) MarkCreases(mesh, cosineLimit);
 
+    Data::Surface::WatchList made(mesh);
     for (std::uint32_t restart = 0; restart < mesh.Triangles.size();) {
         const std::uint32_t end = mesh.Triangles.size();
         splitter.NextIteration();
-        for (std::uint32_t i = std::exchange(restart, end); i < end; ++i) {
+        for (std::uint32_t i = std::exchange(restart, end); i < std::min(end, mesh.Triangles.size()); ++i) {
             if (!mesh.Triangles[i]->IsSelected()) continue;
             progress.Progress(1, ProgressMode::Increment);
-            restart = std::min(restart, edit.Split(splitter, *mesh.Triangles[i]));
+            restart = std::min(restart, Split(splitter, *mesh.Triangles[i], made.Triangles, iParam.SplitFree));
         }
         DebugTool::Dump().Mesh("Intermediate_Result", handle);
     }

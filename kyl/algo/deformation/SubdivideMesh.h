@@ -1,7 +1,9 @@
 // Splits the edges of the selected triangles of a mesh, in place, until none is longer than a size.
 //
 // Around each new vertex the mesh is made anew, so that the triangles are well shaped; creases stay. Edges remain
-// longer where a new vertex would come within half the size of a border that is kept.
+// longer where a new vertex would come within half the size of a border that is kept. Triangles without area don't
+// multiply: those that are too long and have a corner on an edge are flipped away, or deleted from a border that is
+// split.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +25,7 @@ struct SubdivideMesh {
         Unit::Radian LimitAngle{std::numbers::pi};
         General::Thermometer* Thermo = nullptr;
         std::vector<Data::Line::Multiline> BorderTable = {};  // more borders to keep
-        bool PreserveGeometry = false;                        // puts new vertices onto the surface as it was
+        bool PreserveGeometry = false;  // new vertices go onto the surface as it was, and its sharp folds stay
     };
     struct InOut {
         Data::Surface::Mesh* Mesh;
@@ -34,6 +36,7 @@ struct SubdivideMesh {
         InvalidSizeMax = 2,
         EmptyMesh = 3,
         NoSelectedTriangle = 4,
+        BorderConstraintsFailed = 5,  // such as a border with a point that isn't finite; no edge is split
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };

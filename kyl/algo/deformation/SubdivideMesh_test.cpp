@@ -4,6 +4,8 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Deformation {
@@ -21,6 +23,9 @@ TEST(SubdivideMesh, RefusesUnfitInput) {
     Mesh cube = Shapes::Cube();
     EXPECT_EQ(Subdivide({}, {NAN}), InvalidSizeMax);
     EXPECT_EQ(Subdivide({}, {1.0}), EmptyMesh);
+    const Multiline endless{{0, 0, 0}, {INFINITY, 0, 0}};
+    EXPECT_EQ(Subdivide(cube, {.SizeMax = 0.1, .BorderTable = {endless}}), BorderConstraintsFailed);
+    EXPECT_EQ(cube.GetTriangleCount(), 12u);
     cube.UnselectAllTriangles();
     EXPECT_EQ(Subdivide(cube, {0.1}), NoSelectedTriangle);
 }
@@ -37,8 +42,7 @@ TEST(SubdivideMesh, LeavesNoLongEdgeAndKeepsCreases) {
             EXPECT_TRUE(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
             EXPECT_EQ(mesh.IsClosed(), original.IsClosed() != 0);
             for (const Triangle* const t : mesh.GetTriangles()) {
-                // Without creases, the coarse shapes may get folds that can't be split.
-                ASSERT_TRUE(angle > 1.0 || t->LongestEdge() <= size * (1 + 1e-12));
+                ASSERT_LE(t->LongestEdge(), size * (1 + 1e-12));
                 ASSERT_EQ(t->Flags, Triangle::SelectedFlag);
             }
             for (const MeshVertex* const v : mesh.GetVertices()) ASSERT_EQ(v->Scratch, nullptr);
@@ -46,6 +50,65 @@ TEST(SubdivideMesh, LeavesNoLongEdgeAndKeepsCreases) {
                 EXPECT_NEAR(mesh.ComputeSurface(), original.GetSurface(), 1e-6 * original.GetSurface());
             }
         }
+    }
+}
+
+double LongestEdge(const Mesh& mesh) {
+    double longest = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles()) longest = std::max(longest, t->LongestEdge());
+    return longest;
+}
+
+TEST(SubdivideMesh, FlatTrianglesDoNotMultiply) {
+    const auto kite = [](const GPointDouble& third, const std::vector<Shapes::Corners>& triangles) {
+        return Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, third, {2, 3, 0}, {2, -3, 0}, {3, 0, 0}}, triangles);
+    };
+    const std::vector<Shapes::Corners> around = {{0, 1, 2}, {0, 2, 3}, {2, 1, 3}, {1, 0, 4}};
+    const struct {
+        const char* name;
+        GPolyhedron mesh;
+        std::size_t flatLeft;
+    } cases[] = {
+        {"a cap", kite({1.3, 0, 0}, around), 0},
+        {"nearly a cap", kite({1.3, 1e-4, 0}, around), 0},
+        {"a cap on the border", kite({1.3, 0, 0}, {{0, 1, 2}, {0, 2, 3}, {2, 1, 3}}), 0},
+        {"a cap on a cap", kite({1.3, 0, 0}, {{2, 1, 5}, {0, 1, 2}, {0, 2, 3}, {2, 5, 3}, {5, 1, 3}, {1, 0, 4}}), 0},
+        {"back to back", kite({1.3, 0, 0}, {{0, 1, 2}, {0, 2, 3}, {2, 1, 3}, {1, 0, 5}, {5, 0, 4}, {1, 5, 4}}), 0},
+        {"a needle", kite({0, 0, 0}, {{0, 1, 2}, {2, 1, 3}, {1, 0, 4}}), 1},
+    };
+    for (const auto& [name, original, flatLeft] : cases) {
+        SCOPED_TRACE(name);
+        const Mesh mesh{GPolyhedron(original)};
+        EXPECT_EQ(Subdivide(mesh, {0.4, true, {0.35}}), Success);
+        Testing::ExpectSound(mesh);
+        EXPECT_EQ(Testing::CountFlatTriangles(mesh), flatLeft);
+        EXPECT_LE(LongestEdge(mesh), 0.4);
+        EXPECT_LT(mesh.GetTriangleCount(), 800u);
+        EXPECT_NEAR(mesh.ComputeSurface(), original.GetSurface(), 1e-9);
+    }
+}
+
+TEST(SubdivideMesh, AThinWallStaysWhole) {
+    for (const bool preserves : {false, true}) {
+        const Mesh box = Shapes::Box({1.0, 1.0, 0.1});
+        EXPECT_EQ(Subdivide(box, {.SizeMax = 0.08, .PreserveGeometry = preserves}), Success);
+        Testing::ExpectSolid(box);
+        EXPECT_EQ(Testing::CountFlatTriangles(box), 0u);
+        EXPECT_LE(LongestEdge(box), 0.08);
+        EXPECT_NEAR(box.ComputeVolume(), 0.1, 1e-9);
+    }
+}
+
+TEST(SubdivideMesh, HardInput) {
+    for (const auto& [name, original] : Testing::HardInput::Meshes()) {
+        if (original.IsEmpty()) continue;
+        SCOPED_TRACE(name);
+        const Mesh mesh = original.Clone();
+        const double size = original.ComputeMaxDimension() / 7.0;
+        EXPECT_EQ(Subdivide(mesh, {size, true, {0.35}}), Success);
+        Testing::ExpectSound(mesh, Testing::CountDoubledEdges(original));
+        EXPECT_LE(LongestEdge(mesh), size * (1 + 1e-12));
+        EXPECT_NEAR(mesh.ComputeSurface(), original.ComputeSurface(), 0.01 * original.ComputeSurface());
     }
 }
 

@@ -6,11 +6,11 @@
 
 namespace kyl::Algo::Polish {
 
-// Calls f(element, record).
+// Calls f(element, record). Record::Of finds the record of an element, which may be null.
 template <class Record, class Table, class F>
 void ForEachRecord(const Table& elements, const F& f) {
     Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(elements), [&f](auto* e) {
-        if (e && e->Scratch) f(*e, *static_cast<Record*>(e->Scratch));
+        if (Record* const record = Record::Of(e)) f(*e, *record);
     });
 }
 

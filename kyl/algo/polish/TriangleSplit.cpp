@@ -1,8 +1,18 @@
+// A split is a Delaunay insertion (Bowyer-Watson) of the edge's middle, made on each side of the edge by itself and
+// seen along the mean normal there. On a smooth surface that is all. At folds, on thin walls and among slivers the
+// projection misleads, so each split is planned first and judged by the triangles that it would make; if they are bad,
+// a more careful plan is tried, down to plain bisection of the two triangles at the edge.
+//
+// Why it ends. Splits that make well-shaped triangles use up area. All others must make progress: every new edge is
+// short enough already, or clearly shorter than the one that is split. That is always so for the longest edge far and
+// wide (Rivara's longest-edge bisection), so a refused edge gets its turn later.
 #include "kyl/algo/polish/TriangleSplit.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
+#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/VDoublet.h"
@@ -14,15 +24,25 @@
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/platform/Exception.h"
 
 namespace kyl::Algo::Polish {
 
 using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 using Partition::Segment::Segment3D;
 
 namespace {
 
-constexpr double WidestFold = double(-0.996f);
+constexpr double WidestFold = double(-0.996f);  // the cosine between normals that are still averaged: 175 degrees
+constexpr double GentleFold = 0.5;              // 60 degrees: careful plans don't reach across more
+// No plan reaches across a right angle, crease or not: on a thin wall it would come round to the other face.
+constexpr double RightAngle = 1e-6;  // its cosine, with room for rounding
+constexpr double Sliver = 0.02;      // height by longest edge, below which a triangle isn't well shaped
+// Of the square lengths of a new edge and the split one. The median on a triangle's longest side has 3/4 at most.
+constexpr double ClearlyShorter = 0.8;
+// Sound meshes need some three passes for each halving of their edges. From here on every split must make progress.
+constexpr std::uint32_t PatientPasses = 48;
 
 bool IsInner(const Triangle& t, int edge) { return t.Neighbor[edge] && t.Neighbor[edge]->IsSelected(); }
 
@@ -47,35 +67,77 @@ Matrix3x3 FrameAt(const Triangle& t, int edge) {
     return frame;
 }
 
+Matrix3x3 OwnFrame(const Triangle& t) {
+    Matrix3x3 frame;
+    frame.InitLandmarkZ(t.GetNormal(1));
+    return frame;
+}
+
+// What the triangles of a plan would be like.
+struct Verdict {
+    bool IsPossible = true;
+    bool TurnsOver = false;         // one of them faces away from the one that is split
+    double Flattest = 1.0;          // the least of height by longest edge
+    double LongestNewSquare = 0.0;  // among the edges from the new vertex that may be split in their turn
+};
+
 // One side of the edge that is split, and the triangles there that make way.
 struct Side {
     Triangle* Tri;
     int Edge;
-    Matrix3x3 Frame;
-    Data::Primitive::VDoublet Region = {};
+    Matrix3x3 Frame = {};
+    Data::Primitive::VDoublet Region = {};       // with both ends of the edge, once it is planned
     Triangle *First = nullptr, *Last = nullptr;  // of the new ones: at the edge's end, and at its start
 
-    bool Analyse(MeshVertex& v, int depth, double cosineLimit) {
+    bool PlanDelaunay(MeshVertex& v, const Matrix3x3& frame, double cosineLimit) {
         const GVector3 normal = std::as_const(*Tri).GetNormal(1);
-        Region = Tri->Owner->AnaVoro(depth, nullptr, v, &Frame, Tri, Tri->Vertex[NextCorner(Edge)], Tri->Vertex[Edge],
-                                     /*retry=*/1, &normal, cosineLimit, /*attrib=*/0,
-                                     Data::Surface::ContourAttribMode::InternalFlags);
-        return !Region.Records.empty();
+        Frame = frame;
+        Region = Tri->Owner->AnaVoro(
+            GPolyhedron::UsualDepth, nullptr, v, &Frame, Tri, Tri->Vertex[NextCorner(Edge)], Tri->Vertex[Edge],
+            /*retry=*/1, &normal, cosineLimit, /*attrib=*/0, Data::Surface::ContourAttribMode::InternalFlags);
+        if (Region.Records.empty()) return false;
+        AddEnds();
+        return true;
     }
 
+    bool PlanBisection() {
+        const int opposite = PreviousCorner(Edge);
+        Region = {Tri->Neighbor[NextCorner(Edge)], {{Tri->Vertex[opposite], 1, Tri, Tri->Neighbor[opposite]}}};
+        AddEnds();
+        return true;
+    }
+
+    void AddEnds() {
+        Region.Records.push_front({Tri->Vertex[NextCorner(Edge)], 1, nullptr, Region.OuterTriangle});
+        Region.Records.push_back({Tri->Vertex[Edge], 1, Tri, nullptr});
+    }
+
+    // Where the mesh is hardly larger than they are, the two regions may meet behind the edge's ends.
     bool Touches(const Side& other) const {
-        for (const auto& own : Region.Records)
+        for (std::size_t i = 1; i + 1 < Region.Records.size(); ++i)
             for (const auto& record : other.Region.Records)
-                if (own.Vertex == record.Vertex) return true;
+                if (Region.Records[i].Vertex == record.Vertex) return true;
         return false;
+    }
+
+    void Judge(MeshVertex& v, Verdict& verdict) const {
+        const GVector3 axis = Frame.Row(2), former = std::as_const(*Tri).GetNormal(0);
+        const auto triangles = Data::Surface::ForeseeRemeshing(Region.Records, v, &axis);
+        verdict.IsPossible &= !triangles.empty();
+        for (const auto& [a, b, c] : triangles) {
+            verdict.Flattest = std::min(verdict.Flattest, RelativeHeight(a->Position, b->Position, c->Position));
+            verdict.TurnsOver |= Dot(Cross(b->Position - a->Position, c->Position - a->Position), former) <= 0.0;
+            if (c == &v && Tri->IsSelected())
+                verdict.LongestNewSquare =
+                    std::max({verdict.LongestNewSquare, (a->Position - v.Position).SquareLength(),
+                              (b->Position - v.Position).SquareLength()});
+        }
     }
 
     void Remesh(MeshVertex& v, bool isSharp) {
         const bool isSelected = Tri->IsSelected();
-        const GVector3 normal = Frame.Row(2);
-        Region.Records.push_front({Tri->Vertex[NextCorner(Edge)], 1, nullptr, Region.OuterTriangle});
-        Region.Records.push_back({Tri->Vertex[Edge], 1, Tri, nullptr});
-        Data::Surface::GPolyhedron2::RemeshContour(*Tri->Owner, Region.Records, v, First, Last, &normal, nullptr);
+        const GVector3 axis = Frame.Row(2);
+        Data::Surface::GPolyhedron2::RemeshContour(*Tri->Owner, Region.Records, v, First, Last, &axis, nullptr);
         First->SetAttribEdge(2, isSharp);
         Last->SetAttribEdge(1, isSharp);
         for (Triangle* const t : {First, Last})
@@ -83,19 +145,75 @@ struct Side {
     }
 };
 
+// In the order of trying.
+enum class Plan {
+    AlongMeanNormal,
+    AlongOwnNormals,  // of the two triangles, and not across folds
+    Bisection,
+    BisectionInTheMiddle,  // of the edge itself, not on the target: changes no shape, so it can't be wrong
+};
+
+class EdgeSplit {
+public:
+    EdgeSplit(Triangle& t, int edge, int back) : m_Near{&t, edge}, m_IsSharp(t.GetAttribEdge(edge) != 0) {
+        if (t.Neighbor[edge]) m_Far = Side{t.Neighbor[edge], back};
+    }
+
+    Verdict Prepare(Plan plan, MeshVertex& v, double cosineLimit) {
+        Verdict verdict;
+        verdict.IsPossible = FindRegions(plan, v, cosineLimit) && !(m_Far && m_Far->Touches(m_Near));
+        if (!verdict.IsPossible) return verdict;
+        m_Near.Judge(v, verdict);
+        if (m_Far) m_Far->Judge(v, verdict);
+        return verdict;
+    }
+
+    void CarryOut(MeshVertex& v) {  // the plan that was prepared last
+        m_Near.Remesh(v, m_IsSharp);
+        if (!m_Far) return;
+        m_Far->Remesh(v, m_IsSharp);
+        Data::Surface::Link(m_Near.First, 2, m_Far->Last, 1);
+        Data::Surface::Link(m_Near.Last, 1, m_Far->First, 2);
+    }
+
+private:
+    bool FindRegions(Plan plan, MeshVertex& v, double cosineLimit) {
+        if (plan == Plan::AlongMeanNormal) {
+            const Matrix3x3 frame = FrameAt(*m_Near.Tri, m_Near.Edge);
+            return m_Near.PlanDelaunay(v, frame, cosineLimit) &&
+                   (!m_Far ||
+                    m_Far->PlanDelaunay(v, m_IsSharp ? FrameAt(*m_Far->Tri, m_Far->Edge) : frame, cosineLimit));
+        }
+        const auto find = [&](Side& side) {
+            return plan == Plan::AlongOwnNormals
+                       ? side.PlanDelaunay(v, OwnFrame(*side.Tri), std::max(cosineLimit, GentleFold))
+                       : side.PlanBisection();
+        };
+        return find(m_Near) && (!m_Far || find(*m_Far));
+    }
+
+    Side m_Near;
+    std::optional<Side> m_Far;
+    const bool m_IsSharp;
+};
+
 }  // namespace
 
 TriangleSplit::TriangleSplit(double maximumLength, double cosineLimit, bool splitFree)
-    : m_SquareMaximum(maximumLength * maximumLength), m_CosineLimit(cosineLimit), m_SplitFree(splitFree) {}
+    : m_SquareMaximum(maximumLength * maximumLength),
+      m_CosineLimit(std::max(cosineLimit, RightAngle)),
+      m_SplitFree(splitFree) {}
 
 TriangleSplit::~TriangleSplit() = default;
 
 void TriangleSplit::SetTargetSurface(const Mesh& mesh) {
     m_Target = mesh.Clone();
     m_Target.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    // An edge that cuts across a fold runs through the solid, and on a thin wall its middle lands on the wrong face.
+    m_CosineLimit = std::max(m_CosineLimit, GentleFold);
 }
 
-void TriangleSplit::SetupBordersConstraints(const Mesh& mesh, const std::vector<Data::Line::Multiline>& lines) {
+bool TriangleSplit::SetupBordersConstraints(const Mesh& mesh, const std::vector<Data::Line::Multiline>& lines) try {
     std::vector<Segment3D> segments;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3 && !m_SplitFree && t->IsSelected(); ++k)
@@ -104,14 +222,24 @@ void TriangleSplit::SetupBordersConstraints(const Mesh& mesh, const std::vector<
         for (unsigned i = 1; i < line.GetPointCount(); ++i) segments.emplace_back(line[i - 1], line[i]);
 
     std::vector<Segment3D*> pointers;
-    for (Segment3D& segment : segments) pointers.push_back(&segment);
+    for (Segment3D& segment : segments) {
+        if (!std::isfinite((segment.P1 - segment.P0).SquareLength())) return false;
+        pointers.push_back(&segment);
+    }
     if (!pointers.empty()) m_Borders = std::make_unique<Partition::Segment::VoxBaseSegment3D>(pointers);
+    return true;
+} catch (const std::bad_alloc&) {
+    HandleException();
+    return false;
+}
+
+void TriangleSplit::NextIteration() {
+    ++m_Pass;
+    m_FirstNewVertex = Data::Primitive::NoTableIndex;
 }
 
 bool TriangleSplit::GetEdgesSquareLengths(const Triangle& t, SquareLengths& lengths) const {
-    const auto isNew = [&](int corner) {
-        return m_Pass != 0 && reinterpret_cast<std::uintptr_t>(t.Vertex[corner]->Scratch) == m_Pass;
-    };
+    const auto isNew = [&](int corner) { return m_Pass != 0 && t.Vertex[corner]->TableIndex >= m_FirstNewVertex; };
     bool isWaiting = false;
     for (int k = 0; k < 3; ++k) {
         lengths[k] = m_SplitFree || IsInner(t, k) ? (t.Corner(NextCorner(k)) - t.Corner(k)).SquareLength() : 0.0;
@@ -141,31 +269,31 @@ bool TriangleSplit::IsNewVertexAccepted(const GPointDouble& p) const {
 
 bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
     const GPointDouble place = GetNewVertexCoordinates(*t, edge);
-    Triangle* const n = t->Neighbor[edge];
+    const Triangle* const n = t->Neighbor[edge];
     const int back = Data::Surface::EdgeBack(*t, edge);
-    if (!IsNewVertexAccepted(place) || (n && back < 0)) return false;
+    if (!IsNewVertexAccepted(place) || (t->Flags & Triangle::InternalFlag)) return false;
+    if (n && (back < 0 || n->Vertex[back] == t->Vertex[edge] || n->Flags & Triangle::InternalFlag)) return false;
 
+    const GPointDouble &from = t->Corner(edge), &to = t->Corner(NextCorner(edge));
+    const double progressBelow = std::max(m_SquareMaximum, ClearlyShorter * (to - from).SquareLength());
     auto v = std::make_unique<MeshVertex>(place);
-    const bool isSharp = t->GetAttribEdge(edge) != 0;
-    Side near{t, edge, FrameAt(*t, edge)};
-    std::optional<Side> far;
-    if (n) far = {n, back, isSharp ? FrameAt(*n, back) : near.Frame};
-    // Where the mesh is hardly larger than they are, the two regions may meet behind the edge's ends.
-    const auto analyse = [&](int depth) {
-        return near.Analyse(*v, depth, m_CosineLimit) &&
-               (!far || (far->Analyse(*v, depth, m_CosineLimit) && !far->Touches(near)));
-    };
-    if (!analyse(GPolyhedron::UsualDepth) && !analyse(0)) return false;
+    EdgeSplit split(*t, edge, back);
+    for (const Plan plan :
+         {Plan::AlongMeanNormal, Plan::AlongOwnNormals, Plan::Bisection, Plan::BisectionInTheMiddle}) {
+        const bool isLastResort = plan == Plan::BisectionInTheMiddle;
+        if (isLastResort) v->Position = (from + to) * 0.5;
+        const Verdict verdict = split.Prepare(plan, *v, m_CosineLimit);
+        if (!verdict.IsPossible) continue;
+        const bool isSound = isLastResort || (!verdict.TurnsOver && verdict.Flattest > FlatHeight);
+        const bool usesUpArea = verdict.Flattest >= Sliver && m_Pass <= PatientPasses;
+        if (!isSound || !(usesUpArea || verdict.LongestNewSquare <= progressBelow)) continue;
 
-    t->Owner->Vertices.RecordNewElm(v.get());
-    MeshVertex& added = *v.release();
-    added.Scratch = reinterpret_cast<void*>(m_Pass);
-    near.Remesh(added, isSharp);
-    if (!far) return true;
-    far->Remesh(added, isSharp);
-    Data::Surface::Link(near.First, 2, far->Last, 1);
-    Data::Surface::Link(near.Last, 1, far->First, 2);
-    return true;
+        t->Owner->Vertices.RecordNewElm(v.get());
+        m_FirstNewVertex = std::min(m_FirstNewVertex, v->TableIndex);
+        split.CarryOut(*v.release());
+        return true;
+    }
+    return false;
 }
 
 }  // namespace kyl::Algo::Polish

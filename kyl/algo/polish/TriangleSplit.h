@@ -1,7 +1,7 @@
 // Splits single edges of a mesh in their middle, and meshes anew around the new vertex. SubdivideMesh drives it.
 //
-// The splits are counted in passes. A new vertex has the number of its pass in place of a Scratch pointer, and its
-// edges wait for the next one; the driver clears these pointers before and afterwards.
+// The splits are counted in passes: the edges of a new vertex wait for the next one. No vertex may leave the mesh
+// during a pass. Splitting whatever is too long, pass after pass, comes to an end on any mesh.
 #pragma once
 
 #include <array>
@@ -24,28 +24,31 @@ public:
     using Triangle = Data::Primitive::Triangle;
     using SquareLengths = std::array<double, 3>;
 
-    // Triangles stay whose normal has a cosine below the limit with that of the split one, and so do marked edges.
+    // Triangles stay whose normal has a cosine below the limit with that of the split one, or none above 0, and so
+    // do marked edges.
     // Without splitFree, only edges between two selected triangles are split.
     TriangleSplit(double maximumLength, double cosineLimit, bool splitFree);
     ~TriangleSplit();
 
-    void SetTargetSurface(const Mesh& mesh);  // new vertices go onto a copy of it
+    void SetTargetSurface(const Mesh& mesh);  // new vertices go onto a copy of it; folds of 60 degrees stay
     // New vertices keep half the maximum length away from the polylines; without splitFree, also from the border of
-    // the selected triangles.
-    void SetupBordersConstraints(const Mesh& mesh, const std::vector<Data::Line::Multiline>& lines);
-    void NextIteration() { ++m_Pass; }
+    // the selected triangles. False, and the constraints stay as they were, when one has a point that isn't finite or
+    // they can't be built.
+    bool SetupBordersConstraints(const Mesh& mesh, const std::vector<Data::Line::Multiline>& lines);
+    void NextIteration();
 
     // 0 for edges that aren't to be split now. True when one that is too long has to wait for the next pass.
     bool GetEdgesSquareLengths(const Triangle& t, SquareLengths& lengths) const;
     short GetEdgeToInvestigate(const SquareLengths& lengths) const;  // the longest, if it is too long; else -1
-    // True: the triangle is gone. False: nothing is changed.
+    // True: the triangle is gone. False: nothing is changed; it may work once longer edges nearby are split.
     bool SplitTriangleEdge(Triangle* t, short edge);
 
 private:
     Math::Algebra::GPointDouble GetNewVertexCoordinates(const Triangle& t, int edge) const;
     bool IsNewVertexAccepted(const Math::Algebra::GPointDouble& p) const;
 
-    std::uintptr_t m_Pass = 0;
+    std::uint32_t m_Pass = 0;
+    std::uint32_t m_FirstNewVertex = Data::Primitive::NoTableIndex;  // of this pass
     double m_SquareMaximum;
     double m_CosineLimit;
     bool m_SplitFree;

@@ -10,7 +10,8 @@
 #include <numbers>
 #include <queue>
 
-#include "kyl/data/surface/ElementPointerResetGuard.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/Matrix3x3.h"
@@ -181,7 +182,7 @@ void iS3_AlphaShapeTri::ComputeInfoOfTriangle(GPolyhedron& mesh, int mode, doubl
         iS3_AlphaShapeTri& record = records[i];
         Data::Primitive::Triangle& t = *mesh.Triangles[i];
         record.Triangle = &t;
-        t.Scratch = &record;
+        Data::Surface::ScratchOf<Data::Primitive::Triangle, iS3_AlphaShapeTri>::Attach(t, record);
         record.CircumRadius = CircumRadiusOf(t, mode, points);
         GVector3 from0To1 = t.Corner(1) - t.Corner(0), from2To1 = t.Corner(1) - t.Corner(2);
         GVector3 from2To0 = t.Corner(0) - t.Corner(2);
@@ -233,8 +234,8 @@ void iS3_AlphaShapeTri::RestoreSmallPackets(Records& records) {
 
 AlphaShape_internal::Classification AlphaShape_internal::Compute(GPolyhedron& mesh, double parameter,
                                                                  const GVector3& direction, Thermometer* progress) try {
-    using Data::Surface::ScopeClearTempPointers;
-    const ScopeClearTempPointers guard(&mesh, ScopeClearTempPointers::Vertices | ScopeClearTempPointers::Triangles);
+    const Data::Surface::ScratchClaim<MeshVertex> vertexScratch(mesh);
+    const Data::Surface::ScratchClaim<Triangle> triangleScratch(mesh);
     const int mode = direction.equals({})                       ? iS3_AlphaShapeTri::InSpace
                      : direction.x == 0.0 && direction.y == 0.0 ? iS3_AlphaShapeTri::AlongZ
                                                                 : iS3_AlphaShapeTri::OfPoints;

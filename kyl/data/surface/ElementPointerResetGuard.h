@@ -1,4 +1,5 @@
 // Clears the scratch pointers of a mesh at the end of a scope, for algorithms that hang their records on elements.
+// ScratchOf also owns the records, and clears at its start.
 #pragma once
 
 #include "kyl/data/surface/GPolyhedron.h"

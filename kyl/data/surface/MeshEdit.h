@@ -52,8 +52,12 @@ public:
     void TakeOut(Triangle* t);  // one more that is about to change; also one that was inserted during the edit
     void Delete(Triangle* t);   // RemoveTriAndDel; in an edit of some triangles, the only way for those that are out
 
-    // For an editor that searches the octree and keeps it in step by itself: the mesh is without it until the end. Null
-    // when there is none, as in an edit of the whole mesh.
+    // For one step of a longer work, after which the mesh may be incomplete until the caller's UpdateTriUsing.
+    void SkipCheck() { m_IsChecked = false; }
+
+    // The mesh is without its octree from here to the end. For an editor that searches it and keeps it in step by
+    // itself, or that hands triangles which are out to operations such as FlipEdge, which would put them back too
+    // early. Null when there is none to keep in step, as in an edit of the whole mesh.
     Primitive::TriangleSearchOctree* BorrowOctree();
 
 private:

@@ -1,10 +1,13 @@
-// The edit itself, and what keeps the records in step with it.
+// The half-edge collapse a -> b itself, and what keeps the records in step with it. The one or two triangles on the
+// edge vanish ("suppressed"), the neighbours across their other two edges ("wings") are linked with each other, and all
+// other triangles of a get b for a corner. An edge has a record for each direction, which are twins.
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
 
 #include <algorithm>
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -95,7 +98,8 @@ void EdgeCollapseReduceUpdateEdge(EdgeQueue& ioPriorityQueue, EdgeTable& ioWorki
 
 namespace {
 
-// The first one is taken out in order; the last one takes the place of any other.
+// Removes every occurrence. The order that is left decides ties later on: at the front the others move up, elsewhere
+// the last one fills the gap.
 void TakeOut(TriangleList& list, const Triangle* t) {
     for (auto at = std::ranges::find(list, t); at != list.end(); at = std::ranges::find(list, t)) {
         if (at == list.begin()) {
@@ -107,7 +111,8 @@ void TakeOut(TriangleList& list, const Triangle* t) {
     }
 }
 
-// Gives a, which is on a border, and what it has absorbed, to the vertex where the new free edge starts.
+// A free edge answers for the border points that it has replaced; they are kept at the vertex where it starts. When a
+// leaves the border, its place and its points go to the start of the free edge that takes over.
 void HandOverBorder(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
                     const TriangleList& suppressed) {
     if (b->GetAttribFreeEdge()) {
@@ -168,7 +173,7 @@ void RefreshRecords(const MeshVertex* b, const TriangleList& around) {
     if (ReduceVertexED* const data = ReduceDataOf(b)) data->NormalSum = normalSum;
 }
 
-// By its record, if it has one: that also knows the fans that touch it at its tip only.
+// By the triangles in its record, if it has one: at a pinched vertex a walk would see only one of its fans.
 void RefreshFreeEdgeAttribute(MeshVertex* v, const Triangle& t) {
     const auto isOpen = [v](const Triangle* each) {
         const int k = each->FindVertexIndex(v);
@@ -203,8 +208,8 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     suppressed.reserve(2);
     if (!EdgeCollapseFillInformation(a, b, iTriangle, around, neighbors, suppressed)) return false;
 
-    GPolyhedron& mesh = *iTriangle.Owner;
-    const bool hasOctree = mesh.OptimStructUpdate(nullptr, &around, false);
+    Data::Surface::MeshEdit edit(*iTriangle.Owner, around);
+    edit.SkipCheck();  // a pinched vertex loses its TriUsing with one of its fans
     if (a->GetAttribFreeEdge()) {
         if (!suppressed.empty()) HandOverBorder(a, b, around, suppressed);
         b->SetAttribFreeEdge(1);
@@ -225,11 +230,7 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     }
     if (isFromReduce) RefreshRecords(b, around);
 
-    while (!suppressed.empty()) {
-        mesh.RemoveTriAndDel(suppressed.back());
-        suppressed.pop_back();
-    }
-    if (hasOctree) mesh.OptimStructUpdate(nullptr, &around, true);
+    for (; !suppressed.empty(); suppressed.pop_back()) edit.Delete(suppressed.back());
     a->TriUsing = nullptr;
     if (!b->TriUsing && !around.empty()) b->TriUsing = around.front();
     RepairNeighbor(a, b, around);

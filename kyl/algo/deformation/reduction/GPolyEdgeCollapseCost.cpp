@@ -1,4 +1,6 @@
-// A cost only orders the collapses; whether one is done is up to the criteria.
+// A cost only orders the collapses; whether one is done is up to the criteria. The usual one is the change of volume,
+// as in Lindstrom and Turk's memoryless simplification: the signed tetrahedra between the new position and the
+// triangles around. Collapses along a border cost more than all others, the straightest least.
 #include <algorithm>
 #include <cmath>
 
@@ -98,8 +100,9 @@ double TriangleAspectRatio(const GPointDouble& p0, const GPointDouble& p1, const
     return AspectRatio(q0, q1, q2, Cross(q1 - q0, q2 - q0).z <= 0.0);
 }
 
-// The thirds of the edge are dropped into the tangent planes at their ends. The result lies one and a half times as far
-// from the middle of the edge as their mean does.
+// (a + b) / 2 + ((e . nb) nb - (e . na) na) / 4, with e = b - a and the normals na and nb at its ends. That is twice as
+// far from the edge as the middle of a PN triangle's cubic edge: the triangles around then cut through the curved
+// surface, instead of all lying inside it.
 GPointDouble EdgeCollapseNewPosition(const MeshVertex* iVertexToSuppress, const MeshVertex* iVertexDestination,
                                      const TriangleList& iConcernedTriangles) {
     KYL_TRACE(iVertexToSuppress, iVertexDestination, iConcernedTriangles);

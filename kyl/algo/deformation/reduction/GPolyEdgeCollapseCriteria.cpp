@@ -1,3 +1,6 @@
+// Whether a collapse is allowed: by the border, edge lengths, turned normals, the link condition, and last, since it
+// costs the most, the deviation.
+//
 // Deviations don't add up over many collapses, because they are measured from the first surface: each triangle answers
 // for some points of that, and a collapse must find a triangle near enough for each of them. Borders do the same with
 // the points that a free edge has absorbed, which are kept at the vertex where it starts.
@@ -20,8 +23,8 @@ using Scanner::ScanningScoreVertexExtraData;
 
 namespace {
 
-constexpr double UsualMaxCosine = 0.9950041652780258;  // of 0.1 radians
-constexpr double LeastSquareCosineOfTurn = 0.5;        // 45 degrees
+constexpr double UsualMaxCosine = 0.9950041652780258;  // of 0.1 radians: a sharper corner makes a triangle flat
+constexpr double LeastSquareCosineOfTurn = 0.5;        // a normal may turn 45 degrees from where it was at first
 constexpr double SmallestSquareSine = 1e-20;           // below it a triangle has a normal by rounding only
 
 const ScanningScoreVertexExtraData* ScoresOf(const MeshVertex* v) {
@@ -219,7 +222,8 @@ bool CheckNormalCriterion(const MeshVertex* a, const MeshVertex* b, const GPoint
     });
 }
 
-// Lists the far end of each edge at the kept vertex once for each triangle that the edge would have.
+// The link condition: no edge may get more than two triangles. The far end of each edge at the kept vertex is listed
+// once for each triangle that the edge would have, so none may appear three times.
 bool CheckTopologicalErrorCriterion(const MeshVertex* a, const MeshVertex* b, const TriangleList& around) {
     std::vector<const MeshVertex*> ends;
     ends.reserve(2 * around.size() + 2);

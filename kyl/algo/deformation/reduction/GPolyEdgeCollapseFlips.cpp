@@ -1,3 +1,4 @@
+// Lawson's flipping, with the aspect ratio in place of the circle test.
 // Every flip lowers the sum of the aspect ratios of all triangles, so flipping on from flip to flip comes to an end.
 #include <algorithm>
 

@@ -1,3 +1,5 @@
+// Gathers the triangles around an edge that is to collapse, and checks that their links allow it.
+//
 // The wings of a triangle that vanishes are its neighbours across the two edges that fall together: they become
 // neighbours of each other.
 #include <algorithm>

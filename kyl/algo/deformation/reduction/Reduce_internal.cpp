@@ -1,3 +1,7 @@
+// Greedy simplification by half-edge collapses, with a one-sided Hausdorff bound: points of the first surface travel
+// with the triangles, and must stay near them (GPolyEdgeCollapseCriteria.cpp). The queue is lazy: a record that is no
+// longer good is marked Invalid, and skipped when it comes out.
+//
 // Both directions of every edge wait in a queue, by the volume that their collapse would sweep. Each gets one try, and
 // another one whenever a collapse next to it has changed its triangles. There is no target: the work ends when the
 // criteria accept nothing any more.
@@ -7,6 +11,7 @@
 #include "kyl/algo/deformation/reduction/Reduce_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/data/surface/GPolyhedron.h"
@@ -47,7 +52,9 @@ Reduce_Internal::Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input
       m_VertexData(*this) {}
 
 Reduce_Internal::~Reduce_Internal() {
-    if (m_IsSpaceTreeDropped) CreateSpaceTree(SpaceTreeWaitMode::Wait);  // isolated, and throws nothing
+    if (!m_WholeEdit) return;
+    m_WholeEdit.reset();
+    CreateSpaceTree(SpaceTreeWaitMode::Wait);  // also for a mesh that came without; isolated, and throws nothing
 }
 
 void Reduce_Internal::Clear() {
@@ -94,6 +101,7 @@ void Reduce_Internal::AttachRecords() {
 }
 
 void Reduce_Internal::QueueEdges() {
+    // One record for each half-edge that starts at a selected vertex, and one for the twin that a free edge lacks.
     std::size_t count = 0;
     for (const Triangle* const t : GetTriangles()) {
         for (int k = 0; k < 3 && t->IsSelected(); ++k) {
@@ -106,6 +114,7 @@ void Reduce_Internal::QueueEdges() {
     m_Queue.Reserve(count);
     Logger().Log(Verbosity::Progress, "Initialization of the PriorityQueue with all the edges and their evaluation");
     InsertEdgeInPriorityQueue(*this, m_Queue, m_Edges);
+    assert(m_Queue.size() <= count);
     Logger().LogFormatted(Verbosity::Detail, "Nb elements in the priority queue : {}", m_Queue.size());
 }
 
@@ -114,9 +123,8 @@ void Reduce_Internal::DropSpaceTreeIfMuchChanges() {
     if (selected == 0) return;
     const std::uint64_t percent = selected * 100 / GetTriangleCount();
     Logger().LogFormatted(Verbosity::Progress, "Percentage of triangle selected : {}%", percent);
-    m_IsSpaceTreeDropped = percent > MostPercentWithSpaceTree;
-    if (!m_IsSpaceTreeDropped) return;
-    DeleteSpaceTree(SpaceTreeWaitMode::Wait);
+    if (percent <= MostPercentWithSpaceTree) return;
+    m_WholeEdit.emplace(Convert(), Data::Surface::MeshEdit::Octree::Drop);
     Logger().Log(Verbosity::Detail, "Delete the octree");
 }
 
@@ -176,6 +184,7 @@ void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position) || !EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true)) return;
 
+    assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     UpdateAllEdgeInfo(b, m_Around, m_Queue, m_Edges);
     m_VertexData.Detach(a);
     DeleteVertex(a);

@@ -2,10 +2,13 @@
 // the order in which it stands here. No other thread may use the mesh meanwhile.
 #pragma once
 
+#include <optional>
+
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 #include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/platform/Progress.h"
 
@@ -42,8 +45,8 @@ private:
     const ReduceDeviation::Input& m_Input;
     const Mode m_Mode;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
-    General::ThermProgress m_Progress;  // from 0 to 100
-    bool m_IsSpaceTreeDropped = false;
+    General::ThermProgress m_Progress;                   // from 0 to 100
+    std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself
     GPolyEdgeCollapse::EdgeQueue m_Queue;
     Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;
     Data::ExtraData::MeshExtraDataHelper<ReduceVertexED, MeshVertex> m_VertexData;

@@ -13,9 +13,9 @@
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -23,6 +23,7 @@ namespace kyl::Algo::Polish {
 
 using namespace ReorganizationHelpers;
 using ExitCode = ReorganizeRecords::ExitCode;
+using Data::Surface::MeshEdit;
 using General::ThermProgress;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
@@ -40,7 +41,9 @@ struct FlipRules {
     int Budget() const { return int(std::min(NeighbourLevel, 0x7fffffffu)); }
 };
 
-// Gives triangles their records, and takes them away again.
+// Gives triangles their records, and takes them away again. Not a ScratchOf: that clears the whole mesh, while this
+// runs on a few triangles after each inserted point, and within algorithms that have records of their own on the
+// others.
 class Records {
 public:
     // A caller with a table of its own looks after the scratch pointers, also those around.
@@ -50,9 +53,9 @@ public:
         if (m_IsOwn) HideScratchAround(triangles);
         for (std::size_t i = 0; i < triangles.size(); ++i) {
             Triangle* const t = triangles[i];
-            if ((onlySelected && !t->IsSelected()) || (m_IsOwn && t->Scratch)) continue;  // or listed twice
+            if ((onlySelected && !t->IsSelected()) || (m_IsOwn && Record::Of(t))) continue;  // or listed twice
             m_Members.push_back(t);
-            t->Scratch = &(table[i] = Record());
+            Record::Scratch::Attach(*t, table[i] = Record());
         }
     }
     Records(const Records&) = delete;
@@ -64,13 +67,13 @@ public:
 
     Triangles GetMembers() const { return m_Members; }
     void Detach() const {
-        for (Triangle* const t : m_Members) t->Scratch = nullptr;
+        for (Triangle* const t : m_Members) Record::Scratch::Detach(*t);
     }
 
 private:
     // What others have left in the triangles that a flip looks at would be taken for records.
     void HideScratchAround(Triangles triangles) {
-        for (Triangle* const t : triangles) t->Scratch = nullptr;
+        for (Triangle* const t : triangles) Record::Scratch::Detach(*t);
         const auto hide = [this](Triangle& t, int) {
             if (t.Scratch) m_Hidden.emplace_back(&t, std::exchange(t.Scratch, nullptr));
         };
@@ -90,39 +93,6 @@ private:
     RecordTable m_Table;
     std::vector<Triangle*> m_Members;
     std::vector<std::pair<Triangle*, void*>> m_Hidden;
-};
-
-// Keeps triangles out of the search octree of their mesh while they change. For many, it is faster built anew.
-class OutOfSearch {
-public:
-    OutOfSearch(const GPolyhedron& mesh, Triangles triangles)
-        : m_Mesh(mesh),
-          m_Search(mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)),
-          m_Triangles(triangles) {
-        if (!m_Search || AreMany()) return;
-        for (Triangle* const t : m_Triangles) m_Search->RemoveTriangle(t);
-    }
-    OutOfSearch(const OutOfSearch&) = delete;
-    OutOfSearch& operator=(const OutOfSearch&) = delete;
-    ~OutOfSearch() {
-        if (!m_Search) return;
-        try {
-            if (AreMany())
-                m_Search->Init(m_Mesh, nullptr, nullptr);
-            else
-                for (Triangle* const t : m_Triangles) m_Search->InsertTriangle(t);
-        } catch (...) {
-            HandleException();
-            m_Mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
-        }
-    }
-
-private:
-    bool AreMany() const { return m_Triangles.size() > m_Mesh.Triangles.size() / 4; }
-
-    const GPolyhedron& m_Mesh;
-    Data::Primitive::TriangleSearchOctree* m_Search;
-    Triangles m_Triangles;
 };
 
 // Of triangles with records.
@@ -185,7 +155,7 @@ void FlipPatches(Patches& patches, const TriangleGroups& groups, const FlipRules
 ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::vector<Triangle*>* updated,
                              Thermometer* progress) {
     if (triangles.empty() || !triangles.front()->Owner) return ExitCode::NothingDone;
-    const GPolyhedron& mesh = *triangles.front()->Owner;
+    GPolyhedron& mesh = *triangles.front()->Owner;
     const bool startsAgainst = rules.Direction && AnyFacesAway(triangles, *rules.Direction);
 
     ProgressStages stages(progress, {1, 1, 6, 2});
@@ -200,7 +170,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     std::vector<Triangle*> flipped;
     {
         const Records records(list, true, nullptr);
-        const OutOfSearch outOfSearch(mesh, records.GetMembers());
+        const MeshEdit edit(mesh, records.GetMembers());
         Measure(records.GetMembers());
         FlipPatches(patches, groups, rules, stages.Next());
         if (updated) AppendFlipped(records.GetMembers(), flipped);
@@ -256,12 +226,12 @@ void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumP
                  const GVector3* direction, RecordTable* records) {
     try {
         const Records attached(triangles, onlySelected, records);
-        const OutOfSearch outOfSearch(mesh, attached.GetMembers());
+        const MeshEdit edit(const_cast<GPolyhedron&>(mesh), attached.GetMembers());
         Measure(attached.GetMembers());
         Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);
         if (updated) AppendFlipped(attached.GetMembers(), *updated);
     } catch (...) {
-        for (Triangle* const t : triangles) t->Scratch = nullptr;
+        for (Triangle* const t : triangles) Record::Scratch::Detach(*t);
         HandleException();
     }
 }

@@ -57,7 +57,7 @@ bool Record::RecomputeAllNormals(GPolyhedron& mesh) {
 bool Record::RemoveTriData(GPolyhedron& mesh) {
     for (Triangle* const t : mesh.Triangles) {
         if (!Of(t)) continue;
-        t->Scratch = nullptr;
+        Scratch::Detach(*t);
         std::fill_n(t->CompressedNormal, 3, static_cast<signed char>(0));
     }
     return false;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 
@@ -50,6 +51,7 @@ struct iS3_ReorgInfoTri {
     using GPolyhedron = Data::Surface::GPolyhedron;
     using GVector3 = Math::Algebra::GVector3;
     using Triangle = Data::Primitive::Triangle;
+    using Scratch = Data::Surface::ScratchOf<Triangle, iS3_ReorgInfoTri>;
     using Table = std::deque<iS3_ReorgInfoTri>;  // whose records stay where they are when it grows
 
     GVector3 Normal;            // of length 1; after a flip shorter, until it is recomputed
@@ -64,10 +66,10 @@ struct iS3_ReorgInfoTri {
 
     // ---- Records (iS3_ReorgInfoTri.cpp)
     explicit iS3_ReorgInfoTri(Triangle* t = nullptr) {  // becomes the triangle's record
-        if (t) t->Scratch = this;
+        if (t) Scratch::Attach(*t, *this);
     }
     static iS3_ReorgInfoTri* NewInTable(Table& table, Triangle* t) { return &table.emplace_back(t); }
-    static iS3_ReorgInfoTri* Of(const Triangle* t) { return t ? static_cast<iS3_ReorgInfoTri*>(t->Scratch) : nullptr; }
+    static iS3_ReorgInfoTri* Of(const Triangle* t) { return Scratch::Find(t); }
 
     short GetEdgeState(int edge) const { return EdgeStates[edge]; }
     void SetEdgeState(int edge, int state) { EdgeStates[edge] = std::uint8_t(state & 7); }

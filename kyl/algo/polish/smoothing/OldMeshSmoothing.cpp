@@ -4,19 +4,20 @@
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 
 #include <algorithm>
-#include <memory>
+#include <optional>
 
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
-#include "kyl/data/surface/ElementPointerResetGuard.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
 
-using Data::Primitive::TriangleSearchOctree;
+using Data::Surface::MeshEdit;
+using Data::Surface::ScratchClaim;
 
 namespace {
 
@@ -24,14 +25,12 @@ enum Code : unsigned { Done = 0, OutOfRange = 1, Failed = 2 };
 
 constexpr double NearlyAll = 0.95;  // of the vertices: from here on, all normals are computed sooner than sought out
 
-// The records of one call, and the search octree, which meanwhile lacks the triangles that change.
+// The records of one call, and the edit of the triangles that change.
 class Smoother {
 public:
-    explicit Smoother(GPolyhedron& mesh) : m_Mesh(mesh) {}
+    explicit Smoother(GPolyhedron& mesh) : m_Mesh(mesh), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
 
     void Attach() {
-        m_Mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
-        Data::Surface::ElementPointerResetGuard(&m_Mesh, 3).Reset(true);
         bool isAllSelected = true;
         for (MeshVertex* const v : m_Mesh.Vertices) {
             if (!v) continue;
@@ -40,42 +39,31 @@ public:
             m_VertexRecords.emplace_back(*v);
             v->ResetCompressedNormal();
         }
-        m_HadOctree = m_Mesh.GetOptimStructState() != GPolyhedron::OptimStructState::None;
-        if (isAllSelected) m_Mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
-        m_Octree = m_Mesh.ExchangeOptimStruct(nullptr);
-
-        for (Triangle* const t : m_Mesh.Triangles) {
-            if (!t || !HasMovableCorner(*t)) continue;
-            iS3_ReorgInfoTri::NewInTable(m_TriangleRecords, t);
-            if (m_Octree) m_Octree->RemoveTriangle(t);
-        }
+        for (Triangle* const t : m_Mesh.Triangles)
+            if (t && HasMovableCorner(*t)) iS3_ReorgInfoTri::NewInTable(m_TriangleRecords, t);
         for (MeshVertex* const v : m_Mesh.Vertices) {
             const auto* const record = iS3_SmoothInfoVtx::Of(v);
             if (!record) continue;
-            if (!record->IsMovable) {
-                v->Scratch = nullptr;
-                continue;
-            }
-            ++m_MovingCount;
-            if (m_Octree) m_Octree->RemoveVertex(v);
+            if (record->IsMovable)
+                ++m_MovingCount;
+            else
+                m_VertexScratch.Detach(*v);
         }
+
+        if (isAllSelected)
+            m_Edit.emplace(m_Mesh, MeshEdit::Octree::RebuildInBackground);
+        else
+            m_Edit.emplace(m_Mesh, WorkingTriangles()).BorrowOctree();  // splits insert triangles that have yet to move
     }
 
     // Leaves the mesh fit for use, wherever the work has stopped.
     void Detach() {
-        std::vector<Triangle*> changed = WorkingTriangles();
+        if (m_Edit)
+            for (Triangle* const t : WorkingTriangles()) m_Edit->TakeOut(t);  // those that splits have added
         iS3_SmoothInfoVtx::ResetVtxNormalFromVtx(m_Mesh);
         iS3_ReorgInfoTri::RemoveTriData(m_Mesh);
-        Data::Surface::ElementPointerResetGuard(&m_Mesh, 1).Reset(true);
         m_Mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
-        Math::Algebra::GPointDouble low, high;
-        m_Mesh.GetBoundingBox(low, high, 1);  // the kept one doesn't notice every move
-        if (m_Octree) {
-            for (Triangle* const t : changed) m_Octree->InsertTriangle(t);
-            m_Mesh.ExchangeOptimStruct(std::move(m_Octree));
-        } else if (m_HadOctree) {
-            m_Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::NoWait);
-        }
+        m_Edit.reset();
     }
 
     bool HasWork() const { return !m_TriangleRecords.empty(); }
@@ -121,7 +109,7 @@ private:
             if (record && t.Neighbor[k])
                 isFound = record->IsMovable = true;
             else
-                t.Vertex[k]->Scratch = nullptr;
+                ScratchClaim<MeshVertex>::Detach(*t.Vertex[k]);
         }
         return isFound;
     }
@@ -146,12 +134,13 @@ private:
     }
 
     GPolyhedron& m_Mesh;
+    ScratchClaim<MeshVertex> m_VertexScratch;
+    ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVtx::Table m_VertexRecords;
     iS3_ReorgInfoTri::Table m_TriangleRecords;
     std::size_t m_MovingCount = 0;
-    bool m_HadOctree = false;
-    std::unique_ptr<TriangleSearchOctree> m_Octree;  // null when it is built anew in the end
-    std::vector<Triangle*> m_Working;                // for the flips, as the seed of their patches
+    std::optional<MeshEdit> m_Edit;
+    std::vector<Triangle*> m_Working;  // for the flips, as the seed of their patches
     Triangle* m_Seed = nullptr;
 };
 

@@ -175,5 +175,23 @@ TEST(OldMeshSmoothing, LeavesTheMeshFitAfterAFailureOrAStop) {
     ExpectSound(mesh);
 }
 
+TEST(OldMeshSmoothing, SplittingLeavesFlatTrianglesWholeAndFoldsNoSliver) {
+    const Settings onlySplit{.factor = 1e-12, .lowAngle = 5.0, .highAngle = 120.0};
+    GPolyhedron kite = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {1.3, 0, 0}, {2, 3, 0}, {2, -3, 0}},
+                                          {{0, 1, 2}, {0, 2, 3}, {2, 1, 3}, {1, 0, 4}});
+    EXPECT_EQ(Smooth(kite, onlySplit), 0u);
+    EXPECT_EQ(kite.Triangles.size(), 4u);
+
+    // A ridge with a narrow top between wide slopes.
+    GPolyhedron ridge = Shapes::Patch(3, 4, [](double u, double v) {
+        const double x = u < 0.2 ? -3.0 : u < 0.5 ? 0.0 : u < 0.8 ? 0.02 : 1.0;
+        return GPointDouble(x, 4.0 * v, u < 0.2 || u > 0.8 ? -0.3 * std::abs(x) : 0.0);
+    });
+    EXPECT_EQ(Smooth(ridge, onlySplit), 0u);
+    ExpectSound(ridge);
+    EXPECT_GT(ridge.Triangles.size(), 24u);
+    for (const Triangle* const t : ridge.Triangles) EXPECT_GT(t->GetNormal(0).z, 0.0);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Polish

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 
+#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -26,6 +27,9 @@ enum EdgeState { Smooth = 0, BesideRidge = 1, Ridge = 2, Kept = 4 };
 int StateOf(const Triangle& t, int edge) { return iS3_ReorgInfoTri::Of(&t)->GetEdgeState(edge); }
 bool IsSplit(const Triangle& t, int edge) { return StateOf(t, edge) == BesideRidge || StateOf(t, edge) == Ridge; }
 
+// It has no normal, so no angle can be told at its edges; and its parts would have no area either.
+bool IsFlat(const Triangle& t) { return RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) <= FlatHeight; }
+
 void ClassifyEdges(const std::vector<Triangle*>& triangles, double lowAngle, double highAngle) {
     const double flattest = std::cos(lowAngle * Degree), sharpest = std::cos(highAngle * Degree);
     for (const Triangle* const t : triangles) iS3_ReorgInfoTri::Of(t)->RecomputeFromTriangle(*t, true);
@@ -34,7 +38,7 @@ void ClassifyEdges(const std::vector<Triangle*>& triangles, double lowAngle, dou
         for (int k = 0; k < 3; ++k) {
             const iS3_ReorgInfoTri* const other = iS3_ReorgInfoTri::Of(t->Neighbor[k]);
             record.SetEdgeState(k, Kept);
-            if (!other || EdgeBack(*t, k) < 0) continue;
+            if (!other || EdgeBack(*t, k) < 0 || IsFlat(*t) || IsFlat(*t->Neighbor[k])) continue;
             const double cosine = Dot(record.Normal, other->Normal);
             if (!(cosine < sharpest)) {
                 record.SetEdgeState(k, cosine > sharpest && cosine < flattest ? Ridge : Smooth);
@@ -95,6 +99,13 @@ struct Cut {
         return {{m0, v1, m1}, {v0, m0, m1}, {v0, m1, v2}};
     }
 
+    bool TurnsAPartOver() const {
+        const GVector3 normal = std::as_const(*Whole).GetNormal(0);
+        return std::ranges::any_of(Plan(), [&](const auto& c) {
+            return !(Dot(Cross(c[1]->Position - c[0]->Position, c[2]->Position - c[0]->Position), normal) > 0.0);
+        });
+    }
+
     // The old edge that the way from a to b is the whole or a half of; -1 for a way across the triangle.
     int OldEdge(const MeshVertex* a, const MeshVertex* b) const {
         for (int k = 0; k < 3; ++k)
@@ -123,6 +134,24 @@ public:
                 m_Mesh.Vertices.RecordNewElm(v);
                 records.emplace_back(*v);
                 cut.Middle[k] = CutOf(cut.Neighbor[k])->Middle[back] = v;
+            }
+        }
+    }
+
+    // Loop's point is drawn towards the far corners, and beside a sliver or a thin wall it lands beyond the next edge.
+    // The new vertices of such a triangle go to the middles of their edges; that may call for the same next door.
+    void UnfoldParts() {
+        std::vector<Cut*> waiting;
+        for (Cut& cut : m_Cuts) waiting.push_back(&cut);
+        while (!waiting.empty()) {
+            const Cut& cut = *waiting.back();
+            waiting.pop_back();
+            if (!cut.TurnsAPartOver()) continue;
+            for (int k = 0; k < 3; ++k) {
+                const GPointDouble middle = (cut.Vertex[k]->Position + cut.Vertex[NextCorner(k)]->Position) * 0.5;
+                if (!cut.Middle[k] || !middle.IsValid() || cut.Middle[k]->Position == middle) continue;
+                cut.Middle[k]->Position = iS3_SmoothInfoVtx::Of(cut.Middle[k])->Origin = middle;
+                waiting.push_back(CutOf(cut.Neighbor[k]));
             }
         }
     }
@@ -198,6 +227,7 @@ void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress
 
     Splitter splitter(mesh, triangles);  // a stop waits until the mesh is whole again
     splitter.MakeVertices(vertexRecords);
+    splitter.UnfoldParts();
     splitter.MakeTriangles(triangleRecords);
     splitter.LinkParts();
     steps.Progress(1, ProgressMode::Increment);

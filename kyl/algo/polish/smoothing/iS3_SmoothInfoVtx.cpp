@@ -23,7 +23,7 @@ void ForEachNeighbour(const Data::Surface::GPolyhedron& mesh, const F& f) {
         if (!iS3_ReorgInfoTri::Of(t)) continue;
         for (int k = 0; k < 3; ++k) {
             const MeshVertex& v = *t->Vertex[k];
-            if (!v.Scratch) continue;
+            if (!Record::Of(&v)) continue;
             f(v, *t->Vertex[NextCorner(k)]);
             if (!t->Neighbor[PreviousCorner(k)]) f(v, *t->Vertex[PreviousCorner(k)]);
         }
@@ -100,9 +100,9 @@ void Record::ResetVtxNormalFromTri(GPolyhedron& mesh, bool detach) {
         if (!iS3_ReorgInfoTri::Of(t)) continue;
         for (MeshVertex* const v : t->Vertex) {
             v->ResetCompressedNormal();
-            if (detach) v->Scratch = nullptr;
+            if (detach) Scratch::Detach(*v);
         }
-        if (detach) t->Scratch = nullptr;
+        if (detach) iS3_ReorgInfoTri::Scratch::Detach(*t);
     }
 }
 
@@ -129,7 +129,7 @@ void Record::CorrectSwappedFacets(GPolyhedron& mesh) {
             for (const MeshVertex* const v : t.Vertex) {  // that may have turned the triangles around
                 if (!Of(v)) continue;
                 WalkFan(&t, v, [&](Triangle& other, int) {
-                    if (&other != &t && other.Scratch) next.push_back(&other);
+                    if (&other != &t && iS3_ReorgInfoTri::Of(&other)) next.push_back(&other);
                 });
             }
         }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/data/surface/ScratchOf.h"
 
 namespace kyl::Algo::Polish {
 
@@ -22,10 +23,9 @@ struct iS3_SmoothInfoVtx {
     Math::Algebra::GVector3 Move;        // as planned; afterwards as it was made
     bool IsMovable = false;              // it has a triangle, and no free edge so far
 
-    explicit iS3_SmoothInfoVtx(MeshVertex& v) : Origin(v.Position) { v.Scratch = this; }  // becomes its record
-    static iS3_SmoothInfoVtx* Of(const MeshVertex* v) {
-        return v ? static_cast<iS3_SmoothInfoVtx*>(v->Scratch) : nullptr;
-    }
+    using Scratch = Data::Surface::ScratchOf<MeshVertex, iS3_SmoothInfoVtx>;
+    explicit iS3_SmoothInfoVtx(MeshVertex& v) : Origin(v.Position) { Scratch::Attach(v, *this); }  // becomes its record
+    static iS3_SmoothInfoVtx* Of(const MeshVertex* v) { return Scratch::Find(v); }
 
     // Plans a step towards the mean of the neighbours: Loop's share of the way, times the factor unless that is 0.
     // Along the stored normals, the factor counts half. Gives the numbers of neighbours, by the vertices' indices.

@@ -1,5 +1,9 @@
+// Both fillers work by ear clipping. The one in a plane gives Delaunay triangles, but only where the border can be seen
+// from one side without overlaps; so it is tried first, and if it gets stuck its triangles are taken back, and the one
+// in space starts afresh. Fillers only append to the mesh's tables, so taking back is cutting these to their old sizes.
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 
+#include <cassert>
 #include <vector>
 
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
@@ -18,7 +22,8 @@ using ExitCode = FillHole::ExitCode;
 
 namespace {
 
-// A hole and its mesh before filling. Walking the border again wouldn't do: it may touch others, or be none yet.
+// A hole and its mesh before filling. The cells are copied, since the hole can't be found again by walking free edges:
+// it may touch other holes at a vertex, or come from a polyline with no triangles around it.
 class Snapshot {
 public:
     Snapshot(const MeshExt& mesh, const MeshHole& hole)
@@ -28,6 +33,7 @@ public:
     }
 
     MeshHole Restore() {
+        assert(m_Mesh.GetTriangleCount() >= m_TriangleCount && m_Mesh.GetVertexCount() >= m_VertexCount);
         while (m_Mesh.GetTriangleCount() > m_TriangleCount)
             m_Mesh.DeleteTriangle(&m_Mesh.GetTriangle(m_Mesh.GetTriangleCount() - 1));
         while (m_Mesh.GetVertexCount() > m_VertexCount) {

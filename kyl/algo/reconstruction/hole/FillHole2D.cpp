@@ -1,10 +1,13 @@
-// Walks around the border again and again, and cuts off each ear that passes the tests. At first an ear must have an
-// empty circle. After a whole round without a cut, an empty triangle will do; after another one, filling has failed.
+// Ear clipping in a projection. An ear is the triangle of three vertices that follow one another on the border. The
+// filler walks around the border again and again, and cuts off each ear that passes the tests. At first its
+// circumcircle must be empty, which gives Delaunay triangles. After a whole round without a cut, an empty triangle will
+// do; after another one, filling has failed.
 //
 // Seen from the tip of the direction, the border turns anticlockwise, and the EdgeNormals of its cells point inwards.
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 
 #include <algorithm>
+#include <cassert>
 #include <vector>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
@@ -40,7 +43,8 @@ GVector3 ComputeBorderMeanPlaneNormal(const MeshHole& hole) {
     return plane.Normal;
 }
 
-// A vertex is seen as it was scanned. The plane passes through the hole: where the scanner stands, all rays meet.
+// A vertex is projected along its scanning direction, if it has one. These directions converge on the scanner, so the
+// plane must pass through the hole: near the scanner all images would fall together.
 void ProjectCell(Cell& cell, const GPointDouble& onPlane, const GVector3& direction) {
     using Math::Projection::ProjPtPlane;
     if (!IsNonZero(cell.ScanningDirection) ||
@@ -61,6 +65,7 @@ void ProjectHoleBorder(const MeshHole& hole, const GPointDouble& onPlane, const 
     });
 }
 
+// By the sign of the border's area (the shoelace formula).
 void OrientProjectionDirection(const MeshHole& hole, GVector3& direction) {
     const GPointDouble first = hole.GetContour()->First->ProjectedPoint;
     double area = 0.0;
@@ -160,6 +165,7 @@ public:
     ExitCode Run() {
         if (m_Border.Count > 3) ChooseView();
         if (!CutEars()) return ExitCode::FillingFailed;
+        assert(m_Border.Count == 3);
         const ExitCode code = CloseLastTriangle(m_Ears.Cell(m_Current));
         if (code == ExitCode::Success) m_Patch.Smooth(0.6, m_Input.ProgressBar);
         return code;
@@ -242,7 +248,7 @@ private:
     HoleEars m_Ears;
     std::vector<std::uint8_t> m_IsRefused;  // by ear: it was, and nothing has changed for it since
     std::uint32_t m_Current = 0;
-    std::uint32_t m_NewVerticesLeft;  // they don't shorten the border, so without a limit it might never end
+    std::uint32_t m_NewVerticesLeft;  // an ear with a new vertex doesn't shorten the border, so these are limited
     bool m_NeedsEmptyCircle;
     std::optional<double> m_SquareMaximum;
     GPointDouble m_OnPlane;

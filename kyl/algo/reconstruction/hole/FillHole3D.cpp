@@ -1,10 +1,12 @@
-// The corners of the border compete: the sharper one is, and the less its ear bends against the triangles around, the
-// sooner it is cut off. Each ear is a triangle, and its third side takes the place of two edges of the border.
+// Greedy ear clipping in space, an advancing front without new vertices. The priority of a corner is
+// 1 / (its angle + the dihedral angles between its ear and the two triangles around), the highest first.
+// Each ear is a triangle, and its third side takes the place of two edges of the border.
 //
 // The ears wait in the order of their priorities, which a cut only changes next to it. Whether another vertex is in the
 // way takes a walk around the hole, and is only asked of the best one.
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 
+#include <cassert>
 #include <set>
 #include <vector>
 
@@ -108,6 +110,7 @@ private:
     }
 
     ExitCode CloseLastTriangle() {
+        assert(m_Border.Count == 3);
         KylContTriExtCell& head = *m_Border.First;
         if (IsHoleVertexAlreadyLinked(head)) return ExitCode::FillingFailed;
         if (!m_Input.ForceFilling && !RespectsMaxLength(head, m_SquareMaximum)) return ExitCode::FillingFailed;
@@ -135,9 +138,10 @@ private:
     std::optional<double> m_SquareMaximum;
     std::vector<double> m_Priorities;  // with which the ears are queued
     Queue m_Acceptable;
-    // When filling is forced: first the other ears that don't fold, then any. On a smooth border most corners are too
-    // blunt to be acceptable, and must not lose against a sharp one that reaches across the border. In a level
-    // hole, the view from its front tells which ears fold: the triangles around can't, where they stand upright.
+    // Only when filling is forced, and no acceptable ear is left. m_Blunt holds the ears that are too wide but don't
+    // fold back, as most on a smooth border; they go before m_Possible, which holds all, also sharp ones that reach
+    // across the border. Whether an ear folds back is judged from the front in a level hole, since the triangles around
+    // it may stand upright; else by those triangles.
     Queue m_Blunt, m_Possible;
 };
 

@@ -1,3 +1,5 @@
+// The tests of an ear, the triangle of a corner of the border and its two neighbours. The ear "of" a cell is that whose
+// corner is the next cell. Tests that look at all other vertices name the one in the way, for HoleEars to watch.
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 
 #include <algorithm>
@@ -18,9 +20,10 @@ using namespace Math::Utility;
 namespace {
 
 constexpr double Degree = std::numbers::pi / 180.0;
-constexpr double WidestAngle = 170.0 * Degree;
+constexpr double WidestAngle = 170.0 * Degree;  // a wider corner gives a sliver, and a wider bend lies back on the mesh
 
-// Edges: from the corner, to a and to b.
+// priority = 1 / (opening + bendA + bendB); an angle beyond the widest lowers it further, to 0 at 180 degrees. The
+// vectors lead from the corner to its neighbours.
 bool Priority(const GVector3& toA, const GVector3& toB, const Triangle* beyondA, const Triangle* beyondB,
               double* priority) {
     const GVector3 normal = Cross(toA, toB);
@@ -62,12 +65,12 @@ bool IsEarFolded(const KylContTriExtCell& cell) {
 }
 
 std::optional<GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& border) {
-    constexpr double thickest = 0.25;  // beside the side of a square as large as the hole
+    constexpr double thickest = 0.25;  // the border's extent along the front, divided by the root of the hole's area
     const GPointDouble& origin = border.First->BorderVertex->Position;
     std::vector<GVector3> corners;
     for (const KylContTriExtCell* cell = border.First; corners.size() < border.Count; cell = cell->Next)
         corners.push_back(cell->BorderVertex->Position - origin);
-    GVector3 area;
+    GVector3 area;  // the vector area of the border (Newell's normal)
     for (std::size_t i = 1; i < corners.size(); ++i) area += 0.5 * Cross(corners[i], corners[i - 1]);
     const GVector3 front = area.Normalized();
     const auto height = [&](const GVector3& corner) { return Dot(corner, front); };
@@ -103,7 +106,7 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         if (blocker) *blocker = &cell;
         return true;
     }
-    squareRadius *= 0.9999999999;  // not the corners themselves
+    squareRadius *= 0.9999999999;  // points on the circumsphere don't count
     const double squareThickness = wallThickness ? *wallThickness * *wallThickness : 0.0;
     const bool isLarge = wallThickness && squareRadius >= squareThickness;
 

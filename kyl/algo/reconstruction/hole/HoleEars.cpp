@@ -1,3 +1,5 @@
+#include <cassert>
+
 #include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -24,6 +26,7 @@ const std::vector<std::uint32_t>& HoleEars::CornerReplaced(std::uint32_t ear) {
 
 const std::vector<std::uint32_t>& HoleEars::Cut(std::uint32_t ear) {
     const std::uint32_t corner = Next(ear), after = Next(corner);
+    assert(m_Border.Count > 3 && m_Ears[ear].Cell->Next == m_Ears[corner].Cell);
     CornerReplaced(ear);
     std::erase(m_Changed, corner);
     m_Border.RemoveCell(m_Ears[corner].Cell);

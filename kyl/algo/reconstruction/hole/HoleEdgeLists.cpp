@@ -1,3 +1,5 @@
+// Holes from polylines, by a hash join: each segment becomes a cell and is entered in a map by its end points; then
+// every free edge of the mesh looks itself up there, and gives the cell its triangle and vertices.
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 
 #include <algorithm>
@@ -14,6 +16,7 @@ using namespace Data::Primitive;
 
 std::size_t iS3_Edge2Points::Hash::operator()(const iS3_Edge2Points& edge) const {
     const GPointDouble &a = *edge.Start, &b = *edge.End;
+    // The offsets are arbitrary; they keep zeros, and edges that are mirror images, from giving equal products.
     const auto bits = std::bit_cast<std::uint64_t>((a.y + 5.256789098736) * (a.x + 1.42123459876) +
                                                    (a.z + 1.73205080123) * (b.x + 2.236067977904) +
                                                    (b.y + 2.44948974231) * (b.z + 2.645751311654));

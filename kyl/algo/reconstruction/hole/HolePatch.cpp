@@ -1,3 +1,5 @@
+// What both fillers do to the mesh: add the triangle of an ear, test it against the triangles near the hole, and in the
+// end refine and curve the patch. A simulation goes through the same steps, but makes no triangles.
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
@@ -124,7 +126,7 @@ bool HolePatch::Faces(const GVector3& front) const {
         const double seen = Dot(t->GetNormal(0), front);
         (seen < 0.0 ? backs : fronts) += std::abs(seen);
     }
-    return backs < 0.001 * fronts;
+    return backs < 0.001 * fronts;  // by projected area: slivers along a noisy border may lean backwards
 }
 
 bool HolePatch::Refine(double share, Thermometer* progress) {

@@ -1,3 +1,5 @@
+// A hole is a ring of cells, one for each free edge. It is traced by turning around the end of a free edge, through the
+// fan of triangles there, until the next free edge comes.
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 
 #include <algorithm>

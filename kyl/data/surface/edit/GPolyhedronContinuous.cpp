@@ -33,10 +33,10 @@ using Primitive::NextCorner;
 
 namespace {
 
-constexpr double OnlyRefine = 0.001;  // the tension that asks for no curved surface
-constexpr std::size_t FewSamples = 10'000, MostSamples = 100'000;
-constexpr std::size_t ShortBorder = 10;  // edges: too few to smooth their normals
-constexpr double MostEdgesAcross = 50.0;
+constexpr double OnlyRefine = 0.001;                               // the tension that asks for no curved surface
+constexpr std::size_t FewSamples = 10'000, MostSamples = 100'000;  // fewer are taken again, denser; more are thinned
+constexpr std::size_t ShortBorder = 10;                            // edges: too few to smooth their normals
+constexpr double MostEdgesAcross = 50.0;  // along the diagonal: keeps a patch to some thousand triangles
 
 // ---- The copy, and how it belongs into the mesh ----
 
@@ -86,7 +86,7 @@ public:
         std::vector<Triangle*> triangles(Copy.Triangles.begin(), Copy.Triangles.end());
         const std::vector<MeshVertex*> vertices(Copy.Vertices.begin(), Copy.Vertices.end());
         for (Triangle* const t : m_Old) tracked.Remove(t);
-        for (Triangle* const t : m_Old) delete t;  // which takes the normals of its corners along
+        for (Triangle* const t : m_Old) delete t;  // which resets the normals of its corners
         for (std::size_t i = 0; i < m_Sources.size(); ++i) m_Sources[i]->SetAttrib(m_Attribs[i]);
         DeleteInnerSources(tracked);
 
@@ -259,7 +259,7 @@ void RelaxBesideFolds(GPolyhedron& mesh, unsigned iterations) {
     for (MeshVertex* const v : locked) v->SetAttribSelect(1);
 }
 
-// From coarse to fine, so that the smoothing reaches far.
+// Multigrid fashion, from coarse to fine: a step of Laplacian smoothing reaches only one edge far.
 void Refine(GPolyhedron& mesh, double diagonal, double finest) {
     for (double size = diagonal / 4.0; size >= finest;
          size = size > 2.0 * finest || size == finest ? size / 2 : finest) {

@@ -1,10 +1,15 @@
+// Edge flips, the removal of triangles, and the turn around a vertex from one free edge to the next, which mends the
+// damaged links that it meets.
+//
 // Marks belong to edges, not to the place of an edge in its triangle: when triangles are changed, they move along.
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
@@ -106,16 +111,14 @@ bool GPolyhedron::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
         return false;
     Triangle *const outer1 = t1.Neighbor[NextCorner(edge1)], *const outer2 = t2.Neighbor[NextCorner(edge2)];
     const short mark1 = t1.GetAttribEdge(NextCorner(edge1)), mark2 = t2.GetAttribEdge(NextCorner(edge2));
-    std::vector<Triangle*> changed{&t1, &t2, outer1, outer2};
-    std::erase(changed, nullptr);
-    const bool hasOctree = OptimStructUpdate(nullptr, &changed, false);
+    Triangle* const changed[] = {&t1, &t2};
+    const MeshEdit edit(*this, {changed, 2});
 
     TurnEdge(t1, edge1, t2, edge2);
     RefreshFreeEdge(t1, edge1);
     RefreshFreeEdge(t2, edge2);
     if (outer2) t1.SetAttribEdge(edge1, mark2);
     if (outer1) t2.SetAttribEdge(edge2, mark1);
-    if (hasOctree) OptimStructUpdate(nullptr, &changed, true);
     return true;
 }
 
@@ -201,9 +204,9 @@ void UnifyVertices(Triangle& near, MeshVertex* kept, MeshVertex* replaced) {
     else
         look(&near);
     // Both stand a little apart, which may take a triangle to other cells of the octree.
-    const bool hasOctree = near.Owner && near.Owner->OptimStructUpdate(nullptr, &users, false);
+    std::optional<MeshEdit> edit;
+    if (near.Owner) edit.emplace(*near.Owner, users);
     for (Triangle* const t : users) std::replace(t->Vertex, t->Vertex + 3, replaced, kept);
-    if (hasOctree) near.Owner->OptimStructUpdate(nullptr, &users, true);
     if (!kept->TriUsing) kept->TriUsing = &near;
 }
 

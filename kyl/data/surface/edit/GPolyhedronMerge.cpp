@@ -1,3 +1,4 @@
+// Meshes are merged by moving their elements, not by copying them. Only then are vertices in the same place welded.
 #include <algorithm>
 #include <atomic>
 #include <limits>

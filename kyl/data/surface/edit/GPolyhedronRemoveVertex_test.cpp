@@ -4,6 +4,8 @@
 #include <set>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -81,6 +83,19 @@ TEST(RemoveVertex, KeepsTheTopology) {
             EXPECT_EQ(2 * (source.Vertices.size() - mesh.Vertices.size()),
                       source.Triangles.size() - mesh.Triangles.size());
         }
+    }
+}
+
+TEST(RemoveVertex, HardInputGetsNoMoreFlatTriangles) {
+    for (auto& [name, handle] : Testing::HardInput::Meshes()) {
+        SCOPED_TRACE(name);
+        GPolyhedron& mesh = handle.Convert();
+        const std::size_t flat = Testing::CountFlatTriangles(mesh), doubled = Testing::CountDoubledEdges(mesh);
+        for (unsigned v = 0; v < mesh.Vertices.size(); v += 2)
+            if (mesh.Vertices[v]->TriUsing) Remove(mesh, v, AvoidFlatTriangles);
+        mesh.UpdateTriUsing();
+        Testing::ExpectSound(mesh, doubled);
+        EXPECT_LE(Testing::CountFlatTriangles(mesh), flat);
     }
 }
 

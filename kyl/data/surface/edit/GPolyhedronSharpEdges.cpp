@@ -8,6 +8,7 @@
 
 #include "kyl/data/surface/edit/SharpEdges_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -23,9 +24,9 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-constexpr int Parallel = 127 * 127;  // the product of equal compressed normals
-constexpr int RightAngleSlack = 74;  // of such a product: a quarter of a degree
-constexpr double UsualDivisions = 40.0;
+constexpr int Parallel = 127 * 127;      // the product of equal compressed normals
+constexpr int RightAngleSlack = 74;      // of such a product: a quarter of a degree
+constexpr double UsualDivisions = 40.0;  // of the mesh's size, for the longest edge when none is given
 
 int NormalProduct(const Triangle& t, const Triangle& u) {
     return std::inner_product(t.CompressedNormal, t.CompressedNormal + 3, u.CompressedNormal, 0);
@@ -124,11 +125,13 @@ void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::The
     for (Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex) around[first[v->TableIndex + 1]++] = t;
 
-    mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::CancelAndWait);
-    Separation separation(mesh, cosine);
-    for (std::uint32_t v = 0; v < vertexCount; ++v) {
-        progress.Progress(1, ProgressMode::Increment);
-        separation.Split(mesh.GetVertices()[v], {around.data() + first[v], first[v + 1] - first[v]});
+    {
+        const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+        Separation separation(mesh, cosine);
+        for (std::uint32_t v = 0; v < vertexCount; ++v) {
+            progress.Progress(1, ProgressMode::Increment);
+            separation.Split(mesh.GetVertices()[v], {around.data() + first[v], first[v + 1] - first[v]});
+        }
     }
     progress.Progress(mesh.Triangles.size(), ProgressMode::Increment);
     mesh.GetNumberOfPieces(true);

@@ -1,11 +1,12 @@
 // A fold is opened by a new vertex in the middle of the edge between both triangles, around which the mesh is made
-// anew. The vertices are then smoothed apart, and in the end taken out again.
+// anew. Laplacian smoothing then pulls the fold apart. The new vertices are in the end taken out again.
 //
 // A patch is stretched in a mesh of its own, with copies of its vertices. Afterwards its border is sewn to the
 // triangles around it, which are found by the places of the border's edges; there, their vertices count.
 #include <algorithm>
 #include <array>
 #include <utility>
+#include <variant>
 
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
@@ -14,6 +15,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/platform/Progress.h"
@@ -28,9 +30,9 @@ using Primitive::WalkFan;
 
 namespace {
 
-constexpr int MostPasses = 10;
-constexpr double WidestFold = double(-0.996f);
-constexpr double PatchFold = double(-0.34f);  // the cosine between normals from which a patch is folded
+constexpr int MostPasses = 10;                  // of splitting and smoothing; folds that are left then stay
+constexpr double WidestFold = double(-0.996f);  // the cosine between normals that are still averaged: 175 degrees
+constexpr double PatchFold = double(-0.34f);    // the cosine between normals from which a patch is folded: 110 degrees
 
 Matrix3x3 FrameAt(const Triangle& t, int edge, int mode) {
     Matrix3x3 frame;
@@ -40,22 +42,8 @@ Matrix3x3 FrameAt(const Triangle& t, int edge, int mode) {
 
 // ---- Folds ----
 
-// Marks triangles by their scratch pointers, so that new ones are known; takes the marks away at its end.
-class OldTriangles {
-public:
-    explicit OldTriangles(GPolyhedron& mesh) : m_Mesh(mesh) {
-        for (Triangle* const t : mesh.Triangles)
-            if (t) t->Scratch = &mesh;
-    }
-    ~OldTriangles() {
-        for (Triangle* const t : m_Mesh.Triangles)
-            if (t) t->Scratch = nullptr;
-    }
-    bool Contains(const Triangle& t) const { return t.Scratch == &m_Mesh; }
-
-private:
-    GPolyhedron& m_Mesh;
-};
+// A set of triangles that stays right while others come and go: those with a record are in it.
+using TriangleMarks = ScratchOf<Triangle, std::monostate>;
 
 // Puts a vertex into the middle of an edge, and meshes anew on both sides. False when there is no room for it.
 bool SplitFold(TrackedMesh& tracked, Triangle& t, int edge) {
@@ -86,14 +74,16 @@ bool SplitFold(TrackedMesh& tracked, Triangle& t, int edge) {
 // Splits each fold between triangles that were there before. Tells whether there was any.
 bool SplitFolds(GPolyhedron& mesh, double foldCosine) {
     TrackedMesh tracked(mesh, nullptr);
-    const OldTriangles old(mesh);
+    TriangleMarks old(mesh);
+    for (Triangle* const t : mesh.Triangles)
+        if (t) old.Emplace(*t);
     bool isFolded = false;
     for (std::size_t i = 0; i < mesh.Triangles.size(); ++i) {
         Triangle* const t = mesh.Triangles[i];
-        if (!t || !old.Contains(*t)) continue;
+        if (!old.Find(t)) continue;
         for (int k = 0; k < 3; ++k) {
             Triangle* const n = t->Neighbor[k];
-            if (!n || !old.Contains(*n) || !(Dot(t->GetNormal(1), n->GetNormal(1)) < foldCosine)) continue;
+            if (!old.Find(n) || !(Dot(t->GetNormal(1), n->GetNormal(1)) < foldCosine)) continue;
             isFolded = true;
             if (SplitFold(tracked, *t, k)) break;
         }
@@ -101,13 +91,15 @@ bool SplitFolds(GPolyhedron& mesh, double foldCosine) {
     return isFolded;
 }
 
-// Meshes anew around all marked triangles, and takes the marks away.
-void RemeshMarked(GPolyhedron& mesh, const void* mark) {
+// Meshes anew around those of the triangles that are still there when their turn comes.
+void RemeshAround(GPolyhedron& mesh, const std::vector<Triangle*>& triangles) {
+    TriangleMarks waiting(mesh);
+    for (Triangle* const t : triangles) waiting.Emplace(*t);
     for (std::size_t i = 0; i < mesh.Triangles.size();) {
         Triangle* const t = mesh.Triangles[i];
         bool isGone = false;
-        if (t && t->Scratch == mark) {
-            t->Scratch = nullptr;
+        if (waiting.Find(t)) {
+            waiting.Detach(*t);
             for (int k = 0; k < 3 && !isGone; ++k) {
                 if (!t->Neighbor[k]) continue;
                 const Matrix3x3 frame = FrameAt(*t, k, 3);
@@ -134,19 +126,6 @@ void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
     }
 }
 
-// The triangles that come into a mesh while this lives.
-class WatchList {
-public:
-    explicit WatchList(GPolyhedron& mesh) : m_Mesh(mesh), m_Former(mesh.Inserted) { mesh.Inserted = &Triangles; }
-    ~WatchList() { m_Mesh.Inserted = m_Former; }
-
-    std::vector<Triangle*> Triangles;
-
-private:
-    GPolyhedron& m_Mesh;
-    std::vector<Triangle*>* m_Former;
-};
-
 }  // namespace
 
 int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Thermometer* progress) {
@@ -159,12 +138,13 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
             auto pieces = Algo::Segmentation::MeshExplode::Compute({whole});
             if (!pieces.Output.Meshes.empty()) GPolyhedron::Swap(mesh, pieces.Output.Meshes.front().Convert());
         }
+        std::vector<Triangle*> madeBySmoothing;
         {
             const WatchList made(mesh);
             if (Algo::Polish::OldMeshSmoothing(mesh, 1.0, 100, 1, 0.0, -1, 0.0, nullptr, 61.0, 60.0) != 0) return 1;
-            for (Triangle* const t : made.Triangles) t->Scratch = &mesh;
+            madeBySmoothing = made.Triangles;
         }
-        RemeshMarked(mesh, &mesh);
+        RemeshAround(mesh, madeBySmoothing);
         steps.Progress(1, ProgressMode::Increment);
     }
     if (!keepNewVertices) RemoveVerticesFrom(mesh, vertexCount);
@@ -250,7 +230,7 @@ bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
         if (v == kept) continue;
         const std::vector<Triangle*> fan = FanOf(t, v);
         // Only vertices of the patch give way, and none may come twice into a triangle.
-        if (v->Scratch == nullptr || std::any_of(fan.begin(), fan.end(), [kept](const Triangle* each) {
+        if (outer.Owner->Vertices.IsPresent(v) || std::any_of(fan.begin(), fan.end(), [kept](const Triangle* each) {
                 return each->FindVertexIndex(kept) >= 0;
             }))
             return false;
@@ -300,13 +280,9 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
     own.Triangles.Clear();
     own.Vertices.Clear();
 
-    for (MeshVertex* const v : vertices) v->Scratch = &own;  // those that may give way
     std::vector<int> splits;
     for (Triangle* const t : patch) splits.push_back(SewTriangle(*t, seams));
-    for (MeshVertex* const v : vertices) {
-        v->Scratch = nullptr;
-        v->TriUsing = nullptr;
-    }
+    for (MeshVertex* const v : vertices) v->TriUsing = nullptr;
     for (Triangle* const t : patch)
         for (MeshVertex* const v : t->Vertex)
             if (!v->TriUsing) v->TriUsing = t;

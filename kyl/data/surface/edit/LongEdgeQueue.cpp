@@ -1,3 +1,5 @@
+// A bucket queue: edges get small integer keys, by their class (free, creased, flat) and their length, so no heap is
+// needed.
 #include "kyl/data/surface/edit/LongEdgeQueue_internal.h"
 
 #include <algorithm>

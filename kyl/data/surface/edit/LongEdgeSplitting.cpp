@@ -221,23 +221,6 @@ void JoinToBothSides(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge)
     Link(near.Last, 1, far.First, 2);
 }
 
-// The triangles that are put into a mesh while this lives.
-class Watch {
-public:
-    explicit Watch(GPolyhedron& mesh) : m_Mesh(mesh) { mesh.Inserted = &m_Triangles; }
-    ~Watch() { m_Mesh.Inserted = nullptr; }
-
-    void PassTo(LongEdgeQueue& queue) {
-        std::ranges::sort(m_Triangles, {}, &Triangle::TableIndex);
-        for (const Triangle* const t : m_Triangles) queue.Push(*t);
-        m_Triangles.clear();
-    }
-
-private:
-    GPolyhedron& m_Mesh;
-    std::vector<Triangle*> m_Triangles;
-};
-
 }  // namespace
 
 void SplitLongEdges(GPolyhedron& mesh, double squareSize, bool passExtraDataOn, const GPolyhedron& original,
@@ -256,7 +239,7 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, bool passExtraDataOn, 
 
     CopyExtraDataTriangleSearchHelper heritage(mesh);
     TrackedMesh tracked(mesh, passExtraDataOn ? &heritage : nullptr);
-    Watch watch(mesh);
+    WatchList made(mesh);
     int edge = 0, key = 0;
     while (Triangle* t = queue.Pop(edge, key)) {
         progress.Progress(1, ProgressMode::Increment);
@@ -269,7 +252,9 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, bool passExtraDataOn, 
         v->ExtraData.AddExtraData(*target);
         if (surface) surface->Place(*v, *t, edge, target->Point);
         JoinToBothSides(tracked, *v, t, edge);
-        watch.PassTo(queue);
+        std::ranges::sort(made.Triangles, {}, &Triangle::TableIndex);
+        for (const Triangle* const each : made.Triangles) queue.Push(*each);
+        made.Triangles.clear();
     }
     if (surface)
         MoveToTargets(mesh, firstNew);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Data::Surface {
@@ -36,6 +37,7 @@ public:
     }
     // The largest inner zone, with all that it encloses or touches further in, gets a new number.
     int JoinLargestInnerZone() {
+        m_IsNumbered.clear();
         Flood(*m_LargestSeed, ++m_Last, [&](const Triangle& t, int k) {
             const int number = Of(*t.Neighbor[k]);
             return number == None || number > BorderCount;
@@ -46,23 +48,12 @@ public:
     int BorderCount = 0, InnerCount = 0;
 
 private:
-    // Gives the number of triangles. mayCross(triangle, edge) is asked for edges with a neighbour.
+    // Numbers what can be reached from the seed, and tells how many triangles that is.
     template <class MayCross>
     std::size_t Flood(Triangle& seed, int number, const MayCross& mayCross) {
-        std::vector<Triangle*> toVisit{&seed};
-        m_Numbers[seed.TableIndex] = number;
-        std::size_t size = 0;
-        for (; !toVisit.empty(); ++size) {
-            const Triangle& t = *toVisit.back();
-            toVisit.pop_back();
-            for (int k = 0; k < 3; ++k) {
-                Triangle* const n = t.Neighbor[k];
-                if (!n || Of(*n) == number || !mayCross(t, k)) continue;
-                m_Numbers[n->TableIndex] = number;
-                toVisit.push_back(n);
-            }
-        }
-        return size;
+        const std::vector<Triangle*> zone = FloodTriangles(&seed, mayCross, m_IsNumbered);
+        for (const Triangle* const t : zone) m_Numbers[t->TableIndex] = number;
+        return zone.size();
     }
 
     void FindOutside() {
@@ -84,7 +75,7 @@ private:
         for (Triangle* const t : m_Mesh.Triangles) {
             if (Of(*t) != None || IsInternal(*t) || !(isWayIn(*t, 0) || isWayIn(*t, 1) || isWayIn(*t, 2))) continue;
             const std::size_t size = Flood(*t, ++m_Last, [&](const Triangle& from, int k) {
-                return !from.GetAttribEdge(k) && !IsInternal(*from.Neighbor[k]) && Of(*from.Neighbor[k]) == None;
+                return !from.GetAttribEdge(k) && !IsInternal(*from.Neighbor[k]);
             });
             if (size > m_LargestSize) m_LargestSize = size, m_LargestSeed = t;
         }
@@ -92,7 +83,8 @@ private:
     }
 
     GPolyhedron& m_Mesh;
-    std::vector<int> m_Numbers;  // by table index
+    std::vector<int> m_Numbers;      // by table index
+    std::vector<bool> m_IsNumbered;  // floods don't enter these
     int m_Last = 0;
     std::size_t m_LargestSize = 0;
     Triangle* m_LargestSeed = nullptr;

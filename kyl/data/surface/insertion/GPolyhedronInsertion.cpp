@@ -1,13 +1,18 @@
+// Incremental Delaunay insertion after Bowyer and Watson: the triangles whose circumcircle holds the new vertex make a
+// cavity, called a region here, which is replaced by a fan around the vertex. Unlike theirs, a region reaches only so
+// many triangles deep, and stops at marked edges (a constrained triangulation).
+//
 // A new vertex is first joined to the corners of the triangle under it. Behind each of that triangle's edges, the
 // analysis (see iS3_VoroAnalyser_internal.h) then finds the triangles that should make way, and the vertex is joined to
 // the border of that region instead.
 //
 // A region is given by its border: the chain of records that VDoublet.h describes, with the ends of the edge that it
 // hangs on in front and at the back. The new vertex is joined to records of kind 1. Where others lie between two of
-// these, a pocket is left, which is filled by cutting off its corners. Nothing is changed before it is certain that all
+// these, a pocket is left, which is filled by ear clipping. Nothing is changed before it is certain that all
 // of this works, and that no two vertices become joined twice.
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -40,8 +45,8 @@ using Primitive::WalkFan;
 
 namespace {
 
-constexpr double WidestFold = double(-0.996f);  // the cosine between normals that still count as one side
-constexpr int Attempts = 20;
+constexpr double WidestFold = double(-0.996f);  // the cosine between normals that still count as one side: 175 degrees
+constexpr int Attempts = 20;  // to find the region behind an edge that is split, each one triangle deeper
 
 using Corners = std::array<MeshVertex*, 3>;
 using Border = std::deque<VSommet>;
@@ -72,8 +77,8 @@ GVector3 PocketNormal(const std::vector<MeshVertex*>& pocket, const GVector3* no
     return scanned.GetCount() >= 3 ? scanned.GetNormal() : normal ? *normal : Up;
 }
 
-// Cuts the pocket's corners off, that with the shortest cut first. Its last vertex is joined to its first one. False
-// when no cut is possible.
+// Ear clipping, the ear with the shortest diagonal first. The pocket is a polygon: its last vertex is joined to its
+// first one. False when no cut is possible.
 bool FillPocket(std::vector<MeshVertex*> pocket, const GVector3& normal, const Border& border,
                 std::vector<Corners>& out) {
     Matrix3x3 frame;
@@ -205,9 +210,16 @@ VDoublet GPolyhedron::AnaVoro(int depth, Collection::TableSimpleOf<MeshVertex>* 
     return region;
 }
 
-namespace GPolyhedron2 {
-
 // ---- Meshing anew ----
+
+std::vector<Corners> ForeseeRemeshing(const Border& contour, MeshVertex& v, const GVector3* normal) {
+    std::optional<Plan> plan = PlanRemeshing(contour, v, normal);
+    if (!plan) return {};
+    plan->fan.insert(plan->fan.end(), plan->pockets.begin(), plan->pockets.end());
+    return std::move(plan->fan);
+}
+
+namespace GPolyhedron2 {
 
 void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& v, Triangle*& first, Triangle*& last,
                    const GVector3* normal, TriangleSearch* search) {
@@ -266,6 +278,10 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
             if (k >= 0 && t->Vertex[NextCorner(k)] == to) edge.t->SetAttribEdge(edge.edge, t->GetAttribEdge(k));
         }
     }
+
+    // Only the two edges from v to the ends of the contour are left, for the caller to link.
+    assert(std::ranges::all_of(
+        open, [&v](const OpenEdge& e) { return e.t->Vertex[e.edge] == &v || e.t->Vertex[NextCorner(e.edge)] == &v; }));
 
     TrackedMesh tracked(mesh, search);
     for (Triangle* const t : made) {
@@ -393,7 +409,7 @@ Spot FindSpot(Triangle* t, const GPointDouble& p, const Matrix3x3* frame) {
             edge = k;
             ++count;
         }
-        if (internal) {  // the region has the first say about its border
+        if (internal) {  // a point on the border of an internal region is judged from inside it
             t = internal;
             continue;
         }

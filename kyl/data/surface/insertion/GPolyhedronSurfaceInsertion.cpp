@@ -1,8 +1,10 @@
-// A point near a curved mesh is put into it like a point into a plane, in a frame in which the surroundings look flat.
+// A point near a curved mesh is put into it like a point into a plane (GPolyhedronInsertion.cpp), in a frame in which
+// the surroundings look flat: mostly along the axis of the narrowest cone around their normals.
 // What has to be found out first is the frame, and then whether the point lies in a triangle or on an edge of it.
 //
-// Beyond a free edge the mesh grows instead: the point is joined to the edge, then to the border on both sides as long
-// as that makes good triangles, and where the border comes back close to the point, also to that side.
+// Beyond a free edge the mesh grows instead, as an advancing front: the point is joined to the edge, then to the
+// border on both sides as long as that makes good triangles, and where the border comes back close to the point, also
+// to that side.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -17,6 +19,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/VertexFreeEdges_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/KylGeom.h"
@@ -40,13 +43,14 @@ namespace {
 
 using Location = Triangle::Location;
 
-constexpr double WidestFold = double(-0.996f);                       // see Cone
-constexpr double EdgeCosine = double(0.001f);                        // between normals that make one frame at an edge
+constexpr double WidestFold = double(-0.996f);  // between normals in one cone: 175 degrees
+constexpr double EdgeCosine = double(0.001f);   // between normals that make one frame at an edge: just under 90 degrees
 constexpr double SharpestCorner = 170.0 / 180.0 * std::numbers::pi;  // of a new triangle at the border, folds included
-constexpr double ComesBack = 3.5;                                    // times the border distance
-constexpr double AnyDistance = 9.999999933815813e36;
-constexpr int LongestWalk = 1000;  // from the nearest triangle to the one under a point
-constexpr int FoldSteps = 6;       // triangles around a fold that are reorganised
+// Times the border distance: a border that passes over a new triangle within this height is the other side of a gap.
+constexpr double ComesBack = 3.5;
+constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
+constexpr int LongestWalk = 1000;                     // from the nearest triangle to the one under a point
+constexpr int FoldSteps = 6;                          // triangles around a fold that are reorganised
 
 using Code = GPolyhedron::Voro3D;
 using FrameMode = GPolyhedron::FrameMode;
@@ -176,7 +180,8 @@ int Voro3DInserter::Run() {
     return InsertAt(m_Edges == 1 ? 0 : m_Edges == 2 ? 1 : 2);
 }
 
-// At a vertex of the border, the point belongs to one of the two free edges there: that with the better triangle.
+// When the nearest place is a vertex of the border, the point goes to that one of its two free edges with which it
+// makes the better shaped triangle.
 int Voro3DInserter::LeaveVertex() {
     const MeshVertex* const v = m_T->Vertex[m_Where - Location::FirstCorner];
     VertexFreeEdges free{.Vertex = v, .AreAllowed = m_Request.borderMode != BorderMode::Never};
@@ -271,8 +276,8 @@ int Voro3DInserter::FindFrame() {
     return Code::Done;
 }
 
-// Along a direction, the nearest triangle needn't be the one under the point. Stops at a free edge, too. The mesh may
-// be seen from behind.
+// Along a direction, the nearest triangle needn't be the one under the point. A visibility walk finds that: it crosses
+// the edge beyond which the point lies farthest. It also stops at a free edge. The mesh may be seen from behind.
 int Voro3DInserter::WalkUnderneath() {
     m_Where = Location::Inside;
     int facing = 0;
@@ -321,13 +326,14 @@ int Voro3DInserter::ToOwnFrame() {
     SetFrame(normal);
     m_Edges = EdgesAtPoint(false);
     if (m_Where >= Location::FirstCorner) m_Where = Location::Inside;
-    // Over a ridge, the point belongs to its edge.
+    // Above a convex edge there is a wedge that lies over neither triangle. A point in it splits the edge.
     if (m_Where >= 0 && m_Edges == 0 &&
         Orient(Image(m_T->Vertex[m_Where]), Image(m_T->Vertex[NextCorner(m_Where)]), {}) < 0)
         m_Edges = 1u << m_Where;
     if (m_Edges != 0 || m_Request.angleLimit <= 0.0) return Code::Done;
 
-    // High above a sharp edge, the point belongs to both of its sides.
+    // A point high above the triangle would make a steep face with an edge. It splits that edge instead, if the corner
+    // behind the edge fails the Delaunay test.
     for (int k = 0; k < 3; ++k) {
         const Triangle* const n = m_T->Neighbor[k];
         if (!n) continue;
@@ -535,6 +541,7 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
     GVector3 normal;
     const double square = t.SquareDistPtTri(m_Point, where, normal, AnyDistance);
     const double cosine = Cosine(normal, Cross(a->Position - b->Position, m_Point - a->Position));
+    // The square of the distance over the cosine of the fold: a point off the border's plane counts as farther away.
     const double stretch = cosine == 0.0 ? std::numeric_limits<double>::max() : square / (cosine * cosine);
     if (stretch > distance * distance && !IsInArc(border, m_Point)) return Code::BorderNotGrown;
 
@@ -664,21 +671,6 @@ bool Voro3DInserter::CloseGap(MeshVertex& v, Triangle& first) {
     return true;
 }
 
-// Lends a mesh's own octree out, so that the tables don't follow it as well.
-class LentOctree {
-public:
-    explicit LentOctree(GPolyhedron& mesh) : m_Mesh(mesh) {
-        mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-        m_Octree = mesh.ExchangeOptimStruct(nullptr);
-    }
-    ~LentOctree() { m_Mesh.ExchangeOptimStruct(std::move(m_Octree)); }
-    Primitive::TriangleSearchOctree* Get() { return m_Octree.get(); }
-
-private:
-    GPolyhedron& m_Mesh;
-    std::unique_ptr<Primitive::TriangleSearchOctree> m_Octree;
-};
-
 // Passes on to a search only what is left at the end: an insertion makes many triangles that it soon replaces.
 class LateSearch : public Primitive::TriangleSearch {
 public:
@@ -710,9 +702,12 @@ int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDi
                                 GVector3* direction, int frameMode, double angleLimit, Triangle** located) {
     if (located) *located = nullptr;
     try {
-        std::optional<LentOctree> own;
-        if (!search || search == OptimStruct(Operation::Get, WaitMode::Wait)) search = own.emplace(*this).Get();
+        if (!search) search = OptimStruct(Operation::Create, WaitMode::Wait);
         if (!search) return Code::NotFound;
+        const bool isOwnOctree = search == OptimStruct(Operation::Get, WaitMode::Wait);
+        std::optional<MeshEdit> edit;
+        // The tables must not tell the octree at once what the late search tells it in the end.
+        if (isOwnOctree) edit.emplace(*this, Collection::Span<Triangle* const>()).BorrowOctree();
         LateSearch late(*search);
         const Request request{depth,
                               v,

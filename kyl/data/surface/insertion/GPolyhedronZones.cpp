@@ -2,32 +2,27 @@
 // copied, since zones may share them.
 #include <algorithm>
 
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/ScratchOf.h"
 
 namespace kyl::Data::Surface {
 
 namespace {
 
+// The caller hands the zone numbers over in place of the scratch pointers.
+std::uintptr_t ZoneOf(const Triangle& t) { return reinterpret_cast<std::uintptr_t>(t.Scratch); }
+void ClearZones(const GPolyhedron& mesh) {
+    for (Triangle* const t : mesh.Triangles) ScratchClaim<Triangle>::Detach(*t);
+}
+
 Triangle* LastOf(const GPolyhedron& mesh) { return mesh.Triangles[mesh.Triangles.size() - 1]; }
 
 bool IsOneZone(const GPolyhedron& mesh) {
-    const Triangle* const start = LastOf(mesh);
-    std::vector<bool> isMet(mesh.Triangles.size(), false);
-    std::vector<const Triangle*> toVisit{start};
-    isMet[start->TableIndex] = true;
-    std::size_t count = 0;
-    while (!toVisit.empty()) {
-        const Triangle* const t = toVisit.back();
-        toVisit.pop_back();
-        ++count;
-        for (const Triangle* n : t->Neighbor) {
-            if (!n || isMet[n->TableIndex]) continue;
-            if (n->Scratch != start->Scratch) return false;
-            isMet[n->TableIndex] = true;
-            toVisit.push_back(n);
-        }
-    }
-    return count == mesh.Triangles.size();
+    const auto isWithinZone = [](const Triangle& from, int edge) {
+        return ZoneOf(*from.Neighbor[edge]) == ZoneOf(from);
+    };
+    return FloodTriangles(LastOf(mesh), isWithinZone).size() == mesh.Triangles.size();
 }
 
 void Unlink(Triangle& t, int edge) {
@@ -36,24 +31,24 @@ void Unlink(Triangle& t, int edge) {
     t.Neighbor[edge] = nullptr;
 }
 
-// Moves the zone around the last triangle into a mesh of its own.
-std::unique_ptr<GPolyhedron> TakeOutLastZone(GPolyhedron& mesh) {
+// Moves the zone around the last triangle into a mesh of its own, depth first: that is the order of its table.
+std::unique_ptr<GPolyhedron> TakeOutLastZone(GPolyhedron& mesh, ScratchOf<MeshVertex, MeshVertex>& copies) {
     auto zone = std::make_unique<GPolyhedron>();
     zone->CopyTextureFrom(mesh);
 
-    std::vector<MeshVertex*> copied;  // their Scratch leads to the copy
+    std::vector<MeshVertex*> copied;
     const auto copyOf = [&](MeshVertex* v) {
-        if (!v->Scratch) {
+        if (!copies.Find(v)) {
             auto copy = std::make_unique<MeshVertex>();
             copy->CopyFrom(*v, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
             zone->Vertices.RecordNewElm(copy.get());
-            v->Scratch = copy.release();
+            copies.Attach(*v, *copy.release());
             copied.push_back(v);
         }
-        return static_cast<MeshVertex*>(v->Scratch);
+        return copies.Find(v);
     };
     Triangle* const start = LastOf(mesh);
-    void* const number = start->Scratch;
+    const std::uintptr_t number = ZoneOf(*start);
     std::vector<Triangle*> toMove{start};
     while (!toMove.empty()) {
         Triangle* const t = toMove.back();
@@ -62,7 +57,7 @@ std::unique_ptr<GPolyhedron> TakeOutLastZone(GPolyhedron& mesh) {
         for (int i = 0; i < 3; ++i) {
             Triangle* const n = t->Neighbor[i];
             if (!n || n->Owner == zone.get()) continue;
-            if (n->Scratch == number)
+            if (ZoneOf(*n) == number)
                 toMove.push_back(n);
             else
                 Unlink(*t, i);
@@ -75,8 +70,8 @@ std::unique_ptr<GPolyhedron> TakeOutLastZone(GPolyhedron& mesh) {
         }
         zone->InsertInTable(t);
     }
-    for (Triangle* t : zone->Triangles) t->Scratch = nullptr;
-    for (MeshVertex* v : copied) v->Scratch = nullptr;
+    ClearZones(*zone);
+    for (MeshVertex* v : copied) copies.Detach(*v);
     return zone;
 }
 
@@ -86,25 +81,25 @@ std::vector<std::unique_ptr<GPolyhedron>> GPolyhedron::DivideZones(std::unique_p
                                                                    bool deleteUnmarked) {
     std::vector<std::unique_ptr<GPolyhedron>> zones;
     mesh->OptimStruct(Operation::Delete, WaitMode::Wait);
-    for (MeshVertex* v : mesh->Vertices) v->Scratch = nullptr;
+    ScratchOf<MeshVertex, MeshVertex> copies(*mesh);
     const std::size_t count = mesh->Triangles.size();
     if (deleteUnmarked) {
         std::vector<Triangle*> unmarked;
         for (Triangle* t : mesh->Triangles)
-            if (!t->Scratch) unmarked.push_back(t);
+            if (ZoneOf(*t) == 0) unmarked.push_back(t);
         mesh->RemoveTriFromPoly(unmarked);
     }
     if (mesh->Triangles.empty()) return zones;
 
     if (mesh->Triangles.size() == count && IsOneZone(*mesh)) {
-        for (Triangle* t : mesh->Triangles) t->Scratch = nullptr;
+        ClearZones(*mesh);
         mesh->UpdateTriUsing(DeleteUnused);
         mesh->m_NumberOfPieces = 1;
         zones.push_back(std::move(mesh));
         return zones;
     }
     while (!mesh->Triangles.empty()) {
-        GPolyhedron& zone = *zones.emplace_back(TakeOutLastZone(*mesh));
+        GPolyhedron& zone = *zones.emplace_back(TakeOutLastZone(*mesh, copies));
         zone.m_Type = mesh->m_Type;
         zone.m_GradientMin = mesh->m_GradientMin;
         zone.m_GradientMax = mesh->m_GradientMax;

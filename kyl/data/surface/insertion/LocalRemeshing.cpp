@@ -1,3 +1,5 @@
+// New triangles are linked and added before the old ones are deleted. So no vertex is ever without a triangle, and the
+// slot that an old triangle leaves in the table goes to a new one.
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 
 #include <algorithm>

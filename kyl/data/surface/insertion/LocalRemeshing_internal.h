@@ -1,9 +1,12 @@
 // The small edits that all insertions of points into a mesh are made of.
 #pragma once
 
+#include <array>
+#include <deque>
 #include <utility>
 #include <vector>
 
+#include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Data::Surface {
@@ -29,6 +32,25 @@ public:
 private:
     Primitive::TriangleSearch* m_Search;
 };
+
+// Lists the triangles that come into a mesh while it lives, as long as they stay there.
+class WatchList {
+public:
+    explicit WatchList(GPolyhedron& mesh) : m_Mesh(mesh), m_Former(std::exchange(mesh.Inserted, &Triangles)) {}
+    ~WatchList() { m_Mesh.Inserted = m_Former; }
+    WatchList(const WatchList&) = delete;
+    WatchList& operator=(const WatchList&) = delete;
+
+    std::vector<Triangle*> Triangles;
+
+private:
+    GPolyhedron& m_Mesh;
+    std::vector<Triangle*>* m_Former;
+};
+
+// The corners of the triangles that GPolyhedron2::RemeshContour would make; none when it would throw.
+std::vector<std::array<MeshVertex*, 3>> ForeseeRemeshing(const std::deque<Primitive::VSommet>& contour, MeshVertex& v,
+                                                         const GVector3* normal);
 
 // Replaces a triangle by those that join v to its edges: each is (edge's start, edge's end, v), takes over what lies
 // behind its edge, and is linked with the next one. Without the edge "skipped", the list starts behind that edge.

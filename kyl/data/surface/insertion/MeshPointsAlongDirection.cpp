@@ -1,3 +1,7 @@
+// A 2.5D Delaunay triangulation by incremental insertion: the points go one by one into a frame mesh that is seen along
+// the direction (AddPointVoro2D); a quadtree of the vertices gives each a triangle to start its walk from. Those of a
+// cloud come in the order of its octree. Those of polylines are shuffled, with a fixed seed: in their own order each
+// insertion would rework a long fan.
 #include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
 
 #include <algorithm>

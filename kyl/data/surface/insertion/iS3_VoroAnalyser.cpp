@@ -1,9 +1,11 @@
+// The search for the cavity of a Bowyer-Watson insertion, depth first, in a projection along the frame's axis.
+//
 // A triangle must go when its far corner lies in the circle through the new vertex and an edge that the new vertex
 // would be joined to. Behind a triangle that goes, its two other sides are such edges, each with its own circle. Behind
 // one that stays, the same circle may still reach a triangle farther off.
 //
 // All images are taken relative to the new vertex: it is the origin, and large coordinates cost no precision. On which
-// side of a line a point lies is decided exactly, so the new vertex sees the whole border of the region from inside.
+// side of a line a point lies is decided exactly, so the region is star-shaped around the new vertex.
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 
 #include <algorithm>
@@ -106,7 +108,8 @@ iS3_VoroAnalyser::Ball iS3_VoroAnalyser::SetUpBall(const Triangle& t, const Side
 
     const GPointDouble &p = m_NewVertex.Position, &p0 = first.a->Position, &p1 = first.b->Position;
     Math::Extraction::Circle3Points3D(ball.sphereCentre, ball.sphereSquareRadius, p, p0, p1);
-    // The steeper the fold at the edge, the larger the sphere.
+    // The steeper the fold at the edge, the larger the sphere: its radius grows from 1 to 2 times as the cosine between
+    // the old triangle and the new one falls from 0.2 to 0. Beyond a right angle it is centred on the new vertex.
     const double cosine = Dot(t.GetNormal(1), Cross(p0 - p, p1 - p).Normalized());
     if (cosine <= 0.0) {
         ball.sphereSquareRadius *= 4.0;
@@ -213,7 +216,9 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
     }
 
     if (depth < 1 || ball.squareRadius < 0.0) return t;
-    // The circle reaches beyond a side when its centre stands over it, or, at an end of the first edge, ahead of it.
+    // This triangle stays, but the circle may reach through one of its two far sides to others. A side that starts on
+    // the circle enters it when it heads towards the centre. Any other side does when the foot of the perpendicular
+    // from the centre lies on it, nearer than the radius.
     const auto reaches = [&](const Point2D& corner, const Point2D& end) {
         const auto side = pc - corner, toCentre = ball.centre - corner;
         const double along = Dot(side, toCentre), length = side.SquareLength();
@@ -239,7 +244,8 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
                 best = std::min(best, (out[i].Vertex->Position - m_NewVertex.Position).SquareLength());
         return best;
     };
-    // Both ways round the corner may have come to the same place: the nearer one counts.
+    // The walks on both sides of c may have met behind it, and would enclose it. The one with the nearer vertex is
+    // kept.
     if (own > start && own + 1 < out.size() && out[own + 1].Kind == Goes && out[own - 1].Kind == Goes &&
         out[own - 1].OuterTriangle == out[own].OuterTriangle) {
         if (nearest(start, own) < nearest(own + 1, out.size())) {

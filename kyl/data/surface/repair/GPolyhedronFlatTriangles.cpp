@@ -9,6 +9,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -143,12 +144,11 @@ private:
         if (state == Primitive::TriangleFanCursor::State::Broken) {
             Note(Failed);
         } else {
-            const bool hasOctree = m_Mesh.OptimStructUpdate(nullptr, &staying, false);
+            const MeshEdit edit(m_Mesh, staying);
             for (Triangle* const each : fan) std::replace(each->Vertex, each->Vertex + 3, gone, kept);
             gone->TriUsing = nullptr;
             CloseGap(*t, edge);
             if (across) CloseGap(*across, back);
-            if (hasOctree) m_Mesh.OptimStructUpdate(nullptr, &staying, true);
         }
         Delete(t);
         Delete(across);

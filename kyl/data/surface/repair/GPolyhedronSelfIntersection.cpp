@@ -19,6 +19,7 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -358,33 +359,24 @@ struct Groups {
 
 // The groups stand in the order of their first triangles.
 Groups GroupTriangles(const GPolyhedron& mesh, const Collection::QuickTableOfBit& isCrossing) {
-    constexpr std::uint32_t None = ~0u;
-    std::vector<std::uint32_t> groupOf(mesh.Triangles.size(), None);
-    std::vector<const Triangle*> next;
-    const auto group = [&](bool crossing, GPolyhedron::TriangleGroups& groups) {
-        const auto reach = [&](const Triangle* t, std::uint32_t number) {
-            if (!mesh.Triangles.IsPresent(t) || groupOf[t->TableIndex] != None) return;
-            if (isCrossing.GetBit(t->TableIndex) != crossing) return;
-            groupOf[t->TableIndex] = number;
-            next.push_back(t);
-        };
-        for (Triangle* const start : mesh.Triangles) {
-            if (!start || isCrossing.GetBit(start->TableIndex) != crossing) continue;
-            if (groupOf[start->TableIndex] == None) {
-                const auto number = std::uint32_t(groups.size());
-                groups.New();
-                for (reach(start, number); !next.empty();) {
-                    const Triangle* const t = next.back();
-                    next.pop_back();
-                    for (const Triangle* const n : t->Neighbor) reach(n, number);
-                }
-            }
-            groups[groupOf[start->TableIndex]].push_back(start);
-        }
+    const auto isAlike = [&](const Triangle& from, int edge) {
+        const Triangle* const n = from.Neighbor[edge];
+        return mesh.Triangles.IsPresent(n) && isCrossing.GetBit(n->TableIndex) == isCrossing.GetBit(from.TableIndex);
     };
+    std::vector<std::uint32_t> groupOf(mesh.Triangles.size());
+    std::vector<bool> isGrouped(mesh.Triangles.size());
     Groups result;
-    group(true, result.intersecting);
-    group(false, result.pieces);
+    for (Triangle* const start : mesh.Triangles) {
+        if (!start) continue;
+        GPolyhedron::TriangleGroups& groups =
+            isCrossing.GetBit(start->TableIndex) ? result.intersecting : result.pieces;
+        if (!isGrouped[start->TableIndex]) {
+            for (const Triangle* const t : FloodTriangles(start, isAlike, isGrouped))
+                groupOf[t->TableIndex] = std::uint32_t(groups.size());
+            groups.New();
+        }
+        groups[groupOf[start->TableIndex]].push_back(start);
+    }
     return result;
 }
 

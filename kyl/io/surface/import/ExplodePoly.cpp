@@ -6,7 +6,9 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -17,30 +19,27 @@ struct Pieces {
     std::vector<std::uint32_t> Counts;  // of triangles
 };
 
-// One pass in the order of the table, which is that of memory: each triangle joins the sets of its earlier neighbours.
-// A set is known by its first triangle, and each member names an earlier one.
+// Union-find rather than a flood: it goes through the triangles in the order of memory, and on all cores. Pieces are
+// numbered in the order of their first triangles.
 Pieces FindPieces(const GPolyhedron& mesh) {
-    std::vector<std::uint32_t> earlier = MakeLarge<std::uint32_t>(mesh.Triangles.size());
-    std::iota(earlier.begin(), earlier.end(), 0u);
-    const auto findFirst = [&earlier](std::uint32_t i) {
-        while (earlier[i] != i) i = earlier[i] = earlier[earlier[i]];
-        return i;
-    };
-    for (const Triangle* const t : mesh.Triangles) {
-        std::uint32_t own = t->TableIndex;
-        for (const Triangle* const n : t->Neighbor) {
-            if (!n || n->TableIndex > t->TableIndex || !mesh.Triangles.IsPresent(n)) continue;
-            const std::uint32_t other = findFirst(n->TableIndex);
-            earlier[std::max(own, other)] = std::min(own, other);
-            own = std::min(own, other);
+    using namespace Multithread::TBBHelper;
+    Collection::DisjointSets sets(mesh.Triangles.size());
+    ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
+        for (const Triangle* const n : t->Neighbor)
+            if (n && n->TableIndex < t->TableIndex && mesh.Triangles.IsPresent(n))
+                sets.unite_lock_free(t->TableIndex, n->TableIndex);
+    });
+
+    constexpr std::uint32_t Unnumbered = ~0u;
+    Pieces pieces{MakeLarge<std::uint32_t>(sets.size()), {}};
+    std::ranges::fill(pieces.Of, Unnumbered);
+    for (std::uint32_t i = 0; i < sets.size(); ++i) {
+        std::uint32_t& ofRoot = pieces.Of[sets.find(i)];
+        if (ofRoot == Unnumbered) {
+            ofRoot = std::uint32_t(pieces.Counts.size());
+            pieces.Counts.push_back(0);
         }
-    }
-    Pieces pieces{std::move(earlier), {}};
-    for (std::uint32_t i = 0; i < pieces.Of.size(); ++i) {
-        const bool isFirst = pieces.Of[i] == i;
-        if (isFirst) pieces.Counts.push_back(0);
-        pieces.Of[i] = isFirst ? std::uint32_t(pieces.Counts.size()) - 1 : pieces.Of[pieces.Of[i]];
-        ++pieces.Counts[pieces.Of[i]];
+        ++pieces.Counts[pieces.Of[i] = ofRoot];
     }
     return pieces;
 }

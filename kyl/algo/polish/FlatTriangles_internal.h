@@ -1,0 +1,24 @@
+// Triangles without area, for editors that must neither make them nor multiply them.
+//
+// A cap has a corner on its longest edge, as where a T-junction was closed. A needle has two corners in one place.
+#pragma once
+
+#include <vector>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::Polish {
+
+// Up to this relative height a triangle has no area. Rounding lifts a point 1e-9 off its line in map coordinates, which
+// is this much of an edge of a millimetre.
+constexpr double FlatHeight = 1e-6;
+
+// The height over the longest edge, divided by that edge: 0.87 at best; 0 also for a point.
+double RelativeHeight(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c);
+
+// Gets rid of the caps among the triangles, and of those next to them, by flipping their longest edge: the surface
+// stays the same, and so do marked lines. Only selected triangles take part. A cap on a free edge is deleted if that is
+// allowed. Triangles that have changed are appended to the list, and deleted ones leave it.
+void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges);
+
+}  // namespace kyl::Algo::Polish
