@@ -1,7 +1,6 @@
 // The scheduler is oneTBB. Two of its habits shape this file:
 // - It drops an exception that is thrown in a group which is already cancelled, and runs nothing at all in a group
-// below
-//   such a one. A loop can thus come back without a word and without its result: hence ThrowIfCancelled after each.
+//   below such a one. So a loop can come back without a word and without its result: hence ThrowIfCancelled after each.
 // - Every loop has a context of its own below that of the calling task, so that a stop reaches inner loops but an inner
 //   loop that ends early doesn't stop the outer one.
 #include "kyl/foundation/TBBHelper.h"
@@ -14,6 +13,7 @@
 #include <oneapi/tbb/task_group.h>
 
 #include <algorithm>
+#include <exception>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
@@ -37,7 +37,7 @@ void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group
 void ThrowIfStopRequested(General::ThermProgress& progress) { progress.Progress(0.0, ProgressMode::Increment); }
 
 // The value of one part of a reduction. It comes into being with the first chunk, outside the scheduler's own steps,
-// which must not throw.
+// which must not throw. A join is one of these steps: its exception travels on in place of the value.
 class PartialValue {
 public:
     PartialValue(const Reduction& reduction, General::ThermProgress& progress)
@@ -49,23 +49,36 @@ public:
     }
 
     void operator()(const Chunk& chunk) {
+        ThrowIfFailed();
         ThrowIfStopRequested(m_Progress);
         if (!m_Value) m_Value = m_Reduction.CopyIdentity();
         m_Reduction.Fold(m_Value, chunk.begin(), chunk.end());
         m_Progress.Progress(double(chunk.size()), ProgressMode::Increment);
     }
-    void join(PartialValue& right) {
-        if (!m_Value)
-            std::swap(m_Value, right.m_Value);
-        else if (right.m_Value)
+    void join(PartialValue& right) noexcept {
+        if (!m_Failure) m_Failure = right.m_Failure;
+        if (m_Failure || !right.m_Value) return;
+        if (!m_Value) return std::swap(m_Value, right.m_Value);
+        try {
             m_Reduction.Merge(m_Value, right.m_Value);
+        } catch (...) {
+            m_Failure = std::current_exception();
+        }
     }
-    void* Release() { return std::exchange(m_Value, nullptr); }
+    void* Release() {
+        ThrowIfFailed();
+        return std::exchange(m_Value, nullptr);
+    }
 
 private:
+    void ThrowIfFailed() const {
+        if (m_Failure) std::rethrow_exception(m_Failure);
+    }
+
     const Reduction& m_Reduction;
     General::ThermProgress& m_Progress;
     void* m_Value = nullptr;
+    std::exception_ptr m_Failure;
 };
 
 }  // namespace

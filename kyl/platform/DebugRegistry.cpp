@@ -3,11 +3,12 @@
 #include <filesystem>
 
 #include "kyl/platform/Process.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl::DebugTool {
 namespace {
 
-thread_local std::vector<std::string> t_Calls;
+thread_local PerThread<std::vector<std::string>> t_Calls;
 
 // The start of the name that ends at "end": behind the last blank that stands in no brackets.
 std::size_t NameStart(const std::string& text, std::size_t end) {
@@ -54,11 +55,11 @@ DebugToolsStackFrame DebugToolsStackFrame::Create(const std::string& signature, 
             name + " #" + std::to_string(call)};
 }
 
-const std::vector<std::string>& DebugToolsStackContainer::GetNames() const { return t_Calls; }
+const std::vector<std::string>& DebugToolsStackContainer::GetNames() const { return *t_Calls; }
 
-DebugToolsStack::DebugToolsStack(const DebugToolsStackFrame& frame) { t_Calls.push_back(frame.Name); }
-DebugToolsStack::~DebugToolsStack() { t_Calls.pop_back(); }
-void DebugToolsStack::SetParameters(const std::string& call) { t_Calls.back() = call; }
+DebugToolsStack::DebugToolsStack(const DebugToolsStackFrame& frame) { t_Calls->push_back(frame.Name); }
+DebugToolsStack::~DebugToolsStack() { t_Calls->pop_back(); }
+void DebugToolsStack::SetParameters(const std::string& call) { t_Calls->back() = call; }
 
 // Never destroyed: static objects may still trace while the process ends.
 DebugToolsMemoryManager& DebugToolsMemoryManager::GetInstance() {

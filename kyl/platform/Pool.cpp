@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl {
 namespace {
@@ -136,20 +137,19 @@ struct ThreadList {
 constinit thread_local ThreadList threadLists[LargestBlock / Step + 1];
 constinit thread_local bool threadHasEnded = false;
 
-struct ThreadEnd {
-    ~ThreadEnd() {
-        threadHasEnded = true;
-        for (std::size_t i = 0; i < std::size(threadLists); ++i) {
-            pools[i].Give(threadLists[i].head);
-            threadLists[i] = ThreadList();
-        }
+void EndThread(void*) {
+    threadHasEnded = true;
+    for (std::size_t i = 0; i < std::size(threadLists); ++i) {
+        pools[i].Give(threadLists[i].head);
+        threadLists[i] = ThreadList();
     }
-};
+}
 
 void SetLimit(ThreadList& list) {
-    if (threadHasEnded) return;
-    thread_local const ThreadEnd atTheEnd;
-    list.limit = 2 * Batch;
+    constinit thread_local ThreadEndCall atTheEnd{EndThread};
+    constinit thread_local bool isKnown = false;
+    if (!isKnown) isKnown = atTheEnd.Register();
+    if (isKnown && !threadHasEnded) list.limit = 2 * Batch;
 }
 
 [[gnu::noinline]] void* TakeFromPool(std::size_t i) {

@@ -94,7 +94,11 @@ void GPolyhedron::CopyOptimStruct(const GPolyhedron& source) {
             OptimStruct(Operation::Create, WaitMode::NoWait);
             break;
         case OptimStructState::Ready:
-            m_OptimStruct = new (std::nothrow) TriangleSearchOctree(source, *this, nullptr);
+            try {
+                m_OptimStruct = new TriangleSearchOctree(source, *this, nullptr);
+            } catch (...) {
+                HandleException();  // the copy is whole without one
+            }
             break;
         case OptimStructState::None:
             break;

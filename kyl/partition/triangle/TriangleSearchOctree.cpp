@@ -45,32 +45,17 @@ TriangleSearchOctree::TriangleSearchOctree() : m_LeafSize(100 * s_AbsoluteAccura
 
 TriangleSearchOctree::TriangleSearchOctree(Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress)
     : TriangleSearchOctree() {
-    try {
-        Init(triangles, box, progress, nullptr);
-    } catch (...) {
-        Clear();
-        HandleException();
-    }
+    Init(triangles, box, progress, nullptr);
 }
 
 TriangleSearchOctree::TriangleSearchOctree(const GPolyhedron& mesh, Thermometer* progress) : TriangleSearchOctree() {
-    try {
-        Init(mesh, progress, nullptr);
-    } catch (...) {
-        Clear();
-        HandleException();
-    }
+    Init(mesh, progress, nullptr);
 }
 
 TriangleSearchOctree::TriangleSearchOctree(const GPolyhedron& source, const GPolyhedron& target, Thermometer* progress)
     : TriangleSearchOctree() {
-    try {
-        const auto* const octree = source.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
-        octree ? Init(target, *octree) : void(Init(target, progress, nullptr));
-    } catch (...) {
-        Clear();
-        HandleException();
-    }
+    const auto* const octree = source.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+    octree ? Init(target, *octree) : void(Init(target, progress, nullptr));
 }
 
 TriangleSearchOctree::TriangleSearchOctree(TriangleSearchOctree&& other) noexcept : TriangleSearchOctree() {

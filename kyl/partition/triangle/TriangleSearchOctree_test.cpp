@@ -20,6 +20,7 @@
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -555,6 +556,15 @@ TEST(TriangleOctreeWithSelection, SearchesEitherGroupAndBoth) {
     groups[1].clear();
     check();
     EXPECT_TRUE(octree.RemoveVertex(moved->Vertex[0]));
+}
+
+TEST(TriangleSearchOctree, ABuildThatFailsLeavesNoEmptyOctree) {
+    bool fails = false;
+    Thermometer gauge("", [&](double, const General::KylString&) {
+        if (std::exchange(fails, false)) throw std::bad_alloc();
+    });
+    fails = true;
+    EXPECT_THROW(TriangleSearchOctree(Testing::Shapes::Sphere(4), &gauge), std::bad_alloc);
 }
 
 }  // namespace
