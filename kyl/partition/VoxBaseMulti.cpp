@@ -78,8 +78,9 @@ void VoxBaseMulti::DeleteRoot() {
 void VoxBaseMulti::Init(const GPointDouble& min, const GPointDouble& max, double leaf, std::uint16_t maxPointsPerLeaf,
                         std::uint16_t minPointsForRepresentative, WorstPointType worstPointType) {
     Empty();
-    rootCentre = (min + max) / 2;
-    double extent = std::max({std::abs(max.x - min.x), std::abs(max.y - min.y), std::abs(max.z - min.z)});
+    const bool hasBox = min.IsValid() && max.IsValid();
+    rootCentre = hasBox ? (min + max) / 2 : GPointDouble();
+    double extent = hasBox ? (max - min).MaxAbs() : 0.0;
     if (leaf != 0.0) {
         extent = std::max(extent, leaf);
     } else {
@@ -94,6 +95,12 @@ void VoxBaseMulti::Init(const GPointDouble& min, const GPointDouble& max, double
     constexpr double Margin = 0.9999999;
     const auto levels = static_cast<int>(std::ceil(std::log(extent / (leaf * Margin)) / std::log(2.0)));
     rootSide = std::ldexp(leaf, levels);
+    // Beside a far stray, the centres of the first children lose the last digits of the root's. Then small cells would
+    // lie beside their points. So the root does without those digits; the margin has room for that.
+    if (levels > 48) {
+        const double unit = std::ldexp(rootSide, -30);
+        for (int a = 0; a < 3; ++a) rootCentre[a] = std::round(rootCentre[a] / unit) * unit;
+    }
     leafSide = leaf * 1.000001;  // cells as large as the leaf aren't split, whatever the rounding
     isGrowing = false;
 }

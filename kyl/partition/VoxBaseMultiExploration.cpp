@@ -172,30 +172,32 @@ void VoxBaseMulti::ComputeDistribution(const VoxOctree3D* node, std::uint16_t le
     });
 }
 
-// Takes the points for a surface, spread evenly over square leaves as large as the mean one.
+// Takes the points for a surface, spread evenly over square leaves as large as the mean one. Levels count from that of
+// the median leaf: one stray puts any number of them above it.
 double VoxBaseMulti::GetAvgDistPoint() const {
-    if (const double known = m_AverageDistance; m_Root && known >= 0.0) return known;
-    double distance = 0.0;
-    if (m_Root) {
-        const auto points = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t level, std::uint32_t* sums) {
-            ComputeDistribution(node, level, sums, nullptr, 0);
-        });
-        // In a very deep tree, leaves further down only hold what lies in one place. Unless there are no others.
-        constexpr std::uint16_t DeepestOrdinaryLevel = 16;
-        std::uint16_t leafLevels = depth;
-        std::size_t levels = points.size();
-        const auto countPoints = [&] { return std::accumulate(points.begin(), points.begin() + levels, 0.0); };
-        if (depth > DeepestOrdinaryLevel) {
-            levels = leafLevels = DeepestOrdinaryLevel;
-            if (countPoints() == 0.0) levels = points.size(), leafLevels = depth;
-        }
-        if (const double count = countPoints(); count > 0.0) {
-            double mean = 0.0;
-            for (std::size_t level = 0; level < levels; ++level) mean += double(level) * points[level];
-            mean /= count;
-            distance = rootSide * std::exp2(-mean) / std::sqrt(count / GetNumberOfFullVoxel(leafLevels));
-        }
+    if (!m_Root) return 0.0;
+    if (const double known = m_AverageDistance; known >= 0.0) return known;
+    const auto points = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t level, std::uint32_t* sums) {
+        ComputeDistribution(node, level, sums, nullptr, 0);
+    });
+    const auto leaves = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t level, std::uint32_t* sums) {
+        GetNumberOfFullVoxelRecursive(node, level, sums);
+    });
+    const double half = 0.5 * std::accumulate(leaves.begin(), leaves.end(), 0.0);
+    int median = 0;
+    for (double above = leaves[0]; median < depth && above <= half;) above += leaves[++median];
+
+    constexpr int OrdinaryLevels = 10;  // either way; leaves further up hold strays
+    double pointCount = 0.0, cellCount = 0.0, levelSum = 0.0;
+    for (int level = std::max(0, median - OrdinaryLevels); level <= depth && level < median + OrdinaryLevels; ++level) {
+        // Leaves far down that couldn't be split hold what lies in one place.
+        if (level > median + 3 && points[level] > double(maximumCount) * leaves[level]) continue;
+        pointCount += points[level];
+        cellCount += leaves[level];
+        levelSum += double(level) * points[level];
     }
+    const double distance =
+        pointCount > 0.0 ? rootSide * std::exp2(-levelSum / pointCount) / std::sqrt(pointCount / cellCount) : 0.0;
     m_AverageDistance = distance;
     return distance;
 }

@@ -18,7 +18,8 @@ struct SelPrcNormalComputation;
 namespace kyl::Algo::CloudToolbox {
 
 // About the distance between neighbouring points on the surface, for default radii. It is read off the octree of the
-// cloud, which is built if it is missing, without looking for neighbours. 1 for fewer than two points.
+// cloud, which is built if it is missing, without looking for neighbours. A few strays hardly change it. 1 for fewer
+// than two points.
 double ComputeMeanDistance(const Data::Cloud::PointCloud& cloud);
 
 // Of the points inside the box; those on its sides don't count.

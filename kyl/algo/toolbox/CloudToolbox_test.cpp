@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <limits>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -10,6 +11,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::CloudToolbox {
 namespace {
@@ -35,6 +37,19 @@ TEST(CloudToolbox, MeanDistanceFollowsTheSpacing) {
     EXPECT_EQ(ComputeMeanDistance(cloud), 1.0);
     cloud.AddPoint({5.0, 5.0, 5.0});
     EXPECT_EQ(ComputeMeanDistance(cloud), 1.0);
+}
+
+TEST(CloudToolbox, StraysHardlyChangeTheMeanDistance) {
+    const auto with = [](double far, int count) {
+        PointCloud cloud;
+        for (const GPointDouble& p : Testing::SurfacePoints::Sphere(12000, 1.0)) cloud.AddPoint(p);
+        for (int i = 0; i < count; ++i) cloud.AddPoint({0.3, 0.1, far});
+        cloud.Convert().GetOctree(true);  // with larger leaves, if it takes the cloud for a long one
+        return ComputeMeanDistance(cloud);
+    };
+    const double clean = with(0.0, 0);
+    for (const double far : {1e3, 1e6, 1e13, 1e37, 1e301, std::numeric_limits<double>::infinity()})
+        for (const int count : {1, 3000}) EXPECT_NEAR(with(far, count) / clean, 1.0, 0.2) << count << " at " << far;
 }
 
 TEST(CloudToolbox, CountsPointsInABox) {

@@ -38,10 +38,6 @@ bool GCloud::IsScanningFeatureDefinedInAttribute(int typeId, ScanFeature feature
 }
 
 bool GCloud::IsScanningFeatureDefinedOnAllPoints(ScanFeature feature) const {
-    for (const int typeId :
-         {GetFactoryTypeId<CloudStripe>(), GetFactoryTypeId<CloudTile>(), GetFactoryTypeId<CloudPatch>()}) {
-        if (IsScanningFeatureDefinedInAttribute(typeId, feature, true)) return true;
-    }
     return std::all_of(m_Subsets.begin(), m_Subsets.end(), [&](const GCloudSubset* subset) {
         return subset->GetNumber() == 0 || subset->FindScanFeatureStorage(feature) != ScanFeatureStorage::None;
     });

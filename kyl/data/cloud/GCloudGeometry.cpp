@@ -265,8 +265,8 @@ int GCloud::ProjectPoint(const GPointDouble& point, GPointDouble& projected, dou
         GPointDouble onSurface;
         GVector3 normal;
         if (!leaf || !leaf->IsPointLeaf() ||
-            used->NormalGet(*leaf, cell.Centre, 4 * cell.Quarter, VoxBaseMulti::NormalMode::Strict, normal) !=
-                VoxBaseMulti::NormalResult::Reliable ||
+            used->NormalGet(*leaf, cell.Centre, 4 * cell.Quarter, VoxBaseMulti::NormalMode::Strict, normal) ==
+                VoxBaseMulti::NormalResult::None ||
             !leaf->GetRepresentativePoint(onSurface) ||
             Math::Projection::ProjPtPlane(projected, onSurface, normal, point) != 0) {
             return FootResult::None;

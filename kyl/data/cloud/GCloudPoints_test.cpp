@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <cmath>
 
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -6,6 +7,8 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -127,6 +130,67 @@ TEST(GCloud, DescribesItself) {
               "Type of cloud = 2\r\nSubset Count = 1\r\n\r\nSubset 0 :\r\n"
               "  > 3 Points, 5 All bits, Has Local extradata = 1\r\n    Cloud data: @\r\n\r\n"
               "  > Extra data count = 1 :\n- (@) Kyl_RGB_Label\r\n\r\n\r\n");
+}
+
+TEST(GCloudPoints, EarlyStraysLeaveTheOthersExact) {
+    const struct {
+        GPointDouble stray;
+        std::size_t place, count;
+    } cases[] = {{{}, 0, 1}, {{}, 1, 1}, {{}, 9, 1}, {{}, 0, 50}, {{1e30, 0, 0}, 0, 1}, {{NAN, 0, 0}, 0, 20}};
+    for (const auto& [stray, place, count] : cases) {
+        std::vector<GPointDouble> points = Testing::Random().Points(30);
+        for (GPointDouble& p : points) p += Testing::HardInput::MapOrigin;
+        points.insert(points.begin() + std::ptrdiff_t(place), count, stray);
+        GCloud cloud;
+        for (const GPointDouble& p : points) cloud.AddPointInMemory(p);
+        double worst = 0.0;
+        for (std::size_t i = 0; i < points.size(); ++i)
+            if (i < place || i >= place + count) worst += (cloud.GetPoint(i) - points[i]).Length();
+        EXPECT_LT(worst, 1e-5) << count << " at " << place;
+    }
+}
+
+TEST(GCloudPoints, ATurnedEmptyCloudStoresPointsExactly) {
+    GCloud cloud;
+    cloud *= Testing::Random().Motion(5e6);
+    const GPointDouble scanner(1.0, 2.0, 3.0);
+    cloud.NewPatch(1, &scanner, nullptr, nullptr);
+    const std::vector<GPointDouble> points = Testing::Random().Points(12);
+    for (const GPointDouble& p : points) cloud.AddPointInMemory(p);
+    for (std::size_t i = 0; i < points.size(); ++i) EXPECT_LT((cloud.GetPoint(i) - points[i]).Length(), 1e-6);
+    const GCloudSubset& subset = *cloud.GetSubsets()[0];
+    const GVector3 direction = GCloudSubset::GetScanningDirectionOfPoint(
+        {const_cast<GPointSimple*>(subset.GetAddressOfPoint(0)), &subset, 0}, true, ScanFeatureStorage::Patches);
+    EXPECT_LT((direction - (scanner - points[0]).Normalized()).Length(), 1e-6);
+}
+
+TEST(GCloudPoints, TheBoxHoldsNeitherHiddenNorInvalidPoints) {
+    GCloud cloud;
+    for (const double x : {1.0, 50.0, 2.0}) cloud.AddPointInMemory(GPointDouble(x, 0.0, 0.0));
+    cloud.SetFlagGlobal(1, false);
+    EXPECT_NEAR(cloud.GetUpperPoint().x, 2.0, 1e-5);
+    for (const double x : {3.0, 1e301}) cloud.AddPointInMemory(GPointDouble(x, 0.0, 0.0));
+    EXPECT_NEAR(cloud.GetUpperPoint().x, 3.0, 1e-5);
+}
+
+TEST(GCloudPoints, StripesTellOnlyWhatTheyKnowOfTheScanner) {
+    GCloud cloud, unknown;
+    cloud.NewStripe("", {0.0, 0.0, 1.0}, nullptr);
+    for (int i = 0; i < 900; ++i) cloud.AddPointInMemory(GPointDouble(i % 30 * 0.1, i / 30 * 0.1, 0.0));
+    EXPECT_TRUE(cloud.IsScanningDirectionDefinedOnAllPoints());
+    EXPECT_FALSE(cloud.IsScanningPositionDefinedOnAllPoints());
+    cloud.SetScanningPosition({0.0, 0.0, 5.0});
+    EXPECT_TRUE(cloud.IsScanningPositionDefinedOnAllPoints());
+
+    // Normals from a single stripe are called unreliable, but they are normals.
+    cloud.NormalTableCreate(0.5, nullptr, 0);
+    GPointDouble foot;
+    EXPECT_EQ(cloud.ProjectPoint({1.22, 1.22, 0.01}, foot, 1.0, nullptr, false, 0.0, nullptr), 0);
+    EXPECT_NEAR(foot.z, 0.0, 1e-6);
+
+    unknown.AddPointInMemory(GPointDouble(9.0, 9.0, 9.0));
+    cloud += unknown;
+    EXPECT_FALSE(cloud.IsScanningPositionDefinedOnAllPoints());
 }
 
 }  // namespace

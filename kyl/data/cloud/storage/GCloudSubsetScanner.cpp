@@ -46,6 +46,12 @@ GCloudAttributeSetBase* SetOf(const GCloudSubset& subset, ScanFeatureStorage sto
     }
 }
 
+bool HaveAllPositions(const GCloudAttributeSetBase& set) {
+    for (std::uint32_t i = 0; i < set.GetNumber(); ++i)
+        if (!set.GetElm(i)->Position.IsValid()) return false;
+    return true;
+}
+
 bool HasRange(const GCloudSubset::Container& values) {
     return values && (values->GetValMin() != 0.0f || values->GetValMax() != 0.0f);
 }
@@ -57,7 +63,8 @@ bool HasRange(const GCloudSubset::Container& values) {
 ScanFeatureStorage GCloudSubset::FindScanFeatureStorage(ScanFeature feature) const {
     for (const auto storage : {ScanFeatureStorage::Stripes, ScanFeatureStorage::Tiles, ScanFeatureStorage::Patches}) {
         const GCloudAttributeSetBase& set = *SetOf(*this, storage);
-        if (set.GetNumber() != 0 && set.AreAllCompletelyDefined()) return storage;
+        if (set.GetNumber() == 0 || !set.AreAllCompletelyDefined()) continue;
+        if (feature != ScanFeature::Position || HaveAllPositions(set)) return storage;
     }
     const bool isKnown = feature != ScanFeature::Position && GetNumber() > 0 &&
                          IsExtraDataDefined(GetFactoryTypeId<ExtraData::CloudScanDirExtraData>());
@@ -111,7 +118,7 @@ void GCloudSubset::SetScanningDirection(const GVector3& direction) {
 void GCloudSubset::SetScanningPosition(const GPointDouble& position) {
     const GPointDouble local = m_InverseMatrix * position;
     UnshareAttributes();
-    if (GCloudAttributeSetBase* const set = SetOf(*this, FindScanPosStorage())) {
+    if (GCloudAttributeSetBase* const set = SetOf(*this, FindScanDirStorage())) {
         for (std::uint32_t i = 0; i < set->GetNumber(); ++i) set->GetElm(i)->Position = local;
     } else {
         CloudPatch patch;
