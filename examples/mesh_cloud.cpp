@@ -1,7 +1,7 @@
 // From a scan to a mesh, in three steps: read a cloud of points, mesh it, write the mesh.
 //
 //     mesh_cloud statue.xyz statue.stl          a mesh through all points
-//     mesh_cloud statue.xyz statue.stl 0.05     one with fewer triangles, at most 0.05 from the points, or a smooth one
+//     mesh_cloud statue.xyz statue.stl 0.05     one with fewer triangles, 0.05 from the points, or a smooth one
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -9,6 +9,8 @@
 #include <iostream>
 #include <stdexcept>
 #include <string>
+#include <new>
+#include <vector>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
@@ -21,6 +23,10 @@
 #include "kyl/platform/File.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
+#include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 using kyl::Algo::Reconstruction::iS3_GPolyMesh;
 using kyl::Algo::Reconstruction::Mesh3D;
@@ -35,7 +41,8 @@ constexpr auto Usage = R"(usage: mesh_cloud INPUT OUTPUT [DEVIATION]
   INPUT      a cloud: .xyz .txt .csv .pts .ptx .ply .stl .3pi .psl .raw .nsd
   OUTPUT     the mesh: .stl .ply .msd
   DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
-             A scan whose noise is larger gets a smooth mesh instead.)";
+             A scan whose noise is larger gets a smooth mesh instead. Strays, and points that no surface
+             reaches, stay farther off: how many is told at the end.)";
 
 std::string KindOf(const std::string& path) {  // its extension, in small letters
     std::string kind = kyl::IO::GetFileExtension(path).ToUTF8();
@@ -116,7 +123,7 @@ Mesh Compute(Mesh3D::Input input, Thermometer* progress) {
         case Mesh3D::ExitCode::EmptyResult:
             throw std::runtime_error("no surface was found among the points");
         default:
-            throw std::runtime_error("meshing failed");
+            throw std::runtime_error("meshing failed; is there enough memory?");
     }
 }
 
@@ -136,7 +143,7 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
     if (deviation > 0.0) {
         // Between vertices where the surface is plain. Below two distances nothing is saved; above a fiftieth of the
         // whole, thin parts get lost.
-        const double widest = cloud.ComputeBoundingBox().GetMaxDimension() / 50.0;
+        const double widest = ComputeBoxWithoutStrays(cloud.Convert()).GetMaxDimension() / 50.0;
         const double spacing = std::max(2.0 * distance, std::min(10.0 * deviation, widest));
         input.MiniAverageDist = -spacing;
         input.DeviationError = std::min(deviation, spacing);
@@ -163,6 +170,31 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
     }
     if (hasGuesses) iS3_GPolyMesh::RevertWithScanDirection(mesh.Convert(), cloud, nullptr);
     return mesh;
+}
+
+// Meshing leaves out strays, small pieces, and points whose triangles would cut the mesh. So it pays to look.
+void TellDistances(const PointCloud& cloud, const Mesh& mesh, double deviation) {
+    using namespace kyl::Multithread;
+    kyl::Data::Primitive::TriangleSearchOctree search(mesh.Convert(), nullptr);
+    std::vector<double> distances(cloud.GetPointCount());
+    TBBHelper::ParallelForRange(Indices(distances), [&](const auto& chunk) {
+        std::size_t i = *chunk.begin();
+        for (const kyl::GPointDouble& p :
+             kyl::Data::Cloud::CloudRange(cloud, i, *chunk.end(), kyl::Data::Cloud::Component::Coordinate())) {
+            constexpr double Touching = 1e-20, AnyDistance = 1e100;
+            int where = 0;
+            double square = 0.0;
+            const bool isFound = p.IsValid() && search.GetTriangle(p, Touching, where, square, AnyDistance, nullptr, -2.0);
+            distances[i++] = isFound ? std::sqrt(square) : HUGE_VAL;
+        }
+    });
+    const auto most = distances.begin() + std::ptrdiff_t(distances.size() * 99 / 100);
+    std::nth_element(distances.begin(), most, distances.end());
+    const auto shown = [](double distance) { return distance < 1e-9 ? 0.0 : distance; };  // without rounding errors
+    std::cout << std::setprecision(3) << "99 % of the points lie within " << shown(*most) << " of the mesh, all within "
+              << shown(*std::max_element(most, distances.end())) << ".\n";
+    const auto beyond = std::ranges::count_if(distances, [&](double distance) { return distance > deviation; });
+    if (deviation > 0.0 && beyond > 0) std::cout << "Points beyond the deviation: " << beyond << "\n";
 }
 
 // 3. Writing. STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses
@@ -204,9 +236,13 @@ int main(int argc, char** argv) try {
     WriteMesh(mesh, output, ProgressLine("Writing").Gauge());
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
 
+    TellDistances(cloud, mesh, deviation);
     std::cout << cloud.GetPointCount() << " points became " << mesh.GetTriangleCount() << " triangles in " << std::fixed
               << std::setprecision(2) << seconds.count() << " seconds: " << output << "\n";
     return 0;
+} catch (const std::bad_alloc&) {
+    std::cerr << "mesh_cloud: not enough memory\n";
+    return 1;
 } catch (const std::exception& error) {
     std::cerr << "mesh_cloud: " << error.what() << "\n";
     return 1;

@@ -26,6 +26,10 @@ expect 0 'became [0-9]{4} triangles' mesh_cloud knot.STL coarse.msd 0.3
 expect 0 'became [0-9]{4} triangles' mesh_cloud knot.pts coarse.stl 1000
 awk 'BEGIN { for (i = 0; i < 4900; i++) print i % 70 + rand(), int(i / 70) + rand(), 2 * rand() }' >noisy.xyz
 expect 0 'too noisy' mesh_cloud noisy.xyz smooth.stl 0.2
+expect 0 '^Points beyond the deviation: [0-9]{3}' mesh_cloud noisy.xyz smooth.stl 0.2
+expect 0 'all within 0\.[0-3]' mesh_cloud knot.pts coarse.stl 0.3
+awk 'BEGIN { print 0, 0, 0; for (i = 0; i < 900; i++) print 2600000 + i % 30, 5400000 + int(i / 30), 400 }' >stray.xyz
+expect 0 '^901 points became 1682 triangles' mesh_cloud stray.xyz stray.ply
 
 head -c 5000 knot.pts >cut.pts
 head -c 5000 knot.ply >cut.ply

@@ -29,7 +29,7 @@ public:
     using VoxOctree3D = Partition::Octree3D::VoxOctree3D;
 
     TriangleSearchOctree();
-    // These throw when the build fails: an empty octree would answer that nothing is near.
+    // These throw when the build fails or is stopped: an empty octree would answer that nothing is near.
     TriangleSearchOctree(Collection::Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress);
     TriangleSearchOctree(const GPolyhedron& mesh, Thermometer* progress);
     // For a copy of a mesh, whose elements have the same table indices: copies the octree of the source, if it has one.

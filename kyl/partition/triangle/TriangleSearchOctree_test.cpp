@@ -20,7 +20,8 @@
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
-#include "kyl/platform/Progress.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/foundation/Exceptions.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -559,12 +560,8 @@ TEST(TriangleOctreeWithSelection, SearchesEitherGroupAndBoth) {
 }
 
 TEST(TriangleSearchOctree, ABuildThatFailsLeavesNoEmptyOctree) {
-    bool fails = false;
-    Thermometer gauge("", [&](double, const General::KylString&) {
-        if (std::exchange(fails, false)) throw std::bad_alloc();
-    });
-    fails = true;
-    EXPECT_THROW(TriangleSearchOctree(Testing::Shapes::Sphere(4), &gauge), std::bad_alloc);
+    Testing::StoppingGauge gauge;  // only large builds look at it
+    EXPECT_THROW(TriangleSearchOctree(Testing::Shapes::Sphere(5), &gauge), Exception::E_Escape);
 }
 
 }  // namespace

@@ -4,22 +4,13 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
+#include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 
 using namespace Data::Primitive;
 
 namespace {
-
-// The cosine between normals, for a wedge of 15 degrees. Blunter ones may be edges, and refusing those of 60 degrees
-// leaves one noisy point in thirty beyond the deviation.
-constexpr double SharpestFold = -0.966;
-
-bool IsFolded(const Triangle* t) {
-    const GVector3 normal = t->GetNormal(1);
-    return std::ranges::any_of(t->Neighbor,
-                               [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < SharpestFold; });
-}
 
 // Links a triangle with those of the list that have one of its edges free, the other way round.
 void LinkWith(Triangle& t, const std::vector<Triangle*>& others) {

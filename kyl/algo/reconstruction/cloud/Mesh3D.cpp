@@ -67,6 +67,7 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     const auto finishStage = [&] { steps.Progress(1.0, ProgressMode::Increment); };
 
     Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
+    if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
     work.CreateGPolyVolume();
     finishStage();
     work.DropWhatInsertionNeeded();

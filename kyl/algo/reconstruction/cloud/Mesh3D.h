@@ -8,6 +8,10 @@
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards.
 //
+// Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
+//
+// A wall keeps its two sides when it is twice as thick as its points are apart, or when they have scanning directions.
+//
 // With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
 // distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:
 //

@@ -20,6 +20,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
+#include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -61,7 +62,9 @@ void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole
     });
     GPolyhedron& polyhedron = mesh.Convert();
     const std::size_t count = polyhedron.Triangles.size();
-    if (FillHole3DExt::Compute(input, {&mesh, &hole, nullptr}) == FillHole::ExitCode::Success) return;
+    const FillHole::ExitCode exitCode = FillHole3DExt::Compute(input, {&mesh, &hole, nullptr});
+    if (exitCode == FillHole::ExitCode::Success) return;
+    if (exitCode == FillHole::ExitCode::UnexpectedError) throw Exception::E_Exception("A hole could not be filled.");
     if (hole.IsEmpty()) return;  // it is closed, and only the refinement of the new triangles failed
     while (polyhedron.Triangles.size() > count)
         polyhedron.RemoveTriAndDel(polyhedron.Triangles[polyhedron.Triangles.size() - 1]);
@@ -86,11 +89,18 @@ void Mesh3D_internal::FillHoles() {
     FillHole3DExt::Input input;
     if (Input.SizeTriHole > 0.0) input.MaxTriLength = input.WallThickness = Input.SizeTriHole;
     input.StopIfIntersection = Input.StopFillingIfIntersection;
+    std::vector<std::vector<Triangle*>> patches;  // small ones that may cut the mesh
     for (std::size_t i = 0; i < holes.size(); ++i) {
         const bool isSmall = holes[i].Size() <= alwaysFilled;
         input.ForceFilling = isSmall || !Input.StopFillingIfIntersection;
-        if (isSmall || holes[i].Size() <= limits[i] - 1) FillOrRestore(input, mesh, holes[i]);
+        if (!isSmall && holes[i].Size() > limits[i] - 1) continue;
+        const auto& triangles = mesh.Convert().Triangles;
+        const std::uint32_t count = triangles.size();
+        FillOrRestore(input, mesh, holes[i]);
+        if (isSmall && !input.StopIfIntersection) patches.emplace_back(triangles.begin() + count, triangles.end());
     }
+    // Only now: the holes know the triangles around them as they were.
+    for (const std::vector<Triangle*>& patch : patches) Details::Untangle(mesh.Convert(), patch);
 }
 
 // ---- Refinement
@@ -142,6 +152,7 @@ void Mesh3D_internal::RefinePoly() {
 // ---- Back to the cloud
 
 void Mesh3D_internal::PostTreatment() {
+    constexpr auto noPieces = "The pieces of the mesh could not be told apart.";
     Output.Mesh.Translate(-Translation);
     if (Output.Mesh.GetTriangleCount() == 0) {
         if (Input.OutputListOfPoly) Output.ListOfMeshes.push_back(Output.Mesh);
@@ -149,13 +160,13 @@ void Mesh3D_internal::PostTreatment() {
     }
     if (Input.OutputListOfPoly) {
         auto [pieces, exitCode] = Segmentation::MeshExplode::Compute({Output.Mesh});
-        if (exitCode == Segmentation::MeshExplode::ExitCode::Success) {
-            Output.ListOfMeshes = std::move(pieces.Meshes);
-            Output.Mesh = Mesh();
-        }
+        if (exitCode != Segmentation::MeshExplode::ExitCode::Success) throw Exception::E_Exception(noPieces);
+        Output.ListOfMeshes = std::move(pieces.Meshes);
+        Output.Mesh = Mesh();
     }
-    if (!Output.Mesh.IsEmpty() && !Input.IgnoreScanDir)
-        iS3_GPolyMesh::RevertWithScanDirection(Output.Mesh.Convert(), Input.CloudOfPoints, StartStep(Orientation));
+    if (Output.Mesh.IsEmpty() || Input.IgnoreScanDir) return;
+    if (iS3_GPolyMesh::RevertWithScanDirection(Output.Mesh.Convert(), Input.CloudOfPoints, StartStep(Orientation)) == iS3_GPolyMesh::RevertResult::NoPieces)
+        throw Exception::E_Exception(noPieces);
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <vector>
+#include <algorithm>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -18,6 +19,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/data/cloud/Bulk.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -27,27 +29,47 @@ using Partition::Octree3D::VoxBaseMulti;
 
 namespace {
 
-bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
-
-// The centroid tells whether all points are numbers. Others are left out: they would spoil all that is measured.
+// Strays widen the enclosing box, and beside its huge spheres those in a flat cloud are all ties. So points that lie a
+// thousand times as far out as the bulk reaches stay out, unless they lie together as another object would. So do points
+// that aren't numbers.
 Mesh3D::Input WithValidPoints(Mesh3D::Input input) {
+    constexpr double farthest = 1000.0;
+    constexpr std::ptrdiff_t fewestOfAnObject = 10;
     const PointCloud& given = input.CloudOfPoints;
-    if (IsFinite(given.ComputeCentroid())) return input;
-    std::vector<GCloudPointRef> invalid;
+    const Bulk bulk = FindBulk(given.Convert());
+    const auto isNear = [&](const GPointDouble& p) { return bulk.IsNear(p, farthest); };
+    const GBBox box = given.ComputeBoundingBox();
+    if (given.ComputeCentroid().IsValid() && isNear(box.GetLowerPt()) && isNear(box.GetUpperPt())) return input;
+
+    std::vector<GCloudPointRef> references;
+    std::vector<GPointDouble> far;
     const CloudRange points(given, Component::Coordinate());
     for (auto it = points.begin(), end = points.end(); it != end; ++it) {
-        const CloudCursor& cursor = it.GetCursor();
-        if (!IsFinite(*it)) invalid.push_back({cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())});
+        if (isNear(*it)) continue;
+        references.push_back({it.GetCursor().GetSubsetIndex(), std::uint32_t(it.GetCursor().GetPosition())});
+        far.push_back(*it);
     }
+    const Bulk other = FindMajority(far);
+    const auto isInOther = [&](const GPointDouble& p) { return other.IsNear(p); };
+    const bool isObject =
+        other.Reach > 0.0 && other.Reach <= bulk.Reach && std::ranges::count_if(far, isInOther) >= fewestOfAnObject;
+
     PointCloud valid = given.Clone();
-    for (const GCloudPointRef& point : invalid) valid.Convert().SetBit(point, false);
+    for (std::size_t i = 0; i < far.size(); ++i)
+        if (!(isObject && isInOther(far[i]))) valid.Convert().SetBit(references[i], false);
     input.CloudOfPoints = valid;
     return input;
 }
 
+// Strays would pull the centroid away.
+GPointDouble MiddleOf(const PointCloud& cloud) {
+    const GBBox box = ComputeBoxWithoutStrays(cloud.Convert());
+    return box.Contains(cloud.ComputeBoundingBox()) ? cloud.ComputeCentroid() : box.GetCenter();
+}
+
 double SpacingOf(const Mesh3D::Input& input) {
     if (input.MiniAverageDist != 0.0) return std::abs(input.MiniAverageDist);
-    return input.CloudOfPoints.ComputeBoundingBox().GetMaxDimension() / 100.0;
+    return ComputeBoxWithoutStrays(input.CloudOfPoints.Convert()).GetMaxDimension() / 100.0;
 }
 
 double SquareVolumicToleranceOf(const Mesh3D::Input& input) {
@@ -61,7 +83,7 @@ double SquareVolumicToleranceOf(const Mesh3D::Input& input) {
 Mesh3D_internal::Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progress)
     : Input(WithValidPoints(input)),
       UsesScanningDirections(!Input.IgnoreScanDir && Input.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints()),
-      Translation(-GVector3(Input.CloudOfPoints.ComputeCentroid())),
+      Translation(-GVector3(MiddleOf(Input.CloudOfPoints))),
       IsSpacingAutomatic(Input.MiniAverageDist == 0.0),
       MeanSpacing(SpacingOf(Input)),
       SquareVolumicTolerance(SquareVolumicToleranceOf(Input)),

@@ -77,7 +77,7 @@ public:
     bool UseOldFindSurface() const { return Input.UseOldVersionOfSurfaceExtraction; }
     double GetSmoothingRadius() const { return MeanSpacing * Input.SmoothingDistanceFactor; }  // 0: none
 
-    const Mesh3D::Input Input;  // its cloud without points that aren't numbers
+    const Mesh3D::Input Input;  // its cloud without points that aren't numbers, and without the farthest strays
     Mesh3D::Output Output;
     const bool UsesScanningDirections;  // all points have one, and it isn't ignored
     const GVector3 Translation;         // from the frame of the cloud to that of the stages

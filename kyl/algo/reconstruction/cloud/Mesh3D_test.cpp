@@ -18,6 +18,8 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -218,6 +220,87 @@ TEST(Mesh3D, StrangeClouds) {
             }
             EXPECT_EQ(output.Mesh.IsEmpty(), exitCode != ExitCode::Success);
             EXPECT_EQ(output.Mesh.Convert().GetBrokenInvariant(), "");
+        }
+    }
+}
+
+// As sampled from a CAD model.
+Points GriddedBox(int nx, int ny, int nz, double step) {
+    Points points = Grid(nx + 1, ny + 1, nz + 1);
+    std::erase_if(points, [&](const GPointDouble& p) { return int(p.x) % nx && int(p.y) % ny && int(p.z) % nz; });
+    for (GPointDouble& p : points) p = p * step;
+    return points;
+}
+
+TEST(Mesh3D, GriddedBoxesAreClosed) {
+    const struct {
+        int nx, ny, nz;
+        double spacing, deviation;  // in cells
+    } cases[] = {{2, 2, 2, 0, 0},    {5, 5, 5, 0, 0},     {7, 7, 7, 0, 0},        {12, 12, 12, 0, 0},
+                 {9, 12, 1, 0, 0},   {8, 8, 8, 0, 0.016}, {11, 11, 11, 0, 0.022}, {15, 15, 15, -2, 0.03}};
+    for (const auto& [nx, ny, nz, spacing, deviation] : cases) {
+        SCOPED_TRACE(testing::Message() << nx << " cells, deviation " << deviation);
+        const double step = 1.0 / nx;
+        const Mesh mesh = MeshOf(GriddedBox(nx, ny, nz, step), spacing * step, deviation * step);
+        ExpectSolid(mesh, 2);
+        EXPECT_NEAR(mesh.ComputeVolume() / (ny * nz * step * step), 1.0, nx > 2 ? 0.05 : 0.2);
+    }
+}
+
+// The plates are three times as thick as their points are apart.
+TEST(Mesh3D, RandomBoxesDoNotCutThemselves) {
+    for (unsigned seed = 0; seed < 12; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const double height = seed % 2 ? 1.0 : 0.2;
+        Points points(600);
+        for (GPointDouble& p : points) {
+            p = random.Point({0, 0, 0}, {1, 1, height});
+            const double wall = random.Number(0.0, 1.0 + 2.0 * height), side = double(random.Index(2));
+            (wall < height ? p.x : wall < 2.0 * height ? p.y : p.z) = wall < 2.0 * height ? side : side * height;
+        }
+        ExpectSolid(MeshOf(points, 0.0), 2);
+    }
+}
+
+TEST(Mesh3D, OneStrayPoint) {
+    for (const double far : {1e3, 1e6, 1e13, 1e37, 1e301}) {
+        SCOPED_TRACE(far);
+        Points few = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 1}, {1, 1, far}};
+        EXPECT_NE(Mesh3D::Compute({CloudOf(few)}).ExitCode, ExitCode::UnexpectedError);
+        Points points = SurfacePoints::Sphere(500, 1.0);
+        points.insert(points.begin() + 1, {1, 1, far});
+        for (const double deviation : {0.0, 0.02}) {
+            const Mesh mesh = MeshOf(points, 0.0, deviation);
+            ExpectSolid(mesh, 2);
+            EXPECT_NEAR(mesh.ComputeVolume(), 4.1, 0.15);
+        }
+        Points flat = Grid(15, 15, 1);
+        flat.push_back({-far / 2, -far, -400});
+        EXPECT_NEAR(MeshOf(flat, 0.0).ComputeSurface(), 14.0 * 14.0, 1e-3);
+    }
+    // Another object is no stray.
+    Points two = SurfacePoints::Sphere(1500, 1.0);
+    for (const GPointDouble& p : SurfacePoints::Sphere(60, 0.5, 0.0, {3000, 0, 0})) two.push_back(p);
+    EXPECT_EQ(MeshOf(two, 0.0).CountPieces(true), 2u);
+}
+
+TEST(Mesh3D, HardClouds) {
+    for (const auto& [name, cloud] : HardInput::Clouds()) {
+        const double size = name == "tiny" ? 1e-3 : name == "huge" ? 1e6 : 1.0;
+        const bool isFew = name == "empty" || name == "one point", isThin = name == "all equal" || name == "on a line";
+        const bool isBall = !isFew && !isThin && name != "on a plane" && name != "exact grid";
+        for (const auto& [spacing, deviation] : {std::pair{0.0, 0.0}, {0.0, 0.03}, {-0.3, 0.03}}) {
+            SCOPED_TRACE(testing::Message() << name << ", spacing " << spacing << ", deviation " << deviation);
+            Mesh3D::Input input{cloud};
+            input.MiniAverageDist = spacing * size;
+            input.DeviationError = deviation * size;
+            const auto [output, exitCode] = Mesh3D::Compute(input);
+            EXPECT_EQ(exitCode, isFew ? ExitCode::NotEnoughPoints : isThin ? ExitCode::EmptyResult : ExitCode::Success);
+            EXPECT_EQ(output.Mesh.Convert().GetBrokenInvariant(), "");
+            if (!isBall) continue;
+            ExpectSolid(output.Mesh, 2);
+            EXPECT_NEAR(output.Mesh.ComputeVolume() / std::pow(size, 3), 3.95, 0.25);
         }
     }
 }

@@ -25,6 +25,8 @@ BlocInfoExtrSfr1& BlocInfoExtrSfr1::operator=(const BlocInfoExtrSfr1& other) {
     HoleCount = other.HoleCount;
     TriangleCount = other.TriangleCount;
     IsOnLine = other.IsOnLine;
+    IsCellKnown = other.IsCellKnown;
+    IsOnSharpEdge = other.IsOnSharpEdge;
     return *this;
 }
 

@@ -27,9 +27,11 @@ struct BlocInfoExtrSfr1 {
     double NormalStrength = 0.0;                         // ranks the vertices that may start a surface, see Compare
     std::int16_t HoleCount = 0;        // hole elements that start at the vertex; negative: closed to the extraction
     std::int16_t TriangleCount = 0;    // contour triangles with this vertex
-    std::uint32_t SeedPlace : 30 = 0;  // belongs to SeedSet
+    std::uint32_t SeedPlace : 28 = 0;  // belongs to SeedSet
     bool IsProcessed : 1 = false;
     bool IsOnLine : 1 = false;
+    bool IsCellKnown : 1 = false;    // its Voronoi cell has been asked for the normal
+    bool IsOnSharpEdge : 1 = false;  // by that cell; the normal lies between the sides, and no triangle turns it
 
     BlocInfoExtrSfr1() = default;
     BlocInfoExtrSfr1(const BlocInfoExtrSfr1&) : BlocInfoExtrSfr1() {}  // a copy starts empty

@@ -32,6 +32,7 @@ struct Level {
 constexpr Level Levels[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
 constexpr unsigned PassCount = 3;  // the first level of each is the number of the pass
 constexpr int MostDoublings = 5;
+constexpr int TinyHole = 5, SmallHole = 12;  // edges. Tiny ones are gaps of the extraction, not of the scan
 
 void SetLevel(unsigned level, ExtractionOptions& options) {
     options.level = level;
@@ -68,9 +69,9 @@ GTetFace CornerOfHole(const TetraVertex* v, double maxSquaredLength) {
             const GTetFace face(t, f, v);
             if (face.GetVertex(0) != v || face.GetVertex(1) != next || face.GetVertex(2) != previous) continue;
             if (!NoNonManifold::CheckAllFree(&face)) return {};
-            // The last triangle of a hole may stand at any angle, as on a sharp edge, but not on the back of another.
+            // The last triangles of a hole may stand at any angle, as on a sharp edge, but not on the back of another.
             const GTetFace back = face.OppositeFace();
-            if (e->GetSize(4) == 3 && back.Tetrah && !back.Tetrah->GetContTri(back.Face)) return face;
+            if (e->GetSize(TinyHole + 1) <= TinyHole && back.Tetrah && !back.Tetrah->GetContTri(back.Face)) return face;
             for (int k = 0; k < 3; ++k) {
                 const TetraVertex* const corner = face.GetVertex(k);
                 GVector3 normal = corner->AccumulatedNormal;
@@ -88,9 +89,10 @@ using Extend = void (GPolyCont::*)(GPolyCont::SeedSet&, bool&, std::vector<Tetra
 
 // Where the vertices lie on a common sphere or plane, any faces between them will do, and the surface may have taken
 // one that leaves no way on: all others would have a vertex in their circle. Such holes are small. They get a triangle
-// in their best corner, and from there the surface mostly finds its way.
-void CloseSmallHoles(GPolyCont& contour, const ExtractionOptions& options, ThermProgress& progress, Extend extend) {
-    constexpr int largest = 12;
+// in their best corner, and from there the surface mostly finds its way. Unlike those of hole filling, such triangles
+// can't cut the surface.
+void CloseSmallHoles(GPolyCont& contour, int largest, const ExtractionOptions& options, ThermProgress& progress,
+                     Extend extend) {
     std::vector<std::vector<TetraVertex*>> holes;
     for (const Primitive::GContHole& hole : contour.GetHoleTable()) {
         if (hole.GetNumber() > largest) break;
@@ -160,6 +162,7 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
           Thermometer* thermometer, Extend extend, const char* dumpName) {
     ExtractionOptions options;
     options.maxSquaredLength = maxSquaredLength < 0.0 || maxSquaredLength > 1e38 ? 1e38 : maxSquaredLength;
+    options.normalsFromCells = true;
     volume.InitTables(options.maxSquaredLength);
     ThermProgress progress(thermometer, 2.0 * volume.Vertices.size());
     const unsigned levelCount = holeOption == EHoleOption::CreateWaterTightMesh ? 5 : 4;
@@ -172,10 +175,9 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
     for (int i = 0; i < MostDoublings && contour.Triangles.empty() && DoubleCells(volume, options.maxSquaredLength);
          ++i)
         grow(PassCount - 1);
-    if (holeOption == EHoleOption::CreateWaterTightMesh) {
-        SetLevel(levelCount - 1, options);
-        CloseSmallHoles(contour, options, progress, extend);
-    }
+    SetLevel(std::size(Levels) - 1, options);
+    CloseSmallHoles(contour, holeOption == EHoleOption::CreateWaterTightMesh ? SmallHole : TinyHole, options, progress,
+                    extend);
 }
 
 }  // namespace
@@ -212,6 +214,7 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
             continue;
         }
         BlocInfoExtrSfr1& block = Block(v);
+        if (options.normalsFromCells) TakeNormalFromCell(v);
         const GContElmChn* const hole = block.GetChainElm();
         const bool isSmallHole = hole && hole->GetSize(4) < 4;
         const int result = Extract<version>(v, seeds, isSmallHole ? completeFans : options);

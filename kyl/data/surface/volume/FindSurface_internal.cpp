@@ -4,6 +4,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/io/surface/MSD.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl::Data::Surface::FindSurface_internal {
 
@@ -18,8 +19,8 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
     using Primitive::GTetInfo;
     std::vector<GTetrah*>& tetras = Block(v).TetrasAround;
     if (!tetras.empty() || !v->Tetrah) return &tetras;
-    thread_local std::vector<GTetrah*> kept;
-    std::vector<GTetrah*>& queue = kept;
+    thread_local PerThread<std::vector<GTetrah*>> kept;
+    std::vector<GTetrah*>& queue = *kept;
     queue.assign(1, v->Tetrah);
     std::size_t found = 0;  // they move to the front of the queue
     for (std::size_t next = 0; next < queue.size(); ++next) {
@@ -45,12 +46,15 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
 }
 
 void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal) {
-    thread_local Math::Algebra::GSolidAngle cone;  // kept for its memory
+    thread_local PerThread<Math::Algebra::GSolidAngle> kept;  // for its memory
+    Math::Algebra::GSolidAngle& cone = *kept;
     cone = block->SolidAngle;
     const bool isScanned = !scanDirection.equals(GVector3::NullVector);
     if (!isScanned && Dot(cone.GetNormal(), normal) < 0.0) normal = -normal;
-    cone.Insert(normal);
-    normal = cone.GetNormal();
+    if (!block->IsOnSharpEdge) {
+        cone.Insert(normal);
+        normal = cone.GetNormal();
+    }
     if (isScanned && Dot(scanDirection, normal) < 0.0) normal = -normal;
 }
 

@@ -44,6 +44,7 @@ struct ExtractionOptions {
     unsigned level = 0;              // 0 to 4, see PrepareTriangleParams
     bool limitLengthLocally = true;  // by the edges around, too
     bool lengthAsScale = false;      // faces as large as maxSquaredLength are ideal, not those like their surroundings
+    bool normalsFromCells = false;   // see TakeNormalFromCell
     // The quality of a face, from the cosine of its angle with the surface and its size.
     std::function<double(double, double)> combineScores = [](double cosine, double size) { return cosine * size; };
     const Algo::Reconstruction::TriangleMap* triangleMap = nullptr;  // not owned; refuses faces, unless it is null
@@ -59,6 +60,8 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v);
 // Turns the normal of a vertex on the border into that of the triangles there, itself among them, and to the scanner
 // where its direction isn't null.
 void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal);
+// Replaces the normal of a vertex where the spheres around it tell a better one. Only the first call counts.
+void TakeNormalFromCell(TetraVertex* v);
 
 // ---- The candidates around a vertex ----
 

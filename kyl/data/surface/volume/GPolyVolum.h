@@ -59,7 +59,8 @@ public:
     // The enclosing box: twice as large as this one, and 1.0 more on each side. The caller owns the volume.
     static GPolyVolum* Create(const GBBox& box);
     GPolyVolum() = default;  // no tetrahedra
-    // The enclosing box itself. One that is flat gets half a unit on either side.
+    // The enclosing box itself. One that is flat gets half a unit on either side, and no side stays below 1e-4 of the
+    // longest. Throws InvalidArgumentsException for sides that are no numbers, or beyond 1e50.
     GPolyVolum(double xMin, double yMin, double zMin, double xMax, double yMax, double zMax);
     GPolyVolum(const GBBox& box, double factor);  // about the same centre; with half sides of at least 0.5
     explicit GPolyVolum(const std::vector<MeshVertex*>& vertices);  // the box around them, without inserting them

@@ -376,12 +376,14 @@ TetraVertex* GPolyVolum::NewVertex(const GPointDouble& p, const GVector3* direct
                                    const GPointDouble* lookupPoint) {
     auto* const v = new TetraVertex(p, direction);
     if (!cloudOctree) return v;
-    const Math::Algebra::GPointSimple stored(lookupPoint ? *lookupPoint : p);
+    // As the origin of a frame, the point keeps its digits.
+    const GPointSimple origin(0.0f, 0.0f, 0.0f);
+    const Matrix3x4 frame(Matrix3x3(), GVector3(lookupPoint ? *lookupPoint : p));
     GPointDouble centre;
     double side = 0.0;
     std::uint16_t level = 0;
     std::uint8_t octant = 0;
-    if (cloudOctree->WhichVoxel(nullptr, &stored, centre, side, level, octant, nullptr, Math::Algebra::Matrix3x4())) {
+    if (cloudOctree->WhichVoxel(nullptr, &origin, centre, side, level, octant, nullptr, frame)) {
         v->VoxelLevel = level;
         // An octree with one point in each leaf splits by the distance of neighbours: its cells tell no spacing.
         v->VoxelSize = cloudOctree->maximumCount == 1 && cloudOctree->minimumCount == 0 ? 1e15 : side;
