@@ -51,10 +51,12 @@ inline std::vector<Sample> Samples() {
                            const double x = next(), y = next();
                            return GPointDouble(1e6 + 100 * x, 2e6 + 100 * y, std::sin(6 * x) * std::cos(5 * y));
                        })});
-    samples.push_back({"grid, on borders of cells", make(30000, [&] {
-                           const unsigned i = random();
-                           return GPointDouble(i % 32, i / 32 % 32, i / 1024 % 32);
-                       })});
+    GCloud grid;  // in the frame of the world, so that it is stored exactly
+    for (int n = 0; n < 30000; ++n) {
+        const unsigned i = random();
+        grid.AddPointSimpleInMemory(GPointSimple(float(i % 32), float(i / 32 % 32), float(i / 1024 % 32)), 0);
+    }
+    samples.push_back({"grid, on borders of cells", grid});
     samples.push_back({"plane", make(5000, [&] {
                            const double x = next();
                            return GPointDouble(5 * x, 0.3f, 7 * next());
