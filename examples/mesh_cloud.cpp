@@ -7,26 +7,26 @@
 #include <cmath>
 #include <iomanip>
 #include <iostream>
+#include <new>
 #include <stdexcept>
 #include <string>
-#include <new>
 #include <vector>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/io/surface/stl/STL.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
-#include "kyl/data/cloud/Bulk.h"
-#include "kyl/data/cloud/CloudRange.h"
-#include "kyl/foundation/TBBHelper.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 using kyl::Algo::Reconstruction::iS3_GPolyMesh;
 using kyl::Algo::Reconstruction::Mesh3D;
@@ -184,7 +184,8 @@ void TellDistances(const PointCloud& cloud, const Mesh& mesh, double deviation) 
             constexpr double Touching = 1e-20, AnyDistance = 1e100;
             int where = 0;
             double square = 0.0;
-            const bool isFound = p.IsValid() && search.GetTriangle(p, Touching, where, square, AnyDistance, nullptr, -2.0);
+            const bool isFound =
+                p.IsValid() && search.GetTriangle(p, Touching, where, square, AnyDistance, nullptr, -2.0);
             distances[i++] = isFound ? std::sqrt(square) : HUGE_VAL;
         }
     });

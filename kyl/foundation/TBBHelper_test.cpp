@@ -156,9 +156,12 @@ TEST(ParallelDeterministicReduce, GivesTheSameBitsOnAnyNumberOfThreads) {
 TEST(ParallelLoops, AJoinMayThrow) {
     const auto add = [](const auto& chunk, std::size_t sum) { return sum + chunk.size(); };
     for (const std::size_t most : {1, 100, 4095}) {
-        const auto join = [most](std::size_t a, std::size_t b) { return a + b > most ? throw std::bad_alloc() : a + b; };
-        EXPECT_THROW(TBBHelper::ParallelDeterministicReduce(Indices<std::size_t>(0, 4096, 1), std::size_t(0), add, join),
-                     std::bad_alloc);
+        const auto join = [most](std::size_t a, std::size_t b) {
+            return a + b > most ? throw std::bad_alloc() : a + b;
+        };
+        EXPECT_THROW(
+            TBBHelper::ParallelDeterministicReduce(Indices<std::size_t>(0, 4096, 1), std::size_t(0), add, join),
+            std::bad_alloc);
     }
 }
 

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "kyl/platform/Process.h"
 #include "kyl/platform/PerThread.h"
+#include "kyl/platform/Process.h"
 
 namespace kyl::DebugTool {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
 #include <limits>
+#include <random>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"

@@ -23,8 +23,8 @@ struct Bulk {
 };
 
 Bulk FindMajority(std::vector<GPointDouble> points);  // more than half of them
-// All but a twentieth; of few points, all but a quarter. It looks at a thousand. Where these lie in one place, the reach
-// is infinite.
+// All but a twentieth; of few points, all but a quarter. It looks at a thousand. Where these lie in one place, the
+// reach is infinite.
 Bulk FindBulk(const GCloud& cloud);
 
 GBBox ComputeBoxWithoutStrays(const GCloud& cloud);  // walks over the points only when there are strays

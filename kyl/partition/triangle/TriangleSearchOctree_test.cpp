@@ -14,14 +14,14 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
 #include "kyl/partition/triangle/TriangleOctreeWithSelection.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/testing/Shapes.h"
-#include "kyl/testing/TreeWalk.h"
 #include "kyl/testing/StoppingGauge.h"
-#include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/TreeWalk.h"
 
 namespace kyl::Data::Primitive {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
-#include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 

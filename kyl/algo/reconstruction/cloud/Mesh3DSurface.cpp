@@ -7,6 +7,7 @@
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
@@ -20,7 +21,6 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
-#include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -165,7 +165,8 @@ void Mesh3D_internal::PostTreatment() {
         Output.Mesh = Mesh();
     }
     if (Output.Mesh.IsEmpty() || Input.IgnoreScanDir) return;
-    if (iS3_GPolyMesh::RevertWithScanDirection(Output.Mesh.Convert(), Input.CloudOfPoints, StartStep(Orientation)) == iS3_GPolyMesh::RevertResult::NoPieces)
+    if (iS3_GPolyMesh::RevertWithScanDirection(Output.Mesh.Convert(), Input.CloudOfPoints, StartStep(Orientation)) ==
+        iS3_GPolyMesh::RevertResult::NoPieces)
         throw Exception::E_Exception(noPieces);
 }
 

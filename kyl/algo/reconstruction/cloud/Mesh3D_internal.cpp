@@ -2,12 +2,13 @@
 // volume a point or two. Without a given spacing, every point goes in.
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <vector>
-#include <algorithm>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -19,7 +20,6 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/data/cloud/Bulk.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -30,8 +30,8 @@ using Partition::Octree3D::VoxBaseMulti;
 namespace {
 
 // Strays widen the enclosing box, and beside its huge spheres those in a flat cloud are all ties. So points that lie a
-// thousand times as far out as the bulk reaches stay out, unless they lie together as another object would. So do points
-// that aren't numbers.
+// thousand times as far out as the bulk reaches stay out, unless they lie together as another object would. So do
+// points that aren't numbers.
 Mesh3D::Input WithValidPoints(Mesh3D::Input input) {
     constexpr double farthest = 1000.0;
     constexpr std::ptrdiff_t fewestOfAnObject = 10;

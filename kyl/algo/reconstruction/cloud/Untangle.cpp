@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/SubMesh.h"
-#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 

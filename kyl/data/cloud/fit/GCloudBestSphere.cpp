@@ -1,5 +1,6 @@
 // The sphere nearest to the points: from one through four of them, by alignments that move its centre. A radius that
 // isn't kept is always the mean distance from there.
+#include <algorithm>
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FSphere.h"
@@ -22,9 +23,14 @@ Deviations DeviationsFrom(const GPointDouble& centre, double radius, double leas
     });
 }
 
-void Estimate(const GCloud& cloud, const Points& points, bool keepRadius, Round& sphere) {
+// False for points on a line, up to the rounding of floats, and when one is no number.
+bool Estimate(const GCloud& cloud, const Points& points, bool keepRadius, Round& sphere) {
+    if (!std::ranges::all_of(points, &GPointDouble::IsValid)) return false;
     const auto corners = ThreeFarApart(points, cloud.GetLowerPoint(), cloud.GetUpperPoint());
     const GVector3 normal(corners[0], corners[1], corners[2], false);
+    const GVector3 first = corners[1] - corners[0], second = corners[2] - corners[0];
+    const double squareExtent = std::max(first.SquareLength(), second.SquareLength());
+    if (!keepRadius && !(Cross(first, second).Length() > 1e-6 * squareExtent)) return false;
     const GPointDouble top =
         Highest(points, [&](const GPointDouble& p) { return std::abs(Dot(p - corners[0], normal)); });
     double square = 0.0;
@@ -34,6 +40,7 @@ void Estimate(const GCloud& cloud, const Points& points, bool keepRadius, Round&
     } else if (!keepRadius) {
         sphere.Radius = std::sqrt(square);
     }
+    return true;
 }
 
 class SphereDescent {
@@ -161,7 +168,7 @@ int GCloud::BestSphere(GPointDouble& centre, double& radius, unsigned flags, Lin
         maxDeviation = rmsDeviation = 0.0;
     } else {
         Round sphere{centre, GVector3::ZDir, radius};
-        Estimate(*this, points, keepRadius, sphere);
+        if (!Estimate(*this, points, keepRadius, sphere)) return 1;
         Advance(progress, 0.2);
         Thermometer stage(0.6, progress);
         SphereDescent(Sample(points, AlignedPoints).Get(), keepRadius, sphere).Run(&stage);

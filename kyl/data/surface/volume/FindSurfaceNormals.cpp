@@ -5,8 +5,8 @@
 // another piece that may face the other way.
 //
 // Where a surface is well sampled, the cell is long, and its far corners, the poles, lie along the normal. On an edge
-// they fan out between the normals of both sides, so the middle of the smallest cone around them suits both. Noise makes
-// cells short, and at the border of a sheet the poles span half a circle: then the gathered normal stays.
+// they fan out between the normals of both sides, so the middle of the smallest cone around them suits both. Noise
+// makes cells short, and at the border of a sheet the poles span half a circle: then the gathered normal stays.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -36,7 +36,9 @@ struct Cone {
 Cone Enclose(std::span<const GVector3> directions) {
     constexpr int steps = 11;
     GVector3 sum = directions.front();
-    const auto farthest = [&] { return std::ranges::min(directions, {}, [&](const GVector3& d) { return Dot(d, sum); }); };
+    const auto farthest = [&] {
+        return std::ranges::min(directions, {}, [&](const GVector3& d) { return Dot(d, sum); });
+    };
     for (int i = 0; i < steps; ++i) sum += farthest();
     sum.Normalize();
     return {sum, Dot(farthest(), sum)};

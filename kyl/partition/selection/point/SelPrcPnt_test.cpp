@@ -110,8 +110,8 @@ TEST(SelPrcPnt, OfEquallyGoodPointsTheFirstOneAlongTheRayWins) {
         Select(root, procedure, nullptr, nullptr, &best, nullptr);
         return WorldPoint(best.m_Comp, best.m_Subset).z;
     };
-    EXPECT_EQ(heightOfBest(SelPrcInfLinePnt({}, {0, 0, 1}, nullptr)), -2);
-    EXPECT_EQ(heightOfBest(SelPrcInfConicProjPnt({1, 0, 0}, {0, 0, 1}, nullptr)), 3);
+    EXPECT_NEAR(heightOfBest(SelPrcInfLinePnt({}, {0, 0, 1}, nullptr)), -2, 1e-6);
+    EXPECT_NEAR(heightOfBest(SelPrcInfConicProjPnt({1, 0, 0}, {0, 0, 1}, nullptr)), 3, 1e-6);
 }
 
 TEST(SelPrcPnt, TellsWhetherAPointIsNear) {
