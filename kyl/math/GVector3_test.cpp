@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/testing/Near.h"
 
 namespace kyl::Math::Algebra {
 namespace {
 
-constexpr double Invalid = std::numeric_limits<double>::quiet_NaN();
+using Testing::ExpectNear;
 
-void ExpectNear(const GVector3& a, const GVector3& b, double tolerance) { EXPECT_LE((a - b).MaxAbs(), tolerance); }
+constexpr double Invalid = std::numeric_limits<double>::quiet_NaN();
 
 TEST(GVector3, TriangleNormal) {
     EXPECT_TRUE(GVector3({0, 0, 0}, {2, 0, 0}, {0, 2, 0}, false).equals({0, 0, 4}));

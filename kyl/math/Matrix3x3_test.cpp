@@ -1,14 +1,15 @@
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/testing/Random.h"
 
 #include <gtest/gtest.h>
 
 #include <numbers>
-#include <random>
 
 namespace kyl::Math::Algebra {
 namespace {
 
 using std::numbers::pi;
+using Testing::Random;
 
 double Difference(const Matrix3x3& a, const Matrix3x3& b) {
     double difference = 0.0;
@@ -26,17 +27,6 @@ Matrix3x3 AboutZ(double angle) {
     m.InitRotOz(angle);
     return m;
 }
-
-struct Random {
-    std::mt19937 generator{1};
-    double Number() { return double(generator()) / double(generator.max()) * 2.0 - 1.0; }
-    GVector3 Vector() { return {Number(), Number(), Number()}; }
-    Matrix3x3 Matrix() {
-        Matrix3x3 m;
-        for (int i = 0; i < 3; ++i) m.SetRow(i, Vector());
-        return m;
-    }
-};
 
 TEST(Matrix3x3, ProductsAndInverse) {
     Random random;
@@ -228,7 +218,7 @@ TEST(Matrix3x3, Quaternions) {
     Random random;
     for (int i = 0; i < 20; ++i) {
         Matrix3x3 m, again;
-        m.InitRot(random.Vector(), 3.0 * random.Number(), 0);
+        m.InitRot(random.Vector(), 3.0 * random.Number(-1.0, 1.0), 0);
         double q[4];
         EXPECT_EQ(m.GetQuaternion(q), 0);
         EXPECT_EQ(again.InitQuaternion(q), 0);

@@ -1,4 +1,5 @@
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/Near.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +8,9 @@
 namespace kyl::Math::Algebra {
 namespace {
 
-const GPointDouble Centre(1, 2, 3), Probe(4, -1, 7);
+using Testing::ExpectNear;
 
-void ExpectNear(const GPointDouble& a, const GPointDouble& b) { EXPECT_LT((a - b).MaxAbs(), 1e-13); }
+const GPointDouble Centre(1, 2, 3), Probe(4, -1, 7);
 
 // Clouds and files hold them as raw bytes, in this layout.
 static_assert(std::is_trivially_copyable_v<Matrix3x4> && std::is_trivially_copyable_v<GPointDouble>);
@@ -19,10 +20,10 @@ TEST(Matrix3x4, ProductsAndInverse) {
     Matrix3x4 turn, stretch;
     turn.InitRot(Centre, GVector3(1, 1, 0), 50, 1);
     stretch.InitScaleXYZ(Probe, 2, 3, 4);
-    ExpectNear(turn * stretch * Probe, turn * (stretch * Probe));
-    ExpectNear((turn * stretch).Inverse() * (turn * (stretch * Centre)), Centre);
-    ExpectNear(turn * stretch.Linear() * Probe, turn * (stretch.Linear() * Probe));
-    ExpectNear(turn.Linear() * stretch * Probe, turn.Linear() * (stretch * Probe));
+    ExpectNear(turn * stretch * Probe, turn * (stretch * Probe), 1e-13);
+    ExpectNear((turn * stretch).Inverse() * (turn * (stretch * Centre)), Centre, 1e-13);
+    ExpectNear(turn * stretch.Linear() * Probe, turn * (stretch.Linear() * Probe), 1e-13);
+    ExpectNear(turn.Linear() * stretch * Probe, turn.Linear() * (stretch * Probe), 1e-13);
     EXPECT_TRUE(Matrix3x4(Matrix3x3(nullptr), {1, 2, 3}).Inverse().IsNull());
 }
 
@@ -70,19 +71,19 @@ TEST(Matrix3x4, TransformsAboutACentre) {
         SCOPED_TRACE(c.name);
         Matrix3x4 m;
         c.init(m, quarter);
-        ExpectNear(m * Centre, Centre);
-        ExpectNear(m * (Centre + GVector3(1, 1, 1)), Centre + c.corner);
+        ExpectNear(m * Centre, Centre, 1e-13);
+        ExpectNear(m * (Centre + GVector3(1, 1, 1)), Centre + c.corner, 1e-13);
     }
 }
 
 TEST(Matrix3x4, Alignment) {
     Matrix3x4 m;
     EXPECT_EQ(m.InitAlign({1, 1, 1}, {1, 2, 1}, {0, 1, 1}, {0, 0, 0}, {1, 0, 0}, {0, 1, 0}), 0);
-    ExpectNear(m * GPointDouble(0, 0, 0), {1, 1, 1});
-    ExpectNear(m * GPointDouble(1, 2, 3), {-1, 2, 4});
+    ExpectNear(m * GPointDouble(0, 0, 0), {1, 1, 1}, 1e-13);
+    ExpectNear(m * GPointDouble(1, 2, 3), {-1, 2, 4}, 1e-13);
     EXPECT_EQ(m.InitAlign(Centre, Probe, {0, 0, 0}, {0, 0, 9}), 0);
-    ExpectNear(m * GPointDouble(), Centre);
-    ExpectNear(m * GPointDouble(0, 0, (Probe - Centre).Length()), Probe);
+    ExpectNear(m * GPointDouble(), Centre, 1e-13);
+    ExpectNear(m * GPointDouble(0, 0, (Probe - Centre).Length()), Probe, 1e-13);
 }
 
 TEST(Matrix3x4, FailuresGiveTheIdentity) {
@@ -127,7 +128,7 @@ TEST(Matrix3x4, ScalesAreThoseAppliedBeforeTheRotation) {
     scaling.InitScaleXYZ(Centre, 2, -3, 4);
     GPointDouble scales;
     (Matrix3x4(Centre, Probe, 0.7, 0) * scaling).GetScaleXYZ(scales.x, scales.y, scales.z);
-    ExpectNear(scales, {2, 3, 4});
+    ExpectNear(scales, {2, 3, 4}, 1e-13);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "kyl/math/Quaternion.h"
+#include "kyl/testing/Near.h"
 
 #include <gtest/gtest.h>
 
@@ -8,18 +9,13 @@ namespace kyl::Math::Algebra {
 namespace {
 
 using std::numbers::pi;
+using Testing::ExpectNear;
 using enum ScalarAngleDomain;
 using Complex = std::complex<double>;
 
 const Quaternion Identity, Slanted = Quaternion::FromAngleAxis(1.1, GVector3(1, -2, 3).Normalized(), Radians, false);
 constexpr EulerOrder Orders[] = {EulerOrder::XYZ, EulerOrder::XZY, EulerOrder::YXZ,
                                  EulerOrder::YZX, EulerOrder::ZXY, EulerOrder::ZYX};
-
-void ExpectNear(const Quaternion& a, const Quaternion& b, double tolerance = 1e-14) {
-    for (const QuatIndex i : {QuatIndex::X, QuatIndex::Y, QuatIndex::Z, QuatIndex::W}) {
-        EXPECT_NEAR(a[i], b[i], tolerance) << int(i);
-    }
-}
 
 TEST(Quaternion, AnglesOfEveryKind) {
     const GVector3 z = GVector3::ZDir;

@@ -5,30 +5,19 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 #include <set>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
 
+using Testing::Random;
+
 using Points = std::vector<GPointDouble>;
-
-class Random {
-public:
-    explicit Random(unsigned seed) : m_Engine(seed) {}
-    double operator()(double low, double high) { return low + (high - low) * double(m_Engine()) / 4294967296.0; }
-    GPointDouble Point(double low, double high) {
-        const double x = (*this)(low, high), y = (*this)(low, high), z = (*this)(low, high);
-        return {x, y, z};
-    }
-
-private:
-    std::mt19937 m_Engine;
-};
 
 template <class Make>
 Points Repeat(std::size_t count, const Make& make) {
@@ -51,7 +40,7 @@ std::vector<Shape> Shapes() {
         {"grid", Repeat(17 * 17 * 17, [](std::size_t i) { return GPointDouble(i % 17, i / 17 % 17, i / 289) * 0.25; })},
         {"one place", Repeat(300, [](auto) { return GPointDouble(1, 2, 3); })},
         {"few places", Repeat(3000, [](std::size_t i) { return GPointDouble(i % 3, i % 2, i % 5); })},
-        {"line along an axis", Repeat(1000, [&](auto) { return GPointDouble(0.5, random(-1, 1), 2); })},
+        {"line along an axis", Repeat(1000, [&](auto) { return GPointDouble(0.5, random.Number(-1, 1), 2); })},
         {"slanted line", Repeat(1000, [](std::size_t i) { return GPointDouble(1, 2, 3) * (0.01 * double(i)); })},
         // Each cut takes off few points, so that the tree gets deep.
         {"towards a corner", Repeat(12000,
@@ -68,7 +57,7 @@ Points Queries(const Points& points) {
     const GPointDouble centre = points.front();
     Points queries{centre + GPointDouble(100, 0, 0), centre + GPointDouble(-3, 50, 8), centre};
     for (int i = 0; i < 40; ++i) {
-        const auto any = [&] { return points[std::size_t(random(0, double(points.size())))]; };
+        const auto any = [&] { return points[random.Index(points.size())]; };
         const GPointDouble a = any(), b = any();
         queries.insert(queries.end(), {a, (a + b) * 0.5, a + random.Point(-0.5, 0.5)});
     }

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <functional>
 #include <numbers>
-#include <random>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -18,6 +17,7 @@
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -25,14 +25,10 @@ namespace {
 using Data::Cloud::GCloudSubset;
 using Data::Cloud::ScanFeatureStorage;
 using Data::Cloud::Attribute::CloudStripe;
+using Testing::Random;
 
-struct Random {
-    std::mt19937 engine{5};
-    double operator()(double low, double high) { return low + (high - low) * (engine() / 4294967296.0); }
-};
-
-GVector3 OnUnitSphere(Random& next) {
-    const double z = next(-1, 1), angle = next(0, 2 * std::numbers::pi), r = std::sqrt(1 - z * z);
+GVector3 OnUnitSphere(Random& random) {
+    const double z = random.Number(-1, 1), angle = random.Number(0, 2 * std::numbers::pi), r = std::sqrt(1 - z * z);
     return {r * std::cos(angle), r * std::sin(angle), z};
 }
 
@@ -65,30 +61,31 @@ std::vector<Shape> Shapes() {
     const GVector3 tilt = GVector3(1, 2, 3).Normalized(), u = Cross(tilt, GVector3(1, 0, 0)).Normalized(),
                    v = Cross(tilt, u);
     return {
-        {"level plane", [](Random& next) { return GPointDouble(next(0, 9), next(0, 5), 1.0); },
+        {"level plane", [](Random& random) { return GPointDouble(random.Number(0, 9), random.Number(0, 5), 1.0); },
          [](const GPointDouble&) { return GVector3(0, 0, 1); }, 1e-6, 1e-5},
-        {"tilted plane", [=](Random& next) { return GPointDouble() + u * next(0, 9) + v * next(0, 5); },
+        {"tilted plane",
+         [=](Random& random) { return GPointDouble() + u * random.Number(0, 9) + v * random.Number(0, 5); },
          [=](const GPointDouble&) { return tilt; }, 1e-5, 1e-3},
-        {"sphere", [](Random& next) { return GPointDouble() + OnUnitSphere(next) * 4.0; },
+        {"sphere", [](Random& random) { return GPointDouble() + OnUnitSphere(random) * 4.0; },
          [](const GPointDouble& p) { return GVector3(p.x, p.y, p.z).Normalized(); }, 0.02, 0.3},
         {"cylinder far away",
-         [](Random& next) {
-             const double angle = next(0, 2 * std::numbers::pi);
-             return FarAway + GVector3(20 * std::cos(angle), next(0, 40), 20 * std::sin(angle));
+         [](Random& random) {
+             const double angle = random.Number(0, 2 * std::numbers::pi);
+             return FarAway + GVector3(20 * std::cos(angle), random.Number(0, 40), 20 * std::sin(angle));
          },
          [](const GPointDouble& p) { return GVector3(p.x - FarAway.x, 0, p.z - FarAway.z).Normalized(); }, 0.02, 0.3},
     };
 }
 GCloud Sample(const Shape& shape) {
-    Random next;
+    Random random(5);
     GCloud cloud;
     for (int s = 0; s < 2; ++s) {
         auto* const subset = new GCloudSubset;
         Matrix3x4 frame;
         frame.InitRotZ(GPointDouble(), s);
-        frame.t = shape.point(next) - GPointDouble();
+        frame.t = shape.point(random) - GPointDouble();
         subset->SetMatrix(frame, false);
-        for (int i = 0; i < 15000; ++i) subset->AddPointInMemory(shape.point(next), nullptr, false);
+        for (int i = 0; i < 15000; ++i) subset->AddPointInMemory(shape.point(random), nullptr, false);
         cloud.AppendNewSubset(subset);
     }
     return cloud;
@@ -160,13 +157,13 @@ TEST(VoxBaseMultiNormals, AreMissingWithoutASurface) {
 
 TEST(VoxBaseMultiNormals, AreUnreliableWhereFewPointsLieInAHeap) {
     for (const double height : {0.0, 1.0}) {
-        Random next;
+        Random random(5);
         int unreliable = 0;
         for (int turn = 0; turn < 50; ++turn) {
             GCloud cloud;
             for (int i = 0; i < 13; ++i) {
-                const double x = next(0, 1), y = next(0, 1);
-                cloud.AddPointInMemory(GPointDouble(x, y, next(0, 1) * height));
+                const double x = random.Number(0, 1), y = random.Number(0, 1);
+                cloud.AddPointInMemory(GPointDouble(x, y, random.Number(0, 1) * height));
             }
             VoxBaseMulti octree;
             Fill(octree, cloud);
@@ -292,9 +289,9 @@ TEST(VoxBaseMultiNormals, TurnTowardsTheScanner) {
         };
         octree.NormalCompute(0);
         check();
-        Random next;
+        Random random(5);
         for (VoxOctree3D* leaf : LeavesOf(octree)) {
-            if (next(0, 1) < 0.5)
+            if (random.Number(0, 1) < 0.5)
                 for (float& x : leaf->leaf.normal) x = -x;
             leaf->orientationState = VoxOctree3D::NotVisited;
         }
@@ -333,15 +330,15 @@ TEST(VoxBaseMultiNormals, FollowTheOrientedNeighboursAndLeadTheOthers) {
 }
 
 TEST(VoxBaseMultiNormals, TurnToTheSameSideFromNeighbourToNeighbour) {
-    Random next;
+    Random random(5);
     GCloud cloud;
     for (int i = 0; i < 60000; ++i)  // two spheres apart
-        cloud.AddPointInMemory(GPointDouble(i % 2 ? 10 : 0, 0, 0) + OnUnitSphere(next) * 3.0);
+        cloud.AddPointInMemory(GPointDouble(i % 2 ? 10 : 0, 0, 0) + OnUnitSphere(random) * 3.0);
     VoxBaseMulti octree;
     Fill(octree, cloud, 0.25);
     octree.NormalCompute(1);
     for (VoxOctree3D* leaf : LeavesOf(octree))
-        if (next(0, 1) < 0.5)
+        if (random.Number(0, 1) < 0.5)
             for (float& x : leaf->leaf.normal) x = -x;
     octree.NormalOrientRec(*octree.GetRoot(), octree.rootCentre, octree.rootSide);
 

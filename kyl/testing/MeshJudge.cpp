@@ -101,7 +101,7 @@ void ExpectSound(AnyMesh any, std::size_t doubledEdges, std::source_location cal
     const testing::ScopedTrace trace(caller.file_name(), int(caller.line()), "the mesh isn't sound");
     const GPolyhedron& mesh = any.mesh;
     ASSERT_EQ(mesh.GetBrokenInvariant(), "");
-    EXPECT_TRUE(mesh.OptimStructIsValid(nullptr));
+    EXPECT_TRUE(mesh.Triangles.empty() || mesh.OptimStructIsValid(nullptr));  // the last triangle takes the root along
     EXPECT_LE(CountDoubledEdges(mesh), doubledEdges);
 
     Box box;

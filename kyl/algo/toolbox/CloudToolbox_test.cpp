@@ -11,6 +11,8 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/Grid.h"
 #include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::CloudToolbox {
@@ -20,16 +22,11 @@ using Data::Cloud::CloudRange;
 using Data::Primitive::ColorValue;
 namespace Component = Data::Cloud::Component;
 
-PointCloud Grid(double spacing) {
-    PointCloud cloud;
-    for (int x = 0; x < 64; ++x)
-        for (int y = 0; y < 64; ++y) cloud.AddPoint({x * spacing, y * spacing, 0.0});
-    return cloud;
-}
+PointCloud Floor(double spacing) { return Testing::Clouds::From(Testing::Grid(64, 64, 1, spacing)); }
 
 TEST(CloudToolbox, MeanDistanceFollowsTheSpacing) {
     for (const double spacing : {0.001, 1.0, 30.0}) {
-        const double distance = ComputeMeanDistance(Grid(spacing));
+        const double distance = ComputeMeanDistance(Floor(spacing));
         EXPECT_GT(distance, 0.7 * spacing);
         EXPECT_LT(distance, 1.5 * spacing);
     }
@@ -53,7 +50,7 @@ TEST(CloudToolbox, StraysHardlyChangeTheMeanDistance) {
 }
 
 TEST(CloudToolbox, CountsPointsInABox) {
-    const PointCloud grid = Grid(1.0);
+    const PointCloud grid = Floor(1.0);
     std::mt19937 random(1);
     const auto next = [&] { return double(random() % 140) / 2.0 - 3.0; };  // half of them on lines of the grid
     for (int i = 0; i < 200; ++i) {
@@ -69,17 +66,17 @@ TEST(CloudToolbox, CountsPointsInABox) {
 }
 
 TEST(CloudToolbox, AverageScanningDirection) {
-    PointCloud cloud = Grid(1.0);
+    PointCloud cloud = Floor(1.0);
     EXPECT_EQ(GetAverageScanningDirection(cloud), GVector3());
     cloud.Convert().SetScanningPosition({31.5, 31.5, 50.0});  // above the centre
     EXPECT_LT((GetAverageScanningDirection(cloud) - GVector3(0.0, 0.0, 1.0)).Length(), 1e-9);
 }
 
 TEST(CloudToolbox, ClonesViewTheSamePoints) {
-    const PointCloud cloud = Grid(1.0);
+    const PointCloud cloud = Floor(1.0);
     EXPECT_FALSE(AreClonedCloud(cloud, cloud));
     EXPECT_TRUE(AreClonedCloud(cloud, cloud.Clone()));
-    EXPECT_FALSE(AreClonedCloud(cloud, Grid(1.0)));
+    EXPECT_FALSE(AreClonedCloud(cloud, Floor(1.0)));
 }
 
 TEST(CloudToolbox, NormalOfAPoint) {
@@ -96,7 +93,7 @@ TEST(CloudToolbox, NormalOfAPoint) {
     };
     for (const auto& [name, scannerHeight, radius, result, z] : cases) {
         SCOPED_TRACE(name);
-        PointCloud cloud = Grid(1.0);
+        PointCloud cloud = Floor(1.0);
         if (scannerHeight != 0.0) cloud.Convert().SetScanningPosition({31.5, 31.5, scannerHeight});
         const auto& octree = *cloud.Convert().GetOctree(true);
         const Data::Cloud::PointInfo point =
@@ -109,7 +106,7 @@ TEST(CloudToolbox, NormalOfAPoint) {
 }
 
 TEST(CloudToolbox, ReversesInspectionValues) {
-    PointCloud cloud = Grid(1.0);
+    PointCloud cloud = Floor(1.0);
     cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
     float next = -1.0f;
     for (ColorValue& value : CloudRange(cloud, Component::WriteUntypedColor())) value.SetValueFloat(next += 0.5f);

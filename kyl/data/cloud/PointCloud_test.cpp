@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/PointCloudExt.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/Grid.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
 
@@ -16,14 +17,10 @@ namespace {
 using Testing::Clouds::Points;
 using Testing::Clouds::PointsOf;
 
-PointCloud Grid(int side) {  // in the plane z = 0, with steps of 1
-    Points points;
-    for (int i = 0; i < side * side; ++i) points.emplace_back(i % side, i / side, 0.0);
-    return Testing::Clouds::From(points);
-}
+PointCloud Square(int side) { return Testing::Clouds::From(Testing::Grid(side, side)); }
 
 TEST(PointCloud, CopiesShareTheCloudAndClonesDont) {
-    PointCloud cloud = Grid(2), copy = cloud, clone = cloud.Clone();
+    PointCloud cloud = Square(2), copy = cloud, clone = cloud.Clone();
     cloud.AddPoint({7.0, 0.0, 0.0});
     EXPECT_TRUE(copy.IsShallowCopy(cloud));
     EXPECT_EQ(copy.GetPointCount(), 5u);
@@ -45,7 +42,7 @@ TEST(PointCloud, CopiesShareTheCloudAndClonesDont) {
 }
 
 TEST(PointCloud, HasOneKindOfTreeAtATime) {
-    PointCloudExt cloud = Grid(10);
+    PointCloudExt cloud = Square(10);
     const std::size_t bare = cloud.EstimateByteSize();
     EXPECT_EQ(bare, 1200u);
 
@@ -66,7 +63,7 @@ TEST(PointCloud, HasOneKindOfTreeAtATime) {
 }
 
 TEST(PointCloud, ADensityTreeRefusesPoints) {
-    PointCloud cloud = Grid(10);
+    PointCloud cloud = Square(10);
     cloud.CreateDensitySpaceTree(0.5, true, false);
     GPointDouble place(4.0, 4.0, 5.0);
     GCloudPointData point;
@@ -80,14 +77,14 @@ TEST(PointCloud, ADensityTreeRefusesPoints) {
 
 TEST(PointCloud, NormalsByPatches) {
     using Code = PointCloud::ExitCodeComputeNormal;
-    EXPECT_EQ(Grid(5).ComputeNormals(0.0, true, false, false), Code::NoPatch);
-    EXPECT_EQ(Grid(1).ComputeNormals(1.0, false, false, false), Code::SomeNotComputed);
+    EXPECT_EQ(Square(5).ComputeNormals(0.0, true, false, false), Code::NoPatch);
+    EXPECT_EQ(Square(1).ComputeNormals(1.0, false, false, false), Code::SomeNotComputed);
 
     PointCloudExt cloud;
     for (const double side : {1.0, -1.0}) {
         const GVector3 up(0.0, 0.0, side);
         cloud.NewPatch(side > 0.0, nullptr, &up, nullptr);
-        for (const GPointDouble& p : PointsOf(Grid(5))) cloud.AddPoint(p + 0.2 * up);
+        for (const GPointDouble& p : PointsOf(Square(5))) cloud.AddPoint(p + 0.2 * up);
     }
     EXPECT_EQ(cloud.GetAttributeCount<Attribute::CloudPatch>(), 2u);
     EXPECT_EQ(cloud.GetTotalAttributeCount<Attribute::CloudTile>(true), 0u);
@@ -99,7 +96,7 @@ TEST(PointCloud, NormalsByPatches) {
 }
 
 TEST(PointCloudExt, CombinesSubClouds) {
-    const PointCloud all = Grid(2);
+    const PointCloud all = Square(2);
     const Points p = PointsOf(all);
     const PointCloud other = GetSubCloud(all, {1, 2});
     const auto after = [&](const auto& change) {
@@ -119,7 +116,7 @@ TEST(PointCloudExt, CombinesSubClouds) {
 TEST(PointCloudExt, IsStoredAndTellsWhatIsWrongWithAStream) {
     using Code = ISerializeBase::ExitCodeRead;
     const Testing::QuietLog quiet;
-    const PointCloudExt cloud = Grid(3);
+    const PointCloudExt cloud = Square(3);
     Testing::MemoryStream stream;
     EXPECT_EQ(cloud.BinaryWrite(stream, nullptr), ISerializeBase::ExitCodeWrite::Success);
     std::string later = stream.Bytes;
@@ -127,7 +124,7 @@ TEST(PointCloudExt, IsStoredAndTellsWhatIsWrongWithAStream) {
 
     for (const auto& [bytes, code] : {std::pair(stream.Bytes, Code::Success), std::pair(later, Code::VersionError),
                                       std::pair(stream.Bytes.substr(0, 1100), Code::Failure)}) {
-        const PointCloud before = Grid(2);
+        const PointCloud before = Square(2);
         PointCloudExt read = before;
         Testing::MemoryStream source(bytes);
         EXPECT_EQ(read.BinaryRead(source, nullptr), code);

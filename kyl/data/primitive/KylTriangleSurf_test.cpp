@@ -5,9 +5,12 @@
 #include <random>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/testing/Near.h"
 
 namespace kyl::Data::Primitive {
 namespace {
+
+using Testing::ExpectNear;
 
 GPointDouble PointAt(const KylTriangleSurf& patch, const GVector3& w) {
     GPointDouble p;
@@ -19,10 +22,6 @@ GVector3 NormalAt(const KylTriangleSurf& patch, const GVector3& w) {
     EXPECT_EQ(patch.GetNormalSurface(w.x, w.y, w.z, n), 0);
     return n;
 }
-void ExpectNear(const GPointDouble& a, const GPointDouble& b, double tolerance) {
-    EXPECT_LE((a - b).Length(), tolerance);
-}
-void ExpectNear(const GVector3& a, const GVector3& b, double tolerance) { EXPECT_LE((a - b).Length(), tolerance); }
 
 // Triangles of a good shape, far from the origin, with normals that lean by up to 35 degrees.
 class RandomPatches {

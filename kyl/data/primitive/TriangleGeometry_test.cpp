@@ -7,9 +7,12 @@
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/testing/Near.h"
 
 namespace kyl::Data::Primitive {
 namespace {
+
+using Testing::ExpectNear;
 
 constexpr double NoLimit = 1e37, TooFar = 1e100;
 const double Infinity = std::numeric_limits<double>::infinity();
@@ -24,11 +27,6 @@ struct Free {  // a triangle with corners of its own
     Triangle t{&v.v0, &v.v1, &v.v2};
     Triangle* operator->() { return &t; }
 };
-
-void ExpectNear(const GVector3& a, const GVector3& b, double tolerance) { EXPECT_LE((a - b).Length(), tolerance); }
-void ExpectNear(const GPointDouble& a, const GPointDouble& b, double tolerance) {
-    EXPECT_LE((a - b).Length(), tolerance);
-}
 
 TEST(TriangleGeometry, Normals) {
     Free t({0, 0, 0}, {2, 0, 0}, {0, 2, 0});

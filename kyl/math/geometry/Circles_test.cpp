@@ -3,24 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <random>
 
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Extraction {
 namespace {
 
-struct Random {
-    std::mt19937 generator{11};
-    double Number() { return double(generator()) / double(generator.max()) * 2.0 - 1.0; }
-    GVector3 Vector() {
-        const double x = Number(), y = Number();
-        return {x, y, Number()};
-    }
-};
+using Testing::Random;
 
 TEST(Circles, ThroughThreePoints) {
-    Random random;
+    Random random(11);
     const GPointDouble far(3000.0, -2000.0, 1000.0);
     for (int i = 0; i < 100; ++i) {
         const GPointDouble p[3] = {far + random.Vector(), far + random.Vector(), far + random.Vector()};
@@ -61,7 +54,7 @@ TEST(Circles, AlignedPoints) {
 }
 
 TEST(Circles, WithTangents) {
-    Random random;
+    Random random(11);
     for (int i = 0; i < 100; ++i) {
         const GPointDouble p1(random.Vector()), p2(random.Vector());
         const GVector3 t = random.Vector();

@@ -1,4 +1,5 @@
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/testing/Near.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +8,9 @@
 namespace kyl::Math::Projection {
 namespace {
 
-const GPointDouble Untouched(7, 8, 9);
+using Testing::ExpectNear;
 
-void ExpectNear(const GPointDouble& a, const GPointDouble& b) { EXPECT_LE((a - b).MaxAbs(), 1e-12); }
+const GPointDouble Untouched(7, 8, 9);
 
 TEST(Projection, LineModes) {
     const GPointDouble a(1, 0, 0), b(3, 0, 0), beyond(5, 2, 0), between(2, 2, 0);
@@ -70,7 +71,7 @@ TEST(Projection, PlanesThroughTheOrigin) {
     EXPECT_EQ(point, GPointDouble(1, -2.4, 1.8));
     double raw[] = {1, 0, 5};
     ProjPtPlane(raw, slanted.Normalized(), raw);
-    ExpectNear({raw[0], raw[1], raw[2]}, {1, -2.4, 1.8});
+    ExpectNear(GPointDouble(raw[0], raw[1], raw[2]), {1, -2.4, 1.8});
 
     EXPECT_EQ(ProjPtPlane(vector, {}, vector), 1);
     EXPECT_TRUE(vector.equals({}));

@@ -3,23 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
-#include <random>
 
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Intersection {
 namespace {
 
-struct Random {
-    std::mt19937 generator{7};
-    double Number(double low, double high) {
-        return low + (high - low) * double(generator()) / double(generator.max());
-    }
-    GPointDouble Point(double size) {
-        const double x = Number(-size, size), y = Number(-size, size);
-        return {x, y, Number(-size, size)};
-    }
-};
+using Testing::Random;
 
 double Distance(const GPointDouble& a, const GPointDouble& b) { return (a - b).Length(); }
 
@@ -53,13 +44,13 @@ TEST(RoundIntersection, CircleInThePlane) {
 
 // Whatever is found lies on the line and on the shape, and a point inside the shape is left on both sides.
 TEST(RoundIntersection, PointsLieOnLineAndShape) {
-    Random random;
+    Random random(7);
     for (int i = 0; i < 300; ++i) {
-        const GPointDouble c = random.Point(100.0), end = random.Point(100.0);
+        const GPointDouble c = random.Point(-100.0, 100.0), end = random.Point(-100.0, 100.0);
         const GVector3 axis = end - c, unit = axis.Normalized();
         const double radius = random.Number(1.0, 50.0), height = axis.Length();
         const GPointDouble inside = c + random.Number(0.1, 0.9) * axis;
-        const GVector3 d = random.Point(1.0) - GPointDouble();
+        const GVector3 d = random.Vector();
         const GPointDouble a = inside - 1000.0 * d, b = inside + 1000.0 * d;
         GPointDouble p1, p2;
         const auto expectAround = [&](const GPointDouble& from, double distance, double size) {
@@ -132,11 +123,11 @@ TEST(RoundIntersection, CylindersAndCones) {
 }
 
 TEST(RoundIntersection, DistanceFromLineToCircle) {
-    Random random;
+    Random random(7);
     for (int i = 0; i < 400; ++i) {
         const double radius = random.Number(0.5, 2.0);
-        const GPointDouble onLine = random.Point(i % 3 == 0 ? 0.3 : 3.0);
-        GVector3 d = random.Point(1.0) - GPointDouble();
+        const GPointDouble onLine = random.Point() * (i % 3 == 0 ? 0.3 : 3.0);
+        GVector3 d = random.Vector();
         if (i % 4 == 1) d.z *= 1e-3;
         if (i % 4 == 2) d.x = 0.0;
         d.Normalize();

@@ -7,17 +7,16 @@
 #include <random>
 
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/testing/Near.h"
 
 namespace kyl::Partition::Segment {
 namespace {
 
+using Testing::ExpectNear;
+
 constexpr double e = 1e-5;  // the absolute accuracy
 
 KylSeg2D Make(const GPointDouble& p, const GPointDouble& q) { return KylSeg2D(p, q, nullptr, 0, nullptr, 0); }
-
-void ExpectNear(const GPointDouble& p, const GPointDouble& q, double tolerance = 1e-9) {
-    EXPECT_LE((p - q).Length(), tolerance) << p.x << " " << p.y << " " << p.z;
-}
 
 TEST(KylSeg2D, IntersectsWithinTheAccuracy) {
     constexpr unsigned Meet = 0x1, Overlap = 0x2, A0 = 0x4, A1 = 0x8, B0 = 0x10, B1 = 0x20, Left0 = 0x80, Left1 = 0x100;

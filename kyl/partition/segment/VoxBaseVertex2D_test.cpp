@@ -70,7 +70,7 @@ std::vector<const void*> Image(const VoxBaseVertex2D& tree) {
     return image;
 }
 
-void ExpectSound(const VoxBaseVertex2D& tree, std::size_t count) {
+void ExpectSoundTree(const VoxBaseVertex2D& tree, std::size_t count) {
     std::size_t found = 0;
     ForEachNode(tree, [&](const VoxOctree2D& node, const Cell<2>& cell) {
         if (node.IsInternal()) return;
@@ -137,7 +137,7 @@ TEST(VoxBaseVertex2D, SameTreeOnAnyNumberOfThreads) {
                 ASSERT_EQ(Image(tree), Image(expected));
                 ASSERT_TRUE(tree.centre.IsEqual(expected.centre));
             }
-            ExpectSound(expected, all.size());
+            ExpectSoundTree(expected, all.size());
         }
     }
 }
@@ -149,7 +149,7 @@ TEST(VoxBaseVertex2D, FindsWhatASearchOfAllFinds) {
         VoxBaseVertex2D together, single;
         together.Insert(vertices.list, nullptr);
         for (MeshVertex* v : vertices.list) single.Insert(v);
-        ExpectSound(single, vertices.list.size());
+        ExpectSoundTree(single, vertices.list.size());
 
         std::vector<GPointDouble> queries = {{0, 0, 0}, {-1e7, 3, 0}, {1e6, 0, 0}};
         ForEachNode(together, [&](const VoxOctree2D&, const Cell<2>& cell) {  // borders and corners of cells
@@ -194,7 +194,7 @@ TEST(VoxBaseVertex2D, GrowsWithItsVertices) {
     bool kept = false;
     ForEachNode(tree, [&](const VoxOctree2D& node, const Cell<2>&) { kept |= &node == old; });
     EXPECT_TRUE(kept);
-    ExpectSound(tree, v.list.size());
+    ExpectSoundTree(tree, v.list.size());
 
     int quadrant;
     EXPECT_FALSE(VoxOctree2D::IsInside({1e4, 0, 0}, tree.size / 2, tree.centre, quadrant));
@@ -209,7 +209,7 @@ TEST(VoxBaseVertex2D, CopiesOutliveTheirSource) {
     const VoxBaseVertex2D copy(tree);
     EXPECT_EQ(Image(copy), Image(tree));
     tree.Clear();
-    ExpectSound(copy, 100);
+    ExpectSoundTree(copy, 100);
 }
 
 TEST(VoxBaseVertex2D, KeepsManyVerticesOfOnePlace) {
@@ -221,7 +221,7 @@ TEST(VoxBaseVertex2D, KeepsManyVerticesOfOnePlace) {
     VoxBaseVertex2D large;
     for (int i = 0; i < 8; ++i) large.Insert(v.Add({double(i), 0, 0}));
     for (int i = 0; i < 8; ++i) large.Insert(v.list[i]);
-    ExpectSound(large, 16);
+    ExpectSoundTree(large, 16);
 }
 
 TEST(VoxBaseVertex2D, InfiniteCoordinatesEndSomewhere) {
@@ -257,9 +257,9 @@ TEST(VoxBaseVertex2D, HoldsTheVerticesOfAMesh) {
     VoxBaseVertex2D tree;
     ConstructVoxBaseVertex2D(tree, mesh, &x);
     EXPECT_TRUE(tree.matrix);
-    ExpectSound(tree, mesh.Vertices.size());
+    ExpectSoundTree(tree, mesh.Vertices.size());
     ConstructVoxBaseVertex2D(tree, Data::Surface::GPolyhedron(), &x);
-    ExpectSound(tree, mesh.Vertices.size());
+    ExpectSoundTree(tree, mesh.Vertices.size());
 }
 
 TEST(VoxBaseVertex2D, StoppedInsertionSaysSo) {

@@ -12,6 +12,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/scanner/sensor/ScanningScore.h"
 #include "kyl/testing/DebugTools.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
 
@@ -20,6 +21,7 @@ namespace {
 
 namespace Shapes = Testing::Shapes;
 using Data::Primitive::NextCorner;
+using Testing::EulerNumber;
 using ExitCode = ReduceDeviation::ExitCode;
 
 constexpr double Accuracy = 1e-5;
@@ -37,10 +39,6 @@ std::vector<Segment> FreeEdgesOf(const GPolyhedron& mesh) {
         for (int k = 0; k < 3; ++k)
             if (!t->Neighbor[k]) edges.emplace_back(t->Corner(k), t->Corner(NextCorner(k)));
     return edges;
-}
-
-int EulerNumber(const GPolyhedron& mesh) {
-    return int(mesh.Vertices.size()) - int(mesh.Triangles.size() + FreeEdgesOf(mesh).size()) / 2;
 }
 
 double Distance(const GPointDouble& p, const GPolyhedron& mesh) {
@@ -71,14 +69,10 @@ double BorderDeviation(const GPolyhedron& from, const GPolyhedron& to) {
     return std::sqrt(most);
 }
 
-void ExpectSound(const GPolyhedron& mesh) {
-    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
-    std::set<std::pair<const void*, const void*>> edges;
-    for (const Triangle* const t : mesh.Triangles) {
-        for (int k = 0; k < 3; ++k) edges.emplace(t->Vertex[k], t->Vertex[NextCorner(k)]);
-        EXPECT_TRUE(t->ExtraData.IsEmpty());
-    }
-    EXPECT_EQ(edges.size(), 3 * mesh.Triangles.size());
+void ExpectNothingLeftOver(const GPolyhedron& mesh) {
+    Testing::ExpectSound(mesh);
+    for (const Triangle* const t : mesh.Triangles) EXPECT_TRUE(t->ExtraData.IsEmpty());
+    for (const MeshVertex* const v : mesh.Vertices) EXPECT_NE(v->TriUsing, nullptr);
 }
 
 GPolyhedron Reduced(GPolyhedron source, const ReduceDeviation::Input& input,
@@ -88,7 +82,7 @@ GPolyhedron Reduced(GPolyhedron source, const ReduceDeviation::Input& input,
     const auto result = ReduceDeviation::Compute(input, inOut);
     EXPECT_EQ(result.ExitCode, ExitCode::Success);
     if (output) *output = result.Output;
-    ExpectSound(source);
+    ExpectNothingLeftOver(source);
     return source;
 }
 
@@ -264,7 +258,7 @@ TEST(ReduceDeviation, KeepsAwayFromTrianglesThatFaceTheOtherWay) {
     ReduceDeviation::InOut inOut{mesh};
     EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
     for (Triangle* const t : turned) t->Invert(0);
-    ExpectSound(source);
+    ExpectNothingLeftOver(source);
     EXPECT_LT(source.Triangles.size(), 400u);
 }
 
@@ -286,7 +280,7 @@ TEST(ReduceDeviation, EmptyMeshesAndStops) {
     EXPECT_EQ(result.ExitCode, ExitCode::UnexpectedError);
     EXPECT_EQ(result.Output.AverageDeviation, -1.0);
     EXPECT_NEAR(mesh.GetTriangleCount(), 450, 340);
-    ExpectSound(mesh.Convert());
+    ExpectNothingLeftOver(mesh.Convert());
     for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_TRUE(v->ExtraData.IsEmpty());
 }
 
@@ -309,7 +303,7 @@ TEST(ReduceCurvature, EdgesGrowAsLongAsTheScoresAllow) {
     ReduceCurvature::InOut inOut{mesh};
     EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = 8.0, .RemeshLocally = true, .ReduceOnFreeEdges = true}, inOut),
               ExitCode::Success);
-    ExpectSound(mesh.Convert());
+    ExpectNothingLeftOver(mesh.Convert());
     EXPECT_NEAR(mesh.ComputeSurface(), 800.0, 1e-9);
     double longest[256] = {};
     for (const Triangle* const t : mesh.GetTriangles()) {

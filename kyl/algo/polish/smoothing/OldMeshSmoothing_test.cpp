@@ -6,10 +6,13 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Polish {
 namespace {
+
+using Testing::ExpectSound;
 
 namespace Shapes = Testing::Shapes;
 
@@ -26,13 +29,6 @@ struct Settings {
 unsigned Smooth(GPolyhedron& mesh, const Settings& s) {
     return OldMeshSmoothing(mesh, s.factor, s.iterations, s.mode, s.limit, s.flips, 0.01, s.progress, s.lowAngle,
                             s.highAngle);
-}
-
-void ExpectSound(const GPolyhedron& mesh) {
-    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
-    EXPECT_TRUE(mesh.OptimStructIsValid(nullptr));
-    for (const Triangle* const t : mesh.Triangles) ASSERT_EQ(t->Scratch, nullptr);
-    for (const MeshVertex* const v : mesh.Vertices) ASSERT_EQ(v->Scratch, nullptr);
 }
 
 GPolyhedron RoughSphere() {

@@ -16,8 +16,10 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/Grid.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -27,15 +29,13 @@ namespace {
 using namespace Testing;
 using ExitCode = Mesh3D::ExitCode;
 using SurfacePoints::Points;
+using Testing::EulerNumber;
+using Testing::Grid;
 
 PointCloud CloudOf(const Points& points) {
     PointCloud cloud;
     for (const GPointDouble& p : points) cloud.AddPoint(p);
     return cloud;
-}
-
-int EulerNumber(const GPolyhedron& mesh) {  // of a closed mesh
-    return int(mesh.Vertices.size()) - int(mesh.Triangles.size()) / 2;
 }
 
 // How many points lie farther from the mesh than that.
@@ -60,14 +60,10 @@ Mesh MeshOf(const Points& points, double spacing, double deviation = 0.0, double
     return output.Mesh;
 }
 
-void ExpectSolid(const Mesh& handle, int eulerNumber) {
-    const GPolyhedron& mesh = handle.Convert();
-    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
-    EXPECT_EQ(mesh.IsClosed(), 1);
-    EXPECT_EQ(mesh.GetNumberOfPieces(true), 1);
-    EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);  // oriented, and without crossings
-    EXPECT_EQ(EulerNumber(mesh), eulerNumber);
-    EXPECT_GT(mesh.GetVolume(), 0.0);
+void ExpectOneSolid(const Mesh& mesh, int eulerNumber) {
+    Testing::ExpectSolid(mesh, eulerNumber);
+    EXPECT_EQ(mesh.Convert().GetNumberOfPieces(true), 1);
+    EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);  // without crossings or unused vertices
 }
 
 // bench/meshing.cpp does the same with many more points.
@@ -84,7 +80,7 @@ INSTANTIATE_TEST_SUITE_P(EvenAndUneven, Mesh3DOfShape,
 TEST_P(Mesh3DOfShape, TakesEveryPoint) {
     const Points points = Scatter(5000, 0.0);
     const Mesh mesh = MeshOf(points, 0.0);
-    ExpectSolid(mesh, shape.eulerNumber);
+    ExpectOneSolid(mesh, shape.eulerNumber);
     EXPECT_EQ(mesh.GetVertexCount(), points.size());
 }
 
@@ -94,7 +90,7 @@ TEST_P(Mesh3DOfShape, KeepsTheDeviation) {
     for (const double spacing : {0.0, -1.5}) {
         SCOPED_TRACE(spacing);
         const Mesh mesh = MeshOf(points, spacing, deviation);
-        ExpectSolid(mesh, shape.eulerNumber);
+        ExpectOneSolid(mesh, shape.eulerNumber);
         EXPECT_LE(CountFarther(points, mesh.Convert(), deviation), 10);
         EXPECT_LT(mesh.GetVertexCount(), 7500u);
     }
@@ -106,7 +102,7 @@ TEST_P(Mesh3DOfShape, SmoothsNoise) {
     double errors[2] = {};
     for (const bool smooths : {false, true}) {
         const Mesh mesh = MeshOf(points, 0.6, 0.0, smooths ? 2.0 : 0.0);
-        if (smooths) ExpectSolid(mesh, shape.eulerNumber);
+        if (smooths) ExpectOneSolid(mesh, shape.eulerNumber);
         for (const auto* v : mesh.Convert().Vertices) errors[smooths] += std::pow(shape.height(v->Position), 2);
         errors[smooths] = std::sqrt(errors[smooths] / double(mesh.GetVertexCount()));
     }
@@ -119,7 +115,7 @@ TEST(Mesh3D, MapCoordinates) {
     for (const double spacing : {0.0, 0.8, -0.8}) {
         SCOPED_TRACE(spacing);
         const Mesh mesh = MeshOf(points, spacing, spacing == 0.0 ? 0.0 : 0.05);
-        ExpectSolid(mesh, 2);
+        ExpectOneSolid(mesh, 2);
         if (spacing <= 0.0) {
             EXPECT_LE(CountFarther(points, mesh.Convert(), 0.05), 5);
         }
@@ -153,19 +149,11 @@ TEST(Mesh3D, RefinementDoesNotCutTheMesh) {
     EXPECT_LE(CountFarther(points, mesh, 0.1), int(points.size() / 25));
 }
 
-Points Grid(int nx, int ny, int nz, double step = 1.0) {
-    Points points;
-    for (int i = 0; i < nx; ++i)
-        for (int j = 0; j < ny; ++j)
-            for (int k = 0; k < nz; ++k) points.push_back({i * step, j * step, k * step});
-    return points;
-}
-
 // All points of a wall lie within the deviation of its first three.
 TEST(Mesh3D, FlatWalls) {
     const Points box = SurfacePoints::Box(10000), wall = Grid(100, 100, 1, 0.2);
     const Mesh boxMesh = MeshOf(box, 0.0, 0.02);
-    ExpectSolid(boxMesh, 2);
+    ExpectOneSolid(boxMesh, 2);
     EXPECT_LE(CountFarther(box, boxMesh.Convert(), 0.02), 10);
     EXPECT_NEAR(MeshOf(wall, 0.0, 0.01).ComputeSurface(), 19.8 * 19.8, 1.0);
     EXPECT_GT(MeshOf(wall, 0.5, 0.01).ComputeSurface(), 0.85 * 19.8 * 19.8);
@@ -242,7 +230,7 @@ TEST(Mesh3D, GriddedBoxesAreClosed) {
         SCOPED_TRACE(testing::Message() << nx << " cells, deviation " << deviation);
         const double step = 1.0 / nx;
         const Mesh mesh = MeshOf(GriddedBox(nx, ny, nz, step), spacing * step, deviation * step);
-        ExpectSolid(mesh, 2);
+        ExpectOneSolid(mesh, 2);
         EXPECT_NEAR(mesh.ComputeVolume() / (ny * nz * step * step), 1.0, nx > 2 ? 0.05 : 0.2);
     }
 }
@@ -259,7 +247,7 @@ TEST(Mesh3D, RandomBoxesDoNotCutThemselves) {
             const double wall = random.Number(0.0, 1.0 + 2.0 * height), side = double(random.Index(2));
             (wall < height ? p.x : wall < 2.0 * height ? p.y : p.z) = wall < 2.0 * height ? side : side * height;
         }
-        ExpectSolid(MeshOf(points, 0.0), 2);
+        ExpectOneSolid(MeshOf(points, 0.0), 2);
     }
 }
 
@@ -272,7 +260,7 @@ TEST(Mesh3D, OneStrayPoint) {
         points.insert(points.begin() + 1, {1, 1, far});
         for (const double deviation : {0.0, 0.02}) {
             const Mesh mesh = MeshOf(points, 0.0, deviation);
-            ExpectSolid(mesh, 2);
+            ExpectOneSolid(mesh, 2);
             EXPECT_NEAR(mesh.ComputeVolume(), 4.1, 0.15);
         }
         Points flat = Grid(15, 15, 1);
@@ -299,7 +287,7 @@ TEST(Mesh3D, HardClouds) {
             EXPECT_EQ(exitCode, isFew ? ExitCode::NotEnoughPoints : isThin ? ExitCode::EmptyResult : ExitCode::Success);
             EXPECT_EQ(output.Mesh.Convert().GetBrokenInvariant(), "");
             if (!isBall) continue;
-            ExpectSolid(output.Mesh, 2);
+            ExpectOneSolid(output.Mesh, 2);
             EXPECT_NEAR(output.Mesh.ComputeVolume() / std::pow(size, 3), 3.95, 0.25);
         }
     }
@@ -364,7 +352,7 @@ TEST(Mesh3D, UsesTheNormalTableWhereItFits) {
         input.MiniAverageDist = spacing;
         input.UseNormalTable = isAllowed;
         EXPECT_EQ(Mesh3D_internal(input).GetOctree() == cloud.Convert().NormalTableGet(), isUsed);
-        ExpectSolid(Mesh3D::Compute(input).Output.Mesh, 2);
+        ExpectOneSolid(Mesh3D::Compute(input).Output.Mesh, 2);
     }
 }
 

@@ -18,6 +18,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -73,8 +74,8 @@ Mesh SheetWithWindow() {
 
 MeshHole SmallestHole(Mesh& mesh) { return MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).back(); }
 
-void ExpectSound(const Mesh& mesh) {
-    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+void ExpectManifold(const Mesh& mesh) {
+    Testing::ExpectSound(mesh);
     EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);
 }
 
@@ -106,7 +107,7 @@ TEST(FillHole2D, CoversPolygonsOnce) {
                 covered += 0.5 * t.GetNormal(0).z;
             }
             EXPECT_NEAR(covered, area, 1e-9);
-            ExpectSound(vase.Mesh);
+            ExpectManifold(vase.Mesh);
         }
     }
 }
@@ -231,7 +232,7 @@ TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
         const double wall = vase.Mesh.ComputeSurface();
         EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
         EXPECT_NEAR(vase.Mesh.ComputeSurface() - wall, std::numbers::pi * (100.0 * 100.0 + 0.5 * 30.0 * 30.0), 50.0);
-        ExpectSound(vase.Mesh);
+        ExpectManifold(vase.Mesh);
     }
 }
 
@@ -268,7 +269,7 @@ TEST(FillHole, StopsAtIntersections) {
     EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&both, &hole}), ExitCode::IntersectionDetected);
     EXPECT_TRUE(ListHelpers::CheckIntegrity(hole));
     EXPECT_TRUE(both.Convert() == spatial.Convert());
-    for (const Mesh& mesh : {planar, spatial, both}) ExpectSound(mesh);
+    for (const Mesh& mesh : {planar, spatial, both}) ExpectManifold(mesh);
     hole = SmallestHole(careless);
     EXPECT_EQ(FillHole::Compute({}, {&careless, &hole}), ExitCode::Success);
     EXPECT_EQ(careless.IsManifold(), Mesh::ExitCodeManifold::NotManifold);
@@ -282,7 +283,7 @@ TEST(FillHole, ClosesHolesThatTouch) {
         for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
             EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
         EXPECT_TRUE(mesh.IsClosed());
-        ExpectSound(mesh);
+        ExpectManifold(mesh);
     }
 }
 
@@ -296,7 +297,7 @@ TEST(FillHole, TensionContinuesTheSurface) {
                                : FillHole3D::Compute({.ForceFilling = true, .Tension = tension}, {&mesh, &hole}),
                       ExitCode::Success);
             EXPECT_TRUE(mesh.IsClosed());
-            ExpectSound(mesh);
+            ExpectManifold(mesh);
             return mesh.ComputeBoundingBox().GetUpperPt().z;
         };
         EXPECT_LT(topOf(0.0), 0.95);
@@ -339,7 +340,7 @@ TEST(FillContours, FillsWhatLiesOnFreeEdges) {
         EXPECT_EQ(sizes, (std::vector<unsigned>{1, 17, 2}));
         EXPECT_NEAR(mesh.ComputeSurface(), 100.0, 1e-9);
         EXPECT_EQ(mesh.GetVertexCount(), 113u);
-        ExpectSound(mesh);
+        ExpectManifold(mesh);
     }
 }
 
@@ -351,7 +352,7 @@ TEST(FillContours, CreatesMissingVertices) {
         EXPECT_EQ(mesh.GetVertexCount(), 12u);
         EXPECT_NEAR(mesh.ComputeSurface(), 7.5, 1e-9);
         EXPECT_EQ(mesh.CountPieces(false), 1u);
-        ExpectSound(mesh);
+        ExpectManifold(mesh);
     }
     Mesh mesh(Shapes::Sheet(2, 2));
     const std::vector<MeshHole> holes = MeshHole_Helpers::ConvertFromMultilines(mesh, porch);
@@ -375,7 +376,7 @@ TEST(FillContours, MakesOutlinesConvex) {
         input.ViewDirection = GVector3(0, 0, -1);
         EXPECT_EQ(Fill(mesh, input).Output.UnfilledContours.size(), 1u);
         EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-9);
-        ExpectSound(mesh);
+        ExpectManifold(mesh);
     }
 }
 

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
-#include <random>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -16,6 +15,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Cloud {
@@ -24,21 +24,14 @@ namespace {
 using ExtraData::CloudInspectionExtraData;
 using ExtraData::CloudProjDirExtraData;
 using ExtraData::CloudScoreExtraData;
+using Testing::Random;
 
 constexpr double Degree = std::numbers::pi / 180.0;
-
-class Randoms {
-public:
-    double operator()() { return double(m_Random()) / 4294967296.0; }
-
-private:
-    std::mt19937 m_Random{1};
-};
 
 // The upper half of a sphere about the origin, from a scanner far above; in two subsets, with frames that turn.
 GCloud HalfSphere(int count) {
     GCloud cloud;
-    Randoms next;
+    Random random;
     for (int part = 0; part < 2; ++part) {
         GCloud other;
         Matrix3x4 turn;
@@ -47,8 +40,9 @@ GCloud HalfSphere(int count) {
         const GPointDouble scanner = back * GPointDouble(0.0, 0.0, 1e5);
         other.NewPatch(std::size_t(part + 1), &scanner, nullptr, nullptr);
         for (int i = 0; i < count / 2; ++i) {
-            const double z = next(), ring = std::sqrt(1.0 - z * z), angle = 2.0 * std::numbers::pi * next();
-            const double radius = 1.0 + 0.0005 * next();
+            const double z = random.Number(), ring = std::sqrt(1.0 - z * z),
+                         angle = 2.0 * std::numbers::pi * random.Number();
+            const double radius = 1.0 + 0.0005 * random.Number();
             other.AddPointInMemory(
                 back * GPointDouble(radius * ring * std::cos(angle), radius * ring * std::sin(angle), radius * z));
         }
@@ -259,9 +253,11 @@ TEST(GCloudCleaning, StrayPointsHaveNoNormal) {
     GCloud cloud;
     const GPointDouble scanner(0.5, 0.5, 1000.0);
     cloud.NewPatch(1, &scanner, nullptr, nullptr);
-    Randoms next;
-    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble(next(), next(), 0.0005 * next()));
-    for (int i = 0; i < 50; ++i) cloud.AddPointInMemory(GPointDouble(next(), next(), 0.1 + next()));
+    Random random;
+    for (int i = 0; i < 20'000; ++i)
+        cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0005 * random.Number()));
+    for (int i = 0; i < 50; ++i)
+        cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.1 + random.Number()));
     EXPECT_EQ(cloud.FilterWithScanDir(90.0, WithoutNormal | Remove | WeighDensity, 0, 0, nullptr, nullptr), 0);
     EXPECT_GT(cloud.GetNumber(), 19'000u);
     for (const GPointDouble& p : CloudRange(std::as_const(cloud), Component::Coordinate())) ASSERT_LT(p.z, 0.1);
@@ -271,9 +267,9 @@ TEST(GCloudCleaning, StrayPointsHaveNoNormal) {
 
 TEST(GCloudCleaning, ByDensity) {
     GCloud cloud;
-    Randoms next;
-    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble(next(), next(), 0.0));
-    for (int i = 0; i < 30; ++i) cloud.AddPointInMemory(GPointDouble(next(), next(), 1.0 + i));
+    Random random;
+    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0));
+    for (int i = 0; i < 30; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 1.0 + i));
     const double size = 0.1;
     const int minimum = 10;
     cloud.NormalTableCreate(0.5, nullptr, 0);

@@ -3,24 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <random>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
 
 using Primitive::ColorValue;
-
-class Randoms {
-public:
-    double operator()() { return double(m_Random()) / 4294967296.0; }
-
-private:
-    std::mt19937 m_Random{1};
-};
+using Testing::Random;
 
 float ValueOf(const GCloud& cloud, std::size_t i) {
     return cloud.GetAddressOfColorValue(i)->GetCompressedValue(cloud.GetValMin(), cloud.GetValMax());
@@ -29,10 +22,10 @@ float ValueOf(const GCloud& cloud, std::size_t i) {
 // Two level halves that meet in a ridge along x = 0, scanned unevenly.
 GCloud Roof(int count, double scale) {
     GCloud cloud;
-    Randoms next;
+    Random random;
     for (int i = 0; i < count; ++i) {
-        const double x = 2.0 * std::pow(next(), 1.5) - 1.0, y = next();
-        cloud.AddPointInMemory(GPointDouble(x * scale, y * scale, (-std::abs(x) + 1e-4 * next()) * scale));
+        const double x = 2.0 * std::pow(random.Number(), 1.5) - 1.0, y = random.Number();
+        cloud.AddPointInMemory(GPointDouble(x * scale, y * scale, (-std::abs(x) + 1e-4 * random.Number()) * scale));
     }
     return cloud;
 }
@@ -102,12 +95,12 @@ TEST(GCloudFlatAreas, AreThoseOfASearchThroughAllPoints) {
     for (const bool hasStripes : {false, true}) {
         SCOPED_TRACE(hasStripes);
         GCloud cloud;
-        Randoms next;
+        Random random;
         for (const GVector3& direction : directions) {
             if (hasStripes) cloud.NewStripe("", direction, nullptr);
             for (std::size_t i = 0; i < Stripe; ++i) {
-                const double x = 2.0 * next() * next(), y = next();
-                cloud.AddPointInMemory(GPointDouble(x, y, 0.2 * std::sin(5.0 * x * y) + 0.01 * next()));
+                const double x = 2.0 * random.Number() * random.Number(), y = random.Number();
+                cloud.AddPointInMemory(GPointDouble(x, y, 0.2 * std::sin(5.0 * x * y) + 0.01 * random.Number()));
             }
         }
         ASSERT_EQ(cloud.ComputeFlatAndCurvedAreas(Radius, nullptr, 4), 0);
@@ -164,10 +157,10 @@ TEST(GCloudFlatAreas, LooksAcrossStripesAndSides) {
     for (const int stripes : {2, 3, 6}) {
         SCOPED_TRACE(stripes);
         GCloud cloud;
-        Randoms next;
+        Random random;
         for (int stripe = 0; stripe < stripes; ++stripe) {
             cloud.NewStripe("stripe " + std::to_string(stripe), GVector3(0.0, 0.0, 1.0), nullptr);
-            for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble(next(), next(), 0.0));
+            for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0));
         }
         // A value needs two stripes beside the point's own one.
         EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.2, nullptr, 0), stripes > 2 ? 0 : 3);
@@ -175,12 +168,13 @@ TEST(GCloudFlatAreas, LooksAcrossStripesAndSides) {
 
     // A thin sheet, flat when its sides don't mix.
     GCloud sheet;
-    Randoms next;
+    Random random;
     for (const double side : {1.0, -1.0}) {
         const GPointDouble scanner(0.5, 0.5, 1000.0 * side);
         sheet.NewPatch(std::size_t(2.0 + side), &scanner, nullptr, nullptr);
         for (int i = 0; i < 3000; ++i) {
-            sheet.AddPointInMemory(GPointDouble(next(), next(), side * (0.02 + 0.0001 * next())));
+            sheet.AddPointInMemory(
+                GPointDouble(random.Number(), random.Number(), side * (0.02 + 0.0001 * random.Number())));
         }
     }
     float mixed = 0.0f;

@@ -16,6 +16,7 @@
 #include "kyl/partition/selection/shape/SelPrcCyl.h"
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 #include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/Grid.h"
 #include "kyl/testing/OctreeSamples.h"
 #include "kyl/testing/Shapes.h"
 
@@ -25,14 +26,14 @@ namespace {
 using Feature::FPlane;
 using Feature::GFeatureType;
 
-GCloud Grid() {  // from -5 to 5
+GCloud Block() {  // from -5 to 5
     GCloud cloud;
-    for (int i = 0; i < 1331; ++i) cloud.AddPointInMemory(GPointDouble(i % 11 - 5, i / 11 % 11 - 5, i / 121 - 5));
+    for (const GPointDouble& p : Testing::Grid(11, 11, 11, 1.0, {-5, -5, -5})) cloud.AddPointInMemory(p);
     return cloud;
 }
 
 TEST(GCloudSelection, ByPlanes) {
-    const GCloud cloud = Grid();
+    const GCloud cloud = Block();
     const GVector3 slanted(1, 1, 1);
     const struct {
         const char* name;
@@ -69,7 +70,7 @@ TEST(GCloudSelection, ByPlanes) {
 }
 
 TEST(GCloudSelection, ByMeasuresOfFeatures) {
-    const GCloud cloud = Grid();
+    const GCloud cloud = Block();
     const GPointDouble a(0, 0, -1), b(0, 0, 1);
     const GVector3 x(1, 0, 0);
     const struct {
@@ -99,7 +100,7 @@ TEST(GCloudSelection, ByMeasuresOfFeatures) {
 }
 
 TEST(GCloudSelection, ByFeatures) {
-    const GCloud cloud = Grid();
+    const GCloud cloud = Block();
     const GPointDouble centre(1, 0, 0);
     const GVector3 x(1, 0, 0), z(0, 0, 1);
     const Feature::FSphere sphere(centre, 1.9);
@@ -127,7 +128,7 @@ TEST(GCloudSelection, ByFeatures) {
 }
 
 TEST(GCloudSelection, ByCones) {
-    const GCloud cloud = Grid();
+    const GCloud cloud = Block();
     const auto expect = [&](const Feature::FCone& cone, double distance, const auto& contains) {
         std::size_t count = 0;
         for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate())) {
@@ -150,7 +151,7 @@ TEST(GCloudSelection, ByCones) {
 }
 
 TEST(GCloudSelection, ByBoxes) {
-    const GCloud cloud = Grid();
+    const GCloud cloud = Block();
     Collection::TableClusterOf<GPointDouble> lower, upper;
     GCloud in, out;
     lower.New(GPointDouble(-2, -2, -2)), upper.New(GPointDouble(2, 2, 2));
@@ -202,7 +203,7 @@ TEST(GCloudSelection, ByScores) {
 }
 
 TEST(GCloudSelection, NearAMesh) {
-    GCloud cloud = Grid();
+    GCloud cloud = Block();
     auto mesh = Testing::Shapes::Cube(2.0, GPointDouble(-1, -1, -1));
     const std::unique_ptr<GCloud> near(cloud.GetPointNearPoly(mesh, 0.5));
     ASSERT_TRUE(near);

@@ -10,19 +10,17 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/MemoryStream.h"
+#include "kyl/testing/Near.h"
 
 namespace kyl::Data::Feature {
 namespace {
 
 using namespace Math::Algebra;
 using Math::Distance::SquareDistPtInfLine;
+using Testing::ExpectNear;
 using Points = Collection::TableSimpleDOf<GPointDouble>;
 
 const GVector3 Up(0, 0, 1);
-
-void ExpectNear(const GPointDouble& p, const GPointDouble& expected, double tolerance = 1e-12) {
-    EXPECT_LT((p - expected).Length(), tolerance) << p.x << " " << p.y << " " << p.z;
-}
 
 TEST(FCircle, FromOneOrTwoPoints) {
     Points points;

@@ -16,8 +16,8 @@ namespace kyl::Data::Surface {
 namespace {
 
 // A grid of 41 by 41 points over the square from -1 to 1, each moved a little. Without a height there is no point.
-PointCloud Grid(double jitter, const std::function<std::optional<double>(double x, double y)>& height,
-                const Matrix3x3& frame = {}, const GPointDouble& origin = {}) {
+PointCloud Terrain(double jitter, const std::function<std::optional<double>(double x, double y)>& height,
+                   const Matrix3x3& frame = {}, const GPointDouble& origin = {}) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> shift(-jitter, jitter);
     PointCloud cloud;
@@ -38,7 +38,7 @@ TEST(MeshIn2DWithDirection, GivesTheDelaunayTriangulationAsSeen) {
             Matrix3x3 frame;
             frame.InitLandmarkZ(direction);
             const GPointDouble origin(650'000.0, 5'400'000.0, 300.0);
-            const PointCloud cloud = Grid(jitter, Hill, frame, origin);
+            const PointCloud cloud = Terrain(jitter, Hill, frame, origin);
             const Mesh mesh = GPolyhedron::MeshIn2DWithDirection(cloud, direction, 0.0, nullptr, 0);
             ASSERT_EQ(mesh.Convert().GetBrokenInvariant(), "");
             EXPECT_EQ(mesh.GetVertexCount(), cloud.GetPointCount());
@@ -69,7 +69,7 @@ TEST(MeshIn2DWithDirection, GivesTheDelaunayTriangulationAsSeen) {
 }
 
 TEST(MeshIn2DWithDirection, LeavesHolesOfTheCloudOpenIfAsked) {
-    const PointCloud ring = Grid(0.3, [](double x, double y) {
+    const PointCloud ring = Terrain(0.3, [](double x, double y) {
         const double r = std::hypot(x, y);
         return r > 0.5 && r < 1.0 ? std::optional(0.0) : std::nullopt;
     });
@@ -84,7 +84,7 @@ TEST(MeshIn2DWithDirection, LeavesHolesOfTheCloudOpenIfAsked) {
 }
 
 TEST(MeshIn2DWithDirection, TakesFewerPointsWithATolerance) {
-    PointCloud cloud = Grid(0.3, Hill);
+    PointCloud cloud = Terrain(0.3, Hill);
     const GVector3 scanned = GVector3(1.0, 0.0, 2.0).Normalized();
     cloud.Convert().GetSubsets()[0]->SetScanningDirection(scanned);
     const Mesh mesh = GPolyhedron::MeshIn2DWithDirection(cloud, GVector3::ZDir, 0.01, nullptr, 1);
@@ -111,7 +111,7 @@ TEST(MeshIn2DWithDirection, IsEmptyForPointsThatSpanNothing) {
 }
 
 TEST(MeshPointsAlongDirection, GoesOnInAFrameOfAnEarlierCall) {
-    const PointCloud cloud = Grid(0.3, Hill);
+    const PointCloud cloud = Terrain(0.3, Hill);
     Mesh mesh;
     MeshPointsAlongDirection(cloud, {}, mesh, {}, 0.0, 1, 1, AlongDirection::FrameOnly, 1, nullptr);
     ASSERT_EQ(mesh.GetTriangleCount(), 2u);
