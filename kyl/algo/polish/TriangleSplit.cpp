@@ -122,16 +122,22 @@ struct Side {
 
     void Judge(MeshVertex& v, Verdict& verdict) const {
         const GVector3 axis = Frame.Row(2), former = std::as_const(*Tri).GetNormal(0);
-        const auto triangles = Data::Surface::ForeseeRemeshing(Region.Records, v, &axis);
-        verdict.IsPossible &= !triangles.empty();
-        for (const auto& [a, b, c] : triangles) {
+        const auto judge = [&](const MeshVertex* a, const MeshVertex* b, const MeshVertex* c) {
             verdict.Flattest = std::min(verdict.Flattest, RelativeHeight(a->Position, b->Position, c->Position));
             verdict.TurnsOver |= Dot(Cross(b->Position - a->Position, c->Position - a->Position), former) <= 0.0;
-            if (c == &v && Tri->IsSelected())
+            if (c != &v || !Tri->IsSelected()) return;
+            for (const MeshVertex* const end : {a, b})
                 verdict.LongestNewSquare =
-                    std::max({verdict.LongestNewSquare, (a->Position - v.Position).SquareLength(),
-                              (b->Position - v.Position).SquareLength()});
+                    std::max(verdict.LongestNewSquare, (end->Position - v.Position).SquareLength());
+        };
+        const auto& border = Region.Records;
+        if (std::ranges::all_of(border, [](const auto& record) { return record.Kind == 1; })) {  // mostly: a plain fan
+            for (std::size_t i = 1; i < border.size(); ++i) judge(border[i - 1].Vertex, border[i].Vertex, &v);
+            return;
         }
+        const auto triangles = Data::Surface::ForeseeRemeshing(border, v, &axis);
+        verdict.IsPossible &= !triangles.empty();
+        for (const auto& [a, b, c] : triangles) judge(a, b, c);
     }
 
     void Remesh(MeshVertex& v, bool isSharp) {

@@ -152,8 +152,8 @@ int GPolyhedron::GetNumberOfPieces(bool recount) const {
         ++count;
         // Other threads may count or search meanwhile, and stamp the same triangles.
         const std::uint32_t piece = Triangle::SearchNumInit();
-        for (Triangle* const t : FloodTriangles(start, isInMesh, isCounted))
-            std::atomic_ref(t->SearchNumber).store(piece, std::memory_order_relaxed);
+        VisitFlooded(*start, isInMesh, isCounted,
+                     [piece](Triangle& t) { std::atomic_ref(t.SearchNumber).store(piece, std::memory_order_relaxed); });
     }
     m_NumberOfPieces = count;
     return int(count);

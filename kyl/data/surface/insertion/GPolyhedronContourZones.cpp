@@ -51,9 +51,12 @@ private:
     // Numbers what can be reached from the seed, and tells how many triangles that is.
     template <class MayCross>
     std::size_t Flood(Triangle& seed, int number, const MayCross& mayCross) {
-        const std::vector<Triangle*> zone = FloodTriangles(&seed, mayCross, m_IsNumbered);
-        for (const Triangle* const t : zone) m_Numbers[t->TableIndex] = number;
-        return zone.size();
+        std::size_t size = 0;
+        VisitFlooded(seed, mayCross, m_IsNumbered, [&](const Triangle& t) {
+            m_Numbers[t.TableIndex] = number;
+            ++size;
+        });
+        return size;
     }
 
     void FindOutside() {

@@ -22,7 +22,10 @@ bool IsOneZone(const GPolyhedron& mesh) {
     const auto isWithinZone = [](const Triangle& from, int edge) {
         return ZoneOf(*from.Neighbor[edge]) == ZoneOf(from);
     };
-    return FloodTriangles(LastOf(mesh), isWithinZone).size() == mesh.Triangles.size();
+    std::vector<bool> isReached(mesh.Triangles.size());
+    std::size_t count = 0;
+    VisitFlooded(*LastOf(mesh), isWithinZone, isReached, [&count](const Triangle&) { ++count; });
+    return count == mesh.Triangles.size();
 }
 
 void Unlink(Triangle& t, int edge) {

@@ -371,8 +371,8 @@ Groups GroupTriangles(const GPolyhedron& mesh, const Collection::QuickTableOfBit
         GPolyhedron::TriangleGroups& groups =
             isCrossing.GetBit(start->TableIndex) ? result.intersecting : result.pieces;
         if (!isGrouped[start->TableIndex]) {
-            for (const Triangle* const t : FloodTriangles(start, isAlike, isGrouped))
-                groupOf[t->TableIndex] = std::uint32_t(groups.size());
+            VisitFlooded(*start, isAlike, isGrouped,
+                         [&](const Triangle& t) { groupOf[t.TableIndex] = std::uint32_t(groups.size()); });
             groups.New();
         }
         groups[groupOf[start->TableIndex]].push_back(start);
