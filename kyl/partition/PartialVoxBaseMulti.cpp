@@ -1,6 +1,13 @@
+// Insertion of single points into a bucket octree: walk down to the leaf, and while that is full and larger than the
+// leaf size, split it and walk on.
+//
+// A leaf that is full and can't be split is where a cloud is thinned out while it is scanned. By the mode, the leaf
+// overflows, or the point is refused, or it competes with those in the leaf and the worst one goes: the farthest from
+// the centre of the cell, or from the plane through the points around.
 #include "kyl/partition/PartialVoxBaseMulti.h"
 
 #include <algorithm>
+#include <cassert>
 #include <memory>
 #include <type_traits>
 
@@ -149,6 +156,7 @@ GPointSimple* PartialVoxBaseMulti::InsertNoResize(int mode, Octree& octree, cons
             leaf.leaf.points.Add(point);
         }
     };
+    // The octant 255 says that the way down is yet to be walked.
     for (;; octant = 255) {
         if (octant == 255) {
             node = octree.PartialVoxBaseMulti::WhichVoxel(node, point.Point, centre, side, level, octant, nullptr,
@@ -158,6 +166,7 @@ GPointSimple* PartialVoxBaseMulti::InsertNoResize(int mode, Octree& octree, cons
             auto leaf = std::make_unique<VoxOctree3D>();
             leaf->PointerTableCreate();
             addTo(*leaf);
+            assert(!node->children[octant]);  // or the walk would have gone on
             node->children[octant] = leaf.release();
             ++octree.leafCount;
             if (level == octree.depth) ++octree.depth;

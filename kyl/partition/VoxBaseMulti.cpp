@@ -1,3 +1,9 @@
+// The life of a cloud's octree: its root cube, how that grows, and points that come and go one by one. (A whole cloud
+// is put in at once by CreateOptimStruct.cpp.)
+//
+// Nodes store no coordinates. Every walk computes the centres of the cells on its way from that of the root, always in
+// the same steps, so that it rounds in the same way and finds each point where it was put. The root's side is the leaf
+// size times a power of two. For a point outside, the root becomes a child of one twice as large, as often as needed.
 #include "kyl/partition/VoxBaseMulti.h"
 
 #include <algorithm>
@@ -91,7 +97,8 @@ void VoxBaseMulti::Init(const GPointDouble& min, const GPointDouble& max, double
     minimumCount = minPointsForRepresentative;
     worstPoint = worstPointType;
 
-    // The root is a leaf doubled so often that it is larger than the box, for points on its border.
+    // The side of the root is that of a leaf times the least power of two that exceeds the box. The margin makes that
+    // strictly so, since the upper faces of a cell don't belong to it.
     constexpr double Margin = 0.9999999;
     const auto levels = static_cast<int>(std::ceil(std::log(extent / (leaf * Margin)) / std::log(2.0)));
     rootSide = std::ldexp(leaf, levels);

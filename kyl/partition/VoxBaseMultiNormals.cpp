@@ -1,7 +1,13 @@
 // Normals of leaves, and how they come to point to the same side.
 //
-// A leaf has too few points for a good plane, and they may lie along a line. So the plane goes through one point of
-// each leaf around it: those that lie next to its faces, edges and corners, or farther out when that isn't enough.
+// A normal is that of the least-squares plane through some points. A leaf has too few for a good one, and they may lie
+// along a scan line. So the plane goes through the representative of each of up to 26 leaves around: those next to the
+// faces, edges and corners of its cell. While these are too few, or all from one stripe, the ring is made twice as
+// wide, up to four cells.
+//
+// The side is that of the scanner where that is known. Otherwise it is propagated from leaf to leaf, best first: as
+// along a minimum spanning tree, the leaves whose normals agree best with their neighbours' come first, so that sharp
+// edges are crossed last.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -85,7 +91,8 @@ public:
         if (IsSingleStripe()) return false;
         if (m_PointCount >= EnoughPoints || m_LeafCount == 0) return true;
 
-        // Of the points, a fifth may lie astray.
+        // Few points make a reliable plane only if they are flat: their rms height over it is at most half their rms
+        // distance from its centre, and a twentieth when they lie far apart. A fifth of them is left out of both sums.
         const auto count = std::ptrdiff_t(0.8 * double(m_Points.size()));
         std::vector<double> squares;
         for (const GPointDouble& p : m_Points) squares.push_back((p - plane.point).SquareLength());
@@ -115,15 +122,15 @@ public:
     }
 
 private:
-    static constexpr std::uint32_t MostOwnPoints = 74;
+    static constexpr std::uint32_t MostOwnPoints = 74;  // with the 26 neighbours, a plane takes 100 points at most
 
     static GPointDouble WorldPosition(const PointInfo& point) {
         return point.Subset->GetMatrix() * GPointDouble(*point.Point);
     }
     bool IsSingleStripe() const { return m_Stripe && m_IsSingleStripe; }
 
-    // Just behind the faces and edges of a cube around the leaf's centre, beside the leaf's own point, so that the
-    // surface is met where it leaves the cube. Behind its corners.
+    // Where to look for the neighbour in a direction: just outside of the ring's cube. For faces and edges the other
+    // coordinates are those of the leaf's own point, since the surface most likely leaves the cube there.
     GPointDouble PlaceBehind(int direction) const {
         const GVector3& d = NeighbourDirections[direction];
         if (direction >= FaceAndEdgeCount) return m_Cell.Centre + StepBeyond(m_Radius, d);
@@ -373,6 +380,7 @@ short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo
         neighbours.push_back({{side, 0.0, cell.Centre, node}, (PositionOf(*node) - position).SquareLength()});
         least = std::min(least, neighbours.back().square);
     }
+    // Leaves twice as far as the nearest one, and three leaf sizes away, may belong to another sheet of the surface.
     const double tooFar = std::max(4 * least, 9 * leafSide * leafSide);
     std::erase_if(neighbours, [&](const Neighbour& n) { return n.square >= tooFar; });
 
@@ -397,8 +405,9 @@ short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo
     return isTurned;
 }
 
-// Leaves wait in ten queues, those that agree best with their neighbours in the first one. A leaf whose neighbours have
-// changed since it was queued lies where two fronts met, or at a sharp edge: it stays, and hands nothing on.
+// The priority queue is a bucket queue: ten buckets by the least cosine with a neighbour, from 1 down to -1 in steps of
+// 0.2. A leaf whose neighbours have changed since it was queued lies where two fronts met, or at a sharp edge: it keeps
+// its normal, and hands nothing on.
 void VoxBaseMulti::NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side) {
     const auto isSettled = [](const VoxOctree3D& leaf) {
         return leaf.orientationState == VoxOctree3D::Oriented || leaf.orientationState == VoxOctree3D::NotOrientable;

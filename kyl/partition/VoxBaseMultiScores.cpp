@@ -1,3 +1,9 @@
+// The point that stands for a node, and how densely the points lie in a leaf.
+//
+// ComputeRepresentativePoints turns the octree into a voxel grid filter, from the bottom up. Leaves that are smaller
+// than the target, or have too few points, are joined once all their siblings want the same. A leaf that ends up larger
+// than the target holds only lonely points, and is dropped. Sides differ by factors of two, so the 1 % in their
+// comparisons only absorbs rounding.
 #include <algorithm>
 #include <atomic>
 #include <utility>

@@ -1,3 +1,8 @@
+// A node is a tagged union: eight children, or one of three kinds of leaf, by "kind". Whatever changes the kind goes
+// through Release, which ends the life of the old member and leaves an inner node without children.
+//
+// In a leaf of points, "count" is the position of its representative; in an inner node of a cloud's octree, the number
+// of points below. Child i lies on the upper side in x with bit 4 of i, in y with bit 2, and in z with bit 1.
 #include "kyl/partition/VoxOctree3D.h"
 
 #include <algorithm>
@@ -299,9 +304,11 @@ bool VoxOctree3D::operator==(const VoxOctree3D& other) const {
                                       [](const auto* a, const auto* b) { return a && b ? *a == *b : a == b; });
 }
 
-// Two convex shapes are apart when their shadows on one of these axes are: the cube's own axes, the triangle's normal,
-// and the products of the cube's axes with the triangle's edges. The first three are compared as they are. On the
-// others rounding must not let a triangle slip through between two cubes, so the cube's shadow is a trifle longer.
+// Overlap of a triangle and a cube by the separating axis theorem: they are apart when their projections on one of 13
+// axes are. These are the cube's own three, the triangle's normal, and the nine cross products of the cube's axes with
+// the triangle's edges. The first three are compared as they are. On the others rounding must not let a triangle slip
+// through between two cubes, so the cube's projection is made longer by a bound of the error, some 18 units in the last
+// place.
 bool VoxOctree3D::IsInside(const Triangle& triangle, double halfSide, const GPointDouble& centre) {
     if (!triangle.Vertex[0] || !triangle.Vertex[1] || !triangle.Vertex[2]) return false;
     const GVector3 corners[3] = {triangle.Corner(0) - centre, triangle.Corner(1) - centre, triangle.Corner(2) - centre};

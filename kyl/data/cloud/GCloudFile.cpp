@@ -59,22 +59,23 @@ void GCloud::LoadCloudFile(int wantedCount, bool withNormalTable, Thermometer* p
 namespace {
 
 int WriteNSDFile(const KylString& path, const GCloud& cloud, General::Thermometer* progress) {
+    using SaveResult = GCloud::SaveResult;
     try {
         IO::Replacement replacement(path);
         IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWriteRead);
-        if (!file.IsOpen()) return 1;
+        if (!file.IsOpen()) return SaveResult::NotOpened;
         int result = 0;
         {
             IO::ReadWrite stream;
             stream.InitWriteTo(file);
             result = cloud.SaveInExternalFile(stream, progress, nullptr, nullptr);
         }
-        return file.Close() && result == 0 && replacement.Finish() ? 0 : 3;
+        return file.Close() && result == 0 && replacement.Finish() ? SaveResult::Done : SaveResult::NativeFailure;
     } catch (const Exception::CriticalException&) {
         throw;
     } catch (...) {
         HandleException();
-        return 3;
+        return SaveResult::NativeFailure;
     }
 }
 

@@ -43,11 +43,11 @@ struct Heights {
 int PointOrSegment(const GPointDouble& p, const GPointDouble& q, GPointDouble* out) {
     if ((q - p).SquareLength() < s_AbsoluteAccuracy) {
         out[0] = 0.5 * (p + q);
-        return 1;
+        return TriangleContact::Point;
     }
     out[0] = p;
     out[1] = q;
-    return 2;
+    return TriangleContact::Segment;
 }
 
 }  // namespace

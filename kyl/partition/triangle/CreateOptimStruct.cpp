@@ -1,10 +1,12 @@
-// Inserting points one by one walks down the tree for each of them, mostly through memory that no cache holds any more.
-// Here the tree is built from the top instead, and the points of a node stay together.
+// Bulk loading of a cloud's octree. Inserting points one by one walks down the tree for each of them, mostly through
+// memory that no cache holds any more. Here the tree is built from the top instead, by a most-significant-digit radix
+// sort of Morton codes, and the points of a node stay together.
 //
-// A point is a record of 8 bytes: its number, and the way that it takes through the next levels of the tree, three bits
-// for each. The records of a node are distributed to its descendants of one to three levels below, which in turn
-// distribute theirs, until a node has few enough for a leaf. Large nodes are distributed, and their descendants built,
-// in parallel. Distribution keeps the order of the records, so the points of a leaf come in the order of the cloud.
+// A point is a record of 8 bytes: its number, and its "way", the Morton code of its cell some levels below the node,
+// three bits for each. A counting sort distributes the records of a node to its descendants of one to three levels
+// below, which in turn distribute theirs, until a node has few enough for a leaf. Where the code is used up, a new one
+// is computed from there. Large nodes are distributed, and their descendants built, in parallel. The sort is stable, so
+// the points of a leaf come in the order of the cloud.
 //
 // A node is an inner one exactly when it gets more points than a leaf may hold and its cell may be split. This is also
 // what insertion leads to, in any order.
@@ -14,6 +16,7 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <memory>
@@ -205,6 +208,8 @@ private:
             place.keyLevels = std::min(MostKeyLevels, int(std::bit_width(leaves)) / 2 + 2);
             FindWays(batch, place);
         }
+        // One more level at a time while that leaves the parts of a surface some leaves each. With more than 512 parts,
+        // the places that are written to would no longer stay in the cache.
         int levels = 1;
         while (levels < 3 && levels < place.keyLevels && leaves >> 2 * levels >= 16) ++levels;
         Starts starts;
@@ -313,6 +318,7 @@ private:
             starts[part] = place;
             for (std::size_t c = 0; c < chunks; ++c) place += std::exchange(places[c * parts + part], place);
         }
+        assert(place == batch.count);
         starts[parts] = place;
         forEachChunk([&](std::size_t* next, const Record* first, const Record* last) {
             for (; first != last; ++first) batch.spare[next[partOf(*first)]++] = *first;

@@ -1,3 +1,6 @@
+// The root cube of a mesh's octree, and the searches that start there. Where elements go inside it is the matter of
+// TriangleTree.cpp; a whole mesh is put in at once by TriangleSearchOctreeFill.cpp. The search for the nearest triangle
+// is branch and bound: the nearest cell first, and none that lies farther than the best triangle so far.
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 #include <algorithm>

@@ -55,7 +55,8 @@ struct Place {
     }
 };
 
-// Tells which vertices lie at the same place, among any number.
+// Tells which vertices lie at the same place, among any number: a spatial hash with cells as large as the accuracy, so
+// that a twin lies in one of the 27 around.
 class TakenPlaces {
 public:
     bool Take(const MeshVertex& v) {  // false when another one has its place

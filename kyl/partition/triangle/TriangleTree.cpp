@@ -1,9 +1,16 @@
+// Triangles and vertices that go into the octree, or out of it, one by one. A triangle is handed down to every child
+// that it touches, by its bounding box first and by the separating axis test where that leaves a choice.
+//
+// Of the vertices at one place, its twins, a leaf lists only one. When that one goes, or a new border parts it from the
+// others, a twin is inserted as its heir.
+//
 // Neighbouring cells compute their common border from either side. A triangle that lies in it could fall into the gap
 // that rounding leaves, so cells count as a little wider: by some units in the last place of the root's coordinates,
 // from which all others are derived.
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/data/primitive/Triangle.h"
@@ -19,6 +26,7 @@ constexpr double LaterMargin = 1000.0;
 // A triangle that would lie in more cells of a size than this is no reason to make them smaller.
 constexpr double MostCells = 128;
 
+// A triangle lies in about length / side + area / side² cells.
 bool IsSmallBeside(const Triangle& t, const TriangleTree::Box& cell) {
     const double side = 4 * cell.Quarter;
     const auto a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
@@ -131,6 +139,7 @@ void TriangleTree::Insert(MeshVertex* v, Box cell, VoxOctree3D& node, bool skipD
 }
 
 void TriangleTree::SplitIfFull(const Box& cell, VoxOctree3D& leaf) const {
+    assert(!leaf.IsInternal());
     if (!AreTooMany(VerticesOf(leaf).size(), cell) && !AreTooMany(TrianglesOf(std::as_const(leaf)), cell)) return;
     VoxOctree3D full;
     full.Swap(leaf);

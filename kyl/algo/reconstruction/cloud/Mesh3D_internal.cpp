@@ -87,7 +87,7 @@ Mesh3D_internal::Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progre
       IsSpacingAutomatic(Input.MiniAverageDist == 0.0),
       MeanSpacing(SpacingOf(Input)),
       SquareVolumicTolerance(SquareVolumicToleranceOf(Input)),
-      m_Progress(1.0, 1, progress ? progress : input.ProgressBar),
+      m_Progress(1.0, ThermoShare::OfRest, progress ? progress : input.ProgressBar),
       m_HasProgress(progress || input.ProgressBar) {}
 
 Mesh3D_internal::~Mesh3D_internal() = default;
@@ -96,6 +96,7 @@ Mesh3D_internal::~Mesh3D_internal() = default;
 
 double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
     const bool refines = Input.DeviationError != 0.0;
+    // About the relative times of the Steps, in their order. They only make the gauge run evenly.
     const std::array weights{UseNormalTable() ? 0.0 : 200.0,
                              2175.0,
                              refines && Input.MiniAverageDist < 0.0 ? 973.0 : 0.0,

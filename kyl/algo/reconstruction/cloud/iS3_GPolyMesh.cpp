@@ -1,3 +1,10 @@
+// Which points of a cloud become vertices of the tetrahedrization, and in which order.
+//
+// With a given spacing, the cloud is thinned out by its octree: each leaf gives one point. Where the scanning
+// directions are known, it gives one for each side from which it was seen, so that both faces of a wall thinner than a
+// leaf get vertices. Points come from coarse to fine, and the volume refuses those that lie too near to a vertex or a
+// face: so plain parts get few.
+//
 // Choosing points is the costly part when they are smoothed, and needs the cloud only: it runs on all cores. Inserting
 // them changes the volume, and follows in the order of the leaves: so the mesh doesn't depend on the number of threads.
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
@@ -61,6 +68,8 @@ void AddDirection(iS3_GPolyMesh::VoxelPoint& point, iS3_GPolyMesh::SubsetScanDir
         GCloudSubset::GetScanningDirectionOfPoint(point.Reference, fromPoint, subset.Storage).Normalized();
 }
 
+// One of 16 parts of the unit sphere: four quarters of longitude by four bands of z. Bands of equal height have equal
+// areas.
 std::size_t BinOf(const Math::Algebra::GVector3& d) {
     const int around = d.x == 0.0 && d.y == 0.0 ? 2 : int(2.0 * (std::atan2(d.y, d.x) / std::numbers::pi + 1.0));
     const int up = int(2.0 * (d.z + 1.0));
@@ -224,7 +233,7 @@ void iS3_GPolyMesh::ExtractPointsToInsert_WithScanDir(const VoxOctree3D& leaf, D
         bool IsActive = true;
     };
     std::vector<Candidate> candidates;
-    const std::size_t fewest = std::max<std::size_t>(count / 10, 1);
+    const std::size_t fewest = std::max<std::size_t>(count / 10, 1);  // a direction with fewer points is noise
     for (const VoxelPoints& bin : bins) {
         if (bin.size() < fewest) continue;
         VoxelPoint point = NearestToCentroid(bin);

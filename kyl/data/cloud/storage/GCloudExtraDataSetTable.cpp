@@ -1,3 +1,8 @@
+// The containers of one subset, at most one of each type. They are few, so a type is found by going through them.
+//
+// A container is held twice: by a shared pointer, which keeps it alive, and by the entry of the subset in the
+// container's own list of users, which tells whom it is shared with. Reference, DeReference and Exchange keep both in
+// step.
 #include "kyl/data/cloud/storage/GCloudExtraDataSetTable.h"
 
 #include <algorithm>

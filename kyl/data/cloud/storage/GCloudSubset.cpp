@@ -1,3 +1,12 @@
+// Copy on write. A copy of a subset takes the bits, and shares the block of points and the containers of extra data.
+// Each of these knows the subsets that use it, so that one which appends points can tell the others to grow by bits
+// that are off.
+//
+// Points are floats, to halve their memory, and the subset's matrix in doubles places them in the world. That is
+// precise as long as its origin lies among the points.
+//
+// The bounding box, the end index in the cloud and the numbers of attributes are caches. Changes of the bits invalidate
+// them, and readers fill them again. Several readers may do so at once, which is why their flags are atomic.
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 
 #include <algorithm>

@@ -1,9 +1,13 @@
-// Sharing is cheap until it isn't: unselected points stay stored, for this subset or for others. Here subsets get rid
-// of them, alone or together with all that share with them, and come apart before one of them is changed.
+// Garbage collection for shared points. A point that is taken out of a subset stays stored, for this subset or for
+// others that view its block. Compaction drops such points: a subset on its own copies what it has, or a whole group
+// drops in place what none of them has. Before a subset writes to what it shares, it gets a copy (Unshare...).
 //
-// Subsets that share something have the same number of stored points, in the same order. So one table of bits tells for
-// all of them what to keep.
+// A group is all the subsets that are connected by common blocks or containers. They have the same number of stored
+// points, in the same order, so one table of bits, the union of theirs, tells for all of them what to keep.
+//
+// Octrees know points by their addresses. So whatever moves points does it within a ScopeOctreeRegen.
 #include <algorithm>
+#include <cassert>
 #include <functional>
 #include <optional>
 #include <unordered_set>
@@ -71,7 +75,8 @@ std::vector<GCloudSubset*> GCloudSubset::GetAllSubsetSharingData(bool recursive)
 
 // ---- Is it worth it?
 
-// What others hold anyway costs this subset nothing. Compacted, it would need its own.
+// Compares the memory that only this subset holds with what it would hold after compaction. Shared blocks and
+// containers count as free now, as others keep them anyway; afterwards it would need its own.
 bool GCloudSubset::ShoudBeCompacted(std::uint64_t* gain, std::int64_t* signedGain) const {
     const std::size_t all = GetTotalNumber(), selected = GetNumber();
     if (all == 0) return false;
@@ -138,6 +143,7 @@ void GCloudSubset::Compact() {
         m_Data->Purge(m_Bits);
     }
     m_Bits = std::move(bits);
+    assert(m_Bits.size() == m_Data->GetTotalNumber());
     InvalidateEndIndexInCloud();
 }
 

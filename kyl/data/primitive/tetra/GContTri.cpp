@@ -1,9 +1,17 @@
-// A new triangle comes with a hole of its own around it. Joined with the hole that it grows into, it lies beside its
-// neighbours across pairs of hole elements that run along one edge in opposite directions; these cancel out, and what
-// lies behind them becomes neighbours.
+// A half-edge structure in which the borders of holes are half-edges too, so that every edge has a twin.
+//
+// A new triangle is attached in three steps:
+//
+//   1. Where several fans meet at one of its corners, they are reordered so that the two which the triangle joins
+//   follow
+//      each other (FindAdjacentEdges, MakeAdjacent).
+//   2. It gets a ring of three hole elements around it, as if it lay alone (AttachHole).
+//   3. At each corner that is on the surface already, this ring is spliced into the hole there (LinkTriangle). Along a
+//      shared edge that leaves a ring of two elements, there and back: they are deleted, and their twins become twins.
 #include "kyl/data/primitive/tetra/GContTri.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <memory>
 
@@ -168,6 +176,7 @@ GContTri* GContTri::New(Surface::GPolyCont& container, TetraVertex* a, TetraVert
     const auto elements = t->GetEdges();
     t->AttachHole();
     t->LinkTriangle(elements);
+    assert(std::ranges::all_of(t->m_Edges, [](const GEdge& e) { return e.Twin && e.Twin->Twin == &e; }));
     if (container.Observer) container.Observer->Inserted(*t);
     return t.release();
 }

@@ -1,3 +1,8 @@
+// A tetrahedron keeps its circumsphere, since the Delaunay test asks for it many times. Sides of faces are decided by
+// the exact orientation predicate; only the tests that take a tolerance work in plain doubles.
+//
+// The vertex opposite to face f is (f + 3) % 4. Walks over neighbours mark what they have met in the tetrahedra
+// themselves, and clear the marks before they return: so no two threads walk one volume.
 #include "kyl/data/primitive/tetra/GTetrah.h"
 
 #include <algorithm>
@@ -41,6 +46,8 @@ bool OpposesScan(const TetraVertex& v, const GVector3* direction) {
 
 }  // namespace
 
+// A tagged pointer. Nearly all tetrahedra carry at most one triangle of the surface: the word then holds its address,
+// with the number of the face in the low bits. A second triangle turns the word into the address of a list.
 void GTetrah::ContTris::Set(int f, GContTri* triangle) {
     if (List* const list = GetList()) {
         list->OnFace[f] = triangle;
@@ -156,20 +163,21 @@ GVector3 GTetrah::GetNormal(int face) const {
 // ---- Where a point lies ----
 
 bool GTetrah::IsInsideFaces(const GPointDouble& p, int mode) const {
-    const int furthest = mode < 2 ? 0 : -1;
+    const int furthest = mode < Region::Open ? 0 : -1;  // the side of a face up to which p is inside
     for (int f : FaceOrder) {
         const int side =
             Predicates::Orient(GetVertex2(f, 0)->Position, GetVertex2(f, 1)->Position, GetVertex2(f, 2)->Position, p);
         if (side > furthest) return false;
     }
-    if (mode < 2)
+    if (mode < Region::Open)
         for (const TetraVertex* v : Vertex)
             if (&v->Position == &p) return false;
     return true;
 }
 
 int GTetrah::WhereIsPoint(const GPointDouble& p, double tolerance, double& minSquareDistance, int& nearestFace) const {
-    // By the set of faces that the point is on, bit f for face f.
+    // The Location, by the set of faces that the point is on, bit f for face f: two faces meet in an edge, three in a
+    // vertex.
     constexpr std::uint8_t places[] = {0, 11, 12, 6, 13, 7, 9, 3, 14, 5, 8, 2, 10, 1, 4, 3};
 
     const double squareTolerance = tolerance == 0.0 ? s_AbsoluteAccuracySquare : tolerance * tolerance;
@@ -190,6 +198,9 @@ int GTetrah::WhereIsPoint(const GPointDouble& p, double tolerance, double& minSq
     return places[on];
 }
 
+// A depth-first search away from p. It looks at the vertex behind each face whose plane the sphere reaches, and goes on
+// there only if the foot of p lies within that face. That keeps it from turning in circles, but it may miss a vertex:
+// good enough for thinning out points, and no nearest-neighbour search.
 TetraVertex* GTetrah::GetVrtxInsideSphere(int depth, int fromFace, const GPointDouble& p, const GVector3* direction,
                                           double squareRadius) const {
     if (depth < 1) return nullptr;
@@ -284,7 +295,7 @@ void GTetrah::TetrasAroundEdge(const TetraVertex* a, const TetraVertex* b, std::
     const std::size_t first = out.size();
     TetraAroundVrtx(a, out);
     out.erase(std::remove_if(out.begin() + std::ptrdiff_t(first), out.end(),
-                             [&](const GTetrah* t) { return t->FindVertexIndex(b) == 4; }),
+                             [&](const GTetrah* t) { return t->FindVertexIndex(b) == NoVertex; }),
               out.end());
 }
 

@@ -1,8 +1,13 @@
-// A surface through the vertices of a tetrahedrization, made of faces of the tetrahedra.
+// Surface reconstruction by an advancing front over the faces of the Delaunay tetrahedrization.
 //
-// It starts at the vertices whose neighbourhood is most clearly flat, and grows from there, the best vertex first. Each
-// piece is grown at several levels: where the strict ones stop, the tolerant ones go on. So the clear parts of the
-// surface stand before the doubtful ones are decided.
+// Where points sample a surface densely, its triangles are among those faces; the task is to choose them. A piece
+// starts at the vertex whose neighbourhood is most clearly flat. The vertices on its border wait in a priority queue,
+// the seeds, and the best one in turn gets a fan of faces that closes the gap around it: FindSurfaceCandidates.cpp
+// gathers the faces, TSurfaceExtractor.cpp searches a fan among them, and FindSurfaceFans.cpp puts it on the surface.
+//
+// The choice is greedy and never taken back, so the order matters. Each piece is grown at several levels: where a
+// strict one stops, the next, more tolerant one goes on. So the clear parts of the surface stand before the doubtful
+// ones are decided.
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
@@ -29,9 +34,13 @@ struct Level {
     double minFaceQuality;
     bool completeFansOnly;
 };
+// The quality of a face is the cosine of its angle with the surface, times the usual circumradius there over its own:
+// about 1 for a face like its neighbours. The limits are empirical. 0.5 admits a face of twice the size, or one at 60
+// degrees; the last level, for watertight meshes only, admits all that doesn't fold back.
 constexpr Level Levels[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
-constexpr unsigned PassCount = 3;  // the first level of each is the number of the pass
-constexpr int MostDoublings = 5;
+constexpr unsigned PassCount = 3;            // the first level of each is the number of the pass
+constexpr int MostDoublings = 5;             // of the cells: vertices 32 cells apart are no surface any more
+constexpr double First = 1e38;               // the fan quality of a seed that is handled next
 constexpr int TinyHole = 5, SmallHole = 12;  // edges. Tiny ones are gaps of the extraction, not of the scan
 
 void SetLevel(unsigned level, ExtractionOptions& options) {
@@ -113,7 +122,7 @@ void CloseSmallHoles(GPolyCont& contour, int largest, const ExtractionOptions& o
             }
             if (!best.Tetrah) break;
             GPolyCont::SeedSet seeds;
-            if (contour.BuildTrianglesAroundVertex(best.GetVertex(0), seeds, {&best}) == 0) break;
+            if (contour.BuildTrianglesAroundVertex(best.GetVertex(0), seeds, {&best}) == GPolyCont::Growth::None) break;
             bool extended = false;
             std::vector<TetraVertex*> processed;
             (contour.*extend)(seeds, extended, processed, options, progress);
@@ -132,7 +141,7 @@ bool GrowPieces(GPolyVolum& volume, GPolyCont& contour, unsigned firstLevel, uns
     while (TetraVertex* const v = GPolyVolum::GetNextValidVertexAndIterate(next, volume.Vertices.end())) {
         isAnyFree = true;
         bool extended = false;
-        Block(v).FanQuality = 1e38;
+        Block(v).FanQuality = First;
         seeds.insert(v);
         for (unsigned level = firstLevel; level < levelCount; ++level) {
             SetLevel(level, options);
@@ -226,7 +235,7 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
         // Many vertices wait for the next level at a time. Finding their tetrahedra again is cheaper than keeping them.
         if (result == Growth::None) block.TetrasAround = std::vector<GTetrah*>();
         if (result == Growth::GapLeft) {
-            block.FanQuality = 1e38;
+            block.FanQuality = First;
             seeds.insert(v);
         }
         progress.Progress(Triangles.size(), ProgressMode::Position);

@@ -22,6 +22,9 @@ namespace {
 struct Level {
     double minWeight, freeLengthFactor, borderLengthFactor;
 };
+// For the levels of FindSurface.cpp, from strict to tolerant; the figures are empirical. The weight is that of
+// ComputeNeighbourWeight. The factors limit the length of new edges: at a vertex that starts a piece, in sides of its
+// octree cell; at one on the border, in mean lengths of the edges that it has.
 constexpr Level Levels[] = {
     {0.75, 1.25, 1.75}, {0.666, 1.25, 1.75}, {0.5, 1.5, 2.0}, {0.333, 1.75, 2.25}, {0.333, 2.0, 2.5}};
 
@@ -66,8 +69,14 @@ GTetFace MakeOrientedFace(const TetraVertex* v, const GVector3& normal, GTetrah*
     return face;
 }
 
-// How well two vertices of a face go with its first: 1 when they are near, and scanned from the same side. Vertices
-// that were scanned along the surface say little about its sides.
+// How well the other two corners of a face go with its first, from 0 to 1; the worse one counts. It is the product of
+// two shares:
+//
+//   nearness  limit² / distance², and 1 within the limit
+//   side      (1 + cosine between the scanning directions) / 2, plus 1 - |cosine of the corner's with the normal|
+//
+// The first term of "side" keeps the two faces of a thin wall apart. The second forgives a corner that was scanned at a
+// grazing angle, whose direction says little about its side.
 double ComputeNeighbourWeight(const GTetFace& face, const PrepareTriangleParams& params) {
     const TetraVertex* const centre = face.GetVertex(0);
     double smallest = std::numeric_limits<double>::max();
@@ -209,7 +218,8 @@ CurrentExtraction PrepareTriangleList_New(const TetraVertex* v, const Extraction
         return radius * radius <= 0.25 * options.maxSquaredLength &&
                !(Block(face.GetVertex(1)).IsOnLine && Block(face.GetVertex(2)).IsOnLine);
     };
-    // Spares most faces the tests below, which would refuse them too.
+    // Beyond this squared distance, nearness alone puts a corner below the least weight; 1.001 leaves doubtful cases to
+    // the real test. That spares most faces the tests below.
     const double reach = params.maxSquaredLength > 0.0 ? 1.001 * params.maxSquaredLength / params.minWeight : HUGE_VAL;
     const auto mayServe = [&](const TetraVertex* w) {
         return SquareDistance(v, w) <= reach && (options.allowOnSurfaceVertices || !VertexIsOnMeshAndNotOnBorder(w));
@@ -246,14 +256,14 @@ void SelectOrientation(GTetFace& face) {
     face.SetCenterVertex(v[0]);
 }
 
-// The gap ends at one of the fans of triangles around the vertex. The last one on the way round is that where the gap
-// began, so it doesn't count.
+// The triangle at which the gap that starts with e ends. Where several fans of triangles meet at the vertex, it is that
+// of the fan which comes first when turning about the normal. The fan at which the gap began doesn't count.
 GContTri* GetCorrespondingEndTriangle(const GEdge* e, const BlocInfoExtrSfr1* block) {
     if (block->HoleCount < 3) return TriangleBeside(e->Prev());
     const TetraVertex* const v = e->Vertex;
     const GVector3 start = e->Next()->Vertex->Position - v->Position;
     const GEdge* best = nullptr;
-    double smallest = 4.0;
+    double smallest = 4.0;  // a full turn, as a pseudo-angle
     for (const GEdge* hole = e;;) {
         const GEdge* const next = hole->TurnNextHole();
         if (!next || next == e) break;

@@ -1,6 +1,14 @@
-// The work at one vertex: gather the candidates, choose a fan, and put it on the surface; or keep it with the vertex
-// until better ones have had their turn.
+// The work at one vertex of the advancing front: gather the candidate faces, choose a fan of them, and put it on the
+// surface.
+//
+// A vertex that isn't on the surface yet starts a piece: each candidate is tried as the first face, the best one first.
+// At a vertex on the border, the fan leads from the triangle on one side of the gap to that on the other. A fan's score
+// is the pseudo-angle that it covers, its quality that of its worst face.
+//
+// A poor fan isn't built at once where there is still a choice. It is kept with its vertex, which goes back among the
+// seeds with that quality. When its turn comes again the fan is checked, since better ones may have taken its place.
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
@@ -22,7 +30,7 @@ namespace {
 
 constexpr double First = 1e38;                // the fan quality of a vertex that is handled next
 constexpr double GoodQuality = double(0.8f);  // fans above it needn't wait
-constexpr double Closed = 4.0;                // the score of a fan without a gap
+constexpr double Closed = 4.0;                // the score of a fan without a gap: a full turn
 
 std::vector<GTetFace*> Borrow(const std::vector<std::unique_ptr<GTetFace>>& faces) {
     std::vector<GTetFace*> borrowed;
@@ -56,6 +64,7 @@ void Keep(const std::vector<GTetFace*>& fan, CurrentExtraction& extraction, Bloc
     for (const GTetFace* const face : fan) {
         const auto found = std::find_if(extraction.faces.begin(), extraction.faces.end(),
                                         [&](const auto& candidate) { return candidate.get() == face; });
+        assert(found != extraction.faces.end());  // a fan consists of candidates, each once
         block.FacesAround.push_back(std::move(*found));
         extraction.faces.erase(found);
     }
@@ -151,7 +160,7 @@ int GPolyCont::Extract(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& 
     if (block.FanQuality == 0.0) block.FanQuality = First;
     if (isFree != (block.HoleCount == 0)) {  // closed
         block.FanQuality = 0.0;
-        return 0;
+        return Growth::None;
     }
 
     const auto gather = version == Version::New ? PrepareTriangleList_New : PrepareTriangleList;
@@ -183,9 +192,10 @@ int GPolyCont::Extract(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& 
             if (!extraction.outgoingFace) {
                 block.FanQuality = 0.0;
                 ReleaseCandidates(v, extraction, seeds);
-                return 0;
+                return Growth::None;
             }
             if (extraction.incomingFace) fan = FillGap(v, extraction, options.completeFansOnly);
+            // A hole of three edges can be closed in one way only; GetSize stops counting at 4.
             const bool canWait = block.HoleCount == 1 && static_cast<GContElmChn*>(block.Edge)->GetSize(4) == 4;
             if (!canWait || block.FanQuality > GoodQuality) commitNow = true;
         }

@@ -1,3 +1,11 @@
+// The start of a tetrahedrization, and its tables.
+//
+// Every point is to fall inside a tetrahedron, so the volume starts as a box well beyond them, cut into five: one in
+// the middle, on every second corner, and one on each of its faces. The faces at the box's corners never become part of
+// a surface.
+//
+// Insertions delete and make some twenty tetrahedra each. So tetrahedra lie in clusters that are never given back, and
+// deleted ones wait in a free list. Vertices are counted references: each goes with the last tetrahedron that holds it.
 #include "kyl/data/surface/volume/GPolyVolum.h"
 
 #include <algorithm>
@@ -44,6 +52,7 @@ GPolyVolum::GPolyVolum(const std::vector<MeshVertex*>& vertices) {
 
 void GPolyVolum::InitFromBBox(const GBBox& wanted) {
     GPointDouble lower = wanted.GetLowerPt(), upper = wanted.GetUpperPt();
+    // A side is flat when it is within some thousand roundings of its coordinates: then the box gets a thickness.
     for (double GPointDouble::*axis : {&GPointDouble::x, &GPointDouble::y, &GPointDouble::z}) {
         const double size = std::max(std::abs(lower.*axis), std::abs(upper.*axis));
         if (upper.*axis - lower.*axis > 1e-12 * size) continue;
@@ -74,7 +83,7 @@ void GPolyVolum::InitFromBBox(const GBBox& wanted) {
     GTetrah* const middle = NewTetra();
     if (middle->Init(*corners[0], *corners[6], *corners[5], *corners[3], true) != 0) throw Exception::Flat4Points();
     Tetras.RecordNewElm(middle);
-    constexpr int apexOfFace[] = {4, 7, 1, 2};
+    constexpr int apexOfFace[] = {4, 7, 1, 2};  // the corner of the box that each face of the middle one cuts off
     for (int f = 0; f < 4; ++f) {
         GTetrah* const t = NewTetra();
         if (t->Init(GTetFace(middle, f), corners[apexOfFace[f]]) != 0) throw Exception::Flat4Points();
@@ -89,8 +98,9 @@ void GPolyVolum::InitFromBBox(const GBBox& wanted) {
 }
 
 void GPolyVolum::SetRounding(const GBBox& box) {
-    // The coordinates of a centre are off by so much. Twice the radius times that is less than the margin of the
-    // sphere, or else less than this square over the margin.
+    // The centre of a sphere is stored with an error e of about four units in the last place of the box's coordinates,
+    // which changes a squared distance near radius r by about r e. For r > e / SphereMargin, the relative margin r²
+    // SphereMargin covers that; for smaller spheres, the absolute one e² / SphereMargin does.
     const double error = 0x1p-50 * std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
     m_Rounding = error * error / SphereMargin;
 }
@@ -195,6 +205,8 @@ bool GPolyVolum::ContainsVertex(const std::vector<GTetrah*>& tetras) {
 
 // ---- Preparation for extracting a surface ----
 
+// Each vertex notes the tetrahedron with the smallest circumsphere among its own: that tells how densely the points lie
+// there. On the way, the faces that touch a corner of the enclosing box are excluded from the surface.
 double GPolyVolum::MakeRecords() {
     struct Smallest {
         double SquareRadius = 0.0;
@@ -235,7 +247,8 @@ void GPolyVolum::InitTables(double maxSquareRadius) {
     std::vector<BlocInfoExtrSfr1::Rank> ranks;
     ranks.reserve(Vertices.size());
     for (const TetraVertex* v : Vertices) ranks.emplace_back(v, threshold, m_Octree.GetCentre());
-    // Merging can't run out of the table, although nearly equal strengths make the order a little inconsistent.
+    // Nearly equal strengths compare as equal, so this is no strict weak order. A merge sort stays within the table all
+    // the same; std::sort might not.
     std::stable_sort(ranks.begin(), ranks.end());
     for (std::size_t i = 0; i < ranks.size(); ++i) Vertices.SetElm(i, const_cast<TetraVertex*>(ranks[i].Vertex));
 }

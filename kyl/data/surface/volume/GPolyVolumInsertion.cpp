@@ -1,13 +1,20 @@
-// Insertion of a point: the tetrahedra whose spheres hold it give way, and new ones join it to the faces around the
-// gap.
+// Incremental Delaunay insertion after Bowyer and Watson:
 //
-// This works as long as the point sees all those faces from inside. Exact arithmetic would guarantee it. Spheres in
-// doubles don't, when points lie on a common sphere or plane; so each face is looked at, and where the point doesn't
-// see it, the tetrahedron behind gives way too. The spheres of the new tetrahedra, needed anyway, tell. Nothing is
-// changed before all faces have passed.
+//   1. Locate the point: a visibility walk from a vertex nearby, which an octree of the vertices gives.
+//   2. Find its cavity: the tetrahedra whose circumspheres hold it, by a flood from the one around it.
+//   3. Replace them by new tetrahedra, one from the point to each face around the cavity.
+//
+// Step 3 needs a star-shaped cavity: the point must see all those faces from inside. Exact sphere tests would guarantee
+// that. Those in doubles don't, when points lie on a common sphere or plane. So each face is checked, by the exact
+// orientation predicate where doubles can't tell, and if the point doesn't see it, the tetrahedron behind joins the
+// cavity. The check is nearly free, as its determinant is needed for the new circumsphere anyway. Nothing is changed
+// before all faces have passed.
+//
+// The vertex opposite to face f of a tetrahedron is (f + 3) % 4, and the face opposite to vertex v is (v + 1) % 4.
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -29,6 +36,8 @@ namespace {
 using GTetrah = Primitive::GTetrah;
 using TetraVertex = Primitive::TetraVertex;
 
+constexpr int NearVertexDepth = 100;  // tetrahedra that the search for a near vertex goes through; only a bound
+
 bool IsInCavity(const GTetrah& t) { return t.Info[0].Has(GTetInfo::InCavity); }
 
 const GPointDouble& Corner(const GTetrah& t, int face, int k) { return t.GetVertex2(face, k)->Position; }
@@ -47,10 +56,10 @@ bool IsOnVertex(int location) {
 
 // ---- Where a point lies ----
 
-// Crosses any face that has the point on its outer side. In a Delaunay tetrahedrization that can't go in circles; in
-// others the changing order of the faces leads out of them.
+// Visibility walk: crosses any face that has the point on its outer side. In a Delaunay tetrahedrization that can't go
+// in circles. In others it can, so the face that is tried first changes from step to step.
 GTetrah* GPolyVolum::Walk(const GPointDouble& p, GTetrah* t) const {
-    constexpr int longest = 20000;
+    constexpr int longest = 20000;  // steps; a straight way across a billion tetrahedra takes some thousand
     int from = -1;
     for (unsigned step = 0; step < longest; ++step) {
         int exit = -1;
@@ -79,7 +88,8 @@ GTetrah* GPolyVolum::FindBySphere(const GPointDouble& p) const {
 GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVector3* direction, int* location,
                                              double minSquareVertexDistance, double tolerance,
                                              double& squareFaceDistance, int& face) const {
-    // By the set of faces that the point is on, bit f for face f.
+    // The GTetrah::Location, by the set of faces that the point is on, bit f for face f: two faces meet in an edge,
+    // three in a vertex.
     constexpr std::int8_t places[] = {0, 11, 12, 6, 13, 7, 9, 3, 14, 5, 8, 2, 10, 1, 4, 0};
     const double squareTolerance = tolerance == 0.0 ? s_AbsoluteAccuracySquare : tolerance * tolerance;
 
@@ -122,9 +132,10 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
     if (location) {
         *location = places[on];
         if (std::popcount(on) > 2) {  // near a vertex, or just in a tetrahedron that is thin there
-            *location = 11 + face;
+            *location = GTetrah::Location::FirstFace + face;
             for (int i = 3; i >= 0; --i)
-                if ((t->Vertex[i]->Position - p).SquareLength() <= squareTolerance) *location = i + 1;
+                if ((t->Vertex[i]->Position - p).SquareLength() <= squareTolerance)
+                    *location = GTetrah::Location::FirstVertex + i;
         }
     }
     return t;
@@ -157,8 +168,9 @@ long double LongSphereDeterminant(const GTetrah& t, const GPointDouble& p) {
 
 }  // namespace
 
-// The power of the point is the quotient of two determinants, of which the lower one is the volume. The margin is the
-// least depth in the sphere that counts, as a part of the squared radius.
+// The in-sphere determinant, relative to p, with a forward error bound. It equals (|p - centre|² - radius²) times
+// "volume", which is six times that of the tetrahedron; so it is negative inside. The margin is the least depth in the
+// sphere that counts, as a part of the squared radius.
 bool GPolyVolum::IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin) {
     const GVector3 a = t.Vertex[0]->Position - p, b = t.Vertex[1]->Position - p, c = t.Vertex[2]->Position - p,
                    d = t.Vertex[3]->Position - p;
@@ -196,6 +208,8 @@ int GPolyVolum::VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& ca
         return 0;
     };
 
+    assert(!IsInCavity(*start));  // the last insertion left no marks
+    // A true Delaunay cavity has all its vertices on its border. One that was enlarged may have swallowed some.
     bool mayEnclose = !m_IsDelaunay;
     take(start);
     for (std::size_t i = 0; i < tetras.size(); ++i) {
@@ -255,6 +269,7 @@ public:
         ++m_FaceCount;
     }
     bool Link(const std::vector<GPolyVolum::Cavity::Face>& border) const {
+        // By Euler's formula, a closed border without handles has 2 V - 4 triangles.
         if (m_VertexCount > Most || border.size() != 2 * m_VertexCount - 4) return false;
         for (std::size_t i = 0; i < border.size(); ++i)
             for (int e = 0; e < 3; ++e) {
@@ -299,6 +314,7 @@ void LinkByTurning(const std::vector<GPolyVolum::Cavity::Face>& border) {
             GTetrah* next;
             do {
                 const unsigned opposite = (f + 3) % 4;
+                // The four vertex numbers add up to 6. The way on leads through the other face at the edge.
                 const unsigned third = 6 - opposite - inside->FindVertexIndex(a) - inside->FindVertexIndex(b);
                 const unsigned out = (third + 1) % 4;
                 next = inside->Neighbor[out];
@@ -309,6 +325,13 @@ void LinkByTurning(const std::vector<GPolyVolum::Cavity::Face>& border) {
             const int k = next->Vertex[0] == b ? 0 : next->Vertex[1] == b ? 1 : 2;
             t->Link(FaceOfEdge[e], *next, FaceOfEdge[k]);
         }
+}
+
+[[maybe_unused]] bool NeighboursLinkBack(const GPolyVolum::Cavity::Face& face) {
+    const GTetrah& t = *face.New;
+    for (int f = 0; f < 4; ++f)
+        if (t.Neighbor[f] && t.Neighbor[f]->Neighbor[t.Info[f].GetMatch()] != &t) return false;
+    return true;
 }
 
 }  // namespace
@@ -334,6 +357,7 @@ void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
     }
     v->Tetrah = border.front().New;
     if (!edges.Link(border)) LinkByTurning(border);
+    assert(std::ranges::all_of(border, NeighboursLinkBack));
 
     // New tetrahedra take the places of old ones in the table.
     std::size_t placed = 0;
@@ -394,7 +418,6 @@ TetraVertex* GPolyVolum::NewVertex(const GPointDouble& p, const GVector3* direct
 int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
                                double minSquareVertexDistance, const GVector3* direction,
                                const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint) {
-    constexpr int depth = 100;
     int location = 0, face = 0;
     double squareFaceDistance = 0.0;
     GTetrah* const t =
@@ -402,9 +425,9 @@ int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistan
     if (!t) return NotInsertable;
     if (IsOnVertex(location) || location >= GTetrah::Location::Outside) return Refused;
 
-    const bool isFree =
-        (minSquareFaceDistance == 0.0 || squareFaceDistance >= minSquareFaceDistance) &&
-        (minSquareVertexDistance == 0.0 || !t->GetVrtxInsideSphere(depth, -1, p, direction, minSquareVertexDistance));
+    const bool isFree = (minSquareFaceDistance == 0.0 || squareFaceDistance >= minSquareFaceDistance) &&
+                        (minSquareVertexDistance == 0.0 ||
+                         !t->GetVrtxInsideSphere(NearVertexDepth, -1, p, direction, minSquareVertexDistance));
 
     GVector3 normal;
     if (direction) {
@@ -429,7 +452,6 @@ int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistan
 
 unsigned GPolyVolum::InsertNewPointLocally(const GPointDouble& p, double tolerance, double minSquareVertexDistance,
                                            const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint) {
-    constexpr int depth = 100;
     int location = 0, face = 0;
     double squareFaceDistance = 0.0;
     GTetrah* const t =
@@ -438,7 +460,7 @@ unsigned GPolyVolum::InsertNewPointLocally(const GPointDouble& p, double toleran
     if (location == GTetrah::Location::NearVertex || IsOnVertex(location)) return LocalInsertion::Refused;
     if (location != GTetrah::Location::Inside) return LocalInsertion::OnEdgeOrFace;
     if (minSquareVertexDistance < s_AbsoluteAccuracy &&
-        t->GetVrtxInsideSphere(depth, -1, p, nullptr, minSquareVertexDistance))
+        t->GetVrtxInsideSphere(NearVertexDepth, -1, p, nullptr, minSquareVertexDistance))
         return LocalInsertion::Refused;
 
     TetraVertex* const v = NewVertex(p, nullptr, cloudOctree, lookupPoint);
@@ -452,9 +474,9 @@ unsigned GPolyVolum::InsertNewPointLocally(const GPointDouble& p, double toleran
 
 // ---- Many points ----
 //
-// Neighbours should come one after another, so that memory is near; but early points should be spread over all, so that
-// few tetrahedra are built in vain. Both hold in rounds: each takes eight times as many points as all before it, chosen
-// at random, along a curve that fills space.
+// A biased randomized insertion order (BRIO). Neighbours should come one after another, so that memory is near; but
+// early points should be spread over the whole, so that few tetrahedra are built in vain. So the points are dealt at
+// random into rounds, each eight times as large as the one before, and within a round they follow the Morton curve.
 
 namespace {
 
@@ -485,6 +507,8 @@ std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points
     AdviseLargePages(entries.data(), points.size() * sizeof entries[0]);
     for (std::size_t i = 0; i < points.size(); ++i) {
         const GVector3 d = IsFinite(points[i]) ? points[i] - low : GVector3();
+        // The steps of SplitMix64 make a random number of the index. Each three leading zeros, with a chance of an
+        // eighth, move the point to an earlier round.
         const std::uint64_t random = (i + 1) * 0x9e3779b97f4a7c15u;
         entries.push_back({Spread(cell(d.x)) << 2 | Spread(cell(d.y)) << 1 | Spread(cell(d.z)), std::uint32_t(i),
                            std::uint32_t(std::countl_zero((random ^ random >> 29) * 0xbf58476d1ce4e5b9u) / 3)});

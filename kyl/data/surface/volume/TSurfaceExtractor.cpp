@@ -1,5 +1,10 @@
-// A depth-first search: each face that may follow is tried in turn, and the first fan that closes the gap wins. The
-// pseudo-angles make sure that a fan keeps turning; the circles, that it doesn't jump over a vertex.
+// The fan around a vertex, by depth-first search with backtracking: each face that shares the last edge is tried in
+// turn, and the first fan that closes the gap wins. If none does, the one that turns farthest.
+//
+// Two tests prune the search. Seen along the normal, a fan must keep turning the same way, which pseudo-angles (0 to 4
+// for a full turn) tell without trigonometry. And it must not jump over a vertex: the circumcircle of each face, taken
+// as a ball, holds no candidate corner that the fan has yet to reach, as in the Gabriel criterion. The policy adds what
+// keeps the surface manifold.
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 
 #include <algorithm>
@@ -19,8 +24,9 @@ using Data::Primitive::GEdge;
 
 namespace {
 
-constexpr int MaximumTurn = 1000;  // edges around a vertex that are looked at
-constexpr double Closed = 4.0;
+constexpr int MaximumTurn = 1000;      // edges around a vertex that are looked at
+constexpr double Closed = 4.0;         // the score of a fan without a gap: a full turn
+constexpr double SmoothCosine = 0.93;  // about 21 degrees; beside a forced line, faces may bend no more than this
 
 struct Place {  // of a vertex, relative to the surface
     explicit Place(const TetraVertex* v) : block(*v->ExtractionBlock()), element(block.GetChainElm()) {}
@@ -211,7 +217,7 @@ template <class Policy>
 bool TSurfaceExtractor<Policy>::HasCompatibleNormals(const TetraVertex* front, const GTetFace* last,
                                                      const GTetFace* candidate) const {
     if (!record->IsOnLine || front->ExtractionBlock()->IsOnLine) return true;
-    return Dot(last->GetNormal().Normalized(), candidate->GetNormal().Normalized()) >= 0.93;
+    return Dot(last->GetNormal().Normalized(), candidate->GetNormal().Normalized()) >= SmoothCosine;
 }
 
 template <class Policy>
