@@ -29,20 +29,28 @@ namespace {
 
 std::uint32_t OptionsOf(Orientation orientation) {
     switch (orientation) {
-        case Orientation::Front: return ContourView::Front;
-        case Orientation::Back: return ContourView::Back;
-        case Orientation::FrontAndBack: return ContourView::Front | ContourView::Back;
+        case Orientation::Front:
+            return ContourView::Front;
+        case Orientation::Back:
+            return ContourView::Back;
+        case Orientation::FrontAndBack:
+            return ContourView::Front | ContourView::Back;
     }
     return 0;
 }
 
 std::uint32_t OptionsOf(Type type) {
     switch (type) {
-        case Type::StrictlyInside: return ContourView::Inside;
-        case Type::Inside: return ContourView::InsideOrCrossing;
-        case Type::Crossing: return ContourView::Crossing;
-        case Type::Outside: return ContourView::OutsideOrCrossing;
-        case Type::StrictlyOutside: return ContourView::Outside;
+        case Type::StrictlyInside:
+            return ContourView::Inside;
+        case Type::Inside:
+            return ContourView::InsideOrCrossing;
+        case Type::Crossing:
+            return ContourView::Crossing;
+        case Type::Outside:
+            return ContourView::OutsideOrCrossing;
+        case Type::StrictlyOutside:
+            return ContourView::Outside;
     }
     return 0;
 }

@@ -42,7 +42,7 @@ struct SelectTrianglesWithPolygon {
         Math::Algebra::GVector3 Direction;  // into the scene, of any length
         SelectTrianglesWithPolygon::Orientation Orientation = Orientation::FrontAndBack;
         SelectTrianglesWithPolygon::Type Type = Type::Inside;
-        bool OnlyVisible = false;  // those whose centroid the mesh doesn't hide
+        bool OnlyVisible = false;                                        // those whose centroid the mesh doesn't hide
         std::optional<Math::Algebra::GPointDouble> CameraPosition = {};  // what lies wholly behind it isn't selected
         // With OnlyVisible: just the patch that hangs together with the foremost triangle. If that one is hidden, the
         // foremost visible one stands in; with a camera, the one nearest to it in x and y.

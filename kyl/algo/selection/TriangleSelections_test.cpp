@@ -76,7 +76,8 @@ TEST(SelectTrianglesAlongDirection, TakesTheFacesOfACubeWithinTheAngle) {
 
 TEST(SelectTrianglesByAngle, StopsAtTheAngleToTheSeedAndDoesNotJumpToLikeFaces) {
     // Two terraces, and between them a slope that sets in gently.
-    const Mesh steps(Shapes::Sheet(9, 3, [](double x, double) { return std::pow(std::clamp(x - 2, 0.0, 4.0), 2) / 10; }));
+    const Mesh steps(
+        Shapes::Sheet(9, 3, [](double x, double) { return std::pow(std::clamp(x - 2, 0.0, 4.0), 2) / 10; }));
     const unsigned seed = Where(steps, [](auto& t) { return CentreOf(t).x < 1; }).back();
     EXPECT_EQ(Sorted<ByAngle>({steps, seed, 0.35}), Where(steps, [](auto& t) { return CentreOf(t).x < 4; }));
     EXPECT_EQ(Sorted<ByAngle>({steps, seed, pi}).size(), steps.GetTriangleCount());
@@ -111,13 +112,15 @@ Mesh SheetWithHole() {
 TEST(SelectTrianglesOnBorder, GivesTheBandOfAStretchOrOfAWholeRimInEitherDirection) {
     const Mesh mesh = SheetWithHole();
     const Points rim{{6, 6, 0}, {7, 6, 0}, {8, 6, 0}, {8, 7, 0}, {8, 8, 0}, {7, 8, 0}, {6, 8, 0}, {6, 7, 0}, {6, 6, 0}};
-    for (Points points : {rim, Points(rim.begin(), rim.begin() + 3), Points{{0, 0, 0}, {1, 0, 0}},
-                          Points{{14, 0, 0}, {14, 1, 0}}}) {
+    for (Points points :
+         {rim, Points(rim.begin(), rim.begin() + 3), Points{{0, 0, 0}, {1, 0, 0}}, Points{{14, 0, 0}, {14, 1, 0}}}) {
         for (int turn = 0; turn < 2; ++turn, std::ranges::reverse(points)) {
             for (const double distance : {0.0, 2.0, 3.3}) {
                 const Multiline contour(points);
                 const auto isOn = [&](const GPointDouble& p) { return Polylines::DistanceTo(contour, p) == 0.0; };
-                const auto isNear = [&](const GPointDouble& p) { return Polylines::DistanceTo(contour, p) <= distance; };
+                const auto isNear = [&](const GPointDouble& p) {
+                    return Polylines::DistanceTo(contour, p) <= distance;
+                };
                 const auto isInBand = [&](auto& t) { return CountCorners(t, isOn) || CountCorners(t, isNear) == 3; };
                 EXPECT_EQ(Sorted<OnBorder>({mesh, contour, distance}), Where(mesh, isInBand))
                     << points.size() << " points, turn " << turn << ", distance " << distance;
@@ -133,11 +136,11 @@ TEST(SelectTrianglesOnBorder, RefusesAContourThatLeavesTheBorder) {
         EXPECT_EQ(code, OnBorder::ExitCode::ContourNotOnBorder);
         EXPECT_EQ(output.SelectedTriangles, List());
     };
-    expectRefused({{3, 3, 0}, {4, 3, 0}});               // inside
-    expectRefused({{3, 0, 0}, {3, 1, 0}});               // inwards
-    expectRefused({{3, 0, 1}, {4, 0, 0}});               // starts above
-    expectRefused({{3.5, 0, 0}, {4, 0, 0}});             // starts on an edge
-    expectRefused({{3, 0, 0}, {4, 0, 0}, {6, 0, 0}});    // skips a vertex
+    expectRefused({{3, 3, 0}, {4, 3, 0}});                // inside
+    expectRefused({{3, 0, 0}, {3, 1, 0}});                // inwards
+    expectRefused({{3, 0, 1}, {4, 0, 0}});                // starts above
+    expectRefused({{3.5, 0, 0}, {4, 0, 0}});              // starts on an edge
+    expectRefused({{3, 0, 0}, {4, 0, 0}, {6, 0, 0}});     // skips a vertex
     expectRefused({{3, 0, 0}, {4, 0, 0}, {5, 1e-3, 0}});  // misses one
 
     // Links that lead round and round, without a free edge or a way back.
@@ -189,7 +192,7 @@ TEST(SelectTrianglesWithPolygon, EqualsAPlainLoop) {
     using enum WithPolygon::Orientation;
     const Mesh mesh = WithOctree(Shapes::Torus(2.0, 0.7, 24, 12));
     // Open, with thin spikes that pass between vertices; one of them ends in the side that closes it.
-    const Points spiky{{2.9, 0.31, 1}, {0.5, 0.42, 1},   {0.23, 2.8, 1},  {0.11, 0.5, 1},
+    const Points spiky{{2.9, 0.31, 1}, {0.5, 0.42, 1},   {0.23, 2.8, 1}, {0.11, 0.5, 1},
                        {-2.1, 1.3, 1}, {-1.2, -2.03, 1}, {0.4, 0.29, 1}};
     for (const auto& eye : {std::optional<GPointDouble>(), std::optional(GPointDouble(-0.4, 0.9, 5))}) {
         const View view{spiky, {0.2, -0.3, -2}, eye};
@@ -202,7 +205,8 @@ TEST(SelectTrianglesWithPolygon, EqualsAPlainLoop) {
                 std::erase_if(expected, [&](unsigned k) {
                     return side == (Dot(mesh.GetTriangle(k).GetNormal(0), view.direction) > 0 ? Front : Back);
                 });
-                EXPECT_EQ(Sorted<WithPolygon>({mesh, Multiline(spiky), view.direction, side, type, false, eye}), expected)
+                EXPECT_EQ(Sorted<WithPolygon>({mesh, Multiline(spiky), view.direction, side, type, false, eye}),
+                          expected)
                     << "type " << i << ", side " << int(side) << ", camera " << eye.has_value();
             }
         }
@@ -237,7 +241,8 @@ TEST(SelectTrianglesWithPolygon, KeepsThePatchOfTheForemostVisibleTriangle) {
     // Three plates side by side. A roof over the highest one faces away: it isn't selected, but it hides.
     const auto plate = [](double x, double z) { return Shapes::Moved(Shapes::Sheet(3, 3), {x, 0, z}); };
     const GPolyhedron plates = Shapes::Together(Shapes::Together(plate(0, 1), plate(5, 2)), plate(10, 3));
-    const GPolyhedron roof = Shapes::Mapped(Shapes::Sheet(5, 5), [](auto& p) { return GPointDouble(14 - p.x, p.y - 1, 4); });
+    const GPolyhedron roof =
+        Shapes::Mapped(Shapes::Sheet(5, 5), [](auto& p) { return GPointDouble(14 - p.x, p.y - 1, 4); });
     const Mesh open = WithOctree(Shapes::Moved(plates, {})), roofed = WithOctree(Shapes::Together(plates, roof));
     const Multiline lasso = Polylines::Circle(40);
     const auto select = [&](const Mesh& mesh, bool onlyVisible, std::optional<GPointDouble> eye = {}) {

@@ -1,0 +1,89 @@
+// Over the tangent plane of a vertex, the heights of its neighbours are fitted by least squares with a quadratic
+// polynomial through the vertex. Its two fundamental forms give the shape operator (the Weingarten map), whose
+// eigenvalues and eigenvectors are the principal curvatures and directions. The linear terms take up the error of the
+// normal.
+#include "kyl/algo/analysis/MeshCurvature.h"
+
+#include <array>
+#include <cmath>
+
+#include "kyl/algo/approximation/PolynomialFit.h"
+#include "kyl/algo/toolbox/mesh/VerticesSelector.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Analysis {
+
+using Approximation::UVPlane;
+using MeshToolbox::VerticesSelector;
+using ExitCode = MeshCurvature::ExitCode;
+using VertexCurvature = MeshCurvature::VertexCurvature;
+
+namespace {
+
+using Quadric = std::array<double, 5>;  // the factors of v, u, v², uv and u²
+
+VertexCurvature CurvatureAtOrigin(const Quadric& c, const UVPlane& plane) {
+    const double E = 1.0 + c[0] * c[0], F = c[0] * c[1], G = 1.0 + c[1] * c[1];
+    const double slant = std::sqrt(1.0 + c[0] * c[0] + c[1] * c[1]);
+    const double L = 2.0 * c[2] / slant, M = c[3] / slant, N = 2.0 * c[4] / slant;
+    const double determinant = E * G - F * F;
+    if (determinant == 0.0) return {};
+
+    // The plane is all but tangent, so the operator is taken for the symmetric matrix with the rows (a, b) and (b, d).
+    const double a = (G * L - F * M) / determinant, b = (G * M - F * N) / determinant;
+    const double d = (E * N - F * M) / determinant;
+    const double spread = std::sqrt((d - a) * (d - a) + 4.0 * b * b);
+    VertexCurvature result{.MaxCurvature = (a + d + spread) * 0.5, .MinCurvature = (a + d - spread) * 0.5};
+
+    // Either row gives the eigenvector, but one of them vanishes when it lies along an axis.
+    const GVector3 u = plane.ToUVRotation.Row(0), v = plane.ToUVRotation.Row(1), normal = plane.ToUVRotation.Row(2);
+    const GVector3 along = a > d ? (result.MaxCurvature - d) * v + b * u : b * v + (result.MaxCurvature - a) * u;
+    if (along.Length() > Math::Utility::s_AbsoluteAccuracySquare) {
+        result.MaxDirection = along.Normalized();
+        result.MinDirection = Cross(normal, result.MaxDirection).Normalized();
+    }
+    return result;
+}
+
+VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selector, const MeshCurvature::Input& iParam) {
+    const GVector3 normal = v.GetCompressedNormal();
+    const auto facesAlike = [&](const MeshVertex& other) { return Dot(other.GetCompressedNormal(), normal) > 0.0; };
+    const double radius = iParam.SelectionRadius;
+    VerticesSelector::Vertices neighbors = radius != 0.0 ? selector.GetWithDistance(v, radius * radius, facesAlike)
+                                                         : selector.GetWithKRing(v, iParam.RingSize, facesAlike);
+    if (!neighbors.empty()) neighbors.pop_front();  // the vertex itself
+    if (neighbors.size() < Quadric().size()) return {};
+
+    using Fit = Approximation::PolynomialFit<VerticesSelector::Vertices>;
+    const UVPlane plane(v.Position, normal, neighbors.back()->Position - v.Position);
+    const auto [fitted, code] = Fit::Compute<2, 0>({plane, neighbors});
+    return code == Fit::ExitCode::Success ? CurvatureAtOrigin(fitted.Surface->GetCoeffs(), plane) : VertexCurvature();
+}
+
+Result<MeshCurvature::Output, ExitCode> Run(const MeshCurvature::Input& iParam) {
+    if (iParam.SelectionRadius < 0.0) return {{}, ExitCode::NegativeSelectionRadius};
+    if (iParam.SelectionRadius == 0.0) {
+        if (iParam.RingSize == 0) return {{}, ExitCode::NoNeighborhood};
+        if (iParam.RingSize < MeshCurvature::SmallestRingSize) return {{}, ExitCode::RingSizeTooSmall};
+    }
+    const Mesh& mesh = iParam.Mesh;
+    const VerticesSelector selector(mesh);
+    if (!selector.IsValid()) return {{}, ExitCode::InvalidMesh};
+
+    std::deque<VertexCurvature> curvatures(mesh.GetVertexCount());
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()),
+        [&](std::uint32_t i) { curvatures[i] = CurvatureAt(mesh.GetVertex(i), selector, iParam); }, iParam.ProgressBar);
+    return {{std::move(curvatures)}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<MeshCurvature::Output, ExitCode> MeshCurvature::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh, iParam.RingSize, iParam.SelectionRadius, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Analysis
