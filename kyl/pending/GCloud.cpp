@@ -6,26 +6,6 @@
 
 namespace kyl::Data::Cloud {
 
-using General::KylString;
-
-// HeightGrids
-int GCloud::LoadCloudESRI(const KylString&, Thermometer*) { NotBuiltYet("reading ESRI rasters"); }
-void GCloud::LoadCloudCSLM(const KylString&, unsigned short, Thermometer*) { NotBuiltYet("reading CSLM files"); }
-
-// Dmis
-void GCloud::LoadCloudDmis(const KylString&) { NotBuiltYet("reading DMIS files"); }
-int GCloud::SaveDmis(const KylString&, const KylString&, short, Thermometer*) const {
-    NotBuiltYet("writing DMIS files");
-}
-
-// AsciiWriter
-int GCloud::SaveAscii(const KylString&, unsigned short, Thermometer*, int, const char*, int) const {
-    NotBuiltYet("writing a cloud as text");
-}
-
-// Iges
-short GCloud::SaveIges(const KylString&, int, Thermometer*) const { NotBuiltYet("writing IGES files"); }
-
 // ConvexMesh
 std::unique_ptr<GPolyhedron> GCloud::ConvexMesh(GVector3, Thermometer*, char*) const {
     NotBuiltYet("a mesh over the convex outline of a cloud");

@@ -348,7 +348,8 @@ public:
     void LoadCloudSTL(const General::KylString& path, Thermometer* progress, int options);
     int LoadCloudPLY(const General::KylString& path, Thermometer* progress, unsigned maxPoints);
     // Grids of heights, each of which is appended as a point (HeightGrids.cpp). Both throw E_ImpossibleToOpenFile.
-    // An ESRI raster in text, without its cells of no data. 0; 1 when the file is empty or its header too short.
+    // An ESRI raster in text with a row in each line: the centres of its cells, without those of no data. 0; 1 when the
+    // file is empty or its header too short.
     int LoadCloudESRI(const General::KylString& path, Thermometer* progress);
     // A table with a calibration above it. Throws E_UnknownFormat at a bad line; the points before it stay.
     void LoadCloudCSLM(const General::KylString& path, unsigned short separator, Thermometer* progress);
@@ -358,13 +359,16 @@ public:
     int SaveDmis(const General::KylString& path, const General::KylString& label, short append,
                  Thermometer* progress) const;
     // Text with a point in each line, in the letters of LoadCloudAscii, with so many decimals. A null format writes
-    // what the cloud has; options count where all points have what they ask for. 0; 1 when the file can't be written,
-    // 4 when the format asks for what the cloud lacks. An older file stays then. (AsciiWriter.cpp)
+    // what the cloud has; options count where all points have what they ask for, and U V W need theirs. A "?" writes
+    // nothing, an O without its option an empty column. Gives a SaveResult: Failure also when the format has an unknown
+    // letter or asks for what the cloud lacks. An older file stays then. (AsciiWriter.cpp)
     enum SaveAsciiOption : int { SaveStripes = 1, SaveScanningDirections = 2, SaveNames = 4 };
     int SaveAscii(const General::KylString& path, unsigned short separator, Thermometer* progress, int options,
                   const char* format, int precision) const;
     // A point entity for each point. The units are those of the IGES standard: 1 inches, 2 millimetres, 6 metres and so
-    // on, up to 11. 0; 3 without a point: then no file is made. Throws E_ImpossibleToOpenFile. (Iges.cpp)
+    // on, up to 11; all others mean millimetres. Gives a SaveResult, or 3 without a point: then no file is made. Points
+    // that aren't finite are left out, and five million are more than the format can number. Throws
+    // E_ImpossibleToOpenFile. (Iges.cpp)
     short SaveIges(const General::KylString& path, int units, Thermometer* progress) const;
 
     // ---- Compaction and sharing (GCloudCompaction.cpp)

@@ -16,12 +16,18 @@ namespace kyl::IO::Cloud {
 struct PointToWrite {
     Math::Algebra::GPointDouble Position;
     std::array<std::uint8_t, 3> Rgb{};
-    std::optional<float> Value;  // none also when the values of the cloud span no range
+    std::optional<float> Value;  // see PointsToWrite::Values
 };
 
 class PointsToWrite {
 public:
-    explicit PointsToWrite(const Data::Cloud::GCloud& cloud) : m_Cloud(cloud) {
+    enum class Values {
+        WithinARange,  // none when the values of the cloud span no range: for files that scale them
+        All,
+    };
+
+    explicit PointsToWrite(const Data::Cloud::GCloud& cloud, Values values = Values::WithinARange)
+        : m_Cloud(cloud), m_Values(values) {
         if (cloud.GetGradientRange(Min, Max) != 0) Min = Max = 0.0f;
     }
 
@@ -37,18 +43,20 @@ public:
             return;
         }
         const ValueSteps steps(Min, Max);
+        const bool hasValues = m_Values == Values::All || Min < Max;
         for (const auto& [position, word] :
              CloudRange(m_Cloud, first, end, Component::Coordinate(), Component::ReadUntypedColor())) {
             PointToWrite point{position, {}, {}};
             word.GetRGB(point.Rgb.data());
             const float value = steps.Decode(word);
-            if (Min < Max && std::abs(value) < Data::Primitive::ColorValue::NoValue / 2) point.Value = value;
+            if (hasValues && std::abs(value) < Data::Primitive::ColorValue::NoValue / 2) point.Value = value;
             f(point);
         }
     }
 
 private:
     const Data::Cloud::GCloud& m_Cloud;
+    Values m_Values;
 };
 
 }  // namespace kyl::IO::Cloud

@@ -45,6 +45,16 @@ std::size_t ScanLineNumbers(std::string_view line, std::span<double> values) {
     return count;
 }
 
+std::size_t ScanSoundNumbers(std::string_view line, std::span<double> values) {
+    std::size_t count = 0;
+    for (double number = 0.0; count < values.size(); values[count++] = number) {
+        General::TextScanner text({std::ranges::find_if(line, LooseNumbers::BeginsNumber), line.end()});
+        if (!text.Take(number) || !std::isfinite(number)) break;
+        line = text.GetRest();
+    }
+    return count;
+}
+
 std::uint64_t ToCount(double number) { return number >= 1.0 ? std::uint64_t(std::min(number, 0x1p63)) : 0; }
 
 std::uint8_t LowByte(double number) { return std::abs(number) < 0x1p63 ? std::uint8_t(std::int64_t(number)) : 0; }
@@ -61,6 +71,12 @@ void LineWriter::EndLine() {
     m_Line.back() = '\n';
     m_File.Write(m_Line.data(), 1, m_Line.size());
     m_Line.clear();
+}
+
+std::string OnOneLine(std::string text) {
+    std::ranges::replace(text, '\n', ' ');
+    std::ranges::replace(text, '\r', ' ');
+    return text;
 }
 
 namespace {

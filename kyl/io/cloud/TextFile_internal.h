@@ -82,16 +82,18 @@ public:
         if (m_Next != m_End) ++m_Next;
         return value;
     }
-
-private:
     static bool BeginsNumber(char c) { return (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '+'; }
 
+private:
     const char *m_Next, *m_End;
     bool m_WithGaps;
 };
 
 // As many of the loose numbers as fit; returns how many there were.
 std::size_t ScanLineNumbers(std::string_view line, std::span<double> values);
+// The same for formats that tell lines apart by their numbers: the count ends before a sign or a point that begins no
+// finite number, and "1-2" are two.
+std::size_t ScanSoundNumbers(std::string_view line, std::span<double> values);
 
 std::uint64_t ToCount(double number);  // truncated; 0 for what is below 1
 std::uint8_t LowByte(double number);   // of the truncated number
@@ -113,10 +115,17 @@ public:
     }
     void EndLine();  // after one number at least
 
+    // For lines of other kinds, between those above.
+    void Put(std::string_view text) { m_File.Write(text.data(), 1, text.size()); }
+    FileContainer& GetFile() { return m_File; }
+
 private:
     FileContainer& m_File;
     std::string m_Line;
 };
+
+// With blanks for its line ends, so that a name or a label can't pass for data.
+std::string OnOneLine(std::string text);
 
 // 0; 1 when the file can't be opened, 4 when something is lost or an exception was handled: then an older file stays
 // as it was, also one that was appended to.
