@@ -9,9 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 #include "kyl/io/surface/stl/STL.h"
@@ -50,6 +52,14 @@ int TextStl(const KylString& path) { return Waves().SaveStl(path, nullptr); }
 int TextPly(const KylString& path) { return Waves().SaveAsciiPly(path, nullptr); }
 int Obj(const KylString& path) { return Waves().SaveObj(path, nullptr, true, "waves", nullptr, false); }
 int Msh(const KylString& path) { return Waves().SaveMsh(path, 0, nullptr); }
+int Glb(const KylString& path) {
+    static const std::vector meshes = [] {
+        kyl::Mesh linked{GPolyhedron(Waves())};  // or each triangle would be a piece with vertices of its own
+        kyl::Algo::Reconstruction::BuildNeighborhood(linked);
+        return std::vector{linked};
+    }();
+    return int(kyl::IO::Surface::GLB::Save({meshes, path}));
+}
 
 struct TempFile {
     static inline int Count = 0;
@@ -100,6 +110,10 @@ auto ReadStl(const std::string& path) {
     const auto meshes = kyl::IO::Surface::Experimental::STL::Load({path}).Output.Meshes;
     return meshes.size() == 1 ? std::make_unique<kyl::Data::Surface::Mesh>(meshes[0]) : nullptr;
 }
+auto ReadGlb(const std::string& path) {
+    const auto meshes = kyl::IO::Surface::GLB::Load({path}).Output;
+    return meshes.size() == 1 ? std::make_unique<kyl::Mesh>(meshes[0]) : nullptr;
+}
 auto ReadPlyCloud(const std::string& path) {
     auto cloud = std::make_unique<GCloud>();
     return kyl::LoaderPLY::PLYFileLoader(path).LoadCloudPLY(*cloud, 0, nullptr) == 0 ? std::move(cloud) : nullptr;
@@ -130,6 +144,8 @@ KYL_MESH_FILES(TextStl, 4);
 KYL_MESH_FILES(TextPly, 9);
 KYL_MESH_FILES(Obj, 5);
 KYL_MESH_FILES(Msh, 6);
+KYL_MEASURE(Save, Glb, Glb);
+KYL_MEASURE(Load, GlbAsMeshes, Glb, ReadGlb);
 KYL_MEASURE(Load, BinaryStlAsSolids, BinaryStl, ReadStl);
 KYL_MEASURE(Load, TextStlAsSolids, TextStl, ReadStl);
 KYL_MEASURE(Load, BinaryPlyAsCloud, BinaryPly, ReadPlyCloud);

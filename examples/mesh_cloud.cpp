@@ -21,6 +21,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/io/surface/stl/STL.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -39,7 +40,7 @@ namespace {
 
 constexpr auto Usage = R"(usage: mesh_cloud INPUT OUTPUT [DEVIATION]
   INPUT      a cloud: .xyz .txt .csv .pts .ptx .ply .stl .3pi .psl .raw .nsd
-  OUTPUT     the mesh: .stl .ply .msd
+  OUTPUT     the mesh: .stl .ply .obj .glb .msd
   DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
              A scan whose noise is larger gets a smooth mesh instead. Strays, and points that no surface
              reaches, stay farther off: how many is told at the end.)";
@@ -200,14 +201,27 @@ void TellDistances(const PointCloud& cloud, const Mesh& mesh, double deviation) 
 
 // 3. Writing. STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses
 // nothing.
-bool IsKindOfMesh(const std::string& kind) { return kind == "stl" || kind == "ply" || kind == "msd"; }
+bool IsKindOfMesh(const std::string& kind) {
+    return kind == "stl" || kind == "ply" || kind == "obj" || kind == "glb" || kind == "msd";
+}
 
 void WriteMesh(const Mesh& mesh, const std::string& path, Thermometer* progress) {
+    using kyl::IO::Surface::GLB;
     using kyl::IO::Surface::MSD;
     const std::string kind = KindOf(path);
-    const bool isWritten = kind == "stl"   ? mesh.Convert().SaveStlBin(path, progress) == 0
-                           : kind == "ply" ? mesh.Convert().SaveBinaryPly(path, progress) == 0
-                                           : MSD::Save({mesh, path}) == MSD::ExitCodeSave::Success;
+    bool isWritten = false;
+    if (kind == "stl") {
+        isWritten = mesh.Convert().SaveStlBin(path, progress) == 0;
+    } else if (kind == "ply") {
+        isWritten = mesh.Convert().SaveBinaryPly(path, progress) == 0;
+    } else if (kind == "obj") {
+        isWritten = mesh.Convert().SaveObj(path, progress, true, "scan", nullptr, false) == 0;
+    } else if (kind == "glb") {
+        isWritten =
+            GLB::Save({.Meshes = {mesh}, .FilePath = path, .ProgressBar = progress}) == GLB::ExitCodeSave::Success;
+    } else {
+        isWritten = MSD::Save({mesh, path}) == MSD::ExitCodeSave::Success;
+    }
     if (!isWritten) throw std::runtime_error(path + " can't be written");
 }
 

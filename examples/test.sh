@@ -24,6 +24,10 @@ expect 0 '^12000 points became (24000|239[0-9]{2}) triangles in [0-9.]+ seconds'
 expect 0 '^Meshing \.{50}$' mesh_cloud knot.ply knot.STL
 expect 0 'became [0-9]{4} triangles' mesh_cloud knot.STL coarse.msd 0.3
 expect 0 'became [0-9]{4} triangles' mesh_cloud knot.pts coarse.stl 1000
+expect 0 'triangles in .*coarse.obj' mesh_cloud knot.pts coarse.obj 1000
+expect 0 '^[0-9]{4}$' grep -c '^f ' coarse.obj
+expect 0 'triangles in .*coarse.glb' mesh_cloud knot.pts coarse.glb 1000
+expect 0 '^glTF$' head -c 4 coarse.glb
 awk 'BEGIN { for (i = 0; i < 4900; i++) print i % 70 + rand(), int(i / 70) + rand(), 2 * rand() }' >noisy.xyz
 expect 0 'too noisy' mesh_cloud noisy.xyz smooth.stl 0.2
 expect 0 '^Points beyond the deviation: [0-9]{3}' mesh_cloud noisy.xyz smooth.stl 0.2

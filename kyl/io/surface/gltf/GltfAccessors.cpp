@@ -1,0 +1,92 @@
+#include <tiny_gltf.h>
+
+#include <array>
+#include <cstring>
+#include <type_traits>
+
+#include "kyl/io/surface/gltf/GltfAccessors_internal.h"
+
+namespace kyl::IO::Details {
+
+namespace {
+
+template <class Element>
+bool Holds(const tinygltf::Accessor& accessor) {
+    if (GetGltfElementSize(accessor) != sizeof(Element)) return false;
+    const int component = accessor.componentType;
+    if constexpr (std::is_integral_v<Element>) {
+        return accessor.type == TINYGLTF_TYPE_SCALAR &&
+               (component == TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE ||
+                component == TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT ||
+                component == TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT || component == TINYGLTF_COMPONENT_TYPE_INT);
+    } else {
+        return component == TINYGLTF_COMPONENT_TYPE_FLOAT;
+    }
+}
+
+template <class Narrow>
+std::vector<std::uint32_t> ReadWidened(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
+    const std::vector<Narrow> narrow = ReadGltfAccessor<Narrow>(model, accessor);
+    return {narrow.begin(), narrow.end()};
+}
+
+}  // namespace
+
+std::span<const std::uint8_t> GetGltfViewBytes(const tinygltf::Model& model, int index) {
+    const tinygltf::BufferView& view = GltfEntry(model.bufferViews, index);
+    const std::span<const std::uint8_t> buffer = GltfEntry(model.buffers, view.buffer).data;
+    RequireOfGltf(view.byteOffset <= buffer.size() && view.byteLength <= buffer.size() - view.byteOffset);
+    return buffer.subspan(view.byteOffset, view.byteLength);
+}
+
+std::uint32_t GetGltfElementSize(const tinygltf::Accessor& accessor) {
+    const int size = tinygltf::GetComponentSizeInBytes(std::uint32_t(accessor.componentType));
+    const int count = tinygltf::GetNumComponentsInType(std::uint32_t(accessor.type));
+    return size > 0 && count > 0 ? std::uint32_t(size * count) : 0;
+}
+
+template <class Element>
+std::vector<Element> ReadGltfAccessor(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
+    constexpr std::size_t Size = sizeof(Element);
+    RequireOfGltf(Holds<Element>(accessor) && !accessor.sparse.isSparse);
+    std::span<const std::uint8_t> bytes = GetGltfViewBytes(model, accessor.bufferView);
+    if (accessor.count == 0) return {};
+
+    const std::size_t givenStride = GltfEntry(model.bufferViews, accessor.bufferView).byteStride;
+    const std::size_t stride = givenStride != 0 ? givenStride : Size;
+    RequireOfGltf(stride >= Size && accessor.byteOffset <= bytes.size());
+    bytes = bytes.subspan(accessor.byteOffset);
+    // By a division: the product of a hostile count and the stride may wrap around.
+    RequireOfGltf(bytes.size() >= Size && accessor.count - 1 <= (bytes.size() - Size) / stride);
+
+    std::vector<Element> elements(accessor.count);
+    if (stride == Size) {
+        std::memcpy(elements.data(), bytes.data(), elements.size() * Size);
+    } else {
+        for (std::size_t i = 0; i < elements.size(); ++i) std::memcpy(&elements[i], &bytes[i * stride], Size);
+    }
+    return elements;
+}
+
+template std::vector<std::uint8_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<std::uint16_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<std::uint32_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<float> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<std::array<float, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<std::array<float, 3>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+
+std::vector<std::uint32_t> ReadGltfTriangles(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
+    RequireOfGltf(accessor.count % 3 == 0);
+    switch (accessor.componentType) {
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
+            return ReadWidened<std::uint8_t>(model, accessor);
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT:
+            return ReadWidened<std::uint16_t>(model, accessor);
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT:
+            return ReadGltfAccessor<std::uint32_t>(model, accessor);
+        default:
+            throw InvalidGltf();
+    }
+}
+
+}  // namespace kyl::IO::Details

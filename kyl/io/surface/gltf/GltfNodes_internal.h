@@ -1,0 +1,36 @@
+// Where the nodes of a glTF document place its meshes.
+#pragma once
+
+#include <vector>
+
+#include "kyl/Fwd.h"
+#include "kyl/math/Matrix3x4.h"
+
+namespace tinygltf {
+class Model;
+class Node;
+}  // namespace tinygltf
+
+namespace kyl::IO::Details {
+
+struct GltfNodeTransform {
+    Matrix3x4 Scale;   // comes first
+    Matrix3x4 Motion;  // rotation and translation
+};
+GltfNodeTransform GetGltfNodeTransform(const tinygltf::Node& node);  // a matrix that shears gives null matrices
+
+// The transforms from a root down to a node. They are kept as their product, so that depth costs nothing.
+struct TransformChain {
+    Matrix3x4 Product;
+    bool IsAccepted = true;  // Mesh::Transform takes each of the factors
+};
+using GltfInstances = std::vector<TransformChain>;
+
+// For each mesh, the chains of the nodes that name it, as a walk through all scenes meets them. Indices that lead
+// nowhere are passed over, and so is a node below itself. Throws InvalidGltf when nodes are met absurdly often.
+std::vector<GltfInstances> CollectGltfNodeTransforms(const tinygltf::Model& model);
+
+// False when the chain isn't accepted, or takes the mesh beyond the range of single precision.
+bool ApplyTransformChain(Mesh& mesh, const TransformChain& chain);
+
+}  // namespace kyl::IO::Details

@@ -1,0 +1,180 @@
+// The mesh is made with its elements in the order of the arrays, so that each further array is laid on it by index.
+// Only the sorting by features changes that order, and it comes last.
+#include <tiny_gltf.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "kyl/algo/reconstruction/MeshFromArrays.h"
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/io/surface/gltf/GltfAccessors_internal.h"
+#include "kyl/io/surface/gltf/GltfConventions_internal.h"
+#include "kyl/io/surface/gltf/GltfDocument_internal.h"
+#include "kyl/io/surface/gltf/GltfPrimitive_internal.h"
+#include "kyl/texture/KylTextureStatic.h"
+
+namespace kyl::IO::Details {
+
+using Data::Primitive::ColorValue;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Multithread::TBBHelper::ParallelForEach;
+
+namespace {
+
+// The attributes of a primitive.
+struct Source {
+    const tinygltf::Model& model;
+    const tinygltf::Primitive& primitive;
+
+    bool Has(const char* attribute) const { return primitive.attributes.contains(attribute); }
+    const tinygltf::Accessor& AccessorOf(const char* attribute) const {
+        RequireOfGltf(Has(attribute));
+        return GltfEntry(model.accessors, primitive.attributes.at(attribute));
+    }
+    template <class Element>
+    std::vector<Element> ReadForEachVertex(const char* attribute, const GPolyhedron& mesh) const {
+        std::vector<Element> elements = ReadGltfAccessor<Element>(model, AccessorOf(attribute));
+        RequireOfGltf(elements.size() >= mesh.Vertices.size());
+        return elements;
+    }
+};
+
+// Gives every triangle a new datum, which fill(datum, triangle) sets.
+template <class Datum, class Fill>
+void AddToTriangles(GPolyhedron& mesh, const Fill& fill) {
+    ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](Triangle* t) {
+        auto* const datum = new Datum;
+        t->ExtraData.AddExtraData(*datum);
+        fill(*datum, *t);
+    });
+}
+
+Mesh ReadGeometry(const Source& source, Thermometer* progress) {
+    const auto& [model, primitive] = source;
+    const tinygltf::Accessor& positions = GltfEntry(model.accessors, primitive.attributes.at(Gltf::Positions));
+    RequireOfGltf(primitive.mode == TINYGLTF_MODE_TRIANGLES);
+    const auto stored = ReadGltfAccessor<std::array<float, 3>>(model, positions);
+    std::vector<GPointDouble> points;
+    points.reserve(stored.size());
+    for (const auto& [x, y, z] : stored) {
+        RequireOfGltf(std::isfinite(x) && std::isfinite(y) && std::isfinite(z));
+        points.emplace_back(double(x), double(y), double(z));
+    }
+
+    std::vector<std::uint32_t> corners;
+    if (primitive.indices == -1) {
+        corners.resize(points.size() / 3 * 3);
+        std::iota(corners.begin(), corners.end(), 0u);
+    } else {
+        corners = ReadGltfTriangles(model, GltfEntry(model.accessors, primitive.indices));
+        RequireOfGltf(std::ranges::all_of(corners, [&](std::uint32_t i) { return i < points.size(); }));
+    }
+    return Mesh(Algo::Reconstruction::MeshFromArrays(points, corners, false, progress));
+}
+
+void ReadTexture(const Source& source, GltfImages& images, GPolyhedron& mesh) {
+    const auto& [model, primitive] = source;
+    if (model.images.empty() || !source.Has(Gltf::TextureCoordinates) || primitive.material < 0) return;
+    const int texture = GltfEntry(model.materials, primitive.material).pbrMetallicRoughness.baseColorTexture.index;
+    if (texture < 0) return;
+
+    using Data::ExtraData::TriangleUVCoords;
+    const auto pairs = source.ReadForEachVertex<std::array<float, 2>>(Gltf::TextureCoordinates, mesh);
+    AddToTriangles<TriangleUVCoords>(mesh, [&](TriangleUVCoords& coordinates, const Triangle& t) {
+        for (unsigned short k = 0; k < 3; ++k) {
+            const auto [u, v] = pairs[t.Vertex[k]->TableIndex];
+            coordinates.SetCoords(k, {double(u), double(1.0f - v)});
+        }
+    });
+    const FilePath& image = images.GetPath(GltfEntry(model.textures, texture).source);
+    if (!image.IsEmpty()) mesh.TextureNumberSet(mesh.AddTexture(new Texture::KylTextureStatic(image)), true);
+}
+
+void ReadLabels(const tinygltf::Primitive& primitive, GPolyhedron& mesh) {
+    const auto extension = primitive.extensions.find(Gltf::Labels);
+    const bool isInExtras = primitive.extras.Has(Gltf::Labels);
+    if (!isInExtras && extension == primitive.extensions.end()) return;
+    const tinygltf::Value& labels = isInExtras ? primitive.extras.Get(Gltf::Labels) : extension->second;
+    if (labels.ArrayLen() != mesh.Triangles.size()) return;
+
+    using Label = Data::ExtraData::MeshClassificationExtraData;
+    AddToTriangles<Label>(mesh, [&](Label& label, const Triangle& t) {  // the low eight bits of the whole part
+        label.Content = std::uint8_t(int(std::fmod(labels.Get(int(t.TableIndex)).GetNumberAsDouble(), 256.0)));
+    });
+}
+
+void ReadDeviations(const Source& source, GPolyhedron& mesh) {
+    const auto values = source.ReadForEachVertex<float>(Gltf::DeviationValues, mesh);
+    const auto statuses = source.ReadForEachVertex<std::uint32_t>(Gltf::DeviationStatuses, mesh);
+    float min = ColorValue::NoValue, max = -ColorValue::NoValue;
+    for (MeshVertex* const v : mesh.Vertices) {
+        const std::uint32_t status = statuses[v->TableIndex];
+        float value = values[v->TableIndex];
+        if (status == Gltf::DeviationStatus::Undefined)
+            value = ColorValue::NoValue;
+        else if (status == Gltf::DeviationStatus::Invalid || !std::isfinite(value))
+            value = ColorValue::NotCompressed;
+        v->Colour.SetValueFloat(value);
+        if (value < ColorValue::NoValue) min = std::min(min, value), max = std::max(max, value);
+    }
+
+    const tinygltf::Accessor& accessor = source.AccessorOf(Gltf::DeviationValues);
+    const auto isBound = [](const std::vector<double>& numbers) {
+        return numbers.size() == 1 && std::abs(numbers[0]) <= double(std::numeric_limits<float>::max());
+    };
+    if (isBound(accessor.minValues) && isBound(accessor.maxValues))
+        min = float(accessor.minValues[0]), max = float(accessor.maxValues[0]);
+    mesh.SetType(GPolyhedron::FloatValue);
+    mesh.SetGradientRange(min, max);
+}
+
+// Many writers store the numbers of features as floats.
+std::vector<std::uint32_t> ReadFeatureIds(const Source& source, const GPolyhedron& mesh) {
+    if (source.AccessorOf(Gltf::FeatureIds).componentType != TINYGLTF_COMPONENT_TYPE_FLOAT)
+        return source.ReadForEachVertex<std::uint32_t>(Gltf::FeatureIds, mesh);
+    std::vector<std::uint32_t> ids;
+    for (const float id : source.ReadForEachVertex<float>(Gltf::FeatureIds, mesh)) {
+        RequireOfGltf(id >= 0.0f && id < 0x1p32f && id == std::floor(id));
+        ids.push_back(std::uint32_t(id));
+    }
+    return ids;
+}
+
+// A vertex belongs to one feature, and a triangle to that of its corners. So the features are apart already, and only
+// need to be put in order.
+void SplitIntoFeatures(const Source& source, GPolyhedron& mesh) {
+    const std::vector<std::uint32_t> ids = ReadFeatureIds(source, mesh);
+    const auto idAt = [&](const Triangle* t, int corner) { return ids[t->Vertex[corner]->TableIndex]; };
+    for (const Triangle* const t : mesh.Triangles) RequireOfGltf(idAt(t, 0) == idAt(t, 1) && idAt(t, 0) == idAt(t, 2));
+    using Data::ExtraData::IndexExtraData;
+    AddToTriangles<IndexExtraData>(mesh, [&](IndexExtraData& id, const Triangle& t) { id.Index = idAt(&t, 0); });
+
+    std::vector<Triangle*> sorted(mesh.Triangles.begin(), mesh.Triangles.end());
+    std::ranges::stable_sort(sorted, {}, [&](const Triangle* t) { return idAt(t, 0); });
+    for (std::size_t i = 0; i < sorted.size(); ++i) mesh.Triangles.SetElm(i, sorted[i]);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+}
+
+}  // namespace
+
+Mesh ReadGltfPrimitive(const tinygltf::Model& model, const tinygltf::Primitive& primitive, GltfImages& images,
+                       bool withFeatures, Thermometer* progress) {
+    const Source source{model, primitive};
+    ProgressStages stages(progress, {3, 2});
+    Mesh mesh = ReadGeometry(source, stages.Next());
+    stages.Next();
+    ReadTexture(source, images, mesh.Convert());
+    ReadLabels(primitive, mesh.Convert());
+    if (primitive.extensions.contains(Gltf::MetadataExtension)) ReadDeviations(source, mesh.Convert());
+    if (withFeatures && primitive.extensions.contains(Gltf::FeaturesExtension) && source.Has(Gltf::FeatureIds))
+        SplitIntoFeatures(source, mesh.Convert());
+    return mesh;
+}
+
+}  // namespace kyl::IO::Details
