@@ -1,0 +1,72 @@
+// Cuts a mesh by parallel, equally spaced planes.
+//
+//     const auto [output, code] = MeshPlaneSection::Compute(
+//         {.Mesh = mesh, .Normal = GVector3::ZDir, .PointOnTheFirstPlane = origin, .DistanceBetweenPlanes = 0.5});
+//
+// The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane lie
+// on it; a face that lies in a plane gives its rim. The first polyline runs along (normal of the surface) x (normal of
+// the planes), and each of the others is aligned with the one before it.
+//
+// A single plane through a mesh that has its search octree costs only the triangles near it. Then every polyline runs
+// as the first does, and OffsetDistance, AbsoluteAccuracy and Thermo aren't used.
+//
+// The mesh is only read: several threads may cut it at once.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/algo/section/ChainingMode.h"
+#include "kyl/algo/section/InterfaceForGradLines.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Section {
+
+struct MeshPlaneSection {
+    static constexpr std::uint32_t AllPlanes = 0xFFFFFFFF;  // that meet the mesh, also those before the first
+
+    struct Input {
+        const Data::Surface::Mesh& Mesh;
+        const GVector3& Normal;  // of any length; the planes follow one another along it
+        const GPointDouble& PointOnTheFirstPlane;
+        std::uint32_t NumberOfParallelPlanes = AllPlanes;  // at most 100,000 are cut
+        double DistanceBetweenPlanes = 0.0;                // 0: the first plane alone
+        double OffsetDistance = 0.0;                       // of the chaining
+        std::uint32_t MinPointsInExtractedLine = 0;        // shorter polylines are dropped
+        ChainingMode Mode = ChainingMode::NoChaining;
+        double AbsoluteAccuracy = Math::Utility::s_AbsoluteAccuracy;  // points so near become one
+        Thermometer* Thermo = nullptr;
+    };
+    struct Output {
+        std::vector<Multiline> Multilines;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,  // also when no polyline is left
+        EmptyMesh = 1,
+        InvalidNormal = 2,
+        InvalidNumberOfPlanes = 3,  // 0
+        InvalidDistance = 4,        // below 0
+        InvalidAccuracy = 5,        // 0 or less
+        NoSection = 6,              // all planes miss the mesh, or it is flat and parallel to them
+        UnexpectedError = 7,        // or a requested stop
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+// The height along a unit normal.
+class GradientPlan final : public InterfaceForGradLines {
+public:
+    explicit GradientPlan(const GVector3& normal) : m_Normal(normal) {}
+
+    double Value(const MeshVertex& vertex, const GradEdgePoint*) const override {
+        return Dot(m_Normal, GVector3(vertex.Position));
+    }
+    bool IsWellOriented(const GPointDouble& from, const GPointDouble& to, const Triangle* triangle) const override;
+    const GVector3* GetDirection() const override { return &m_Normal; }
+
+private:
+    GVector3 m_Normal;
+};
+
+}  // namespace kyl::Algo::Section

@@ -1,0 +1,167 @@
+#include "kyl/algo/section/MeshPlaneSection.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "kyl/algo/section/GradientLines.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Section {
+namespace {
+
+using namespace Testing;
+using ExitCode = MeshPlaneSection::ExitCode;
+using Lines = std::vector<Multiline>;
+constexpr GVector3 Up = GVector3::ZDir;
+
+Lines Cut(const MeshPlaneSection::Input& input) {
+    auto [output, code] = MeshPlaneSection::Compute(input);
+    EXPECT_EQ(code, ExitCode::Success);
+    return output.Multilines;
+}
+
+// The mesh as it is, and with its search octree.
+std::vector<Mesh> BothRoads(GPolyhedron shape) {
+    std::vector<Mesh> meshes{Mesh(std::move(shape))};
+    meshes.push_back(meshes[0].Clone());
+    meshes[1].CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    return meshes;
+}
+
+TEST(MeshPlaneSection, CutsASphereIntoCirclesInOrderOnAnyNumberOfThreads) {
+    const Mesh sphere(Shapes::Sphere(5));
+    const auto [lines, again] = OnOneAndEightThreads([&] { return Cut({sphere, 2 * Up, {0, 0, -0.9}, 19, 0.1}); });
+    ASSERT_EQ(lines.size(), 19u);
+    ASSERT_EQ(again.size(), 19u);
+    for (int k = 0; k < 19; ++k) {
+        const double z = -0.9 + 0.1 * k;
+        EXPECT_TRUE(lines[k].IsClosed());
+        EXPECT_NEAR(lines[k].GetLength() / (2 * std::numbers::pi * std::sqrt(1 - z * z)), 1.0, 0.005);
+        for (const GPointDouble& p : lines[k]) ASSERT_NEAR(p.z, z, 1e-5);
+        EXPECT_LT(Polylines::AreaFromAbove(lines[k]), 0.0);  // along outwards x up
+        EXPECT_EQ(lines[k].Convert().GetPoints(), again[k].Convert().GetPoints());
+    }
+    GVector3 normal;
+    GPointDouble point;
+    lines[3].GetAverageNormal(normal, point);
+    ExpectNear(normal, Up);
+}
+
+TEST(MeshPlaneSection, GivesTheSameLineWithAndWithoutOctree) {
+    const auto meshes = BothRoads(Shapes::Sphere(3));
+    for (const GVector3& normal : {Up, GVector3(1, 2, 3)}) {
+        const Lines plain = Cut({meshes[0], normal, {}, 1}), fast = Cut({meshes[1], normal, {}, 1});
+        ASSERT_EQ(plain.size(), 1u);
+        ASSERT_EQ(fast.size(), 1u);
+        EXPECT_EQ(plain[0].Convert().GetPoints(), fast[0].Convert().GetPoints());
+    }
+}
+
+TEST(MeshPlaneSection, RowsOfVerticesAndFacesInThePlaneGiveOneSquare) {
+    const GVector3 x = GVector3(1, 2, 2) / 3, y = GVector3(2, 1, -2) / 3, z = Cross(x, y);
+    const GPointDouble origin(-7, 3, -5);
+    const auto turned = [&](const GPointDouble& p) { return origin + p.x * x + p.y * y + p.z * z; };
+    for (const Mesh& cube : BothRoads(Shapes::Mapped(Shapes::GriddedCube(5), turned))) {
+        Lines lines = Cut({cube, z, origin + 0.4 * z, MeshPlaneSection::AllPlanes, 0.2});
+        for (int k = 0; k <= 5; ++k)
+            for (const Multiline& line : Cut({cube, z, origin + 0.2 * k * z, 1})) lines.push_back(line);
+        ASSERT_EQ(lines.size(), 12u);
+        for (const Multiline& line : lines) {
+            EXPECT_TRUE(line.IsClosed());
+            EXPECT_EQ(line.GetPointCount(), 21u);
+            EXPECT_NEAR(line.GetLength(), 4.0, 1e-9);
+        }
+    }
+}
+
+TEST(MeshPlaneSection, ARidgeOnThePlaneIsTracedOnceAndLeavesTheRingBesideItClosed) {
+    // A hill of 3 by 3 vertices whose rim is on the plane, and a ridge that leaves the rim.
+    const auto height = [](double x, double y) {
+        const double ring = std::max(std::abs(x - 5), std::abs(y - 3));
+        return ring <= 1 ? 1 - ring : y == 3 && x >= 1 && x < 4 ? 0.0 : -1.0;
+    };
+    const Lines lines = Cut({Mesh(Shapes::Sheet(8, 6, height)), Up, {}, 1});
+    ASSERT_FALSE(lines.empty());
+    EXPECT_TRUE(lines[0].IsClosed());
+    for (const GPointDouble& onRidge : {GPointDouble(1.5, 3, 0), GPointDouble(2.5, 3, 0)})
+        EXPECT_EQ(std::ranges::count_if(lines, [&](auto& l) { return Polylines::DistanceTo(l, onRidge) < 1e-9; }), 1);
+}
+
+TEST(MeshPlaneSection, ChainsAndDropsOpenLines) {
+    const Mesh strips(Shapes::Without(Shapes::Sheet(10, 2), [](const GPointDouble& c) { return c.x > 3 && c.x < 5; }));
+    const auto lengths = [&](ChainingMode mode, unsigned minPoints = 0) {
+        std::vector<long> result;
+        for (const Multiline& line : Cut({strips, GVector3::YDir, {0, 0.5, 0}, 1, 0.0, 0.0, minPoints, mode}))
+            result.push_back(std::lround(line.GetLength()));
+        std::ranges::sort(result);
+        return result;
+    };
+    EXPECT_EQ(lengths(ChainingMode::NoChaining), (std::vector<long>{3, 5}));
+    EXPECT_EQ(lengths(ChainingMode::NoChaining, 8), (std::vector<long>{5}));
+    EXPECT_EQ(lengths(ChainingMode::NoChaining, 0xFFFFFFFF), (std::vector<long>{}));
+    EXPECT_EQ(lengths(ChainingMode::OpenedLine), (std::vector<long>{10}));
+    EXPECT_EQ(lengths(ChainingMode::SeparateMultiline), (std::vector<long>{2, 3, 5}));
+}
+
+TEST(MeshPlaneSection, TellsWhyThereIsNothing) {
+    const auto codeOf = [](const MeshPlaneSection::Input& input) { return MeshPlaneSection::Compute(input).ExitCode; };
+    for (const Mesh& cube : BothRoads(Shapes::Cube())) {
+        EXPECT_EQ(codeOf({cube, {}, {}}), ExitCode::InvalidNormal);
+        EXPECT_EQ(codeOf({cube, Up, {}, 0}), ExitCode::InvalidNumberOfPlanes);
+        EXPECT_EQ(codeOf({cube, Up, {}, 2, -1.0}), ExitCode::InvalidDistance);
+        EXPECT_EQ(codeOf({.Mesh = cube, .Normal = Up, .PointOnTheFirstPlane = {}, .AbsoluteAccuracy = 0.0}),
+                  ExitCode::InvalidAccuracy);
+        for (const double z : {-0.5, 1.5, std::nan("")}) EXPECT_EQ(codeOf({cube, Up, {0, 0, z}, 1}), ExitCode::NoSection);
+    }
+    for (const Mesh& flat : BothRoads(Shapes::Sheet(2, 2))) EXPECT_EQ(codeOf({flat, Up, {}, 1}), ExitCode::NoSection);
+
+    const HandledExceptions handled;
+    StoppingGauge gauge(0.6);  // in the tracing
+    EXPECT_EQ(OnThreads(1, [&] {
+                  return codeOf({Mesh(Shapes::Sphere(2)), Up, {}, 90, 0.01, 0, 0, {}, 1e-5, &gauge});
+              }),
+              ExitCode::UnexpectedError);
+}
+
+TEST(MeshPlaneSection, HardInput) {
+    const GVector3 normal = GVector3(3, 2, 1).Normalized();
+    for (auto& [name, mesh] : HardInput::Meshes()) {
+        SCOPED_TRACE(name);
+        const auto [output, code] = MeshPlaneSection::Compute({mesh, normal, {}, MeshPlaneSection::AllPlanes, 0.13});
+        ASSERT_EQ(code, name == "empty" ? ExitCode::EmptyMesh : ExitCode::Success);
+        EXPECT_EQ(output.Multilines.empty(), name == "empty" || name == "no area");
+        for (const Multiline& line : output.Multilines) {
+            if (name == "thin box") EXPECT_TRUE(line.IsClosed());
+            for (const GPointDouble& p : line) ASSERT_NEAR(std::remainder(Dot(normal, GVector3(p)), 0.13), 0.0, 1e-5);
+        }
+    }
+}
+
+TEST(GradientIsoValues, AreThoseAskedForWithinTheRange) {
+    const struct {
+        double min, max;
+        int count;
+        double step, first;
+        int expected;
+    } cases[] = {{-2.5, 3.7, -1, 1, -2, 6}, {-2.5, 3.7, 2, 1, 0, 2}, {3, 9, 5, 1, 3, 2},      {3.5, 9, 5, 1, 4, 1},
+                 {3, 9, 3, 1, 0, 0},        {-1, 1, 7, 0, 0, 1},     {-2.5, 3, 9, -1, 0, 3},  {0, 0.3, -1, 0.1, 0, 4},
+                 {0.5, 2, 1, 0, 0, 0},      {-3, -1, 4, 1, 0, 0},    {0, 1e9, -1, 1e-3, 0, 100'000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const IsoValues iso = GradientIsoValues(c.min, c.max, 0.0, c.count, c.step, 0.0, 0.0).value_or(IsoValues{});
+        EXPECT_EQ(iso.Count, c.expected);
+        EXPECT_NEAR(iso.First, c.first, 1e-12);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Section
