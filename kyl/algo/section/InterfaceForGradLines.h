@@ -18,7 +18,8 @@ struct GradEdgePoint {
 
 class InterfaceForGradLines {
 public:
-    // The value where the field has none. No line enters a triangle with such a corner, or with one that isn't a number.
+    // The value where the field has none. No line enters a triangle with such a corner, or with one that isn't a
+    // number.
     static constexpr double Undefined = double(2e37f);
     static bool IsDefined(double value) { return std::abs(value) < Undefined / 2; }
 

@@ -120,15 +120,17 @@ TEST(MeshPlaneSection, TellsWhyThereIsNothing) {
         EXPECT_EQ(codeOf({cube, Up, {}, 2, -1.0}), ExitCode::InvalidDistance);
         EXPECT_EQ(codeOf({.Mesh = cube, .Normal = Up, .PointOnTheFirstPlane = {}, .AbsoluteAccuracy = 0.0}),
                   ExitCode::InvalidAccuracy);
-        for (const double z : {-0.5, 1.5, std::nan("")}) EXPECT_EQ(codeOf({cube, Up, {0, 0, z}, 1}), ExitCode::NoSection);
+        for (const double z : {-0.5, 1.5, std::nan("")})
+            EXPECT_EQ(codeOf({cube, Up, {0, 0, z}, 1}), ExitCode::NoSection);
     }
     for (const Mesh& flat : BothRoads(Shapes::Sheet(2, 2))) EXPECT_EQ(codeOf({flat, Up, {}, 1}), ExitCode::NoSection);
 
     const HandledExceptions handled;
     StoppingGauge gauge(0.6);  // in the tracing
-    EXPECT_EQ(OnThreads(1, [&] {
-                  return codeOf({Mesh(Shapes::Sphere(2)), Up, {}, 90, 0.01, 0, 0, {}, 1e-5, &gauge});
-              }),
+    EXPECT_EQ(OnThreads(1,
+                        [&] {
+                            return codeOf({Mesh(Shapes::Sphere(2)), Up, {}, 90, 0.01, 0, 0, {}, 1e-5, &gauge});
+                        }),
               ExitCode::UnexpectedError);
 }
 
@@ -140,7 +142,9 @@ TEST(MeshPlaneSection, HardInput) {
         ASSERT_EQ(code, name == "empty" ? ExitCode::EmptyMesh : ExitCode::Success);
         EXPECT_EQ(output.Multilines.empty(), name == "empty" || name == "no area");
         for (const Multiline& line : output.Multilines) {
-            if (name == "thin box") EXPECT_TRUE(line.IsClosed());
+            if (name == "thin box") {
+                EXPECT_TRUE(line.IsClosed());
+            }
             for (const GPointDouble& p : line) ASSERT_NEAR(std::remainder(Dot(normal, GVector3(p)), 0.13), 0.0, 1e-5);
         }
     }
@@ -152,9 +156,17 @@ TEST(GradientIsoValues, AreThoseAskedForWithinTheRange) {
         int count;
         double step, first;
         int expected;
-    } cases[] = {{-2.5, 3.7, -1, 1, -2, 6}, {-2.5, 3.7, 2, 1, 0, 2}, {3, 9, 5, 1, 3, 2},      {3.5, 9, 5, 1, 4, 1},
-                 {3, 9, 3, 1, 0, 0},        {-1, 1, 7, 0, 0, 1},     {-2.5, 3, 9, -1, 0, 3},  {0, 0.3, -1, 0.1, 0, 4},
-                 {0.5, 2, 1, 0, 0, 0},      {-3, -1, 4, 1, 0, 0},    {0, 1e9, -1, 1e-3, 0, 100'000}};
+    } cases[] = {{-2.5, 3.7, -1, 1, -2, 6},
+                 {-2.5, 3.7, 2, 1, 0, 2},
+                 {3, 9, 5, 1, 3, 2},
+                 {3.5, 9, 5, 1, 4, 1},
+                 {3, 9, 3, 1, 0, 0},
+                 {-1, 1, 7, 0, 0, 1},
+                 {-2.5, 3, 9, -1, 0, 3},
+                 {0, 0.3, -1, 0.1, 0, 4},
+                 {0.5, 2, 1, 0, 0, 0},
+                 {-3, -1, 4, 1, 0, 0},
+                 {0, 1e9, -1, 1e-3, 0, 100'000}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const IsoValues iso = GradientIsoValues(c.min, c.max, 0.0, c.count, c.step, 0.0, 0.0).value_or(IsoValues{});

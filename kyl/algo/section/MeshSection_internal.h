@@ -8,6 +8,8 @@
 namespace kyl::Algo::Section {
 
 // A minimum number of points as GradientLines takes it.
-inline int AsMinimum(std::uint32_t count) { return int(std::min<std::uint32_t>(count, std::numeric_limits<int>::max())); }
+inline int AsMinimum(std::uint32_t count) {
+    return int(std::min<std::uint32_t>(count, std::numeric_limits<int>::max()));
+}
 
 }  // namespace kyl::Algo::Section

@@ -1,6 +1,6 @@
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
 
-#include <utility>
+#include <atomic>
 
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/CubeTests_internal.h"
@@ -42,7 +42,10 @@ SelProc_VoxSelectedOutput SelPrcSegPnt_3D::VoxSelected(VoxOcExplo3D* cell) const
 
 SelProc_CompSelectedOutput SelPrcSegPnt_3D::CompSelected(void* segment, const GCloudSubset*, SelectedComp* current) {
     Segment3D& s = *static_cast<Segment3D*>(segment);
-    if (std::exchange(s.SearchNumber, m_SearchNum) == m_SearchNum) return SelProc_CompOut;
+    // A mark that another thread's search overwrites only lets the segment be measured again.
+    const std::atomic_ref<std::uint32_t> mark(s.SearchNumber);
+    if (mark.load(std::memory_order_relaxed) == m_SearchNum) return SelProc_CompOut;
+    mark.store(m_SearchNum, std::memory_order_relaxed);
     const double square = SquareDistance(m_Point, s);
     if (!(square < m_SqDist)) return SelProc_CompOut;
     m_SqDist = square;

@@ -5,7 +5,7 @@
 //     if (Select(grid.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr) == 1)
 //         ... static_cast<Segment3D*>(best.m_Comp), at the squared distance best.m_Score
 //
-// It marks the segments: one search of a grid at a time.
+// Several threads may search one grid, each with a procedure of its own.
 #pragma once
 
 #include <cstdint>

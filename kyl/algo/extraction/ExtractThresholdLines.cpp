@@ -1,0 +1,63 @@
+// One iso-line of the vertices' values. The threshold goes through a colour word itself, so that it equals the values
+// which were rounded from it.
+#include "kyl/algo/extraction/ExtractThresholdLines.h"
+
+#include "kyl/algo/fusion/MergeMultilines.h"
+#include "kyl/algo/section/GradientColVal.h"
+#include "kyl/algo/section/GradientLines.h"
+#include "kyl/data/line/ToMultilines.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::Extraction {
+
+namespace {
+
+using ExitCode = ExtractThresholdLines::ExitCode;
+
+float ChooseThreshold(std::optional<double> wanted, float min, float max) {
+    if (!wanted) return (max - min) * 0.5f;
+    for (const float bound : {min, max})
+        if (std::abs(float(*wanted) - bound) < Math::Utility::s_AbsoluteAccuracy) return bound;
+    return float(*wanted);
+}
+
+Result<ExtractThresholdLines::Output, ExitCode> Run(const ExtractThresholdLines::Input& iParam) {
+    DebugTool::Dump().Mesh("ExtractThresholdLines_Mesh", iParam.Mesh);
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+
+    const GPolyhedron& mesh = iParam.Mesh.Convert();
+    const bool isCompressed = mesh.Vertices[0]->Colour.IsColour();
+    float min = 0.0f, max = 1.0f;
+    mesh.GetGradientRange(min, max);  // they stay if it has none
+    const float threshold = ChooseThreshold(iParam.Threshold, min, max);
+    MeshVertex reference;
+    if (isCompressed)
+        reference.Colour.SetCompressedValue(threshold, min, max);
+    else
+        reference.Colour.SetValueFloat(threshold);
+
+    std::vector<const MeshVertex*> isolated;
+    const auto lines = Section::GradientLines(mesh, Section::GradientColVal(isCompressed, min, max), reference, 1, 0.0,
+                                              0, 0, Section::ChainingMode::NoChaining, 0.0, iParam.Thermo, 0.0, 0.0,
+                                              iParam.ReturnThresholdVertices ? &isolated : nullptr);
+
+    ExtractThresholdLines::Output output;
+    if (lines && !lines->empty()) {
+        auto [merged, code] = Fusion::MergeMultilines::Compute({Data::Conversion::ToMultilines(*lines)});
+        if (code != Fusion::MergeMultilines::ExitCode::Success) return {{}, ExitCode::UnexpectedError};
+        output.Multilines = std::move(merged.Multilines);
+    }
+    for (const MeshVertex* v : isolated) output.ThresholdVertices.push_back(v->Position);
+    return {std::move(output), ExitCode::Success};
+}
+
+}  // namespace
+
+Result<ExtractThresholdLines::Output, ExitCode> ExtractThresholdLines::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh, iParam.Threshold);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Extraction

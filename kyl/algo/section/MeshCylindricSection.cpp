@@ -1,0 +1,47 @@
+// Cylindrical sections are the iso-lines of the distance from the axis.
+#include "kyl/algo/section/MeshCylindricSection.h"
+
+#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/MeshSection_internal.h"
+#include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/geometry/Distance.h"
+
+namespace kyl::Algo::Section {
+
+namespace {
+
+using ExitCode = MeshCylindricSection::ExitCode;
+
+Result<MeshCylindricSection::Output, ExitCode> Run(const MeshCylindricSection::Input& iParam) {
+    DebugTool::Dump().Mesh("MeshCylindricSection_Mesh", iParam.Mesh);
+    const double accuracy = iParam.AbsoluteAccuracy.value_or(Math::Utility::s_AbsoluteAccuracy);
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (iParam.NumberOfSections == 0) return {{}, ExitCode::InvalidNumberOfSections};
+    if (iParam.DistanceBetweenCylinders == 0.0 && iParam.NumberOfSections > 1) return {{}, ExitCode::InvalidDistance};
+    if (!(accuracy > 0.0)) return {{}, ExitCode::InvalidAccuracy};
+
+    const GradientCylindric field(iParam.FirstPointOnAxis, iParam.SecondPointOnAxis);
+    const auto lines =
+        GradientLines(iParam.Mesh.Convert(), field, MeshVertex(iParam.PointOnTheCylinder), int(iParam.NumberOfSections),
+                      iParam.DistanceBetweenCylinders, AsMinimum(iParam.MinClosedLine), AsMinimum(iParam.MinOpenedLine),
+                      iParam.Mode, iParam.OffsetDistance, iParam.Thermo, accuracy, 0.0, nullptr);
+    if (!lines) return {{}, ExitCode::NoSection};
+    return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
+}
+
+}  // namespace
+
+double GradientCylindric::Value(const MeshVertex& vertex, const GradEdgePoint*) const {
+    return std::sqrt(Math::Distance::SquareDistPtInfLine(vertex.Position, m_First, m_Second));
+}
+
+Result<MeshCylindricSection::Output, ExitCode> MeshCylindricSection::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh, iParam.FirstPointOnAxis, iParam.SecondPointOnAxis, iParam.PointOnTheCylinder,
+              iParam.DistanceBetweenCylinders, iParam.NumberOfSections, iParam.MinClosedLine, iParam.MinOpenedLine,
+              iParam.Mode, iParam.Thermo);
+    return RunAlgorithm(ExitCode::NoSection, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Section

@@ -1,0 +1,47 @@
+// A pipe section is an iso-line of the distance from the centre lines, which an octree of their segments gives.
+#include "kyl/algo/section/MeshPipeSection.h"
+
+#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/MeshSection_internal.h"
+#include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/segment/VoxBaseSegment3D.h"
+#include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
+
+namespace kyl::Algo::Section {
+
+namespace {
+
+using ExitCode = MeshPipeSection::ExitCode;
+
+Result<MeshPipeSection::Output, ExitCode> Run(const MeshPipeSection::Input& iParam) {
+    DebugTool::Dump().Mesh("MeshPipeSection_Mesh", iParam.Mesh);
+    DebugTool::Dump().ListOfMultilines("MeshPipeSection_CenterLines", iParam.CenterLines);
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    Partition::Segment::VoxBaseSegment3D segments(iParam.CenterLines, 0);
+    if (segments.GetPlainSegments().empty()) return {{}, ExitCode::EmptyCenterLines};
+
+    const auto lines = GradientLines(iParam.Mesh.Convert(), GradientPipe(segments), MeshVertex(iParam.ReferencePoint),
+                                     1, 0.0, AsMinimum(iParam.MinClosedLine), AsMinimum(iParam.MinOpenedLine),
+                                     iParam.Mode, 0.0, iParam.Thermo, Math::Utility::s_AbsoluteAccuracy, 0.0, nullptr);
+    if (!lines) return {{}, ExitCode::NoSection};
+    return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
+}
+
+}  // namespace
+
+double GradientPipe::Value(const MeshVertex& vertex, const GradEdgePoint*) const {
+    Partition::Selection::SelPrcSegPnt_3D nearest(vertex.Position);
+    Partition::Selection::SelectedComp best;
+    Select(m_Segments.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
+    return best.m_Comp ? std::sqrt(best.m_Score) : Undefined;
+}
+
+Result<MeshPipeSection::Output, ExitCode> MeshPipeSection::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh, iParam.CenterLines, iParam.ReferencePoint, iParam.MinClosedLine, iParam.MinOpenedLine,
+              iParam.Mode, iParam.Thermo);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Section

@@ -1,0 +1,109 @@
+// Sections by cylinders, half-planes and pipes.
+#include <gtest/gtest.h>
+
+#include "kyl/algo/section/MeshCylindricSection.h"
+#include "kyl/algo/section/MeshPipeSection.h"
+#include "kyl/algo/section/MeshRadialSection.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+
+namespace kyl::Algo::Section {
+namespace {
+
+using namespace Testing;
+using std::numbers::pi;
+constexpr GPointDouble Origin, Above(0, 0, 1);
+
+void ExpectLines(const std::vector<Multiline>& lines, const std::vector<double>& lengths, bool areClosed) {
+    ASSERT_EQ(lines.size(), lengths.size());
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        EXPECT_EQ(lines[i].IsClosed(), areClosed) << i;
+        EXPECT_NEAR(lines[i].GetLength() / lengths[i], 1.0, 0.005) << i;
+    }
+}
+
+TEST(MeshCylindricSection, CutsATorusIntoCirclesOutwardsOrInwards) {
+    using Cylinders = MeshCylindricSection;
+    const Mesh torus(Shapes::Torus(2, 0.5, 96, 40));
+    ExpectLines(Cylinders::Compute({torus, Origin, Above, {2, 0, 7}}).Output.Multilines, {4 * pi, 4 * pi}, true);
+    ExpectLines(Cylinders::Compute({torus, Origin, Above, {3, 0, 0}, 5, -0.6}).Output.Multilines,
+                {4.8 * pi, 4.8 * pi, 3.6 * pi, 3.6 * pi}, true);
+    EXPECT_EQ(Cylinders::Compute({torus, Origin, Above, {2, 0, 0}, 2}).ExitCode, Cylinders::ExitCode::InvalidDistance);
+    EXPECT_EQ(Cylinders::Compute({torus, Origin, Above, {3, 0, 0}}).ExitCode, Cylinders::ExitCode::NoSection);
+}
+
+TEST(MeshRadialSection, CutsATorusIntoLoopsAtTheAnglesAskedFor) {
+    const GVector3 shift(5, -3, 1);
+    const Mesh torus(Shapes::Moved(Shapes::Torus(2, 0.5, 48, 40), shift));
+    const struct {
+        std::optional<GPointDouble> start;
+        double up;
+        unsigned count;
+        double maxAngle, first, step;
+    } cases[] = {{{}, 1, 8, 2 * pi, 0, pi / 4},
+                 {GPointDouble(3, 1, 4) + shift, 1, 4, pi, std::atan2(1, 3), pi / 3},
+                 {GPointDouble(0, 1, 0) + shift, -1, 5, 2 * pi, pi / 2, -0.4 * pi},
+                 {Above + shift, 1, 3, 5 * pi, 0, 2.5 * pi}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto [output, code] =
+            MeshRadialSection::Compute({torus, Origin + shift, c.up * Above + shift, c.start, c.count, {c.maxAngle}});
+        ExpectLines(output.Multilines, std::vector(c.count, pi), true);
+        for (std::size_t k = 0; k < output.Multilines.size(); ++k)
+            for (const GPointDouble& p : output.Multilines[k])
+                ASSERT_NEAR(std::remainder(std::atan2(p.y - shift.y, p.x - shift.x) - c.first - k * c.step, 2 * pi), 0,
+                            2e-5);
+    }
+    EXPECT_EQ(MeshRadialSection::Compute({torus, Above, Above}).ExitCode, MeshRadialSection::ExitCode::NoSection);
+}
+
+TEST(MeshRadialSection, EndsAtTheAxisInAVertexOnAnEdgeOrInsideATriangle) {
+    const auto cut = [](const Mesh& mesh, const GPointDouble& foot, unsigned count) {
+        return MeshRadialSection::Compute({mesh, foot, foot + Above, {}, count}).Output.Multilines;
+    };
+    ExpectLines(cut(Shapes::Globe(4000), Origin, 12), std::vector(12, pi), false);
+    ExpectLines(cut(Shapes::Sphere(4), {1e-3, 2e-3, 0}, 7), std::vector(7, pi), false);
+    const double slanted = 1 + std::sqrt(2.0);
+    ExpectLines(cut(Shapes::Cube(), {0.5, 0.5, 0}, 8), {2, slanted, 2, slanted, 2, slanted, 2, slanted}, false);
+}
+
+TEST(MeshPipeSection, GoesRoundASegment) {
+    const Mesh sheet(Shapes::Patch(80, 40, [](double u, double v) { return GPointDouble(4 * u - 1, 2 * v - 1, 0); }));
+    const std::vector<Multiline> centre{{{0, 0.01, 0}, {2, 0.01, 0}}}, lonePoint{Multiline{Origin}};
+    ExpectLines(MeshPipeSection::Compute({sheet, centre, {1, 0.01, 0.5}}).Output.Multilines, {4 + pi}, true);
+    EXPECT_EQ(MeshPipeSection::Compute({sheet, centre, {1, 0, 3}}).ExitCode, MeshPipeSection::ExitCode::NoSection);
+    EXPECT_EQ(MeshPipeSection::Compute({sheet, lonePoint, Above}).ExitCode,
+              MeshPipeSection::ExitCode::EmptyCenterLines);
+
+    const HandledExceptions handled;
+    StoppingGauge gauge;
+    EXPECT_EQ(MeshPipeSection::Compute({sheet, centre, Above, 0, 0, {}, &gauge}).ExitCode,
+              MeshPipeSection::ExitCode::UnexpectedError);
+}
+
+TEST(MeshSectionsAroundLines, HardInput) {
+    const HandledExceptions handled;
+    for (auto& [name, mesh] : HardInput::Meshes()) {
+        SCOPED_TRACE(name);
+        const GPointDouble a = (name == "map coordinates" ? HardInput::MapOrigin : Origin) + GVector3(0.2, 0.3, 0);
+        const auto rings = MeshCylindricSection::Compute({mesh, a, a + Above, a, 20, 0.21}).Output.Multilines;
+        const auto rays = MeshRadialSection::Compute({mesh, a, a + Above, {}, 24}).Output.Multilines;
+        if (name != "empty" && name != "no area") {
+            EXPECT_FALSE(rings.empty() || rays.empty());
+        }
+        for (const Multiline& line : rings)
+            for (const GPointDouble& p : line)
+                ASSERT_NEAR(std::remainder(std::hypot(p.x - a.x, p.y - a.y), 0.21), 0, 2e-5);
+        MeshPipeSection::Compute({mesh, {Multiline{a, a + Above}}, a + GVector3(0.5, 0, 0)});
+    }
+    const Mesh sphere(Shapes::Sphere(2));
+    for (auto& [name, line] : HardInput::Lines()) MeshPipeSection::Compute({sphere, {line}, Above});
+    EXPECT_EQ(handled.Count(), 0);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Section
