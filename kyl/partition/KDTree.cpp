@@ -39,6 +39,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 constexpr float Infinity = std::numeric_limits<float>::infinity();
 constexpr std::size_t Lanes = 4;
+constexpr std::size_t SampleSize = 61;      // a prime, so that it doesn't follow the rows of a grid
 constexpr std::size_t ParallelSize = 4096;  // fewer points are handled faster on one thread
 
 std::size_t LeafCapacity(std::size_t count) { return (count / 5'000'000 + 1) * 50; }
@@ -74,6 +75,23 @@ void ForEachBit(std::uint64_t bits, const Call& call) {
 float RoundUp(double value) {
     const float rounded = float(value);
     return double(rounded) < value ? std::nextafter(rounded, Infinity) : rounded;
+}
+
+// The floats are the most precise around the middle of the box. But one stray can take that far away from all other
+// points: then the median of a sample of them serves.
+GPointDouble ChooseCentre(const GPointDouble& middle, std::vector<GPointDouble> sample) {
+    constexpr double FarAway = 100.0;  // times the reach of the points: it would cost two of their seven digits
+    std::erase_if(sample, [](const GPointDouble& p) { return !p.IsValid(); });
+    if (sample.empty()) return middle;
+    const auto select = [&](std::size_t rank, const auto& measure) {
+        std::ranges::nth_element(sample, sample.begin() + std::ptrdiff_t(rank), {}, measure);
+        return measure(sample[rank]);
+    };
+    GPointDouble median;
+    for (int a = 0; a < 3; ++a) median[a] = select(sample.size() / 2, [a](const GPointDouble& p) { return p[a]; });
+    const double reach = select(sample.size() * 3 / 4, [&](const GPointDouble& p) { return (p - median).MaxAbs(); });
+    const double rounding = GVector3(median).MaxAbs() * std::numeric_limits<float>::epsilon();  // of the sample
+    return middle.IsValid() && (middle - median).MaxAbs() <= FarAway * (reach + rounding) ? middle : median;
 }
 
 }  // namespace
@@ -194,9 +212,17 @@ KDTree::Entry KDTree::MakeEntry(const GPointDouble& point, std::uint64_t index) 
 void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointDouble& high, const Fill& fill) {
     Clear();
     if (count == 0) return;
-    m_Centre = (low + high) * 0.5;
-
     const auto entries = std::make_unique_for_overwrite<Entry[]>(count);
+
+    m_Centre = {};
+    std::vector<GPointDouble> sample(std::min(count, SampleSize));
+    for (std::size_t k = 0; k < sample.size(); ++k) {
+        const std::size_t i = k * count / sample.size();
+        fill(i, i + 1, entries.get());
+        sample[k] = {entries[i].Position[0], entries[i].Position[1], entries[i].Position[2]};
+    }
+    m_Centre = ChooseCentre((low + high) * 0.5, std::move(sample));
+
     TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, count),
                                 [&](const auto& chunk) { fill(*chunk.begin(), *chunk.end(), entries.get()); });
 

@@ -8,7 +8,7 @@
 // Any number of threads may search one tree, each with a result set of its own. Keep the set from one search to the
 // next: it then allocates nothing.
 //
-// Coordinates are kept as floats relative to the centre of all points, and squared distances are computed in float: two
+// Coordinates are kept as floats relative to a centre amid the points, and squared distances are computed in float: two
 // points whose distances from the query differ by less than a ten-millionth may change places.
 #pragma once
 

@@ -7,6 +7,8 @@
 //         if (Smooth(mesh) == Success) ExpectSound(mesh, doubledEdges);
 //     }
 //
+// HardTrials.h has that loop ready, with the checks that hold for every operation.
+//
 // All are small, and made anew for each call. Unless the name says otherwise they are a few units across and lie near
 // the origin. A test that expects something particular of one case picks it by its name.
 #pragma once

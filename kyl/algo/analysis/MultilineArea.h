@@ -27,7 +27,7 @@ struct MultilineArea {
         EmptyMultiline = 1,
         NotClosed = 2,
         InvalidDirection = 3,
-        UnexpectedError = 4,
+        UnexpectedError = 4,  // also for a point that isn't finite
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

@@ -134,6 +134,7 @@ int MatrixFit::InitBestAlign(Matrix3x4& oMatrix, const Points& iTargetPoints, co
     oMatrix.InitIdentity();
     if (iTargetPoints.empty() || iTargetPoints.size() != iSourcePoints.size()) return 1;
     const GPointDouble target = CentroidOf(iTargetPoints), source = CentroidOf(iSourcePoints);
+    if (!target.IsValid() || !source.IsValid()) return 1;
     const unsigned freedoms = iFreedoms & AllFreedoms, turns = freedoms / TurnX;
     const bool mayTurn = turns != 0 && (freedoms == AllFreedoms || iCentre);
     const auto part = mayTurn ? BestLinearPart(iTargetPoints, target, iSourcePoints, source, iMode) : std::nullopt;
@@ -167,8 +168,9 @@ int MatrixFit::InitBestRotate(Matrix3x4& oMatrix, const PointTable& iTargetPoint
     oMatrix.InitIdentity();
     if (iTargetPoints.empty() || iTargetPoints.size() != iSourcePoints.size()) return 1;
     const Points targets = Gather(iTargetPoints), sources = Gather(iSourcePoints);
-    const GPointDouble target = CentroidOf(targets);
-    oMatrix.InitAlign(iCentre, target, iCentre, CentroidOf(sources));
+    const GPointDouble target = CentroidOf(targets), source = CentroidOf(sources);
+    if (!target.IsValid() || !source.IsValid()) return 1;
+    oMatrix.InitAlign(iCentre, target, iCentre, source);
     const GVector3 axis = (target - iCentre).Normalized();
 
     // Each twist counts in the form, of those a full turn apart, that is nearest to the mean so far.

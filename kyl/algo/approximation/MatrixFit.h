@@ -1,6 +1,6 @@
 // The transform that brings points onto their partners: source i onto target i, as well as can be.
 //
-// All return 0, or 1 and the identity when the lists are empty or differ in size.
+// All return 0, or 1 and the identity when the lists are empty, differ in size, or hold a point that isn't finite.
 #pragma once
 
 #include <vector>

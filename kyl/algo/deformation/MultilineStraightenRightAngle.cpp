@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Deformation {
@@ -98,6 +99,7 @@ ExitCode Run(double threshold, Multiline& line) {
     if (!(threshold > 0.0 && threshold <= pi / 4.0)) return ExitCode::InvalidThreshold;
     Corners corners(line), original = corners;
     if (corners.Count < 3) return ExitCode::TooFewPoints;
+    if (!HasOnlyValidPoints(line)) return ExitCode::Failure;
 
     const bool isStraight = Straighten(corners, threshold);
     if (isStraight) ShiftBack(corners, original);

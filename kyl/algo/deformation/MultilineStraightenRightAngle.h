@@ -18,7 +18,7 @@ public:
         Success = 0,
         TooFewPoints = 1,  // three are needed, besides the one that closes
         InvalidThreshold = 2,
-        Failure = 3,  // the corners can't all be right; the moves made so far stay
+        Failure = 3,  // a point isn't finite, or not all corners can be right; the moves made so far stay
     };
 
     static ExitCode Compute(const Input& iParam, InOut& ioParam);

@@ -46,6 +46,7 @@ ExitCode Run(const Smoothing::Input& iParam, Data::Line::Multiline& line) {
     for (std::uint32_t pass = 0; pass < iParam.Intensity; ++pass) {
         const std::vector<GVector3> steps = Steps(points, isClosed, iParam.Type);
         for (std::size_t i = 0; i < points.size(); ++i) {
+            if (!GPointDouble(steps[i]).IsValid()) continue;  // beside a point that is nowhere
             points[i] += iParam.Displacement * steps[i];
             const GVector3 way = points[i] - origins[i];
             if (iParam.MaxDeviation > 0.0 && way.Length() > iParam.MaxDeviation)

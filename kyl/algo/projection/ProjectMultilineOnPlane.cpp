@@ -3,6 +3,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Projection.h"
 
@@ -16,6 +17,7 @@ namespace {
 ExitCode Run(const ProjectMultilineOnPlane::Input& iParam, ProjectMultilineOnPlane::InOut& ioParam) {
     const auto& [plane, direction] = iParam;
     if (!plane.Center.IsValid() || !plane.Normal.IsValid()) return ExitCode::InvalidPlane;
+    if (!HasOnlyValidPoints(ioParam.MultilineToProject)) return ExitCode::ProjectionFailed;
     GMultiLine projected;
     for (const GPointDouble& p : std::as_const(ioParam.MultilineToProject)) {
         GPointDouble foot;

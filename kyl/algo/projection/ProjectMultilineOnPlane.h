@@ -27,7 +27,7 @@ struct ProjectMultilineOnPlane {
         Success = 0,
         InvalidPlane = 1,
         InvalidProjectionDirection = 2,
-        ProjectionFailed = 3,  // the direction lies in the plane
+        ProjectionFailed = 3,  // the direction lies in the plane, or a point isn't finite
         ExceptionCaught = 4,
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Coordinates.h"
@@ -95,6 +96,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         if (line.IsClosed() != first.IsClosed() || line.GetPointCount() != first.GetPointCount()) {
             return {{}, ExitCode::DifferentMultilines};
         }
+        if (!HasOnlyValidPoints(line)) return {{}, ExitCode::InvalidInput};
     }
     const Grid grid(lines);
     if (grid.IsRing && (iParam.StartPole || iParam.EndPole)) return {{}, ExitCode::InvalidInput};

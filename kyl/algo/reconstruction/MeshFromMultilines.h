@@ -33,7 +33,8 @@ public:
         Success = 0,
         NoMultiline = 1,
         DifferentMultilines = 2,
-        InvalidInput = 3,  // fewer than two points, both poles in one place, or a pole on a family that closes
+        // Fewer than two points, one that isn't finite, both poles in one place, or a pole on a family that closes.
+        InvalidInput = 3,
         UnexpectedError = 4,
     };
 

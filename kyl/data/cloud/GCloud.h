@@ -330,7 +330,7 @@ public:
     // table is null. (Pts.cpp)
     static int LoadCloudPts(const General::KylString& path, int splitBlocks, Collection::TableSimpleOf<GCloud>*& clouds,
                             Thermometer* progress, unsigned maxPoints);
-    // Gives a SaveResult.
+    // Leaves out points that aren't finite. Gives a SaveResult.
     int SavePts(const General::KylString& path, short append, Thermometer* progress) const;
     // Points with intensities, which replace those of the cloud; unless applyPoses is 0, placed as the file says.
     // Throws E_ImpossibleToOpenFile, and E_SyntaxError when more than a tenth of the lines are bad. (ScannerFiles.cpp)
@@ -572,7 +572,7 @@ public:
     // which may be null, is NaN without a point.
     Matrix3x3 GetInertia(GPointDouble* centroid) const;
     // The directions in which the points spread most and least, as the rows of a rotation, and the mean squares along
-    // them. About the centroid, unless a centre is given. 1 without a point, else 0.
+    // them. About the centroid, unless a centre is given. 0; 1 without a point, or with one that isn't finite.
     short GetInertiaOrientation(Matrix3x3& axes, GPointDouble* centre, Thermometer* progress, double* values) const;
     // The point closest to a place, by way of the octree, which is built if it is missing. Nearer than the greatest
     // distance, unless that is 0; with a second place, that near to the second one. 0 found, 1 not found: then the

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -209,7 +210,7 @@ Math::Algebra::Matrix3x3 GCloud::GetInertia(GPointDouble* centroid) const {
 short GCloud::GetInertiaOrientation(Matrix3x3& axes, GPointDouble* centre, Thermometer* progress,
                                     double* values) const {
     GPointDouble origin;
-    if (GetCentroid(origin) != 0) return 1;
+    if (GetCentroid(origin) != 0 || !origin.IsValid()) return 1;
     if (centre) origin = *centre;
     const Moments m = ComputeMoments(*this, origin, progress);
     // The decomposition has an absolute tolerance, which would be far too coarse for a small cloud.
@@ -315,11 +316,12 @@ void GCloud::Sort() {
     std::vector<GPointDouble> points;
     points.reserve(GetNumber());
     for (const GPointDouble& p : CloudRange(*this, Component::Coordinate())) points.push_back(p);
-    std::stable_sort(points.begin(), points.end(), std::less<GPointDouble>());
+    const auto nowhere = std::ranges::stable_partition(points, &GPointDouble::IsValid);  // they have no order
+    std::stable_sort(points.begin(), nowhere.begin(), std::less<GPointDouble>());
 
     // Around the middle of the cloud, floats are the most precise.
     GCloud sorted(NoValue, 0, points.size());
-    const GPointDouble middle = points.empty() ? GPointDouble() : (GetLowerPoint() + GetUpperPoint()) / 2.0;
+    const GPointDouble middle = ComputeBoxWithoutStrays(*this).GetCenter();
     sorted.m_Subsets[0]->SetMatrix(Matrix3x4(Matrix3x3(), GVector3(middle)), false);
     std::transform(points.begin(), points.end(), sorted.m_Subsets[0]->GetData().GetPoints().begin(),
                    [&](const GPointDouble& p) { return GPointSimple(GPointDouble(p - middle)); });

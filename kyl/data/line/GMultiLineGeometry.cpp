@@ -97,7 +97,7 @@ short GMultiLine::IsPlanar() const {
     }
     if (normal.equals({})) return Flatness::NoPlane;
     for (const LineVertex* v : GetVertices()) {
-        if (std::abs(Dot(origin - v->Position, normal)) > s_AbsoluteAccuracy) return Flatness::NotPlanar;
+        if (!(std::abs(Dot(origin - v->Position, normal)) <= s_AbsoluteAccuracy)) return Flatness::NotPlanar;
     }
     return Flatness::Planar;
 }

@@ -157,10 +157,14 @@ int GCloud::LoadCloudPts(const KylString& path, int splitBlocks, Collection::Tab
 int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) const {
     return WriteTextFile(path, append != 0, [&](LineWriter& out) {
         General::ThermProgress steps(progress, double(GetNumber()));
-        (out << GetNumber()).EndLine();
+        // The format can't tell a point that is nowhere: its line would count as damaged.
         const PointsToWrite points(*this);
+        std::size_t count = 0;
+        for (const GPointDouble& p : CloudRange(*this, Component::Coordinate())) count += p.IsValid();
+        (out << count).EndLine();
         points.ForEach(0, GetNumber(), [&](const PointToWrite& point) {
             steps.Progress(1.0, ProgressMode::Increment);
+            if (!point.Position.IsValid()) return;
             out << point.Position << (point.Value ? ToFileIntensity(*point.Value, points.Min, points.Max) : 0);
             if (m_Type == RgbColor || m_Type == Intensity) out << point.Rgb[0] << point.Rgb[1] << point.Rgb[2];
             out.EndLine();

@@ -47,6 +47,7 @@ public:
 
     // The new vertex, or null when the point was refused.
     MeshVertex* Insert(const GPointDouble& p, double tolerance) {
+        if (!p.IsValid()) return nullptr;
         const std::uint32_t count = m_Mesh.Vertices.size();
         m_Mesh.AddPointVoro2D(GPolyhedron::UsualDepth, p, m_Frame, /*attrib=*/0, /*skipHeightTest=*/0, tolerance,
                               m_Quadtree.get(), nullptr);
@@ -121,7 +122,8 @@ void MeshPointsAlongDirection(const std::optional<Cloud::PointCloud>& cloud, con
     const std::vector<GPointDouble> linePoints = lines ? PointsOf(*lines, view) : std::vector<GPointDouble>();
     if (mesh.IsEmpty()) {
         Primitive::GBBox box = cloudCount > 0 ? cloud->ComputeBoundingBox() : Primitive::GBBox();
-        for (const GPointDouble& p : linePoints) box.Update(p);
+        for (const GPointDouble& p : linePoints)
+            if (p.IsValid()) box.Update(p);
         mesh = FrameAround(box, frame, view);
     }
     if (mode == AlongDirection::FrameOnly) return;

@@ -1,0 +1,57 @@
+#include <gtest/gtest.h>
+
+#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/HardTrials.h"
+
+namespace kyl::Algo::Polish {
+namespace {
+
+using namespace Testing;
+
+TEST(HardLines, SmoothMultilineByLaplacian) {
+    OnHardLines([](Multiline& line, const HardCase& c) {
+        using Smooth = SmoothMultilineByLaplacian;
+        for (const auto type : {Smooth::Type::FirstOrder, Smooth::Type::SecondOrder}) {
+            Multiline smooth = line.Clone();
+            Smooth::InOut inOut{smooth};
+            c.Succeeds(Smooth::Compute({0.5, 5, type, 0.1 * c.size}, inOut) == Smooth::ExitCode::Success, {"empty"});
+            ASSERT_EQ(smooth.GetPointCount(), line.GetPointCount());
+            for (unsigned i = 0; i < line.GetPointCount(); ++i)
+                EXPECT_TRUE(!IsFinite(line[i]) || (smooth[i] - line[i]).Length() < 0.101 * c.size) << i;
+        }
+    });
+}
+
+TEST(HardMeshes, OldMeshSmoothing) {
+    OnHardMeshes([](Mesh& handle, const HardCase& c) {
+        GPolyhedron& mesh = handle.Convert();
+        for (int options = 0; options < 8; ++options) {
+            SCOPED_TRACE(options);
+            GPolyhedron smooth = mesh;
+            const double lowAngle = options & 4 ? 20.0 : 0.0;
+            c.Succeeds(OldMeshSmoothing(smooth, 0.5, 3, options & 1 ? 2 : 1, 0.1, options & 2 ? 2 : -1, 0.01, nullptr,
+                                        lowAngle, 5.0 * lowAngle) == 0);
+            c.ExpectSound(smooth);
+            EXPECT_EQ(EulerNumber(smooth), EulerNumber(mesh));
+        }
+    });
+}
+
+TEST(HardMeshes, Reorganize) {
+    OnHardMeshes([](Mesh& handle, const HardCase& c) {
+        GPolyhedron& mesh = handle.Convert();
+        using Algo = ReorganizeAlgo<decltype(mesh.GetTriangles())>;
+        const int eulerNumber = EulerNumber(mesh);
+        const std::size_t flat = CountFlatTriangles(mesh);
+        c.Succeeds(Algo::Compute({}, {mesh.GetTriangles()}).ExitCode == Algo::ExitCode::Success, {"empty"});
+        EXPECT_EQ(EulerNumber(mesh), eulerNumber);
+        EXPECT_LE(CountFlatTriangles(mesh), flat);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Polish

@@ -1,0 +1,33 @@
+#include <gtest/gtest.h>
+
+#include "kyl/algo/segmentation/mesh/ExplodeMeshByTexture.h"
+#include "kyl/algo/segmentation/mesh/MeshExplode.h"
+#include "kyl/testing/HardTrials.h"
+
+namespace kyl::Algo::Segmentation {
+namespace {
+
+using namespace Testing;
+
+TEST(HardMeshes, MeshExplode) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const auto [output, code] = MeshExplode::Compute({mesh});
+        c.Succeeds(code == MeshExplode::ExitCode::Success, {"empty"});
+        unsigned triangles = 0;
+        for (const Mesh& piece : output.Meshes) {
+            c.ExpectSound(piece);
+            triangles += piece.GetTriangleCount();
+        }
+        EXPECT_EQ(triangles, mesh.GetTriangleCount());
+    });
+}
+
+TEST(HardMeshes, ExplodeMeshByTexture) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        using enum ExplodeMeshByTexture::ExitCode;
+        EXPECT_EQ(ExplodeMeshByTexture::Compute({mesh}).ExitCode, c.Is({"empty"}) ? EmptyMesh : NoTexture);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Segmentation
