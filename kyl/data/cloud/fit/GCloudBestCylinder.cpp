@@ -195,6 +195,7 @@ int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& seco
     if (drawing) drawing->Clear();
     if (GetNumber() < 4) return 1;
     const Points points = PointsOf(*this);
+    if (!std::ranges::all_of(points, &GPointDouble::IsValid)) return 1;
     Advance(progress, 0.05);
     Round cylinder{first, (second - first).Normalized(),
                    flags & (Flag::KeepRadius | Flag::FromRadius) ? std::max(radius, s_AbsoluteAccuracy) : 0.0};
