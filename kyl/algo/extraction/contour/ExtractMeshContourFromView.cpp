@@ -1,0 +1,131 @@
+// The silhouette edges are listed at their vertices, and chained by walks that use them up.
+#include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
+#include "kyl/data/primitive/MeshVertex.h"
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Extraction {
+
+using Input = ExtractMeshContourFromView::Input;
+using Output = ExtractMeshContourFromView::Output;
+using ExitCode = ExtractMeshContourFromView::ExitCode;
+using Type = ExtractMeshContourFromView::ContourFromViewType;
+
+namespace {
+
+class Silhouette {
+public:
+    Silhouette(const Mesh& mesh, const GVector3& direction, double sine) : m_Mesh(mesh) {
+        std::vector<char> isTurnedTowards(mesh.GetTriangleCount());
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isTurnedTowards), [&](std::size_t t) {
+            isTurnedTowards[t] = Dot(mesh.GetTriangle(std::uint32_t(t)).GetNormal(1), direction) > sine;
+        });
+        std::vector<std::pair<std::uint32_t, std::uint32_t>> edges;
+        for (const Triangle* t : mesh.GetTriangles()) {
+            for (int k = 0; k < 3; ++k) {
+                if (t->Neighbor[k] && isTurnedTowards[t->TableIndex] != isTurnedTowards[t->Neighbor[k]->TableIndex])
+                    edges.emplace_back(t->Vertex[k]->TableIndex, t->Vertex[(k + 1) % 3]->TableIndex);
+            }
+        }
+        for (const auto& [from, to] : edges) Add(from, to);
+        for (const auto& [from, to] : edges) Add(to, from);  // new only between triangles of opposite orientation
+    }
+
+    std::vector<Multiline> Chain() {
+        std::vector<Multiline> lines;
+        while (!m_Edges.empty()) {
+            const std::uint32_t start = m_Edges.begin()->first;
+            Multiline& line = lines.emplace_back(Multiline{PlaceOf(start)});
+            Extend(line, start, true);
+            Extend(line, start, false);
+        }
+        return lines;
+    }
+
+private:
+    GPointDouble PlaceOf(std::uint32_t vertex) const { return m_Mesh.GetVertex(vertex).Position; }
+
+    void Add(std::uint32_t from, std::uint32_t to) {
+        std::vector<std::uint32_t>& ends = m_Edges[from];
+        if (std::ranges::find(ends, to) == ends.end()) ends.push_back(to);
+    }
+
+    void Remove(std::uint32_t from, std::uint32_t to) {
+        std::vector<std::uint32_t>& ends = m_Edges[from];
+        std::erase(ends, to);
+        if (ends.empty()) m_Edges.erase(from);
+    }
+
+    std::uint32_t Straightest(const GPointDouble& before, std::uint32_t vertex) const {
+        const GPointDouble here = PlaceOf(vertex);
+        return std::ranges::max(m_Edges.at(vertex), {}, [&](std::uint32_t next) {
+            return Dot(here - before, (PlaceOf(next) - here).Normalized());
+        });
+    }
+
+    void Extend(Multiline& line, std::uint32_t vertex, bool atBack) {
+        while (!line.IsClosed() && m_Edges.contains(vertex)) {
+            const std::vector<std::uint32_t>& ends = m_Edges.at(vertex);
+            const unsigned count = line.GetPointCount();
+            const bool isJunction = ends.size() >= 3 && count >= 2;
+            const std::uint32_t next = isJunction ? Straightest(line[atBack ? count - 2 : 1], vertex) : ends.front();
+            atBack ? line.InsertBack(PlaceOf(next), 0.0) : line.InsertFront(PlaceOf(next), 0.0);
+            Remove(vertex, next);
+            Remove(next, vertex);
+            vertex = next;
+        }
+    }
+
+    const Mesh& m_Mesh;
+    std::map<std::uint32_t, std::vector<std::uint32_t>> m_Edges;  // of each vertex, the far ends of its unused edges
+};
+
+Result<Output, ExitCode> Outline(const Input& iParam, const GVector3& direction,
+                                 const std::vector<Multiline>& silhouette) {
+    auto [borders, borderCode] = ExtractMeshAllFreeContour::Compute({.Mesh = iParam.Mesh});
+    if (borderCode != ExtractMeshAllFreeContour::ExitCode::Success) return {{}, ExitCode::ExceptionRaised};
+    std::vector<Multiline>& lines = borders.Contours;
+    lines.insert(lines.end(), silhouette.begin(), silhouette.end());
+
+    auto [outlines, code] = ExtractMultilineContour::Compute({.Multilines = lines,
+                                                              .Type = ExtractMultilineContour::ContourType(iParam.Type),
+                                                              .Direction = direction,
+                                                              .ProgressBar = iParam.ProgressBar});
+    if (code == ExtractMultilineContour::ExitCode::ExceptionRaised) return {{}, ExitCode::ExceptionRaised};
+    if (outlines.Contours.empty()) return {{}, ExitCode::Success};
+    return {{{outlines.Contours.front()}}, ExitCode::Success};
+}
+
+Result<Output, ExitCode> Run(const Input& iParam) {
+    DebugTool::Dump().Mesh("ExtractContourFromViewMesh", iParam.Mesh);
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
+
+    const GVector3 direction = iParam.ViewDirection.Normalized();
+    std::vector<Multiline> lines = Silhouette(iParam.Mesh, direction, std::sin(iParam.Angle)).Chain();
+    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, direction, lines);
+
+    std::erase_if(lines, [&](const Multiline& line) {
+        return line.IsClosed() ? line.GetPointCount() <= iParam.MinPointCountClosed
+                               : line.GetPointCount() < iParam.MinPointCountOpen;
+    });
+    return {{std::move(lines)}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<Output, ExitCode> ExtractMeshContourFromView::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh);
+    return RunAlgorithm(ExitCode::ExceptionRaised, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Extraction
