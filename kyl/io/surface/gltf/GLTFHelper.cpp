@@ -9,11 +9,13 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/fusion/RemoveDuplicatedVertex.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshTables.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -34,6 +36,8 @@ using Meshes = std::vector<Mesh>;
 using ExitCode = GLTFHelper::ExitCodeLoad;
 
 namespace {
+
+constexpr double WeldTolerance = 1e-5;
 
 // ---- Joining
 
@@ -103,19 +107,20 @@ void Link(Mesh& handle) {
     }
 }
 
+Mesh OneMeshOf(Meshes weldedPieces) {
+    if (weldedPieces.size() == 1) return weldedPieces.front();
+    Mesh whole;
+    whole.AddMesh(std::move(weldedPieces), false, nullptr);
+    return whole;
+}
+
 Mesh Join(Meshes parts, bool withFeatures, Thermometer* progress) {
     using namespace Algo::Fusion;
     const bool hasValues = std::ranges::any_of(parts, HasValues);
     if (!withFeatures && !hasValues) {
         auto [merged, exitCode] =
-            MergeMeshes::Compute({.MeshToMerge = parts, .Tolerance = 1e-5, .ProgressBar = progress});
-        if (exitCode == MergeMeshes::ExitCode::Success) {
-            if (merged.Meshes.size() == 1) return merged.Meshes.front();
-            parts.clear();
-            Mesh whole;
-            whole.AddMesh(std::move(merged.Meshes), false, nullptr);
-            return whole;
-        }
+            MergeMeshes::Compute({.MeshToMerge = parts, .Tolerance = WeldTolerance, .ProgressBar = progress});
+        if (exitCode == MergeMeshes::ExitCode::Success) return OneMeshOf(std::move(merged.Meshes));
     }
     Mesh whole = PutTogether(parts);
     if (!withFeatures && hasValues) {
@@ -138,22 +143,46 @@ void AddInstances(Mesh mesh, const GltfInstances& instances, Meshes& parts) {
     parts.push_back(mesh);
 }
 
+// Most large meshes are one primitive of bare triangles, placed once. Their arrays go straight to the importer that
+// MergeMeshes would call: a mesh in between doubles the time. Nothing when no triangle is left.
+std::optional<Mesh> WeldGeometry(GltfGeometry geometry, const GltfInstances& instances, Thermometer* progress) {
+    RequireOfGltf(instances.empty() || ApplyTransformChain(geometry, instances.front()));
+    const auto& [points, corners] = geometry;
+    constexpr std::size_t MostElements = std::numeric_limits<int>::max();
+    if (corners.empty() || std::max(points.size(), corners.size()) > MostElements) return std::nullopt;
+    static_assert(sizeof(GPointDouble) == 3 * sizeof(double));
+    constexpr bool AreDoubles = true, AreWide = true, AreFromOne = false;
+    int leftOut = 0;
+    const auto pieces =
+        GPolyhedron::ReadGlPoly(points.data(), AreDoubles, int(points.size()), corners.data(), AreWide,
+                                int(corners.size() / 3), AreFromOne, {}, leftOut, progress, WeldTolerance);
+    if (!pieces || pieces->empty() || (*pieces)[0]->Triangles.empty()) return std::nullopt;
+    return OneMeshOf(Data::Surface::MoveToMeshVector(*pieces));
+}
+
+Mesh ReadMesh(const tinygltf::Model& model, const std::vector<tinygltf::Primitive>& primitives,
+              const GltfInstances& instances, GltfImages& images, Thermometer* progress) {
+    const bool withFeatures = std::ranges::count(model.extensionsUsed, Gltf::FeaturesExtension) != 0;
+    if (!withFeatures && primitives.size() == 1 && instances.size() <= 1 && IsOnlyGeometry(model, primitives[0])) {
+        if (const auto mesh = WeldGeometry(ReadGltfGeometry(model, primitives[0]), instances, progress)) return *mesh;
+    }
+    ProgressStages stages(progress, {7, 3});
+    Thermometer* const ofPrimitives = stages.Next();
+    Meshes parts;
+    for (const tinygltf::Primitive& primitive : primitives) {
+        Thermometer ofPrimitive(1.0 / double(primitives.size()), ofPrimitives);
+        AddInstances(ReadGltfPrimitive(model, primitive, images, withFeatures, &ofPrimitive), instances, parts);
+    }
+    return Join(std::move(parts), withFeatures, stages.Next());
+}
+
 Meshes ReadMeshes(const tinygltf::Model& model, const FilePath& path, Thermometer* progress) {
     const std::vector<GltfInstances> instances = CollectGltfNodeTransforms(model);
-    const bool withFeatures = std::ranges::count(model.extensionsUsed, Gltf::FeaturesExtension) != 0;
     GltfImages images(model, path);
-
     Meshes meshes;
     for (std::size_t i = 0; i < model.meshes.size(); ++i) {
         Thermometer ofMesh(1.0 / double(model.meshes.size()), progress);
-        ProgressStages stages(&ofMesh, {7, 3});
-        Thermometer* const ofPrimitives = stages.Next();
-        Meshes parts;
-        for (const tinygltf::Primitive& primitive : model.meshes[i].primitives) {
-            Thermometer ofPrimitive(1.0 / double(model.meshes[i].primitives.size()), ofPrimitives);
-            AddInstances(ReadGltfPrimitive(model, primitive, images, withFeatures, &ofPrimitive), instances[i], parts);
-        }
-        meshes.push_back(Join(std::move(parts), withFeatures, stages.Next()));
+        meshes.push_back(ReadMesh(model, model.meshes[i].primitives, instances[i], images, &ofMesh));
         if (ofMesh.IsStopRequested()) throw Exception::E_Escape();  // the merging has swallowed its own
     }
     return meshes;

@@ -51,6 +51,10 @@ Changes operator+(Changes changes, const Change& more) {
     return changes;
 }
 
+const Changes WithValues = WithFeatures +
+                           Change{R"("_FEATURE)", R"("_DEVIATION_VALUE":3,"_DEVIATION_STATUS":4,"_FEATURE)"} +
+                           Change{R"(features":{})", R"(features":{},"EXT_structural_metadata":{})"};
+
 class GltfFile : public testing::Test {
 protected:
     GltfFile() {
@@ -134,6 +138,7 @@ TEST_F(GltfFile, Refusals) {
         {"deviations without values", {{R"("material":0)", R"("extensions":{"EXT_structural_metadata":{}})"}}},
         {"a triangle in two features", WithFeatures + Change{R"("byteOffset":24)", R"("byteOffset":0)"}},
         {"mirrored and scaled", {node(R"("scale":[-2,1,1])")}},
+        {"bare, mirrored and scaled", {node(R"("scale":[-2,1,1])"), {"TEXCOORD_0", "NORMAL"}}},
         {"sheared", {node(R"("matrix":[1,0,0,0,1,1,0,0,0,0,1,0,0,0,0,1])")}},
         {"out of all bounds", {node(R"("scale":[1e300,1,1])")}},
         {"nodes that double", {{R"({"mesh":0})", doubling + R"({"mesh":0})"}}},
@@ -177,27 +182,26 @@ TEST_F(GltfFile, NodesPlaceTheMesh) {
         GPolyhedron expected;
         for (const Place& place : instances)
             expected = Shapes::Together(expected, Shapes::Mapped(Shapes::Sheet(1, 1), place));
-        const Mesh mesh = LoadMesh({{R"({"mesh":0})", nodes}});
-        ExpectSound(mesh);
-        EXPECT_EQ(mesh.GetTriangleCount(), expected.Triangles.size());
-        EXPECT_LT(DistanceBetween(mesh, expected), 1e-6);
-        for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(1).z, 0.99);
+        for (const char* const second : {"TEXCOORD_0", "NORMAL"}) {  // bare triangles take a way of their own
+            const Mesh mesh = LoadMesh({{R"({"mesh":0})", nodes}, {"TEXCOORD_0", second}});
+            ExpectSound(mesh);
+            EXPECT_EQ(mesh.GetTriangleCount(), expected.Triangles.size());
+            EXPECT_LT(DistanceBetween(mesh, expected), 1e-6);
+            for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(1).z, 0.99);
+        }
     }
 }
 
 TEST_F(GltfFile, FeaturesStayApartWithTheirValues) {
-    const Changes withValues = WithFeatures +
-                               Change{R"("_FEATURE)", R"("_DEVIATION_VALUE":3,"_DEVIATION_STATUS":4,"_FEATURE)"} +
-                               Change{R"(features":{})", R"(features":{},"EXT_structural_metadata":{})"};
     const auto idOf = [](const Triangle& t) { return Find<Data::ExtraData::IndexExtraData>(t)->Index; };
-    for (const Changes& changes : {WithFeatures, withValues}) {
+    for (const Changes& changes : {WithFeatures, WithValues}) {
         const Mesh mesh = LoadMesh(changes);
         ExpectSound(mesh);
         ASSERT_EQ(mesh.GetVertexCount(), 6u);
         EXPECT_EQ(idOf(mesh.GetTriangle(0)), 2u);
         EXPECT_EQ(idOf(mesh.GetTriangle(1)), 9u);
     }
-    const Mesh mesh = LoadMesh(withValues);
+    const Mesh mesh = LoadMesh(WithValues);
     EXPECT_EQ(mesh.GetTriangle(0).Vertex[0]->Colour.GetValueFloat(), 3.0f);
     std::pair<float, float> range;
     mesh.Convert().GetGradientRange(range.first, range.second);
@@ -225,7 +229,7 @@ TEST_F(GltfFile, OnlyImagesBecomeTextures) {
 }
 
 TEST_F(GltfFile, SurvivesAllDamage) {
-    Load(WithFeatures);
+    Load(WithValues);
     ForEachDamage(path, [](const std::string& damaged) {
         const std::vector<Mesh> meshes = GLTF::Load({damaged}).Output;
         for (const Mesh& mesh : meshes) EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::IO::Details {
 
@@ -59,7 +60,7 @@ std::vector<Element> ReadGltfAccessor(const tinygltf::Model& model, const tinygl
     // By a division: the product of a hostile count and the stride may wrap around.
     RequireOfGltf(bytes.size() >= Size && accessor.count - 1 <= (bytes.size() - Size) / stride);
 
-    std::vector<Element> elements(accessor.count);
+    std::vector<Element> elements = MakeLarge<Element>(accessor.count);
     if (stride == Size) {
         std::memcpy(elements.data(), bytes.data(), elements.size() * Size);
     } else {

@@ -11,6 +11,7 @@
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"
 #include "kyl/io/surface/gltf/GltfDocument_internal.h"
 #include "kyl/io/surface/ImageFiles_internal.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::IO::Details {
 
@@ -130,9 +131,11 @@ FilePath WriteTemporaryImage(Bytes bytes, const std::string& mimeType) {
 }  // namespace
 
 void ParseGltf(const FilePath& path, bool isBinary, tinygltf::Model& model) {
-    std::vector<std::uint8_t> file;
-    RequireOfGltf(General::Buffer::LoadFromFile(path, file) == 0);
-    RequireOfGltf(file.size() <= std::numeric_limits<unsigned>::max());
+    FileContainer stream(path, EFileOpenMode::BinaryRead);
+    const std::int64_t length = stream.IsOpen() ? stream.GetFileSize() : -1;
+    RequireOfGltf(length > 0 && length <= std::numeric_limits<unsigned>::max());
+    std::vector<std::uint8_t> file = MakeLarge<std::uint8_t>(std::size_t(length));
+    RequireOfGltf(stream.Read(file.data(), file.size(), 1) == file.size());
     RequireOfGltf(IsShallow(isBinary ? JsonOfBinary(file) : Bytes(file)));
 
     FilePath folder = FolderOf(path);

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"
 #include "kyl/io/surface/gltf/GltfNodes_internal.h"
+#include "kyl/io/surface/gltf/GltfPrimitive_internal.h"
 
 namespace kyl::IO::Details {
 
@@ -24,9 +25,8 @@ std::vector<TransformChain> OwnTransformsOf(const std::vector<tinygltf::Node>& n
     return transforms;
 }
 
-bool FitsFloats(const MeshVertex* v) {
+bool FitsFloats(const GPointDouble& p) {
     constexpr double Largest = std::numeric_limits<float>::max();
-    const GPointDouble& p = v->Position;
     return std::abs(p.x) <= Largest && std::abs(p.y) <= Largest && std::abs(p.z) <= Largest;
 }
 
@@ -96,7 +96,17 @@ bool ApplyTransformChain(Mesh& mesh, const TransformChain& chain) {
         mesh.Translate(matrix.t);
     else
         return true;
-    return std::ranges::all_of(mesh.Convert().Vertices, FitsFloats);
+    return std::ranges::all_of(mesh.Convert().Vertices, FitsFloats, &MeshVertex::Position);
+}
+
+bool ApplyTransformChain(GltfGeometry& geometry, const TransformChain& chain) {
+    if (!chain.IsAccepted) return false;
+    for (GPointDouble& p : geometry.Points) p = chain.Product * p;
+    if (chain.Product.Determinant() < 0.0) {
+        std::vector<std::uint32_t>& corners = geometry.Corners;
+        for (std::size_t i = 0; i < corners.size(); i += 3) std::swap(corners[i + 1], corners[i + 2]);
+    }
+    return std::ranges::all_of(geometry.Points, FitsFloats);
 }
 
 }  // namespace kyl::IO::Details

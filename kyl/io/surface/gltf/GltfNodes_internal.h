@@ -13,6 +13,8 @@ class Node;
 
 namespace kyl::IO::Details {
 
+struct GltfGeometry;
+
 struct GltfNodeTransform {
     Matrix3x4 Scale;   // comes first
     Matrix3x4 Motion;  // rotation and translation
@@ -30,7 +32,9 @@ using GltfInstances = std::vector<TransformChain>;
 // nowhere are passed over, and so is a node below itself. Throws InvalidGltf when nodes are met absurdly often.
 std::vector<GltfInstances> CollectGltfNodeTransforms(const tinygltf::Model& model);
 
-// False when the chain isn't accepted, or takes the mesh beyond the range of single precision.
+// False when the chain isn't accepted, or takes the mesh beyond the range of single precision. After a mirror
+// the triangles face the same side of the surface as before.
 bool ApplyTransformChain(Mesh& mesh, const TransformChain& chain);
+bool ApplyTransformChain(GltfGeometry& geometry, const TransformChain& chain);
 
 }  // namespace kyl::IO::Details

@@ -17,6 +17,7 @@
 #include "kyl/io/surface/gltf/GltfConventions_internal.h"
 #include "kyl/io/surface/gltf/GltfDocument_internal.h"
 #include "kyl/io/surface/gltf/GltfPrimitive_internal.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::IO::Details {
@@ -55,32 +56,13 @@ void AddToTriangles(GPolyhedron& mesh, const Fill& fill) {
     });
 }
 
-Mesh ReadGeometry(const Source& source, Thermometer* progress) {
-    const auto& [model, primitive] = source;
-    const tinygltf::Accessor& positions = GltfEntry(model.accessors, primitive.attributes.at(Gltf::Positions));
-    RequireOfGltf(primitive.mode == TINYGLTF_MODE_TRIANGLES);
-    const auto stored = ReadGltfAccessor<std::array<float, 3>>(model, positions);
-    std::vector<GPointDouble> points;
-    points.reserve(stored.size());
-    for (const auto& [x, y, z] : stored) {
-        RequireOfGltf(std::isfinite(x) && std::isfinite(y) && std::isfinite(z));
-        points.emplace_back(double(x), double(y), double(z));
-    }
-
-    std::vector<std::uint32_t> corners;
-    if (primitive.indices == -1) {
-        corners.resize(points.size() / 3 * 3);
-        std::iota(corners.begin(), corners.end(), 0u);
-    } else {
-        corners = ReadGltfTriangles(model, GltfEntry(model.accessors, primitive.indices));
-        RequireOfGltf(std::ranges::all_of(corners, [&](std::uint32_t i) { return i < points.size(); }));
-    }
-    return Mesh(Algo::Reconstruction::MeshFromArrays(points, corners, false, progress));
+bool MayHaveTexture(const Source& source) {
+    return !source.model.images.empty() && source.Has(Gltf::TextureCoordinates) && source.primitive.material >= 0;
 }
 
 void ReadTexture(const Source& source, GltfImages& images, GPolyhedron& mesh) {
     const auto& [model, primitive] = source;
-    if (model.images.empty() || !source.Has(Gltf::TextureCoordinates) || primitive.material < 0) return;
+    if (!MayHaveTexture(source)) return;
     const int texture = GltfEntry(model.materials, primitive.material).pbrMetallicRoughness.baseColorTexture.index;
     if (texture < 0) return;
 
@@ -163,11 +145,38 @@ void SplitIntoFeatures(const Source& source, GPolyhedron& mesh) {
 
 }  // namespace
 
+GltfGeometry ReadGltfGeometry(const tinygltf::Model& model, const tinygltf::Primitive& primitive) {
+    const tinygltf::Accessor& positions = GltfEntry(model.accessors, primitive.attributes.at(Gltf::Positions));
+    RequireOfGltf(primitive.mode == TINYGLTF_MODE_TRIANGLES);
+    const auto stored = ReadGltfAccessor<std::array<float, 3>>(model, positions);
+    std::vector<GPointDouble> points;
+    ReserveLarge(points, stored.size());
+    for (const auto& [x, y, z] : stored) {
+        RequireOfGltf(std::isfinite(x) && std::isfinite(y) && std::isfinite(z));
+        points.emplace_back(double(x), double(y), double(z));
+    }
+
+    std::vector<std::uint32_t> corners;
+    if (primitive.indices == -1) {
+        corners.resize(points.size() / 3 * 3);
+        std::iota(corners.begin(), corners.end(), 0u);
+    } else {
+        corners = ReadGltfTriangles(model, GltfEntry(model.accessors, primitive.indices));
+        RequireOfGltf(std::ranges::all_of(corners, [&](std::uint32_t i) { return i < points.size(); }));
+    }
+    return {std::move(points), std::move(corners)};
+}
+
+bool IsOnlyGeometry(const tinygltf::Model& model, const tinygltf::Primitive& primitive) {
+    return !MayHaveTexture({model, primitive}) && !primitive.extras.Has(Gltf::Labels) && primitive.extensions.empty();
+}
+
 Mesh ReadGltfPrimitive(const tinygltf::Model& model, const tinygltf::Primitive& primitive, GltfImages& images,
                        bool withFeatures, Thermometer* progress) {
     const Source source{model, primitive};
     ProgressStages stages(progress, {3, 2});
-    Mesh mesh = ReadGeometry(source, stages.Next());
+    const auto [points, corners] = ReadGltfGeometry(model, primitive);
+    Mesh mesh(Algo::Reconstruction::MeshFromArrays(points, corners, false, stages.Next()));
     stages.Next();
     ReadTexture(source, images, mesh.Convert());
     ReadLabels(primitive, mesh.Convert());

@@ -1,8 +1,12 @@
-// One primitive of a glTF document as a mesh.
+// One primitive of a glTF document as arrays, or as a mesh. What is damaged throws InvalidGltf.
 #pragma once
+
+#include <cstdint>
+#include <vector>
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/Fwd.h"
+#include "kyl/math/GPointDouble.h"
 
 namespace tinygltf {
 class Model;
@@ -13,8 +17,15 @@ namespace kyl::IO::Details {
 
 class GltfImages;
 
+struct GltfGeometry {
+    std::vector<GPointDouble> Points;
+    std::vector<std::uint32_t> Corners;  // three for each triangle
+};
+GltfGeometry ReadGltfGeometry(const tinygltf::Model& model, const tinygltf::Primitive& primitive);
+bool IsOnlyGeometry(const tinygltf::Model& model, const tinygltf::Primitive& primitive);  // nothing else would be read
+
 // With all that the primitive carries, and one texture at most. The triangles have no links yet, and may have one
-// vertex at two corners. Throws InvalidGltf.
+// vertex at two corners.
 Mesh ReadGltfPrimitive(const tinygltf::Model& model, const tinygltf::Primitive& primitive, GltfImages& images,
                        bool withFeatures, Thermometer* progress);
 
