@@ -46,20 +46,25 @@ const GPolyhedron& Waves() {
     return *mesh;
 }
 
+// For formats that hold the links, or in which each unlinked triangle would be a piece with vertices of its own.
+const std::vector<kyl::Mesh>& LinkedWaves() {
+    static const std::vector meshes = [] {
+        kyl::Mesh linked{GPolyhedron(Waves())};
+        kyl::Algo::Reconstruction::BuildNeighborhood(linked);
+        return std::vector{linked};
+    }();
+    return meshes;
+}
+
 int BinaryStl(const KylString& path) { return Waves().SaveStlBin(path, nullptr); }
 int BinaryPly(const KylString& path) { return Waves().SaveBinaryPly(path, nullptr); }
 int TextStl(const KylString& path) { return Waves().SaveStl(path, nullptr); }
 int TextPly(const KylString& path) { return Waves().SaveAsciiPly(path, nullptr); }
 int Obj(const KylString& path) { return Waves().SaveObj(path, nullptr, true, "waves", nullptr, false); }
 int Msh(const KylString& path) { return Waves().SaveMsh(path, 0, nullptr); }
-int Glb(const KylString& path) {
-    static const std::vector meshes = [] {
-        kyl::Mesh linked{GPolyhedron(Waves())};  // or each triangle would be a piece with vertices of its own
-        kyl::Algo::Reconstruction::BuildNeighborhood(linked);
-        return std::vector{linked};
-    }();
-    return int(kyl::IO::Surface::GLB::Save({meshes, path}));
-}
+int Glb(const KylString& path) { return int(kyl::IO::Surface::GLB::Save({LinkedWaves(), path})); }
+int Pbi(const KylString& path) { return LinkedWaves()[0].Convert().SavePbi(path, nullptr); }
+int Poly(const KylString& path) { return LinkedWaves()[0].Convert().SavePoly(path, nullptr); }
 
 struct TempFile {
     static inline int Count = 0;
@@ -114,6 +119,7 @@ auto ReadGlb(const std::string& path) {
     const auto meshes = kyl::IO::Surface::GLB::Load({path}).Output;
     return meshes.size() == 1 ? std::make_unique<kyl::Mesh>(meshes[0]) : nullptr;
 }
+auto ReadPbi(const std::string& path) { return GPolyhedron::ReadPBI(path, nullptr, nullptr); }
 auto ReadPlyCloud(const std::string& path) {
     auto cloud = std::make_unique<GCloud>();
     return kyl::LoaderPLY::PLYFileLoader(path).LoadCloudPLY(*cloud, 0, nullptr) == 0 ? std::move(cloud) : nullptr;
@@ -146,6 +152,10 @@ KYL_MESH_FILES(Obj, 5);
 KYL_MESH_FILES(Msh, 6);
 KYL_MEASURE(Save, Glb, Glb);
 KYL_MEASURE(Load, GlbAsMeshes, Glb, ReadGlb);
+KYL_MEASURE(Save, Pbi, Pbi);
+KYL_MEASURE(Load, Pbi, Pbi, ReadPbi);
+KYL_MEASURE(Save, Poly, Poly);
+KYL_MEASURE(Load, Poly, Poly, GPolyhedron::ReadPoly);
 KYL_MEASURE(Load, BinaryStlAsSolids, BinaryStl, ReadStl);
 KYL_MEASURE(Load, TextStlAsSolids, TextStl, ReadStl);
 KYL_MEASURE(Load, BinaryPlyAsCloud, BinaryPly, ReadPlyCloud);

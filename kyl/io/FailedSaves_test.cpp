@@ -48,6 +48,9 @@ protected:
             {"STL", [&](auto& path) { return m_Mesh.SaveStlBin(path, nullptr) == 0; }},
             {"PLY", [&](auto& path) { return m_Mesh.SaveAsciiPly(path, nullptr) == 0; }},
             {"MSH, appended", [&](auto& path) { return m_Mesh.SaveMsh(path, 1, nullptr) == 0; }},
+            {"STEP", [&](auto& path) { return m_Mesh.SaveStep(path, nullptr) == 0; }},
+            {"PBI", [&](auto& path) { return m_Mesh.SavePbi(path, nullptr) == 0; }},
+            {"POLY", [&](auto& path) { return m_Mesh.SavePoly(path, nullptr) == 0; }},
             {"MLI",
              [&](auto& path) {
                  return Line::SetOfMLI::Save({m_Lines, path}) == Line::SetOfMLI::ExitCodeSave::Success;

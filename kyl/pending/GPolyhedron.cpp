@@ -21,19 +21,6 @@ void GPolyhedron::ReflagContourEdges_Private(Mesh&, const Collection::TableSimpl
     NotBuiltYet("marking the edges along contours");
 }
 
-// Step
-int GPolyhedron::SaveStep(const General::KylString&, Thermometer*) const { NotBuiltYet("writing STEP files"); }
-
-// Poly
-int GPolyhedron::SavePoly(const General::KylString&, Thermometer*) const { NotBuiltYet("POLY files"); }
-std::unique_ptr<GPolyhedron> GPolyhedron::ReadPoly(const General::KylString&) { NotBuiltYet("POLY files"); }
-
-// Pbi
-int GPolyhedron::SavePbi(const IO::FilePath&, Thermometer*) const { NotBuiltYet("PBI files"); }
-std::unique_ptr<GPolyhedron> GPolyhedron::ReadPBI(const General::KylString&, Thermometer*, unsigned*) {
-    NotBuiltYet("PBI files");
-}
-
 // MeshContour
 std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud&, const GVector3&, Mesh&, const std::vector<Multiline>&,
                                            double, short, short, Thermometer*, short, double) {
@@ -77,9 +64,6 @@ int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<Cloud::GCloud>
 
 // Manifold
 void GPolyhedron::RemoveNonManifoldFans() { NotBuiltYet("leaving one fan at each vertex"); }
-
-// TextureMapping
-int GPolyhedron::TextureMapping(int, Thermometer*) { NotBuiltYet("texturing a mesh from its cameras"); }
 
 // Regions
 int GPolyhedron::FilterTriangles_Private(double, const GVector3&, const GPointDouble&, double, std::vector<Triangle*>*,

@@ -47,10 +47,18 @@ public:
     using Matrix3x4 = Math::Algebra::Matrix3x4;
     using RefPointTable = Collection::TableSimpleOf<KylTexRefPoint>;
 
+    struct Visibility {  // when a triangle of a mesh counts as seen, for GPolyhedron::TextureMapping; 3 and more: never
+        enum : std::uint16_t {
+            Unchecked = 0,  // also when it is hidden; for a fisheye also outside of the image
+            ByAnyCorner = 1,
+            ByCentroid = 2,
+        };
+    };
+
     ProjectionType Projection = ProjectionType::Perspective;
-    std::uint16_t Options = 0;         // for the users of the map
-    std::uint16_t VisibilityMode = 2;  // 0 colours hidden triangles too; 1 and 2 are two ways to find them
-    GVector3 Offset;                   // by which the reference points are shifted until a calibration
+    std::uint16_t Options = 0;  // for the users of the map
+    std::uint16_t VisibilityMode = Visibility::ByCentroid;
+    GVector3 Offset;  // by which the reference points are shifted until a calibration
 
     KylTextureMap() = default;
     KylTextureMap(const IO::FilePath& path, ProjectionType projection) : KylTexture(path), Projection(projection) {}
@@ -92,6 +100,38 @@ public:
     // them. Reading appends, and skips other lines. False when the file can't be read or written.
     bool ReadRefPoints(const IO::FilePath& path);
     bool SaveRefPoints(const IO::FilePath& path) const;
+
+    // ---- Calibration of panoramas and fisheyes (ProjectionModel.cpp). For perspective cameras see Calibration.h.
+    struct Keep {  // added up
+        enum : std::uint16_t {
+            Position = 1,
+            Orientation = 2,
+            Focal = 4,  // then only a camera of the map's present kind is estimated
+            All = 7,
+        };
+    };
+    struct Estimate {  // the kind that the map is to become; with none of them, whichever suits the points better
+        enum : std::uint16_t {
+            Perspective = 1,  // nothing is estimated
+            Fisheye = 2,
+            Equirectangular = 4,
+        };
+        static constexpr int CoverageShift = 3;  // a CoverageMode may be added, shifted by so many bits
+    };
+    struct CameraResult {
+        enum : int {
+            Done = 0,
+            Missing = 1,       // too much of the lens; or the reference points don't suffice for an estimate
+            Inconsistent = 2,  // sensor and image; or there is no sensor or focal length to keep
+        };
+    };
+    // Tells where the camera stands and where it looks. Flags are of Keep, options of Estimate.
+    // With Keep::All or without reference points, the lens is only completed and checked against the size of the image.
+    // If that fails, both results are null, and the map projects as if it had no pose.
+    // Otherwise the camera is estimated from the reference points, and Offset is taken off them and cleared. If that
+    // fails, nothing changes.
+    int ComputeTransformation(GPointDouble& position, GVector3& direction, unsigned short flags,
+                              unsigned short options);
 
     // ---- Streams (KylTextureMapStream.cpp). Reading appends reference points, and after an exception leaves the map
     // partly filled. Streams of a global version below 18 hold less of the lens, and only as floats.

@@ -457,7 +457,9 @@ public:
     struct TextureResult {
         enum : int { Done = 0, CameraFailed = 1, NoTexture = 2, NothingMapped = 3, Failure = 4 };
     };
-    // Gives triangles the images that see them best.
+    // Gives each triangle the texture map that sees it best: where it is largest in the image and nearest to the
+    // camera's axis; with KeepExisting the first that sees it. Maps with an unsound camera are passed over, which is
+    // told only of the last one. A stop is a Failure, and leaves the triangles' textures as they were.
     int TextureMapping(int options, Thermometer* progress);  // (GPolyhedronTextureMapping.cpp)
     std::unique_ptr<GPolyhedron> TextureSubPolyGet(unsigned texture, bool withLegacyId) const;
 
@@ -477,14 +479,15 @@ public:
     static std::unique_ptr<MeshTable> ReadObj(const General::KylString& path, const General::KylString& log, int& err,
                                               Thermometer* progress, double accuracy);
     // A boundary representation with a plane face for each triangle: a solid when the mesh is closed. 0, or 1 when it
-    // couldn't be written. (Step.cpp)
+    // couldn't be written or a coordinate isn't finite. Neighbours that face opposite ways are left apart. (Step.cpp)
     int SaveStep(const General::KylString& path, Thermometer* progress) const;
     // Places, corners and neighbours, and nothing else, as text (Poly.cpp). Saving gives 0, or 1 when it couldn't be
     // written. Reading takes numbers from 0 or from 1, and gives null for a file that is damaged or can't be opened.
     int SavePoly(const General::KylString& path, Thermometer* progress) const;
     static std::unique_ptr<GPolyhedron> ReadPoly(const General::KylString& path);
     // The same in binary (Pbi.cpp). Saving gives 0, or 2 after any failure. Reading gives null for a damaged file;
-    // "errors", which may be null, tells of references that led nowhere and were mended.
+    // "errors", which may be null, tells of references that led nowhere: such triangles are left out, and such links
+    // mended. Both readers drop triangles with a repeated corner, and links that don't lead back.
     enum PbiError : unsigned { PbiUnknownVertex = 1, PbiUnknownNeighbor = 2 };
     int SavePbi(const IO::FilePath& path, Thermometer* progress) const;
     static std::unique_ptr<GPolyhedron> ReadPBI(const General::KylString& path, Thermometer* progress,
