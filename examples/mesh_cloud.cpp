@@ -21,6 +21,8 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/io/cloud/AC.h"
+#include "kyl/io/cloud/NPY.h"
 #include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/io/surface/stl/STL.h"
@@ -39,7 +41,7 @@ using kyl::General::Thermometer;
 namespace {
 
 constexpr auto Usage = R"(usage: mesh_cloud INPUT OUTPUT [DEVIATION]
-  INPUT      a cloud: .xyz .txt .csv .pts .ptx .ply .stl .3pi .psl .raw .nsd
+  INPUT      a cloud: .xyz .txt .csv .asc .pts .ptx .ply .stl .npy .ac .dmo .dmi .dmis .3pi .psl .raw .nsd
   OUTPUT     the mesh: .stl .ply .obj .glb .msd
   DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
              A scan whose noise is larger gets a smooth mesh instead. Strays, and points that no surface
@@ -81,6 +83,8 @@ PointCloud ReadCloud(const std::string& path, Thermometer* progress) {
     const std::string kind = KindOf(path);
     if (kind == "xyz" || kind == "txt" || kind == "csv") {
         cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);  // finds out which columns there are
+    } else if (kind == "asc") {  // a raster of heights, or else columns
+        if (cloud.LoadCloudESRI(path, progress) != 0) cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);
     } else if (kind == "pts") {
         kyl::Collection::TableSimpleOf<GCloud>* blocks = nullptr;
         error = GCloud::LoadCloudPts(path, false, blocks, progress, AllPoints);
@@ -96,6 +100,16 @@ PointCloud ReadCloud(const std::string& path, Thermometer* progress) {
         error = int(exitCode);
         for (const Mesh& solid : solids.Meshes)
             solid.Convert().Sample(0.0, cloud, 0, AllPoints, nullptr);  // its vertices
+    } else if (kind == "npy") {
+        const auto [array, exitCode] = kyl::IO::Cloud::NPY::Load({path});
+        error = int(exitCode);
+        cloud += array.Cloud.Convert();
+    } else if (kind == "ac") {
+        const auto [subsets, exitCode] = kyl::IO::Cloud::AC::Load({path, progress});
+        error = int(exitCode);
+        for (const PointCloud& subset : subsets.clouds) cloud += subset.Convert();
+    } else if (kind == "dmo" || kind == "dmi" || kind == "dmis") {
+        cloud.LoadCloudDmis(path);
     } else if (kind == "3pi") {
         cloud.LoadCloud3PI(path, progress, true);
     } else if (kind == "psl") {

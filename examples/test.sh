@@ -35,10 +35,18 @@ expect 0 'all within 0\.[0-3]' mesh_cloud knot.pts coarse.stl 0.3
 awk 'BEGIN { print 0, 0, 0; for (i = 0; i < 900; i++) print 2600000 + i % 30, 5400000 + int(i / 30), 400 }' >stray.xyz
 expect 0 '^901 points became 1682 triangles' mesh_cloud stray.xyz stray.ply
 
+awk 'BEGIN { print "ncols 20\nnrows 20\nxllcorner 0\nyllcorner 0\ncellsize 1"
+             for (i = 0; i < 400; i++) printf "%f%s", sin(i % 20 / 5), i % 20 == 19 ? "\n" : " " }' >raster.asc
+expect 0 '^400 points became 7[0-9]{2} triangles' mesh_cloud raster.asc raster.stl
+awk 'BEGIN { for (i = 0; i < 400; i++) print i % 20, int(i / 20), sin(i % 20 / 5) }' >columns.asc
+expect 0 '^400 points became 7[0-9]{2} triangles' mesh_cloud columns.asc columns.stl
+awk 'BEGIN { print "TEXT/OUTFIL" } { print "/", $0, 0, 0, 1 }' columns.asc >probed.dmo
+expect 0 '^400 points became 7[0-9]{2} triangles' mesh_cloud probed.dmo probed.stl
+
 head -c 5000 knot.pts >cut.pts
 head -c 5000 knot.ply >cut.ply
 head -c 5000 knot.STL >cut.stl
-echo 'no numbers' | tee words.xyz >words.nsd
+echo 'no numbers' | tee words.xyz words.npy words.ac >words.nsd
 echo '1 2 3' | tee one.xyz >one.jpg
 make_cloud few.pts 2000 >/dev/null
 expect 2 '^usage' mesh_cloud knot.pts
@@ -51,6 +59,8 @@ expect 1 'cut.ply is damaged' mesh_cloud cut.ply out.stl
 expect 1 'cut.stl is damaged' mesh_cloud cut.stl out.stl
 expect 1 'mesh_cloud: .*words.xyz' mesh_cloud words.xyz out.stl
 expect 1 'mesh_cloud: .*words.nsd' mesh_cloud words.nsd out.stl
+expect 1 'words.npy is damaged' mesh_cloud words.npy out.stl
+expect 1 'words.ac is damaged' mesh_cloud words.ac out.stl
 expect 1 'too few points' mesh_cloud one.xyz out.stl
 expect 1 'mesh_cloud: .*missing/out.stl' mesh_cloud few.pts missing/out.stl
 expect 2 'out.stl' ls out.stl # no failure has left a mesh

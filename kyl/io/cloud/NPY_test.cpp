@@ -33,6 +33,7 @@ std::string Dictionary(const std::string& shape, const std::string& type = "<f4"
 TEST_F(NpyFile, ReturnsWhatItWasGivenInWorldCoordinates) {
     PointCloud cloud;
     const GPointDouble scanner(1, 0, 9);
+    cloud.NewPatch(0, nullptr, nullptr, nullptr);
     cloud.AddPoint({0, 2, 3});
     cloud.NewPatch(1, &scanner, nullptr, nullptr);
     cloud.AddPoint({4, 0, 5});

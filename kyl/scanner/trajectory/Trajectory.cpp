@@ -56,9 +56,10 @@ void Trajectory::AddDataPose(const Matrix3x4& pose, double time) {
 
 void Trajectory::Initialize() {
     // Times that aren't numbers, as a damaged stream may give, go to the end: sorting needs a strict order.
-    std::ranges::stable_sort(m_Nodes, [](const Node& a, const Node& b) {
+    const auto isEarlier = [](const Node& a, const Node& b) {
         return a.time < b.time || (std::isnan(b.time) && !std::isnan(a.time));
-    });
+    };
+    if (!std::ranges::is_sorted(m_Nodes, isEarlier)) std::ranges::stable_sort(m_Nodes, isEarlier);  // mostly they are
     m_IsInitialized = true;
 }
 
