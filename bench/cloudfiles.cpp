@@ -137,7 +137,9 @@ std::size_t Pts(const std::string& path) {
 
 std::size_t Polyline(const std::string& path) { return Line::ASC::Load({path}).Output.size(); }
 
-std::size_t Poses(const std::string& path) { return Scanner::TrajectoryCSV::Load({path}).Output.GetNumberOfDataPoint(); }
+std::size_t Poses(const std::string& path) {
+    return Scanner::TrajectoryCSV::Load({path}).Output.GetNumberOfDataPoint();
+}
 
 constexpr auto EsriHeader = "ncols 3\nnrows 1000000\nxllcorner 0\nyllcorner 0\ncellsize 1\n";
 constexpr auto Xyz = "%f %f %f\n", XyzI = "%f %f %f %d\n", XyzIRgb = "%f %f %f %d %d %d %d\n";
@@ -152,11 +154,16 @@ BENCHMARK_CAPTURE(LoadText, PtxColours, PtxHeader, XyzIRgb, Ptx)->Unit(benchmark
 BENCHMARK_CAPTURE(LoadText, PtsColours, "1000000\n", XyzIRgb, Pts)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(LoadText, 3PI, "", XyzI, With<&GCloud::LoadCloud3PI, nullptr, 1>)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(LoadText, Raw, "", Xyz, With<&GCloud::LoadCloudRaw>)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(LoadText, Esri, EsriHeader, Xyz, With<&GCloud::LoadCloudESRI, nullptr>)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(LoadText, Cslm, "y x x\n", Xyz, With<&GCloud::LoadCloudCSLM, std::uint16_t(' '), nullptr>)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(LoadText, Dmis, "TEXT/OUTFIL\n", "/ %11f,%11f,%11f, 0, 0, 1\n", With<&GCloud::LoadCloudDmis>)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, Esri, EsriHeader, Xyz, With<&GCloud::LoadCloudESRI, nullptr>)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, Cslm, "y x x\n", Xyz, With<&GCloud::LoadCloudCSLM, std::uint16_t(' '), nullptr>)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, Dmis, "TEXT/OUTFIL\n", "/ %11f,%11f,%11f, 0, 0, 1\n", With<&GCloud::LoadCloudDmis>)
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(LoadText, AscPolyline, "", Xyz, Polyline)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(LoadText, TrajectoryCsv, "x,time,y,z,qw,qx,qy,qz\n", "%f,%f,%f,%d.250000,0.398600,0.%06d,0.%06d,0.%06d\n", Poses)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadText, TrajectoryCsv, "x,time,y,z,qw,qx,qy,qz\n",
+                  "%f,%f,%f,%d.250000,0.398600,0.%06d,0.%06d,0.%06d\n", Poses)
+    ->Unit(benchmark::kMillisecond);
 
 BENCHMARK(SaveCloud)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(SaveBytes)->Unit(benchmark::kMillisecond)->UseRealTime();

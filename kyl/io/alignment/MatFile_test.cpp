@@ -27,9 +27,11 @@ TEST(MatFile, GivesItsMatrixOrTheIdentity) {
         WriteText(path, std::string("\n9 9 9 9\n0 -1 0 10 99\r\n 1\t0 0 +20\n") + last);
         const auto [matrix, exitCode] = MatFile::Load({path});
         EXPECT_EQ(exitCode, expected) << last;
-        ExpectNear(matrix * GPointDouble(1, 2, 3), expected == Code::Success ? GPointDouble(8, 21, 33) : GPointDouble(1, 2, 3));
+        ExpectNear(matrix * GPointDouble(1, 2, 3),
+                   expected == Code::Success ? GPointDouble(8, 21, 33) : GPointDouble(1, 2, 3));
     }
-    ForEachDamage(path, [](const std::string& damaged) { EXPECT_NE(MatFile::Load({damaged}).ExitCode, Code::Failure); });
+    ForEachDamage(path,
+                  [](const std::string& damaged) { EXPECT_NE(MatFile::Load({damaged}).ExitCode, Code::Failure); });
 
     const QuietLog quiet;
     EXPECT_EQ(MatFile::Load({folder / "missing"}).ExitCode, Code::NoSuchFile);

@@ -261,7 +261,8 @@ private:
         const std::int64_t count = (depthBytes + 3) / 4;
         std::vector<float> depths;
         std::vector<Pixel> pixels;
-        const bool isWhole = ReadTable(*header.DataStart, count, depths) && ReadTable(header.PixelTableStart, count, pixels);
+        const bool isWhole =
+            ReadTable(*header.DataStart, count, depths) && ReadTable(header.PixelTableStart, count, pixels);
 
         const GVector3& scale = header.PixelScale;
         for (std::size_t i = 0; i < std::min(pixels.size(), std::size_t(header.PointCount)); ++i) {

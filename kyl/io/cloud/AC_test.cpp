@@ -48,9 +48,10 @@ std::string TwoScans(const std::string& scanCount = "2") {
 }
 
 std::string RangeImage() {  // of six pixels, the last of which doesn't count
-    return Subset("II\nRANGE_IMAGE_Z_SCALE 2\nRASTER_X 10\nRASTER_Y 0.5\nNUMBER_OF_POINTS 5\nFIRST_DATA_BYTE 130\n"
-                  "FIRST_PIXEL_TABLE_BYTE 154\n",
-                  130, Bytes<float>({1, 2, 3, 4, 5, 6}) + Bytes<short>({0, 0, 1, 0, 3, 0, 3, 1, 2, 1, 9, 9}));
+    return Subset(
+        "II\nRANGE_IMAGE_Z_SCALE 2\nRASTER_X 10\nRASTER_Y 0.5\nNUMBER_OF_POINTS 5\nFIRST_DATA_BYTE 130\n"
+        "FIRST_PIXEL_TABLE_BYTE 154\n",
+        130, Bytes<float>({1, 2, 3, 4, 5, 6}) + Bytes<short>({0, 0, 1, 0, 3, 0, 3, 1, 2, 1, 9, 9}));
 }
 
 class AcFile : public CloudFileTest {
@@ -75,10 +76,10 @@ TEST_F(AcFile, SubsetsArePlacedAndKeepTheirOrientations) {
 }
 
 TEST_F(AcFile, ARotationWithFewDigitsStillPlacesThePoints) {
-    const auto [output, exitCode] = Load(
-        Subset("II\nFIRST_DATA_BYTE 150\nNUMBER_OF_POINTS 1\nORIENTATION 0 1 0 0\n"
-               "TRANSFORMATION_ROW1 0.707 -0.707 0 5\nTRANSFORMATION_ROW2 0.707 0.707 0 0\n",
-               150, Bytes<float>({1, 0, 2})));
+    const auto [output, exitCode] =
+        Load(Subset("II\nFIRST_DATA_BYTE 150\nNUMBER_OF_POINTS 1\nORIENTATION 0 1 0 0\n"
+                    "TRANSFORMATION_ROW1 0.707 -0.707 0 5\nTRANSFORMATION_ROW2 0.707 0.707 0 0\n",
+                    150, Bytes<float>({1, 0, 2})));
     ExpectPoints(output.clouds.at(0).Convert(), {{5.707, 0.707, 2}});
     ExpectNear(All<CloudPatch>(output.clouds[0].Convert()).at(0).Orientation, {0, 1, 0});
 }
@@ -109,7 +110,8 @@ TEST_F(AcFile, IsThinnedOutEvenly) {
         scans += Scan(50 * y, 50, "");
     }
     for (const std::string kind : {"NUMBER_OF_POINTS 2500\n", "NUMBER_OF_SCANS 50\nFIRST_SCAN_BYTE 30100\n"}) {
-        const auto [output, exitCode] = Load(Subset("II\nFIRST_DATA_BYTE 100\n" + kind, 100, Bytes(grid) + scans), true, 300);
+        const auto [output, exitCode] =
+            Load(Subset("II\nFIRST_DATA_BYTE 100\n" + kind, 100, Bytes(grid) + scans), true, 300);
         const GCloud& cloud = output.clouds.at(0).Convert();
         EXPECT_LE(cloud.GetNumber(), 300u);
         EXPECT_GT(cloud.GetNumber(), 100u);

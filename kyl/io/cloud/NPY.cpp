@@ -5,6 +5,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/io/cloud/NpyArray_internal.h"
 #include "kyl/io/cloud/PointAppender_internal.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::IO::Cloud {
 
@@ -22,7 +23,7 @@ void PutTriple(const GVector3& v, float* values) {
 
 NPY::LoadOutput PointsOf(const std::vector<float>& values) {
     NPY::LoadOutput output;
-    output.Records.reserve(values.size() / Column::Count);
+    ReserveLarge(output.Records, values.size() / Column::Count);
     PointAppender appender(output.Cloud.Convert(), 0);
     GVector3 direction;
     Math::Algebra::CompressedVector32Bits normal;
@@ -43,7 +44,7 @@ NpyArray ArrayOf(const PointCloud& cloud, Collection::Span<const NPY::PointRecor
     using namespace Data::Cloud;
     NpyArray array;
     array.Header.Shape = {std::uint32_t(cloud.GetPointCount()), Column::Count};
-    array.Values.resize(cloud.GetPointCount() * Column::Count);
+    array.Values = MakeLarge<float>(cloud.GetPointCount() * Column::Count);
     std::size_t i = 0;
     for (auto&& [position, scanner, normal] :
          CloudRange(cloud, Component::Coordinate(), Component::CloudScanningInfo(), Component::EstimatedNormal())) {

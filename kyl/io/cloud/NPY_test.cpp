@@ -22,8 +22,9 @@ using NpyFile = CloudFileTest;
 
 std::string ArrayWith(const std::string& dictionary, std::size_t valueCount, char version = 1) {
     const std::vector<float> values(valueCount, -0.5f);
-    return std::string("\223NUMPY") + version + '\0' + char(dictionary.size()) + std::string(version == 1 ? 1 : 3, '\0') +
-           dictionary + std::string(reinterpret_cast<const char*>(values.data()), 4 * valueCount);
+    return std::string("\223NUMPY") + version + '\0' + char(dictionary.size()) +
+           std::string(version == 1 ? 1 : 3, '\0') + dictionary +
+           std::string(reinterpret_cast<const char*>(values.data()), 4 * valueCount);
 }
 
 std::string Dictionary(const std::string& shape, const std::string& type = "<f4", const std::string& order = "False") {
@@ -50,7 +51,8 @@ TEST_F(NpyFile, ReturnsWhatItWasGivenInWorldCoordinates) {
     const auto [output, exitCode] = NPY::Load({m_Path});
     ExpectPoints(output.Cloud.Convert(), {{-2, 0, 3}, {0, 4, 5}});
     std::size_t i = 0;
-    for (auto&& [info, normal] : CloudRange(output.Cloud, Component::CloudScanningInfo(), Component::EstimatedNormal())) {
+    for (auto&& [info, normal] :
+         CloudRange(output.Cloud, Component::CloudScanningInfo(), Component::EstimatedNormal())) {
         ExpectNear(info.GetScanningDirection(), i == 0 ? GVector3() : GVector3(0, -0.6, 0.8), 1e-6);
         ExpectNear(normal.Value(false), {0, 0.6, 0.8}, 3e-4);
         EXPECT_EQ(output.Records.at(i).Flag, records[i].Flag);

@@ -7,6 +7,8 @@
 #include <charconv>
 #include <stdexcept>
 
+#include "kyl/platform/LargePages.h"
+
 namespace kyl::IO::Cloud {
 
 namespace {
@@ -25,7 +27,10 @@ Items ReadItems(FileContainer& file, std::uint64_t count) {
     constexpr std::size_t Size = sizeof(typename Items::value_type);
     const std::int64_t left = file.GetFileSize() - file.GetPosition();
     Require(left >= 0 && count <= std::uint64_t(left) / Size, NotRead);
-    Items items(count, {});
+    Items items;
+    items.reserve(count);
+    AdviseLargePages(items.data(), count * Size);
+    items.resize(count);
     Require(count == 0 || file.Read(items.data(), count, Size) == count, NotRead);
     return items;
 }
@@ -57,7 +62,8 @@ std::array<std::string_view, N> ValuesOf(std::string_view dictionary, const std:
         for (const std::size_t other : places) end = other > places[i] ? std::min(end, other) : end;
         std::string_view entry = Trimmed(entries.substr(places[i], end - places[i]));
         if (entry.ends_with(',')) entry.remove_suffix(1);
-        if (const std::size_t colon = entry.find(':'); colon != entry.npos) values[i] = Trimmed(entry.substr(colon + 1));
+        if (const std::size_t colon = entry.find(':'); colon != entry.npos)
+            values[i] = Trimmed(entry.substr(colon + 1));
     }
     return values;
 }
@@ -84,7 +90,9 @@ std::vector<std::uint32_t> ParseShape(std::string_view items) {
     return shape;
 }
 
-std::string DescriptorOf(const NpyElementType& type) { return fmt::format("{}{}{}", type.ByteOrder, type.Kind, type.Size); }
+std::string DescriptorOf(const NpyElementType& type) {
+    return fmt::format("{}{}{}", type.ByteOrder, type.Kind, type.Size);
+}
 
 std::uint64_t CountOf(const std::vector<std::uint32_t>& shape) {  // the greatest number where it overflows
     std::uint64_t count = 1;

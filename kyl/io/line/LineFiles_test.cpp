@@ -97,16 +97,16 @@ TEST_F(LineFiles, TellWhatWentWrong) {
 }
 
 TEST_F(LineFiles, SurviveDamage) {
-    const auto use = [](const Multiline& line, const std::string& path) {
+    const auto use = [](const Multiline& line) {
         line.GetLength();
-        EXPECT_EQ(ASC::Save({line, path}), ASC::ExitCodeSave::Success);
+        EXPECT_EQ(ASC::Save({line, "/dev/null"}), ASC::ExitCodeSave::Success);
     };
     LoadText("D\n1 2 3\n4e200 5 6\n7 8\nF\n");
     ForEachDamage(m_Path, [&](const std::string& path) {
-        for (const Multiline& line : ASC::Load({path, true}).Output) use(line, path);
+        for (const Multiline& line : ASC::Load({path, true}).Output) use(line);
     });
     MLI::Save({{{0, 0, 0}, {1, 2, 3}}, m_Path});
-    ForEachDamage(m_Path, [&](const std::string& path) { use(MLI::Load({path}).Output, path); });
+    ForEachDamage(m_Path, [&](const std::string& path) { use(MLI::Load({path}).Output); });
 }
 
 }  // namespace

@@ -35,7 +35,8 @@ TEST_F(TrajectoryFile, ReturnsWhatItWasGiven) {
     EXPECT_EQ(ReadText(m_Path), "x, y, z, qw, qx, qy, qz, time\n1.5,2,3,1,0,0,0,10\n");
 
     // Each component in turn is the largest.
-    const double quaternions[][4] = {{.8, .2, .4, -.4}, {.2, .8, -.4, .4}, {-.4, .2, .8, .4}, {.4, -.4, .2, .8}, {0, 0, 1, 0}};
+    const double quaternions[][4] = {
+        {.8, .2, .4, -.4}, {.2, .8, -.4, .4}, {-.4, .2, .8, .4}, {.4, -.4, .2, .8}, {0, 0, 1, 0}};
     for (const auto& q : quaternions) {
         Matrix3x4 pose(Matrix3x3(), {5'400'000.0 / 7, 0.1, -1e-300});
         pose.InitQuaternion(q);

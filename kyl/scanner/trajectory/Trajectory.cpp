@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "kyl/foundation/Record.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Scanner {
 
@@ -48,8 +49,11 @@ void Trajectory::AddDataPoint(const GPointDouble& position, double time) {
 }
 
 void Trajectory::AddDataPose(const Matrix3x4& pose, double time) {
-    const auto place = m_IsInitialized ? std::ranges::upper_bound(m_Nodes, time, {}, &Node::time) : m_Nodes.end();
-    m_Nodes.insert(place, Node{pose, time});
+    if (m_IsInitialized) {
+        m_Nodes.insert(std::ranges::upper_bound(m_Nodes, time, {}, &Node::time), Node{pose, time});
+    } else {
+        AppendLarge(m_Nodes, Node{pose, time});
+    }
     m_MinTime = std::min(m_MinTime, time);
     m_MaxTime = std::max(m_MaxTime, time);
 }

@@ -34,8 +34,8 @@ TEST(Trajectory, InterpolatesBetweenPosesAndStopsAtItsEnds) {
     ExpectNear(trajectory.EstimatePosition(1.0), {0, 0, 0});
     trajectory.Initialize();
     const std::tuple<double, GPointDouble, double> cases[] = {
-        {-9, {0, 0, 0}, 0}, {0.5, {1.5, 2, 0}, 0}, {1, {3, 4, 0}, 1},
-        {2.5, {3, 4, 9}, 3}, {3, {3, 4, 12}, 3},   {9, {3, 4, 12}, 3},
+        {-9, {0, 0, 0}, 0},  {0.5, {1.5, 2, 0}, 0}, {1, {3, 4, 0}, 1},
+        {2.5, {3, 4, 9}, 3}, {3, {3, 4, 12}, 3},    {9, {3, 4, 12}, 3},
     };
     for (const auto& [time, position, closest] : cases) {
         ExpectNear(trajectory.EstimatePosition(time), position);
@@ -90,7 +90,8 @@ TEST(Trajectory, ReturnsFromItsStream) {
     const double firstNode[] = {0, -1, 0, 1, 0, 0, 0, 0, 1, 3, 4, 12, 3};
     ASSERT_EQ(bytes.size(), 10 + 3 * sizeof firstNode);
     EXPECT_EQ(bytes.substr(0, 9), std::string("\1\3\0\0\0\0\0\0\0", 9));
-    EXPECT_EQ(bytes.substr(9, sizeof firstNode), std::string(reinterpret_cast<const char*>(firstNode), sizeof firstNode));
+    EXPECT_EQ(bytes.substr(9, sizeof firstNode),
+              std::string(reinterpret_cast<const char*>(firstNode), sizeof firstNode));
 
     Trajectory read;
     const auto readFrom = [&](const std::string& some) {
