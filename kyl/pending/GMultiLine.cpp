@@ -14,9 +14,5 @@ short GMultiLine::ProjectOnPoly_Private(const GPolyhedron&, const GVector3*, Mul
                                         GCloud*, Thermometer*) const {
     NotBuiltYet("polyline projected on a mesh");
 }
-short GMultiLine::ProjectOnPolyBySections_Private(const GPolyhedron&, const GVector3&, MultiLineTable&, short,
-                                                  MultiLineTable*, GCloud*) const {
-    NotBuiltYet("polyline projected on a mesh by sections");
-}
 
 }  // namespace kyl::Data::Line

@@ -286,9 +286,14 @@ public:
     short ProjectOnPoly_Private(const GPolyhedron& mesh, const GVector3* direction, MultiLineTable& output,
                                 short options, MultiLineTable* unprojectedLines, GCloud* unprojectedPoints,
                                 Thermometer* progress) const;
-    // By plane sections along each segment (GMultiLineSections.cpp). Option 1: only beyond the polyline, seen along the
-    // direction. Gaps are bridged; with option 2 the bridges go into gapLines. gapPoints receives the vertices where
-    // the projection is interrupted. Both may be null.
+    enum SectionOption : short {
+        SelectUpperSide = 1,  // only what lies beyond the polyline, seen along the direction
+        KeepGapLines = 2,     // the bridges go into gapLines, and not into the result
+    };
+    // By a plane section along each segment, onto the nearest sheet (GMultiLineSections.cpp); each costs a pass over
+    // the mesh unless that has its search octree. Straight bridges lead over holes, from sheet to sheet, and along
+    // segments that meet nothing or run in the direction. gapPoints is replaced by the vertices at which bridges end.
+    // Both may be null. NotAtAll for fewer than two vertices, and else Wholly.
     short ProjectOnPolyBySections_Private(const GPolyhedron& mesh, const GVector3& direction, MultiLineTable& output,
                                           short options, MultiLineTable* gapLines, GCloud* gapPoints) const;
 
