@@ -262,7 +262,8 @@ public:
     // ---- Contours from a network of lines (GMultiLineContours.cpp)
     // Cuts the lines where they meet. "contours" receives the pieces; "cycles" the closed ways along them, and
     // "selected" some of these; "nodes" where pieces meet, and which. All but the contours may be null, and the mesh on
-    // which the lines lie.
+    // which the lines lie. See ExtractNetworkFromMultilines.h. What the outputs held goes, but former contours aren't
+    // deleted. Returns 0; or 5, with empty outputs, when there is no line or the work fails.
     using CycleTable = Collection::TableSimpleDOf<MultiLineList>;
     using Node = std::pair<GPointDouble, std::vector<GMultiLine*>>;
     static short ContoursFromLines_Private(const MultiLineList& lines, MultiLineTable& contours, CycleTable* cycles,
