@@ -18,8 +18,11 @@ namespace {
 
 constexpr double Degree = pi / 180.0, Grad = pi / 200.0;
 
-// Radians in one unit of the angles 0, 1, 2; 0 for any other.
-double RadiansPerUnit(int unit) { return unit == 0 ? 1.0 : unit == 1 ? Degree : unit == 2 ? Grad : 0.0; }
+// Radians in an AngleUnit; 0 for an unknown one.
+double RadiansPerUnit(int unit) {
+    using Unit = Matrix3x3::AngleUnit;
+    return unit == Unit::Radians ? 1.0 : unit == Unit::Degrees ? Degree : unit == Unit::Grads ? Grad : 0.0;
+}
 
 Matrix3x3 AboutX(double angle) {
     Matrix3x3 m;
@@ -116,7 +119,7 @@ int Matrix3x3::InitRot(const GVector3& axis, double angle, int unit) {
         InitIdentity();
         return 1;
     }
-    *this = frame.Transpose() * AboutZ(unit == 0 ? angle : angle * Degree) * frame;
+    *this = frame.Transpose() * AboutZ(unit == AngleUnit::Radians ? angle : angle * Degree) * frame;
     return 0;
 }
 
@@ -152,9 +155,9 @@ int Matrix3x3::InitRot(const GVector3& u1, const GVector3& u2, const GVector3& w
 int Matrix3x3::InitRot(double a1, double a2, double a3, short unit, short order) {
     InitIdentity();
     const double scale = RadiansPerUnit(unit);
-    if (scale == 0.0 || order < 0 || order > 2) return 1;
+    if (scale == 0.0 || order < AngleOrder::XYZ || order > AngleOrder::ZXY) return 1;
     const Matrix3x3 x = AboutX(a1 * scale), y = AboutY(a2 * scale), z = AboutZ(a3 * scale);
-    *this = (order == 0 ? x * y * z : order == 1 ? y * x * z : z * x * y).Transpose();
+    *this = (order == AngleOrder::XYZ ? x * y * z : order == AngleOrder::YXZ ? y * x * z : z * x * y).Transpose();
     return 0;
 }
 
@@ -220,19 +223,19 @@ int Matrix3x3::AngleGet(short order, double& a1, double& a2, double& a3, double*
     a1 = a2 = a3 = 0.0;
     const GVector3 lengths = GetScaleXYZ();
     if (scales) scales[0] = lengths.x, scales[1] = lengths.y, scales[2] = lengths.z;
-    if (order < 0 || order > 2) return 2;
-    if (!(lengths.x > 0.0 && lengths.y > 0.0 && lengths.z > 0.0)) return 1;
+    if (order < AngleOrder::XYZ || order > AngleOrder::ZXY) return AngleResult::UnknownOrder;
+    if (!(lengths.x > 0.0 && lengths.y > 0.0 && lengths.z > 0.0)) return AngleResult::Degenerate;
 
     const Matrix3x3 unit = FromColumns(Column(0) / lengths.x, Column(1) / lengths.y, Column(2) / lengths.z);
     const auto& r = unit.m;
     const SineCosine x{-r[2][1], r[2][2]}, y{r[2][0], r[2][2]}, minusY{-r[0][2], r[2][2]};
     const SineCosine z0{-r[1][0], r[0][0]}, z1{r[0][1], r[1][1]}, z2{-r[1][0], r[1][1]};
     switch (order) {
-        case 0: {
+        case AngleOrder::XYZ: {
             const SineCosine whole{r[2][0] < 0.0 ? -r[0][1] : r[0][1], r[1][1]};
             return AnglesFrom(r[2][0], z0.SquareLength(), x, z0, whole, a2, a1, a3);
         }
-        case 1:
+        case AngleOrder::YXZ:
             return AnglesFrom(-r[2][1], z1.SquareLength(), y, z1, {-r[0][2], r[0][0]}, a1, a2, a3);
         default:
             return AnglesFrom(r[1][2], z2.SquareLength(), z2, minusY, {r[0][1], r[0][0]}, a1, a3, a2);
@@ -240,15 +243,15 @@ int Matrix3x3::AngleGet(short order, double& a1, double& a2, double& a3, double*
 }
 
 int Matrix3x3::GetEuler(double& a1, double& a2, double& a3, double* scales) const {
-    return AngleGet(0, a1, a2, a3, scales);
+    return AngleGet(AngleOrder::XYZ, a1, a2, a3, scales);
 }
 
 int Matrix3x3::AnglePhotogrammetric(const short (&orders)[2], const short (&units)[2], double (&angles)[2][3]) {
-    // Order 2 sees space with y and z exchanged by a quarter turn.
+    // The order ZXY sees space with y and z exchanged by a quarter turn.
     Matrix3x3 rotation;
     if (rotation.InitRot(angles[0][0], angles[0][1], angles[0][2], units[0], orders[0])) return 1;
-    if (orders[0] == 2) rotation = AboutX(-pi / 2.0) * rotation;
-    if (orders[1] == 2) rotation = AboutX(pi / 2.0) * rotation;
+    if (orders[0] == AngleOrder::ZXY) rotation = AboutX(-pi / 2.0) * rotation;
+    if (orders[1] == AngleOrder::ZXY) rotation = AboutX(pi / 2.0) * rotation;
     if (rotation.AngleGet(orders[1], angles[1][0], angles[1][1], angles[1][2])) return 1;
 
     const double unit = RadiansPerUnit(units[1]);

@@ -60,8 +60,13 @@ struct Matrix3x3 {
     int InitRot(const GPointDouble& u1, const GPointDouble& u2, const GPointDouble& w1, const GPointDouble& w2) {
         return InitRot(GVector3(u1), GVector3(u2), GVector3(w1), GVector3(w2));
     }
-    // From three angles. unit: 0 radians, 1 degrees, 2 grads.
-    // order: 0 (Rx Ry Rz) transposed, 1 (Ry Rx Rz) transposed, 2 (Rz Rx Ry) transposed.
+    struct AngleUnit {
+        enum : short { Radians = 0, Degrees = 1, Grads = 2 };
+    };
+    struct AngleOrder {  // XYZ is (Rx Ry Rz) transposed
+        enum : short { XYZ = 0, YXZ = 1, ZXY = 2 };
+    };
+    // From three angles.
     int InitRot(double a1, double a2, double a3, short unit, short order);
     int InitQuaternion(const double* q);  // w, x, y, z; the rotation, times the length of q
     int InitQuaternion(const Quaternion& q);
@@ -73,9 +78,12 @@ struct Matrix3x3 {
     Matrix3x3 Inverse() const;  // all zero when the determinant is 0
     constexpr Matrix3x3 TimesTranspose(const Matrix3x3& b) const;
 
+    struct AngleResult {
+        enum : int { Found = 0, Degenerate = 1, UnknownOrder = 2 };
+    };
     // The angles that rebuild the matrix with InitRot, in radians; its columns may have any length, which "scales"
-    // receives. An unknown order gives 2.
-    int GetEuler(double& a1, double& a2, double& a3, double* scales = nullptr) const;  // order 0
+    // receives.
+    int GetEuler(double& a1, double& a2, double& a3, double* scales = nullptr) const;  // in the order XYZ
     int AngleGet(short order, double& a1, double& a2, double& a3, double* scales = nullptr) const;
     // Converts angles[0], of orders[0] and units[0], to angles[1].
     static int AnglePhotogrammetric(const short (&orders)[2], const short (&units)[2], double (&angles)[2][3]);

@@ -37,7 +37,7 @@ void MovablePose::AddOrientation(std::vector<Unknown>& unknowns) {
 
 Matrix3x3 MovablePose::Orientation() const {
     Matrix3x3 turn;
-    turn.InitRot(m_Angles.x, m_Angles.y, m_Angles.z, 0, 0);
+    turn.InitRot(m_Angles.x, m_Angles.y, m_Angles.z, Matrix3x3::AngleUnit::Radians, Matrix3x3::AngleOrder::XYZ);
     return turn * m_Start.GetOrientation();
 }
 

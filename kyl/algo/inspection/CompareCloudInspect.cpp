@@ -50,7 +50,8 @@ public:
         if (reference.GetNumber() > 0) {
             const double spacing =
                 Algo::CloudToolbox::ComputeMeanDistance({&reference, Conversion::DontTakeOwnership()});
-            m_Octree.reset(reference.OctreeCreate(2.0 * spacing, 0, 1, 3, 0.0, stages.Next(), nullptr));
+            constexpr int Flags = GCloud::OctreeFlag::NearCentroid | GCloud::OctreeFlag::DropFarFromCentre;
+            m_Octree.reset(reference.OctreeCreate(2.0 * spacing, 0, 1, Flags, 0.0, stages.Next(), nullptr));
             if (!m_Octree) throw Exception::ImpossibleOperation();
             reference.ComputePointNormals(0.0, 0, stages.Next());
         }
@@ -93,7 +94,7 @@ private:
             GPointDouble hit;
             if (m_Reference.GetProjPoint(point.Position, side * *m_Direction, 0.1 * tenths * m_Octree->leafSide, hit,
                                          Partition::Selection::SelPrcRayPnt::FromOrigin, isLimited ? m_MinCosine : -2.0,
-                                         nullptr) != 0) {
+                                         nullptr) != GCloud::QueryResult::Found) {
                 return {};
             }
             return Match{point.Position + Dot(hit - point.Position, *m_Direction) * *m_Direction, side};

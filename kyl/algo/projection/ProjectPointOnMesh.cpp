@@ -109,8 +109,9 @@ struct Ray {
 
 Output FirstHitInOctree(const Ray& ray, TriangleSearchOctree& octree) {
     using namespace Partition::Selection;
-    SelPrcTriPnt2 first(ray.Origin, ray.Direction, unsigned(ray.IsOrigin) + 2 * unsigned(ray.IsUnsigned),
-                        ray.ScanDirection, ray.MinimumCosine);
+    const unsigned options =
+        (ray.IsOrigin ? SelPrcTriPnt2::FromOrigin : 0u) | (ray.IsUnsigned ? SelPrcTriPnt2::Unsigned : 0u);
+    SelPrcTriPnt2 first(ray.Origin, ray.Direction, options, ray.ScanDirection, ray.MinimumCosine);
     first.SetCurrentScore(ray.Previous);
     first.m_ClippingPlane = ray.Clipping;
     if (ray.Mesh.GetSplitEDataPartNumber() != 0) first.m_Filter = [&](Triangle* t) { return ray.IsHidden(*t); };

@@ -602,13 +602,20 @@ public:
     // normal and the index may be null. 0 found, 1 not found: then the index is -1.
     short GetClosestPoint(const GPointDouble& point, GPointDouble& closest, const GVector3& direction, double minCosine,
                           GVector3* normal, double radius, std::uint64_t* index, VectorMode mode) const;
-    // The global storage index of the closest point. 0; 1 when it lies as far as the tolerance, 2 without an octree.
+    struct QueryResult {
+        enum : int {
+            Found = 0,
+            NotFound = 1,
+            Failed = 2,  // no octree could be had, or an exception was handled
+        };
+    };
+    // The global storage index of the closest point, if that is nearer than the tolerance. Gives a QueryResult.
     int GetGlobalIndexFromPoint(const GPointDouble& point, std::uint64_t& index, double tolerance) const;
     short GetHighestPoint(const GVector3& direction, GPointDouble& highest) const;  // 1 without a point, else 0
     // The centroid of the points in a ball, and their number. They are added to the cloud, which may be null.
     std::uint64_t GetPointAvr(const GPointDouble& centre, double radius, GPointDouble& average, GCloud* out) const;
-    // The first point along a ray, within a radius of it; see SelPrcRayPnt for the options. The index may be null. 0
-    // hit, 1 no hit, 2 after an exception.
+    // The first point along a ray, within a radius of it; see SelPrcRayPnt for the options. The index may be null.
+    // Gives a QueryResult.
     short GetProjPoint(const GPointDouble& origin, const GVector3& direction, double radius, GPointDouble& hit,
                        int options, double cosineLimit, std::uint64_t* index) const;
     short IsPointCloseTo(double distance, const GPointDouble& point) const;  // 1 when a point lies within the distance
@@ -625,7 +632,7 @@ public:
     // The cone opens upwards.
     short RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3& ignored, double angle);
     short UpdatePointPosition(const GPointDouble& from, const GPointDouble& to);  // of the closest point; 1 without one
-    int NormalTableGetCloud(GCloud& out) const;  // the points in the normal table. 1 without one, 2 after an exception
+    int NormalTableGetCloud(GCloud& out) const;  // the points in the normal table; a QueryResult
 
     // ---- Octree and normal table (GCloudOctree.cpp)
     // The octree holds all points, and follows them. The normal table is an octree with a leaf size of the caller's
@@ -645,6 +652,12 @@ public:
     VoxBaseMulti* NoiseReductGetOctree(WaitMode wait);  // the octree, or null
     const VoxBaseMulti* NoiseReductGetOctree(WaitMode wait, Callback callback, void* context) const;
     int OctreeDetach(VoxBaseMulti* octree);  // gives it to the caller; 1 when it isn't one of this cloud, else 0
+    struct OctreeFlag {                      // added up
+        enum : int {
+            NearCentroid = 1,       // a voxel's representative is the point nearest to its centroid, not to its centre
+            DropFarFromCentre = 2,  // a full voxel gives up the point farthest from its centre, not from the surface
+        };
+    };
     // A new one, which belongs to the caller.
     VoxBaseMulti* OctreeCreate(double leaf, int maxPerVoxel, int secondLevel, int flags, double d,
                                Thermometer* progress, short* cancel) const;
@@ -716,8 +729,14 @@ public:
             WeighDensity = 32,
         };
     };
+    struct ScanFilterResult {
+        enum : int { Done = 0, EmptyRange = 1, Failed = 2 };
+    };
     int FilterWithScanDir(double angle, int flags, unsigned first, unsigned end, GCloud* removed,
                           Thermometer* progress);
+    struct DensityResult {
+        enum : short { Done = 0, EmptyCloud = 1, NoOutputGiven = 2, NoOctree = 3 };
+    };
     short DensityCheck(double voxelSize, int minimumCount, GCloud* isolated, GCloud* dense, Thermometer* progress);
 
     // ---- Thinning out (GCloudReduction.cpp), by way of the octree

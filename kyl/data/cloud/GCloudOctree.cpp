@@ -165,13 +165,14 @@ VoxBaseMulti* GCloud::OctreeCreate(double leaf, int maxPerVoxel, int secondLevel
     const int second = std::min(secondLevel == 0 ? 3 : secondLevel, maximum - 1);
     try {
         Octree octree(new VoxBaseMulti);
-        octree->Init(GetLowerPoint(), GetUpperPoint(), leaf, std::uint16_t(maximum), std::uint16_t(second),
-                     WorstPointType(flags >> 1 & 1));
+        octree->Init(
+            GetLowerPoint(), GetUpperPoint(), leaf, std::uint16_t(maximum), std::uint16_t(second),
+            flags & OctreeFlag::DropFarFromCentre ? WorstPointType::FarFromCentre : WorstPointType::FarFromSurface);
         if (CreateOptimStruct::FillCloudOctree(*octree, *this, cancel, progress) == CreateOptimStruct::Result::Failed) {
             if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
             return nullptr;
         }
-        if (!cancel || *cancel == 0) octree->ComputeRepresentativePoints(flags & 1, d, cancel);
+        if (!cancel || *cancel == 0) octree->ComputeRepresentativePoints(flags & OctreeFlag::NearCentroid, d, cancel);
         return octree.release();
     } catch (const Exception::E_Escape&) {
         throw;
@@ -271,7 +272,8 @@ void GCloud::NormalTableCreate_Private(double size, int maxPerVoxel, short* canc
     OptimStructDisable();
     Octree table;
     if (GetNumber() > 0) {
-        table.reset(OctreeCreate(size, maxPerVoxel, 0, worstPoint ? 3 : 1, 0.0, nullptr, cancel));
+        const int flags = OctreeFlag::NearCentroid | (worstPoint ? OctreeFlag::DropFarFromCentre : 0);
+        table.reset(OctreeCreate(size, maxPerVoxel, 0, flags, 0.0, nullptr, cancel));
         if (!table || (cancel && *cancel == 2)) return;
     } else {
         // The first point will build it.

@@ -60,7 +60,7 @@ int TriangleUtils::ProjLine(const Triangle& t, const GVector3* direction, const 
         const auto distance = [&](int i) { return (a + places[i] * (b - a) - ends[i]).SquareLength(); };
         if (squareDistance) *squareDistance = std::min(distance(0), distance(1));
         if (parameters) std::copy_n(places, 2, parameters);
-        return 2;
+        return LineProjection::Segment;
     }
     if (direction) return count;
 
@@ -68,11 +68,11 @@ int TriangleUtils::ProjLine(const Triangle& t, const GVector3* direction, const 
     std::vector<int> besideCodes;
     std::vector<double> besideParameters;
     if (Math::Projection::ProjLineEdge(t, a, b, line, &beside, &besideCodes, &besideParameters, squareDistance) == 0)
-        return 0;
+        return LineProjection::None;
     if (points) std::copy_n(std::as_const(beside).begin(), 2, points);
     if (codes) std::copy_n(besideCodes.begin(), 2, codes);
     if (parameters) std::copy_n(besideParameters.begin(), 2, parameters);
-    return 3;
+    return LineProjection::OnClosestEdge;
 }
 
 // ---- Sampling ----

@@ -16,16 +16,26 @@ struct TriangleUtils {
     static Surface::Mesh ExtractFromSeed(const Triangle& seed, const GPointDouble& centre, double radius,
                                          const GVector3* axis);
 
-    // Whether there is a place on the triangle without a point of the cloud within half the distance: 1 to 4, by where
-    // it lies, or 0. Such a place is written to holePoint, which may be null. skipSmall: triangles that are hardly
+    struct HolePlace {  // seen from above
+        enum : short {
+            None = 0,
+            OnFirstEdge = 1,  // 2 and 3 are the other edges
+            Inside = 4,
+        };
+    };
+    // Whether there is a place on the triangle without a point of the cloud within half the distance, and where it
+    // lies. Such a place is written to holePoint, which may be null. skipSmall: triangles that are hardly
     // larger than that are never over a hole. With a cosine of at least 0, only points count whose scanning direction
     // agrees with the triangle's normal by that cosine.
     static short IsOverHole(const Triangle& t, const Cloud::PointCloud& cloud, double distance, bool skipSmall,
                             GPointDouble* holePoint, double minimumCosine);
 
+    struct LineProjection {
+        enum : int { None = 0, Point = 1, Segment = 2, OnClosestEdge = 3 };
+    };
     // What the triangle has of the projection of a segment, or with "line" of the whole line; see
     // kyl/math/geometry/ContourProjection.h, also for codes, parameters and "inner". Without a direction, a segment
-    // that passes beside the triangle is laid on the closest edge: 3. "points", "codes" and "parameters" hold two each;
+    // that passes beside the triangle is laid on the closest edge. "points", "codes" and "parameters" hold two each;
     // they and the rest may be null. The distance is the smaller one of both ends, squared.
     static int ProjLine(const Triangle& t, const GVector3* direction, const GPointDouble& a, const GPointDouble& b,
                         bool line, GPointDouble* points, int* codes, double* parameters, int* inner,

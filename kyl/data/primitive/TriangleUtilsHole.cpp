@@ -60,20 +60,21 @@ short TriangleUtils::IsOverHole(const Triangle& t, const Cloud::PointCloud& clou
         const GPointDouble& b = piece.corners[std::size_t(NextCorner(piece.longest))];
         const GPointDouble& c = piece.corners[std::size_t(PreviousCorner(piece.longest))];
         const GPointDouble middle = (a + b) * 0.5;
-        if (skipSmall && piece.depth == 0 && (isNear(a, middle) || isNear(middle, c))) return 0;
+        if (skipSmall && piece.depth == 0 && (isNear(a, middle) || isNear(middle, c))) return HolePlace::None;
 
         GPointDouble found;
         if (!findNear(middle, found)) {
             if (holePoint) *holePoint = middle;
             for (short i = 0; i < 3; ++i)
-                if (!(SideOfLine2D(middle, t.Corner(i), t.Corner(NextCorner(i))) > 0.0)) return short(i + 1);
-            return 4;
+                if (!(SideOfLine2D(middle, t.Corner(i), t.Corner(NextCorner(i))) > 0.0))
+                    return short(HolePlace::OnFirstEdge + i);
+            return HolePlace::Inside;
         }
         if (piece.depth == deepest) continue;
         if (!isNear(found, c) || !isNear(found, a)) pieces.emplace(middle, c, a, piece.depth + 1);
         if (!isNear(found, c) || !isNear(found, b)) pieces.emplace(middle, b, c, piece.depth + 1);
     }
-    return 0;
+    return HolePlace::None;
 }
 
 }  // namespace kyl::Data::Primitive

@@ -338,8 +338,19 @@ public:
     struct VertexRemovalResult {
         enum : int { Removed = 0, Kept = 1, BrokenLinks = 2 };
     };
-    // Removes a vertex and fills the hole. Options and criteria are the RemoveVertexOption and the CostMode of the edge
-    // collapse.
+    struct VertexRemovalOption {  // added up
+        enum : unsigned {
+            FlipAfterwards = 0x01,
+            MoveKeptVertex = 0x02,
+            AlsoOnBorders = 0x04,
+            ReverseNormalsIfNeeded = 0x08,  // when no edge can be collapsed without
+            AvoidFlatTriangles = 0x10,
+        };
+    };
+    struct VertexRemovalCriterion {  // for the edge to collapse
+        enum : int { MeanShape = 0, SweptVolume = 1, NormalChange = 2 };
+    };
+    // Removes a vertex and fills the hole.
     static int RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
                                     GVector3* direction, double minimumCosine);
 
@@ -470,9 +481,15 @@ public:
     int SaveAsciiPly(const General::KylString& path, Thermometer* progress) const;
     int SaveBinaryPly(const General::KylString& path, Thermometer* progress) const;
     int SaveMsh(const General::KylString& path, int append, Thermometer* progress) const;  // as one more block
+    struct SaveObjResult {
+        enum : int {
+            Saved = 0,
+            NotWritten = 1,         // also when all is written but an image couldn't be copied
+            NotSplitByTexture = 3,  // the mesh can't be taken apart by its textures
+        };
+    };
     // One file for each texture, or one for all, with a material library and copies of the images beside it. Groups and
-    // materials get the name and a number. The colour, 0xBBGGRR or null, is that of what has no texture. 3 when the
-    // mesh can't be taken apart by its textures; 1 also when all is written but an image couldn't be copied.
+    // materials get the name and a number. The colour, 0xBBGGRR or null, is that of what has no texture.
     int SaveObj(const General::KylString& path, Thermometer* progress, bool oneFile, const General::KylString& name,
                 const unsigned* colour, bool withNormals) const;
     // As ReadExplodedPoly below, but never null. With several groups in the file, each material of each is read alone.
@@ -550,7 +567,18 @@ public:
     Triangle* TriangleContainingPoint(const GPointDouble& p, const GVector3* direction,
                                       VoxBaseVertex2D* quadtree) const;
     Triangle* FindStartTriangleBySampling(const GPointDouble& p, bool planar) const;  // near the point
-    // Whether the search octree fits the mesh: 0 (GPolyhedronTestOctree.cpp)
+    struct OctreeFault {
+        enum : int {
+            None = 0,
+            MissingCorner = 1,
+            TriangleInWrongCell = 2,  // it has been inserted again
+            VertexInWrongCell = 3,
+            ForeignTriangle = 4,
+            ForeignVertex = 5,
+            TriangleNotListed = 6,
+        };
+    };
+    // Whether the search octree fits the mesh: the first fault found (GPolyhedronTestOctree.cpp)
     int KylTestOctree(Triangle*, MeshVertex*);
 
     // ---- Regions (GPolyhedronRegions.cpp)

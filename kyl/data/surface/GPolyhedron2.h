@@ -89,7 +89,10 @@ std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPolyAndReduce(
 
 // Opens folds: neighbours whose normals have a cosine below the limit. 0, or 1 when smoothing failed.
 int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, General::Thermometer* progress);
-// The same for a patch of the mesh, whose list then holds its new triangles. 0, or 2 after an exception.
+struct StretchPatchResult {
+    enum : int { Done = 0, Failed = 2 };
+};
+// The same for a patch of the mesh, whose list then holds its new triangles.
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search,
                  char* ignored, General::Thermometer* progress);
 

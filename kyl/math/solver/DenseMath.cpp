@@ -151,7 +151,7 @@ float DenseMath::Norm(const float* x, int n) {
 
 int DenseMath::SolveLinear(double a, double b, double* r1, int* num_roots) {
     *num_roots = 0;
-    if (a == 0.0) return b == 0.0 ? -1 : 0;
+    if (a == 0.0) return b == 0.0 ? Roots::Everything : Roots::None;
     *r1 = -b / a;
     return *num_roots = 1;
 }
@@ -166,7 +166,7 @@ int DenseMath::SolveQuadratic(double a, double b, double c, double* r1, double* 
         discriminant = 0.0;
     } else if (!(discriminant >= 0.0)) {
         *num_roots = 0;
-        return -2;
+        return Roots::TwoComplex;
     }
     // The sum of two numbers of one sign loses no digits; the other root follows from the product c / a.
     const double root = std::sqrt(discriminant);
@@ -212,7 +212,7 @@ int DenseMath::SolveCubic(double c0, double c1, double c2, double c3, double* r1
     *r2 = -0.5 * (A + B) - middle;
     *r3 = std::sqrt(3.0) / 2.0 * (A - B);
     *num_roots = 1;
-    return -3;
+    return Roots::OneRealTwoComplex;
 }
 
 // The minimal standard generator of Park and Miller: seed * 16807 modulo 2^31 - 1, in parts that fit an int (Schrage).

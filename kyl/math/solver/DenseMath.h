@@ -166,8 +166,15 @@ public:
 
     // --- Real roots of polynomials, the highest power's coefficient first
     //
-    // num_roots receives the number of distinct roots. The result is the same number, or else 0: no solution,
-    // -1: everything is one, -2: two complex roots, -3: r1 is the only real root, and r2 +- i * r3 are the others.
+    // num_roots receives the number of distinct roots. The result is the same number, or else one of these.
+    struct Roots {
+        enum : int {
+            None = 0,
+            Everything = -1,
+            TwoComplex = -2,
+            OneRealTwoComplex = -3,  // r1 is real, and r2 +- i * r3 are the others
+        };
+    };
 
     static int SolveLinear(double a, double b, double* r1, int* num_roots);
     // r1 is the root of larger magnitude. Roots closer than the absolute accuracy, and a discriminant of at most

@@ -45,7 +45,7 @@ KylSeg2D::KylSeg2D(KylSeg2D& s, const GPointDouble& cut) : P0(s.P0), P1(cut) {
     Ends[0] = std::exchange(s.Ends[0], End());
     for (KylSeg2D* linked : Ends[0].Links) {
         // What also meets the end that s keeps goes on listing s there.
-        const int end = Contains(s.Ends[1].Links, linked) ? linked->GetSamePoint(P0) : 2;
+        const int end = Contains(s.Ends[1].Links, linked) ? linked->GetSamePoint(P0) : NeitherEnd;
         if (end != 1) linked->ReplaceAt(0, &s, this);
         if (end != 0) linked->ReplaceAt(1, &s, this);
     }
@@ -72,7 +72,7 @@ void KylSeg2D::SetLine() {
 
 int KylSeg2D::GetSamePoint(const GPointDouble& p) const {
     const double d0 = Between(P0, p).SquareLength(), d1 = Between(P1, p).SquareLength();
-    if (!(std::min(d0, d1) < s_AbsoluteAccuracySquare)) return 2;
+    if (!(std::min(d0, d1) < s_AbsoluteAccuracySquare)) return NeitherEnd;
     return d0 <= d1 ? 0 : 1;
 }
 
@@ -120,15 +120,15 @@ KylSeg2D* KylSeg2D::GetNextSeg(int end, int i) {
 
 int KylSeg2D::SideOnVrtxCont(const GPointDouble& p, KylSeg2D* seg, int end) {
     const KylSeg2D* const neighbour = seg->Neighbour(end);
-    if (!neighbour) return -1;
+    if (!neighbour) return ContourSide::Unknown;
     seg->MakeAngleList(end);
     const auto& [links, angles, side, closest, distance] = seg->Ends[end];
     const std::size_t place = std::find(links.begin(), links.end(), neighbour) - links.begin();
-    if (place == links.size()) return -1;
+    if (place == links.size()) return ContourSide::Unknown;
     const double angle = Math::Trigo::AnglePseudo2D(Outwards(*seg, end), Between(seg->Point(end), p));
-    if (angle == 0.0 || angle == angles[place]) return -1;
+    if (angle == 0.0 || angle == angles[place]) return ContourSide::Unknown;
     const std::size_t below = std::lower_bound(angles.begin(), angles.end(), angle) - angles.begin();
-    return (below > place) == (end == 0) ? 3 : 2;
+    return (below > place) == (end == 0) ? ContourSide::Right : ContourSide::Left;
 }
 
 // ---- Links ----
@@ -148,11 +148,11 @@ void KylSeg2D::LinkAdd(int end, KylSeg2D* other, int otherEnd, int bothWays) {
     }
 
     // An end on a contour has no distance from it: the rest of the segment tells the side.
-    const bool isSettled = side >= 2 && squareDistance == 0.0;
+    const bool isSettled = side >= ContourSide::Left && squareDistance == 0.0;
     if (other->Neighbour(otherEnd) && !Neighbour(end) && !isSettled) {
         side = SideOnVrtxCont(Point(1 - end), other, otherEnd);
-        closest = side >= 2 ? other : nullptr;
-        squareDistance = side >= 2 ? 0.0 : s_AbsoluteAccuracySquare;
+        closest = side >= ContourSide::Left ? other : nullptr;
+        squareDistance = side >= ContourSide::Left ? 0.0 : s_AbsoluteAccuracySquare;
     }
     if (bothWays) other->LinkAdd(otherEnd, this, end, 0);
 }

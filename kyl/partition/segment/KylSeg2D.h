@@ -18,14 +18,23 @@ class KylSeg2D : public AllocatedObject {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
 
+    struct ContourSide {
+        enum : int {
+            Unknown = -1,   // or on the contour
+            NearStart = 0,  // nearest to the start of the contour's segment
+            NearEnd = 1,
+            Left = 2,
+            Right = 3,
+        };
+    };
+    static constexpr int NeitherEnd = 2;
+
     // What a segment knows about one of its ends. All pointers are borrowed.
     struct End {
         std::vector<KylSeg2D*> Links;  // the segments that meet it there
         std::vector<double> Angles;  // their pseudo-angles, in ascending order; empty while nobody asked for the order
-        // Where the end lies seen from the nearest contour: left (2) or right (3) of it, nearest to the start (0) or
-        // the end (1) of its segment, or on it or unknown (-1).
-        int Side = -1;
-        KylSeg2D* Closest = nullptr;  // the contour's segment; only for comparisons, since it may be gone
+        int Side = ContourSide::Unknown;  // where the end lies, seen from the nearest contour
+        KylSeg2D* Closest = nullptr;      // the contour's segment; only for comparisons, since it may be gone
         double ClosestSquareDistance = double(1e38f);
     };
 
@@ -55,7 +64,7 @@ public:
     double DistanceOf(const GPointDouble& p) const { return Dir.x * p.y - Dir.y * p.x - LineOffset; }
     double PositionOf(const GPointDouble& p) const { return Dir.x * p.x + Dir.y * p.y - DirDotP0; }
 
-    int GetSamePoint(const GPointDouble& p) const;  // the end at p, the nearer one of two; 2 for none
+    int GetSamePoint(const GPointDouble& p) const;  // the end at p, the nearer one of two; or NeitherEnd
 
     // The angle of another segment around a vertex, counted from this one; 5 when it doesn't meet the vertex.
     double ComputeAngle(int end, const KylSeg2D& other, int otherEnd) const;
@@ -69,7 +78,7 @@ public:
 
     void Reverse();  // swaps the ends, with all that is known about them
 
-    // The side of p at the vertex of a contour: 2 left, 3 right, -1 when it can't be told.
+    // The side of p at the vertex of a contour: Left, Right or Unknown.
     static int SideOnVrtxCont(const GPointDouble& p, KylSeg2D* seg, int end);
 
     // Moves an end that is between one and two accuracies away from a target, until it counts as the same point: 1,

@@ -42,7 +42,9 @@ short KylSeg2D::CheckIntOnEnd(GPointDouble& out, short end, const GPointDouble& 
 void KylSeg2D::UpdateClosestContour(KylSeg2D& contour, const double (&distances)[2]) {
     if (!contour.Prev) return;
     const double e = s_AbsoluteAccuracy, length = contour.Length;
-    const auto sideOf = [e](double distance) { return distance > e ? 2 : distance < -e ? 3 : -1; };
+    const auto sideOf = [e](double distance) {
+        return distance > e ? ContourSide::Left : distance < -e ? ContourSide::Right : ContourSide::Unknown;
+    };
     for (int i = 0; i < 2; ++i) {
         auto& [links, angles, side, closest, nearest] = Ends[i];
         const double distance = distances[i], u = contour.PositionOf(Point(i));
@@ -51,14 +53,16 @@ void KylSeg2D::UpdateClosestContour(KylSeg2D& contour, const double (&distances)
             const double beyond = u < 0.0 ? u : u - length, square = distance * distance + beyond * beyond;
             if (!(nearest > square)) continue;
             nearest = square;
-            side = u < 0.0 ? 0 : 1;
+            side = u < 0.0 ? ContourSide::NearStart : ContourSide::NearEnd;
         } else {
             const bool isBesideEnd = u < e || u > length - e;
             nearest = distance * distance;
             side = sideOf(distance);
-            if (side == -1 && !isBesideEnd) side = sideOf(distances[1 - i]);  // on the contour: the other end decides
-            if (side == -1) nearest = std::max(nearest, s_AbsoluteAccuracySquare);
-            if (side == -1 && isBesideEnd) side = u >= e ? 1 : 0;
+            if (side == ContourSide::Unknown && !isBesideEnd)
+                side = sideOf(distances[1 - i]);  // on the contour: the other end decides
+            if (side == ContourSide::Unknown) nearest = std::max(nearest, s_AbsoluteAccuracySquare);
+            if (side == ContourSide::Unknown && isBesideEnd)
+                side = u >= e ? ContourSide::NearEnd : ContourSide::NearStart;
         }
         closest = &contour;
     }

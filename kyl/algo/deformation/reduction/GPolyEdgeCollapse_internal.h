@@ -37,15 +37,6 @@ inline bool HasDirectedEdge(const Triangle& t, const MeshVertex* from, const Mes
     return corner >= 0 && t.Vertex[Data::Primitive::NextCorner(corner)] == to;
 }
 
-// The options of GPolyhedron::RemoveVertex_Private.
-enum RemoveVertexOption : unsigned {
-    FlipAfterwards = 0x01,
-    MoveKeptVertex = 0x02,
-    AlsoOnBorders = 0x04,
-    ReverseNormalsIfNeeded = 0x08,  // when no edge can be collapsed without
-    AvoidFlatTriangles = 0x10,
-};
-
 // ---- The triangles around an edge (GPolyEdgeCollapseNeighborhood.cpp)
 
 // Whether an edit can follow its links: three different corners, and neighbours that lead back, oriented alike.
@@ -72,7 +63,7 @@ MeshVertex* FindOtherFreeEdgeNeighbor(const MeshVertex* a, const MeshVertex* b, 
 
 // ---- Cost and position (GPolyEdgeCollapseCost.cpp)
 
-enum CostMode : int {
+enum CostMode : int {  // the values of GPolyhedron::VertexRemovalCriterion
     MeanShape = 0,     // the mean aspect ratio afterwards
     SweptVolume = 1,   // between the surfaces before and after, with signs
     NormalChange = 2,  // 1 - the cosine between the vertices' NormalSums, which it leaves normalised

@@ -128,7 +128,8 @@ const VoxBaseMulti* Mesh3D_internal::GetOctree() {
     if (UseNormalTable()) return cloud.NormalTableGet();
     Thermometer* const progress = StartStep(OctreeStep);
     const int capacity = Input.UnitLeafCount ? 1 : cloud.GetNumber() < 1000 ? 12 : 20;
-    m_OwnOctree.reset(cloud.OctreeCreate(MeanSpacing, capacity, 4, 1, 0.0, progress, nullptr));
+    m_OwnOctree.reset(
+        cloud.OctreeCreate(MeanSpacing, capacity, 4, GCloud::OctreeFlag::NearCentroid, 0.0, progress, nullptr));
     if (!m_OwnOctree) throw Exception::E_Exception("The cloud has no octree.");
     return m_OwnOctree.get();
 }

@@ -132,7 +132,7 @@ bool HolePatch::Faces(const GVector3& front) const {
 bool HolePatch::Refine(double share, Thermometer* progress) {
     Thermometer part(share, progress);
     return Data::Surface::GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part) ==
-           0;
+           Data::Surface::GPolyhedron2::StretchPatchResult::Done;
 }
 
 void HolePatch::Smooth(double share, Thermometer* progress) {

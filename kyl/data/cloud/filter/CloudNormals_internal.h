@@ -19,6 +19,14 @@ namespace kyl::Data::Cloud {
 // found.
 short CalculateNormal(const Partition::Octree3D::VoxBaseMulti& octree, const PointInfo& point,
                       const Math::Algebra::GVector3* scanningDirection, Math::Algebra::GVector3& normal);
+struct EstimatedNormal {
+    enum : short {
+        None = 1,
+        OfVoxel = 2,
+        OfRepresentative = 3,  // the point stands for its voxel
+        Unreliable = 4,
+    };
+};
 // The normal of the voxel around a point, in the frame of the matrix. Type 0: its own, 1: smoothed over its neighbours.
 short GetEstimatedNormalType0or1(const Math::Algebra::Matrix3x4& matrix, const Math::Algebra::GPointSimple* point,
                                  const Partition::Octree3D::VoxBaseMulti* octree, unsigned short type,

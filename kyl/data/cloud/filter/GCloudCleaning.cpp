@@ -200,7 +200,7 @@ int GCloud::FilterWithScanDir(double angle, int flags, unsigned first, unsigned 
                weighsDensity = flags & ScanFilterFlag::WeighDensity;
     constexpr double WithoutDirection = -1.0, WithoutNormal = -2.0;  // as scores
     const auto last = std::min(end == 0 ? GetNumber() : std::size_t(end), GetNumber());
-    if (last <= first) return 1;
+    if (last <= first) return ScanFilterResult::EmptyRange;
     try {
         VoxBaseMulti& octree = *GetOctree(true);
         // The threads may only read normals, so all must be known before.
@@ -256,10 +256,10 @@ int GCloud::FilterWithScanDir(double angle, int flags, unsigned first, unsigned 
             if (removes) *this -= picked;
             if (removed) *removed += picked;
         }
-        return 0;
+        return ScanFilterResult::Done;
     } catch (...) {
         HandleException();
-        return 2;
+        return ScanFilterResult::Failed;
     }
 }
 
@@ -289,8 +289,8 @@ int CountWithin(const VoxOctree3D& node, const Partition::Cell<3>& cell, const G
 }  // namespace
 
 short GCloud::DensityCheck(double voxelSize, int minimumCount, GCloud* isolated, GCloud* dense, Thermometer* progress) {
-    if (GetNumberGlobal() == 0) return 1;
-    if (!isolated && !dense) return 2;
+    if (GetNumberGlobal() == 0) return DensityResult::EmptyCloud;
+    if (!isolated && !dense) return DensityResult::NoOutputGiven;
     NormalTableCreate(voxelSize, nullptr, 0);
     const VoxBaseMulti* const octree = NormalTableGet();
     enum : std::uint8_t { Neither, Isolated, Dense };
@@ -316,7 +316,7 @@ short GCloud::DensityCheck(double voxelSize, int minimumCount, GCloud* isolated,
     if (isolated) *isolated = Pick(*this, 0, marks, Isolated);
     if (dense) *dense = Pick(*this, 0, marks, Dense);
     NormalTableDelete();
-    return octree ? 0 : 3;
+    return octree ? DensityResult::Done : DensityResult::NoOctree;
 }
 
 }  // namespace kyl::Data::Cloud

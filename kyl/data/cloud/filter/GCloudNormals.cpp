@@ -400,10 +400,10 @@ std::optional<VoxelNormal> GetKnownVoxelNormal(const VoxBaseMulti& octree, const
 short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* point, const VoxBaseMulti* octree,
                                  unsigned short type, GVector3& normal, float* value) {
     Voxel own = FindVoxel(*octree, *point, matrix);
-    if (!own.Node) return 1;
+    if (!own.Node) return EstimatedNormal::None;
     if (octree->NormalGet(*own.Node, own.Centre, own.Side, VoxBaseMulti::NormalMode::Representative, normal) ==
         VoxBaseMulti::NormalResult::None)
-        return 1;
+        return EstimatedNormal::None;
     if (value) *value = own.Node->leaf.score;
 
     const auto& points = own.Node->leaf.points;
@@ -431,8 +431,8 @@ short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* po
         }
         normal = sum.Normalized();
     }
-    if (!IsReliable(*octree, own)) return 4;
-    return isRepresentative ? 3 : 2;
+    if (!IsReliable(*octree, own)) return EstimatedNormal::Unreliable;
+    return isRepresentative ? EstimatedNormal::OfRepresentative : EstimatedNormal::OfVoxel;
 }
 
 }  // namespace kyl::Data::Cloud

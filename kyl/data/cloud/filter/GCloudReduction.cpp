@@ -193,7 +193,8 @@ int GCloud::Reduce(unsigned count, Thermometer* progress) try {
 int GCloud::ReduceBest(double leafSize, double largestSide, GCloud& out, Thermometer* progress) const try {
     if ((largestSide != 0.0 && 2.0 * leafSize > largestSide) || GetNumber() < 4 || !(leafSize > 0.0)) return 1;
     const bool hasTable = NormalTableGetSize(true) == leafSize;
-    const Octree own(hasTable ? nullptr : OctreeCreate(leafSize, 1, 1, 1, 0.0, progress, nullptr));
+    const Octree own(hasTable ? nullptr
+                              : OctreeCreate(leafSize, 1, 1, OctreeFlag::NearCentroid, 0.0, progress, nullptr));
     if (!hasTable && !own) return ReductionFailed;
     const Choice choice = ChooseRepresentatives(hasTable ? *m_NormalTable : *own, largestSide);
     SelectInto(*this, choice, out);

@@ -114,23 +114,23 @@ short GCloud::GetProjPoint(const GPointDouble& origin, const GVector3& direction
         const SelectedComp found =
             FindBest(ConstructVoxOcExplo3D(*this),
                      Partition::Selection::SelPrcRayPnt(origin, direction, radius, unsigned(options), cosineLimit));
-        if (!found.m_Comp) return 1;
+        if (!found.m_Comp) return QueryResult::NotFound;
         if (index) *index = GetIndexOfPoint(found.m_Comp, found.m_Subset->GetIndexInCloud());
         hit = PlaceOf(found);
-        return 0;
+        return QueryResult::Found;
     } catch (...) {
         HandleException();
-        return 2;
+        return QueryResult::Failed;
     }
 }
 
 int GCloud::GetGlobalIndexFromPoint(const GPointDouble& point, std::uint64_t& index, double tolerance) const {
     const VoxBaseMulti* const octree = GetOctree(true);
-    if (!octree) return 2;
+    if (!octree) return QueryResult::Failed;
     const PointInfo found = FindClosestPoint(*octree, {point, tolerance * tolerance});
-    if (!found.Point) return 1;
+    if (!found.Point) return QueryResult::NotFound;
     index = GetIndexOfPointGlobal(found.Point, found.Subset);
-    return 0;
+    return QueryResult::Found;
 }
 
 short GCloud::UpdatePointPosition(const GPointDouble& from, const GPointDouble& to) {
@@ -225,14 +225,14 @@ int GCloud::NormalTableGetCloud(GCloud& out) const {
         const ScopeOctreeRegen scope(out);
         SubsetsMap map;
         CopyWithSubsetsMap(*this, out, map);
-        if (!m_NormalTable) return 1;
+        if (!m_NormalTable) return QueryResult::NotFound;
         if (Partition::Octree3D::VoxOctree3D* const root = m_NormalTable->GetRoot()) {
             root->ForEachLeaf([&](const auto& leaf) { PopulateFromVoxel(leaf, map); });
         }
-        return 0;
+        return QueryResult::Found;
     } catch (...) {
         HandleException();
-        return 2;
+        return QueryResult::Failed;
     }
 }
 

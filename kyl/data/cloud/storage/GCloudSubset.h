@@ -176,7 +176,10 @@ public:
     bool MergeSubsetWithSameData(const GCloudSubset& other);
     bool Extend(const GCloudSubset& other);  // appends stored points and values; false when they aren't compatible
     bool UpdateLocalCoordinatesSystem(const GPointDouble& next, int* changed);
-    int CheckAndRepairBadCloud();  // containers of a wrong length: 0 none, 1 replaced, 2 an exception was handled
+    struct RepairResult {
+        enum : int { Sound = 0, Repaired = 1, Failed = 2 };
+    };
+    int CheckAndRepairBadCloud();  // replaces containers of a wrong length
 
     // ---- Scanner and values (GCloudSubsetScanner.cpp). Directions and positions are in world coordinates.
     ScanFeatureStorage FindScanFeatureStorage(ScanFeature feature) const;

@@ -300,17 +300,17 @@ bool GCloudSubset::Extend(const GCloudSubset& other) {
 
 int GCloudSubset::CheckAndRepairBadCloud() {
     try {
-        int result = 0;
+        int result = RepairResult::Sound;
         for (GCloudExtraDataContainer* const container : m_ExtraData.GetContainerPointers()) {
             if (container->GetNumber() == GetTotalNumber()) continue;
             ReplaceExtraData(container,
                              std::make_shared<GCloudExtraDataContainer>(container->GetPID(), GetTotalNumber()));
-            result = 1;
+            result = RepairResult::Repaired;
         }
         return result;
     } catch (...) {
         HandleException();
-        return 2;
+        return RepairResult::Failed;
     }
 }
 

@@ -53,7 +53,7 @@ void GContHole::SwapContours(GContElmChn* a, GContElmChn* b) {
 // The triangle gives way to a hole of three elements that run as its edges did. Where it lay on a hole already, an
 // element of that hole now faces a new one, with nothing left between them: both vanish, and the holes are one.
 int GContHole::RemoveTriangle(GContTri* t, Surface::GPolyCont& container) {
-    constexpr int results[] = {3, 1, 0, -3};
+    constexpr int results[] = {EdgesOnHoles::None, EdgesOnHoles::One, EdgesOnHoles::Two, EdgesOnHoles::All};
 
     t->DereferenceEdges();
     GContElmChn* elements[3] = {};

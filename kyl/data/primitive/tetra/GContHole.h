@@ -17,8 +17,10 @@ public:
 
     // The edge of the surface from a to b, the last one met around a; null without one.
     static GEdge* FindEdgeConnectingVertices(const TetraVertex* a, const TetraVertex* b);
-    // Takes a triangle off the surface and deletes it. The result tells how many of its edges lay on holes: 3 for none,
-    // 1 for one, 0 for two, -3 for all three.
+    struct EdgesOnHoles {
+        enum : int { None = 3, One = 1, Two = 0, All = -3 };
+    };
+    // Takes a triangle off the surface and deletes it. The result tells how many of its edges lay on holes.
     static int RemoveTriangle(GContTri* t, Surface::GPolyCont& container);
     // Exchanges what comes before two elements that start at one vertex: splits their hole in two, or joins two holes.
     static void SwapContours(GContElmChn* a, GContElmChn* b);

@@ -14,10 +14,12 @@ using Primitive::NextCorner;
 
 namespace {
 
+using Option = GPolyhedron::VertexRemovalOption;
 using Motion = std::function<GPointDouble(const MeshVertex&)>;
 
-constexpr int MostIdlePasses = 20;               // in a row that mend links but remove no vertex
-constexpr unsigned Carefully = 5, ByForce = 13;  // options of RemoveVertex_Private
+constexpr int MostIdlePasses = 20;  // in a row that mend links but remove no vertex
+constexpr unsigned Carefully = Option::FlipAfterwards | Option::AlsoOnBorders;
+constexpr unsigned ByForce = Carefully | Option::ReverseNormalsIfNeeded;
 constexpr General::ThermoMode OfWhatIsLeft = 1;
 
 // The table indices of the inner vertices of the triangles that would turn over, the highest first.
@@ -78,7 +80,8 @@ private:
 
     Outcome Remove(std::uint32_t i, unsigned options) try {
         const auto remove = [options](MeshVertex& v) {
-            return GPolyhedron::RemoveVertex_Private(v, nullptr, *v.TriUsing, options, 0, nullptr, -2.0);
+            return GPolyhedron::RemoveVertex_Private(v, nullptr, *v.TriUsing, options,
+                                                     GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr, -2.0);
         };
         if (!UsedVertex(i)) return Outcome::Gone;
         int result = remove(*UsedVertex(i));

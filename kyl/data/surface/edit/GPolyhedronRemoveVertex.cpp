@@ -1,5 +1,5 @@
 // A vertex is removed by collapsing one of its edges: the cheapest that the criteria accept, or the one to a target.
-// The options are GPolyEdgeCollapse's RemoveVertexOption, and the criteria its CostMode. The vertex stays in the table,
+// The criteria are passed on to GPolyEdgeCollapse as its CostMode. The vertex stays in the table,
 // without a triangle.
 #include <algorithm>
 #include <optional>
@@ -16,6 +16,8 @@ using Primitive::NextCorner;
 using Primitive::PreviousCorner;
 
 namespace {
+
+using Option = GPolyhedron::VertexRemovalOption;
 
 enum Outcome { Removed = 0, Kept = 1, BrokenLinks = 2 };
 
@@ -41,7 +43,7 @@ public:
     Outcome Run(Triangle& start, MeshVertex* target, int costMode) {
         if (CollectTrianglesAroundVertex({&start, m_Vertex}, m_Fan)) return BrokenLinks;
         const auto isOpen = [this](const Triangle* t) { return !t->Neighbor[t->FindVertexIndex(m_Vertex)]; };
-        if (!target && !(m_Options & AlsoOnBorders) && std::ranges::any_of(m_Fan, isOpen)) return Kept;
+        if (!target && !(m_Options & Option::AlsoOnBorders) && std::ranges::any_of(m_Fan, isOpen)) return Kept;
         RefreshFreeEdgeAttributes();
         if (target)
             m_Candidates.push_back({&start, target});
@@ -49,7 +51,7 @@ public:
             return BrokenLinks;
 
         Outcome outcome = CollapseFirstFit(false);
-        if (outcome == Kept && m_Options & ReverseNormalsIfNeeded) outcome = CollapseFirstFit(true);
+        if (outcome == Kept && m_Options & Option::ReverseNormalsIfNeeded) outcome = CollapseFirstFit(true);
         if (outcome == Removed) Improve();
         return outcome;
     }
@@ -82,8 +84,8 @@ private:
         }
         for (Candidate& c : m_Candidates) {
             if (!GatherAround(c)) return false;
-            c.Cost =
-                EdgeCollapseEstimation(m_Vertex, c.Target, m_Around, m_Options & MoveKeptVertex, costMode, 0, Frame());
+            c.Cost = EdgeCollapseEstimation(m_Vertex, c.Target, m_Around, m_Options & Option::MoveKeptVertex, costMode,
+                                            0, Frame());
         }
         std::erase_if(m_Candidates, [](const Candidate& c) { return !(c.Cost >= 0.0); });
         std::ranges::stable_sort(m_Candidates, {}, [](const Candidate& c) { return std::tuple(c.IsInner, c.Cost); });
@@ -92,13 +94,13 @@ private:
 
     // A target that stays in its place has its own triangles judged for the topology only.
     Outcome CollapseFirstFit(bool allowReversedNormals) {
-        const bool moves = m_Options & MoveKeptVertex;
+        const bool moves = m_Options & Option::MoveKeptVertex;
         for (const Candidate& c : m_Candidates) {
             if (!GatherAround(c)) return BrokenLinks;
             const GPointDouble position =
                 moves ? EdgeCollapseNewPosition(m_Vertex, c.Target, m_Around) : c.Target->Position;
             if (CheckCriteriaDeviation(m_Vertex, c.Target, position, *c.Holder, moves ? m_Around : m_Fan,
-                                       m_Options & AvoidFlatTriangles, allowReversedNormals, {}, {}, {}, {}, {},
+                                       m_Options & Option::AvoidFlatTriangles, allowReversedNormals, {}, {}, {}, {}, {},
                                        Frame(), m_MaxCosine) &&
                 (moves || CheckTopologicalErrorCriterion(m_Vertex, c.Target, m_Around)) &&
                 EdgeCollapse(m_Vertex, c.Target, position, *c.Holder, m_Around, false))
@@ -109,9 +111,9 @@ private:
 
     // Of the triangles that have changed.
     void Improve() {
-        if (!(m_Options & MoveKeptVertex))
+        if (!(m_Options & Option::MoveKeptVertex))
             std::erase_if(m_Around, [this](const Triangle* t) { return std::ranges::count(m_Fan, t) == 0; });
-        if (m_Options & FlipAfterwards)
+        if (m_Options & Option::FlipAfterwards)
             for (Triangle* const t : m_Around)
                 for (Triangle* const neighbor : t->Neighbor)
                     if (neighbor) EdgeCollapseFlipEdgeForReduce(*t, *neighbor, false, Frame(), {}, 0.0);

@@ -11,6 +11,8 @@
 namespace kyl::Data::Surface {
 namespace {
 
+using Option = GPolyhedron::VertexRemovalOption;
+
 namespace Shapes = Testing::Shapes;
 using namespace Algo::Deformation::GPolyEdgeCollapse;
 
@@ -25,7 +27,7 @@ TEST(RemoveVertex, InsideAndOnTheBorder) {
     EXPECT_EQ(sheet.Triangles.size(), 32u);
     EXPECT_EQ(Remove(sheet, 12, 0), 0);
     EXPECT_EQ(sheet.Triangles.size(), 30u);
-    EXPECT_EQ(Remove(sheet, 2, AlsoOnBorders), 0);  // along the border
+    EXPECT_EQ(Remove(sheet, 2, Option::AlsoOnBorders), 0);  // along the border
     EXPECT_EQ(sheet.Triangles.size(), 29u);
     EXPECT_NEAR(sheet.GetSurface(), 16.0, 1e-12);
     EXPECT_EQ(sheet.GetBrokenInvariant(), "");
@@ -36,7 +38,7 @@ TEST(RemoveVertex, InsideAndOnTheBorder) {
 }
 
 TEST(RemoveVertex, OntoATarget) {
-    for (const unsigned options : {0u, unsigned(MoveKeptVertex)}) {
+    for (const unsigned options : {0u, unsigned(Option::MoveKeptVertex)}) {
         GPolyhedron sheet = Shapes::Sheet(4, 4);
         MeshVertex *const v = sheet.Vertices[12], *const target = sheet.Vertices[13];
         Triangle* const t = *std::ranges::find_if(sheet.Triangles, [&](auto* e) { return e->GetEdge(v, target) >= 0; });
@@ -49,7 +51,7 @@ TEST(RemoveVertex, OntoATarget) {
 TEST(RemoveVertex, ASpikeGoesOnlyIfNormalsMayTurn) {
     GVector3 up = GVector3::ZDir, slanted(0.1, 0.0, 1.0), down = -up;
     const std::tuple<unsigned, GVector3*, int> cases[] = {
-        {0, nullptr, 1}, {ReverseNormalsIfNeeded, nullptr, 0}, {0, &up, 0}, {0, &slanted, 0}, {0, &down, 1}};
+        {0, nullptr, 1}, {Option::ReverseNormalsIfNeeded, nullptr, 0}, {0, &up, 0}, {0, &slanted, 0}, {0, &down, 1}};
     for (const auto& [options, direction, result] : cases) {
         GPolyhedron sheet = Shapes::Sheet(4, 4);
         sheet.Vertices[12]->Position.z = 5.0;
@@ -92,7 +94,7 @@ TEST(RemoveVertex, HardInputGetsNoMoreFlatTriangles) {
         GPolyhedron& mesh = handle.Convert();
         const std::size_t flat = Testing::CountFlatTriangles(mesh), doubled = Testing::CountDoubledEdges(mesh);
         for (unsigned v = 0; v < mesh.Vertices.size(); v += 2)
-            if (mesh.Vertices[v]->TriUsing) Remove(mesh, v, AvoidFlatTriangles);
+            if (mesh.Vertices[v]->TriUsing) Remove(mesh, v, Option::AvoidFlatTriangles);
         mesh.UpdateTriUsing();
         Testing::ExpectSound(mesh, doubled);
         EXPECT_LE(Testing::CountFlatTriangles(mesh), flat);

@@ -113,13 +113,15 @@ void RemeshAround(GPolyhedron& mesh, const std::vector<Triangle*>& triangles) {
 // Takes out the vertices from an index on, as far as that goes.
 void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    for (const unsigned option : {0x10u, 8u}) {
+    using Option = GPolyhedron::VertexRemovalOption;
+    for (const unsigned option : {Option::AvoidFlatTriangles, Option::ReverseNormalsIfNeeded}) {
         int count = 0;
         for (std::uint32_t i = mesh.Vertices.size(); i-- > first;) {
             MeshVertex* const v = mesh.Vertices.GetElm(i);
             if (v && v->TriUsing)
-                count += GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, option, 1, nullptr, -2.0) ==
-                         GPolyhedron::VertexRemovalResult::Removed;
+                count += GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, option,
+                                                           GPolyhedron::VertexRemovalCriterion::SweptVolume, nullptr,
+                                                           -2.0) == GPolyhedron::VertexRemovalResult::Removed;
         }
         mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
         if (count == 0) return;
@@ -314,19 +316,19 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
     CopyVertices(mesh, own);
     mesh.UpdateTriUsing();
 
-    int result = 0;
+    int result = StretchPatchResult::Done;
     try {
         Thermometer part(0.9, progress);
         StretchPoly(own, keepNewVertices, PatchFold, &part);
     } catch (...) {  // the mesh gets its patch back all the same
         HandleException();
-        result = 2;
+        result = StretchPatchResult::Failed;
     }
     patch = PutBack(tracked, own, seams);
     return result;
 } catch (...) {
     HandleException();
-    return 2;
+    return StretchPatchResult::Failed;
 }
 
 }  // namespace kyl::Data::Surface::GPolyhedron2

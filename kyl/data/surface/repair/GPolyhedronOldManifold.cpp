@@ -283,7 +283,6 @@ std::vector<FanGroup> FansAround(const GPolyhedron& mesh, const MeshVertex& v) {
 
 // A closed fan gets a vertex of its own, which is collapsed: then it leaves no hole. Others are deleted.
 void RemoveFan(GPolyhedron& mesh, MeshVertex& v, const FanGroup& fan) {
-    constexpr unsigned AlsoAtBorders = 4;
     if (fan.isClosed) {
         auto* const own = new MeshVertex(v);
         mesh.Vertices.RecordNewElm(own);
@@ -292,8 +291,10 @@ void RemoveFan(GPolyhedron& mesh, MeshVertex& v, const FanGroup& fan) {
             if (v.TriUsing == t) v.TriUsing = nullptr;
         }
         own->TriUsing = fan.triangles.front();
-        if (GPolyhedron::RemoveVertex_Private(*own, nullptr, *own->TriUsing, AlsoAtBorders, 0, nullptr, -2.0) ==
-            GPolyhedron::VertexRemovalResult::Removed)
+        if (GPolyhedron::RemoveVertex_Private(*own, nullptr, *own->TriUsing,
+                                              GPolyhedron::VertexRemovalOption::AlsoOnBorders,
+                                              GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr,
+                                              -2.0) == GPolyhedron::VertexRemovalResult::Removed)
             return mesh.DeleteVertex(own);
         for (Triangle* const t : fan.triangles) std::replace(t->Vertex, t->Vertex + 3, own, &v);
         mesh.DeleteVertex(own);

@@ -11,7 +11,7 @@ int GPolyhedron::KylTestOctree(Triangle*, MeshVertex*) {
     using Partition::Octree3D::TriangleTree;
     using Partition::Octree3D::VoxOctree3D;
     const auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait);
-    if (!octree) return 0;
+    if (!octree) return OctreeFault::None;
 
     struct Place {
         const VoxOctree3D* node;
@@ -30,27 +30,27 @@ int GPolyhedron::KylTestOctree(Triangle*, MeshVertex*) {
             continue;
         }
         for (Triangle* const t : TriangleTree::TrianglesOf(*node)) {
-            if (!Triangles.IsPresent(t)) return 4;
-            if (!t->Vertex[0] || !t->Vertex[1] || !t->Vertex[2]) return 1;
+            if (!Triangles.IsPresent(t)) return OctreeFault::ForeignTriangle;
+            if (!t->Vertex[0] || !t->Vertex[1] || !t->Vertex[2]) return OctreeFault::MissingCorner;
             if (!tree.Touches(*t, cell)) {
                 RemoveTriFromTable(t);
                 InsertInTable(t);
-                return 2;
+                return OctreeFault::TriangleInWrongCell;
             }
             listed.insert(t);
         }
         for (const MeshVertex* const v : TriangleTree::VerticesOf(*node)) {
-            if (!Vertices.IsPresent(v)) return 5;
-            if (!tree.Holds(*v, cell)) return 3;
+            if (!Vertices.IsPresent(v)) return OctreeFault::ForeignVertex;
+            if (!tree.Holds(*v, cell)) return OctreeFault::VertexInWrongCell;
         }
     }
     std::size_t count = 0;
     for (const Triangle* const t : Triangles) {
         if (!t) continue;
-        if (!listed.contains(t)) return 6;
+        if (!listed.contains(t)) return OctreeFault::TriangleNotListed;
         ++count;
     }
-    return listed.size() == count ? 0 : 6;
+    return listed.size() == count ? OctreeFault::None : OctreeFault::TriangleNotListed;
 }
 
 }  // namespace kyl::Data::Surface

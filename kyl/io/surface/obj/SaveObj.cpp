@@ -189,7 +189,7 @@ int GPolyhedron::SaveObj(const KylString& path, Thermometer* progress, bool oneF
     } else {
         const Mesh whole(const_cast<GPolyhedron*>(this), Conversion::DontTakeOwnership());  // only read
         auto [output, exitCode] = ExplodeMeshByTexture::Compute({whole});
-        if (exitCode != ExplodeMeshByTexture::ExitCode::Success) return 3;
+        if (exitCode != ExplodeMeshByTexture::ExitCode::Success) return SaveObjResult::NotSplitByTexture;
         owners = std::move(output.Meshes);
         for (const Mesh& owner : owners) {
             const GPolyhedron& mesh = owner.Convert();
@@ -205,14 +205,15 @@ int GPolyhedron::SaveObj(const KylString& path, Thermometer* progress, bool oneF
     General::ThermProgress count(progress, steps);
     const FilePath file(path);
     ObjWriter writer(file, GetType() == RgbColor, colour, withNormals, count);
-    if (oneFile || pieces.size() == 1) return writer.Write(file, pieces) ? 0 : 1;
+    if (oneFile || pieces.size() == 1)
+        return writer.Write(file, pieces) ? SaveObjResult::Saved : SaveObjResult::NotWritten;
 
     bool isWhole = true;
     for (std::size_t i = 0; i < pieces.size(); ++i) {
         const std::string own = file.ToFileSystem().stem().string() + std::to_string(i) + ".obj";
         isWhole &= writer.Write(file.GetParentPath() / own, {&pieces[i], 1});
     }
-    return isWhole ? 0 : 1;
+    return isWhole ? SaveObjResult::Saved : SaveObjResult::NotWritten;
 }
 
 }  // namespace kyl::Data::Surface

@@ -25,8 +25,9 @@ struct SelPrcTriPnt2 : SelectProc3D {
 
     // Without options the smallest depth wins, also one behind the origin.
     enum Option : std::uint32_t {
-        FromOrigin = 1,                // only crossings in front of the origin count
-        FromOriginEitherSide = 1 | 2,  // the one nearest to the origin wins, in front or behind
+        FromOrigin = 1,                                // only crossings in front of the origin count
+        Unsigned = 2,                                  // depths count without their sign
+        FromOriginEitherSide = FromOrigin | Unsigned,  // the one nearest to the origin wins, in front or behind
     };
 
     GPointDouble m_Origin;
