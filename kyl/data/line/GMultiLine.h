@@ -283,7 +283,9 @@ public:
         AddProjectionLocation = 32,  // as ProjectionLocationExtraData
     };
     // Without a direction to the closest points (GMultiLineProjection.cpp). What isn't projected goes into the last
-    // two, when both options 1 and 16 are set. All pointers may be null.
+    // two, when both options 1 and 16 are set. With a direction and option 1, the tables' old content is replaced, and
+    // missing the mesh altogether counts as Partly. Vertices before the first that meets the mesh are left out without
+    // notice. The mesh may get a search octree. All pointers may be null.
     short ProjectOnPoly_Private(const GPolyhedron& mesh, const GVector3* direction, MultiLineTable& output,
                                 short options, MultiLineTable* unprojectedLines, GCloud* unprojectedPoints,
                                 Thermometer* progress) const;

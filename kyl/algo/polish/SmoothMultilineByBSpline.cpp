@@ -1,0 +1,56 @@
+// The poles come from a least-squares fit to the points: the fewer of them, the smoother. For a closed polyline the
+// same poles make a periodic spline.
+#include "kyl/algo/polish/SmoothMultilineByBSpline.h"
+
+#include <algorithm>
+
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/geometry/Curves.h"
+
+namespace kyl::Algo::Polish {
+
+using Math::Details::BSplineCurve3;
+using ExitCode = SmoothMultilineByBSpline::ExitCode;
+
+namespace {
+
+constexpr std::uint32_t HighestIntensity = 20;
+constexpr int FewestPointsToFit = 7;
+
+BSplineCurve3 SplineOf(const Multiline& line, std::uint32_t intensity) {
+    std::vector<GPointDouble> points = line.Convert().GetPoints();
+    if (line.IsClosed()) points.pop_back();
+    const int count = int(points.size());
+    const double share = double(intensity) / HighestIntensity;
+    const int poleCount = std::max(4, int((1.0 - share) * (count / 2) + 3.0 * share));
+    const int degree = std::min({3, poleCount - 2, count - 1});
+    if (count >= FewestPointsToFit) points = Math::Details::FitBSpline(points, degree, poleCount);
+    return {std::move(points), degree, line.IsClosed(), !line.IsClosed()};
+}
+
+ExitCode Run(const SmoothMultilineByBSpline::Input& iParam, Multiline& line) {
+    DebugTool::Dump().Multiline("SmoothMultilineByBSpline_Multiline", line);
+    if (line.IsEmpty()) return ExitCode::EmptyMultiline;
+    if (iParam.Intensity == 0 || iParam.Intensity > HighestIntensity) return ExitCode::InvalidIntensity;
+    if (!(iParam.MaxDeviation >= 0.0)) return ExitCode::InvalidMaxDeviation;
+    const std::uint32_t count = line.GetPointCount();
+    if (count == 1 || (count == 2 && iParam.NumberOfSamples <= 2)) return ExitCode::Success;
+
+    const BSplineCurve3 spline = SplineOf(line, iParam.Intensity);
+    const std::uint32_t samples = iParam.NumberOfSamples < 2 ? count : iParam.NumberOfSamples;
+    GMultiLine smooth;
+    for (std::uint32_t i = 0; i < samples; ++i) smooth.InsertLast(spline.Position(double(i) / (samples - 1)), 0.0);
+    line.Convert().Swap(smooth);
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode SmoothMultilineByBSpline::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(iParam.NumberOfSamples, iParam.Intensity, iParam.MaxDeviation);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, ioParam.Multiline);
+}
+
+}  // namespace kyl::Algo::Polish
