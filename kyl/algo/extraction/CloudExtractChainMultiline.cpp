@@ -1,0 +1,383 @@
+// Nearest-neighbour chaining. Points wait in a pool; the current chain, the last of the list, takes the one nearest to
+// either of its ends. Greedy growth leaves points behind and takes wrong turns, which the other strategies repair: a
+// point goes next to its nearest neighbour in any chain, chains are cut at gaps and joined at near ends, and the way
+// through each is shortened by local search.
+//
+// All distances are squared. Chains hold pointers into one copy of the points.
+#include "kyl/algo/extraction/CloudExtractChainMultiline.h"
+
+#include <limits>
+#include <memory>
+#include <set>
+#include <unordered_set>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/ShortestLength.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Extraction {
+
+namespace {
+
+using ExitCode = CloudExtractChainMultiline::ExitCode;
+using Closing = CloudExtractChainMultiline::Closing;
+using Insertion = CloudExtractChainMultiline::Insertion;
+using Chain = Collection::TableSimpleOf<GPointDouble>;
+using General::ThermProgress;
+
+constexpr int MostPasses = 10;
+constexpr std::size_t MostSweepsPerChain = 10;
+constexpr unsigned MostPointsLeftOpen = 10;  // by LimitedClosing: the ends of so short a chain are near in any case
+constexpr double NotReached = 0.0;           // the distance of a point that no chain's end has found
+
+enum class End { Front, Back };
+enum class Placing {
+    Placed,
+    TooFar,      // from every chain
+    BetterLeft,  // at the end from which it was reached
+    Split,       // a chain was split for it, and it ends the new current one
+};
+enum class Stage { AfterSplit, BeforeNewChain, Final };
+
+struct Nearest {
+    unsigned index = 0;
+    double square = std::numeric_limits<double>::infinity();
+};
+
+GPointDouble* At(const Chain& chain, End end) { return chain[end == End::Front ? 0 : chain.size() - 1]; }
+GPointDouble* NextTo(const Chain& chain, End end) { return chain[end == End::Front ? 1 : chain.size() - 2]; }
+GPointDouble* TakeFrom(Chain& chain, End end) { return end == End::Front ? chain.RemoveFirst() : chain.RemoveLast(); }
+void Attach(Chain& chain, End end, GPointDouble* p) { end == End::Front ? chain.AddFront(p) : chain.Add(p); }
+void InsertAt(Chain& chain, unsigned index, GPointDouble* p) {
+    chain.InsertNulls(index, 1);
+    chain[index] = p;
+}
+
+// The squared difference of two distances, from their squares.
+double SquareDifference(double u, double v) { return u - 2.0 * std::sqrt(u * v) + v; }
+
+// A link of a chain that a point might go into, seen from the link's end that is nearest to the point.
+struct Link {
+    double toPoint, length;  // from the other end
+
+    double Excess() const { return toPoint - length; }  // below 0 when the point lies along the link
+    double Difference() const { return SquareDifference(toPoint, length); }
+};
+
+bool IsNextBetter(const Link& previous, const Link& next) {
+    if (next.Excess() <= 0.0 && previous.Excess() > 0.0) return true;
+    if (next.Excess() >= 0.0 && previous.Excess() < 0.0) return false;
+    if (next.Excess() < 0.0) return next.Difference() > previous.Difference();
+    return next.Excess() > 0.0 && previous.Difference() > next.Difference();
+}
+
+// Whether a point fits better at the end that reached it than in a link of the same chain.
+bool IsEndBetter(const Link& link, double reached, double nearest) {
+    if (link.Excess() <= 0.0 && reached > nearest) return false;
+    if (link.Excess() >= 0.0 && reached < nearest) return true;
+    const double detour = SquareDifference(nearest, reached);
+    return (link.Excess() <= 0.0 && detour > link.Difference()) || (link.Excess() >= 0.0 && link.Difference() > detour);
+}
+
+class Chainer {
+public:
+    Chainer(std::vector<GPointDouble>& points, const CloudExtractChainMultiline::Input& iParam)
+        : m_Limit(iParam.MaxChainingDistance * iParam.MaxChainingDistance),
+          m_In3D(iParam.IsCalculIn3D),
+          m_Strategy(iParam.InsertionStrategy) {
+        for (GPointDouble& p : points) m_Pool.Add(&p);
+    }
+
+    void ChainAll(Thermometer* gauge) {
+        StartChain();
+        ThermProgress progress(gauge, m_Pool.size());
+        while (!m_Pool.empty()) {
+            if (m_Chains.empty())
+                StartChain();
+            else
+                GrowCurrentChain();
+            progress.Progress(1, ProgressMode::Increment);
+        }
+    }
+
+    void RefineChains(Stage stage, Thermometer* gauge) {
+        if (m_Chains.empty()) return;
+        if (stage == Stage::BeforeNewChain) Reorder(*m_Chains.back());
+        if (stage == Stage::Final)
+            for (const auto& chain : m_Chains) Reorder(*chain);
+
+        Refinement state{.looksAtAllChains = stage == Stage::Final};
+        for (int pass = 0; pass < MostPasses && state.hasChanged && !m_Chains.empty(); ++pass) {
+            Thermometer passGauge(0.8, ThermoShare::OfRest, gauge);
+            state.hasChanged = false;
+            const std::size_t count = m_Chains.size();
+            if (m_Limit != 0.0)
+                for (std::size_t i = count; i-- > (state.looksAtAllChains ? 0 : count - 1);) SplitAtGaps(i, state);
+
+            const std::size_t mostSweeps = MostSweepsPerChain * m_Chains.size();
+            ThermProgress progress(&passGauge, double(mostSweeps));
+            for (std::size_t sweep = 0; sweep < mostSweeps; ++sweep) {
+                progress.Progress(1, ProgressMode::Increment);
+                if (JoinNearEnds(state) || m_Chains.size() < 2 || !MoveAnEndPoint()) break;
+                state.hasChanged = true;
+            }
+        }
+    }
+
+    const std::vector<std::unique_ptr<Chain>>& Chains() const { return m_Chains; }
+    bool AreEndsNear(const Chain& chain) const { return Square(At(chain, End::Front), At(chain, End::Back)) < m_Limit; }
+
+private:
+    struct Refinement {
+        bool looksAtAllChains;  // for gaps; else at the current one
+        bool hasChanged = true;
+        std::set<double> usedDistances = {};  // of joins; none is made twice, so that cuts and joins can't take turns
+    };
+
+    double Square(const GPointDouble* a, const GPointDouble* b) const {
+        return GVector3(a->x - b->x, a->y - b->y, m_In3D ? a->z - b->z : 0.0).SquareLength();
+    }
+    bool IsTooFar(double square) const { return m_Limit != 0.0 && square > m_Limit; }
+    Nearest NearestIn(const Chain& chain, const GPointDouble* p) const {
+        Nearest found;
+        if (!chain.empty())
+            found.index = General::Util1::NearestPoint(*p, chain.begin(), chain.size(), found.square, m_In3D);
+        return found;
+    }
+    void Reorder(Chain& chain) const { General::Util1::ShortestLength(chain, m_In3D); }
+    Chain& NewChain() { return *m_Chains.emplace_back(std::make_unique<Chain>()); }
+    GPointDouble* TakeFromPool(unsigned index) {
+        GPointDouble* const p = m_Pool[index];
+        m_Pool.RemoveElm(index, 1);
+        return p;
+    }
+
+    // ---- Growing
+
+    // With the first point of the pool that has a neighbour there. Those before it are offered to the other chains.
+    void StartChain() {
+        Chain& chain = NewChain();
+        Nearest second;
+        do {
+            if (!chain.empty()) InsertPointInChains(chain.RemoveLast(), NotReached, false);
+            chain.Add(m_Pool.RemoveFirst());
+            second = NearestIn(m_Pool, chain[0]);
+        } while (IsTooFar(second.square) && !m_Pool.empty());
+        if (!m_Pool.empty()) chain.Add(TakeFromPool(second.index));
+    }
+
+    void GrowCurrentChain() {
+        Chain& chain = *m_Chains.back();
+        const Nearest toFront = NearestIn(m_Pool, At(chain, End::Front)),
+                      toBack = NearestIn(m_Pool, At(chain, End::Back));
+        const End end = toFront.square <= toBack.square ? End::Front : End::Back;
+        const Nearest next = end == End::Front ? toFront : toBack;
+
+        Placing placing = IsTooFar(next.square) ? Placing::TooFar : Placing::BetterLeft;
+        if (m_Strategy != Insertion::AtEnds)
+            placing = InsertPointInChains(m_Pool[next.index], next.square, m_Strategy == Insertion::Reorder);
+        if (placing == Placing::TooFar) {
+            if (m_Strategy == Insertion::Reorder) RefineChains(Stage::BeforeNewChain, nullptr);
+            StartChain();
+            return;
+        }
+        GPointDouble* const p = TakeFromPool(next.index);
+        if (placing == Placing::BetterLeft) Attach(chain, end, p);
+        if (placing == Placing::Split) RefineChains(Stage::AfterSplit, nullptr);
+    }
+
+    // ---- Placing a point in any chain. "reached" is its distance from the end that found it.
+
+    Placing InsertPointInChains(GPointDouble* p, double reached, bool mayReorder) {
+        Chain* found = nullptr;
+        Nearest nearest;
+        for (std::size_t i = m_Chains.size(); i-- > 0;) {
+            const Nearest candidate = NearestIn(*m_Chains[i], p);
+            if (candidate.square >= nearest.square) continue;
+            nearest = candidate;
+            found = m_Chains[i].get();
+        }
+        if (!found || IsTooFar(nearest.square)) return Placing::TooFar;
+
+        Chain& chain = *found;
+        const unsigned j = nearest.index, last = chain.size() - 1;
+        if (last == 0) {
+            chain.Add(p);
+            return Placing::Placed;
+        }
+        const auto linkTo = [&](unsigned k) { return Link{Square(p, chain[k]), Square(chain[j], chain[k])}; };
+        const auto placeAt = [&](End end, unsigned k) {
+            return PlaceAtEnd(p, chain, end, linkTo(k), reached, nearest.square);
+        };
+        if (j == 0) return placeAt(End::Front, 1);
+        if (j == last) return placeAt(End::Back, last - 1);
+
+        const unsigned k = IsNextBetter(linkTo(j - 1), linkTo(j + 1)) ? j + 1 : j - 1;
+        if (k == 0) return placeAt(End::Front, k);
+        if (k == last) return placeAt(End::Back, k);
+        if (found == m_Chains.back().get() && reached != NotReached && IsEndBetter(linkTo(k), reached, nearest.square))
+            return Placing::BetterLeft;
+        if (!IsTooFar(linkTo(k).toPoint)) {
+            InsertAt(chain, std::max(j, k), p);
+            return Placing::Placed;
+        }
+        if (!mayReorder) return SplitFor(p, chain, j);
+
+        Reorder(chain);
+        const unsigned moved = NearestIn(chain, p).index;
+        if (moved != 0 && moved != last) return SplitFor(p, chain, moved);
+        Attach(chain, moved == 0 ? End::Front : End::Back, p);
+        return Placing::Placed;
+    }
+
+    // Beyond the outermost link of a chain, or in it.
+    static Placing PlaceAtEnd(GPointDouble* p, Chain& chain, End end, const Link& link, double reached,
+                              double nearest) {
+        if (link.Excess() > 0.0) {
+            if (reached != NotReached && nearest > reached) return Placing::BetterLeft;
+            Attach(chain, end, p);
+        } else {
+            if (reached != NotReached && reached <= nearest && SquareDifference(reached, nearest) > link.Difference())
+                return Placing::BetterLeft;
+            InsertAt(chain, end == End::Front ? 1 : chain.size() - 1, p);
+        }
+        return Placing::Placed;
+    }
+
+    // Cuts the longer of the two links at point j. The part that ends there goes on to p, and is the current chain.
+    Placing SplitFor(GPointDouble* p, Chain& chain, unsigned j) {
+        const bool cutsBefore = Square(chain[j], chain[j - 1]) > Square(chain[j], chain[j + 1]);
+        Chain& current = NewChain();
+        while (chain.size() > (cutsBefore ? j : j + 1)) current.Add(chain.RemoveLast());
+        if (!cutsBefore) current.Swap(chain);
+        current.Add(p);
+        return Placing::Split;
+    }
+
+    // ---- Refining
+
+    // A lone point gets one more chance, and no second one.
+    void ReturnToPool(GPointDouble* p) {
+        if (m_Returned.insert(p).second) InsertAt(m_Pool, m_Pool.size() / 2, p);
+    }
+
+    void SplitAtGaps(std::size_t index, Refinement& state) {
+        Chain& rest = *m_Chains[index];
+        Chain run;
+        run.Add(rest.RemoveFirst());
+        while (!rest.empty()) {
+            if (IsTooFar(Square(At(run, End::Back), At(rest, End::Front)))) {
+                if (run.size() == 1) {
+                    ReturnToPool(run.RemoveLast());
+                } else {
+                    Reorder(run);
+                    NewChain().Swap(run);
+                    Reorder(rest);
+                    state.hasChanged = true;
+                }
+            }
+            run.Add(rest.RemoveFirst());
+        }
+        if (run.size() > 1) return rest.Swap(run);
+        ReturnToPool(run[0]);
+        m_Chains.erase(m_Chains.begin() + std::ptrdiff_t(index));
+    }
+
+    // Moves b's points to a, if two of their ends are near.
+    bool Join(Chain& a, Chain& b, Refinement& state) const {
+        using enum End;
+        for (const auto& [endA, endB] : {std::pair(Front, Front), {Front, Back}, {Back, Back}, {Back, Front}}) {
+            const double gap = Square(At(a, endA), At(b, endB));
+            if ((m_Limit != 0.0 && gap >= m_Limit) || !state.usedDistances.insert(gap).second) continue;
+            while (!b.empty()) Attach(a, endA, TakeFrom(b, endB));
+            Reorder(a);
+            return true;
+        }
+        return false;
+    }
+
+    bool JoinNearEnds(Refinement& state) {
+        const std::size_t count = m_Chains.size();
+        for (std::size_t i = 0; i < m_Chains.size(); ++i) {
+            for (std::size_t j = m_Chains.size() - 1; j > i; --j) {
+                if (!Join(*m_Chains[i], *m_Chains[j], state)) continue;
+                m_Chains.erase(m_Chains.begin() + std::ptrdiff_t(j));
+                state.hasChanged = true;
+                if (i + 1 < m_Chains.size()) state.looksAtAllChains = true;
+            }
+        }
+        return m_Chains.size() < count;
+    }
+
+    // Offers the ends of one chain after another to the others, until one is taken.
+    bool MoveAnEndPoint() {
+        const auto move = [&](Chain& chain, End end) {
+            const Placing placing =
+                InsertPointInChains(At(chain, end), Square(At(chain, end), NextTo(chain, end)), false);
+            if (placing != Placing::Placed && placing != Placing::Split) return false;
+            TakeFrom(chain, end);
+            return true;
+        };
+        for (std::size_t i = m_Chains.size(); i-- > 0;) {
+            std::unique_ptr<Chain> chain = std::move(m_Chains[i]);
+            m_Chains.erase(m_Chains.begin() + std::ptrdiff_t(i));
+            if (chain->size() == 1) continue;
+            const bool hasMoved = move(*chain, End::Front) || move(*chain, End::Back);
+            if (chain->size() == 1)
+                InsertPointInChains((*chain)[0], NotReached, false);
+            else
+                m_Chains.push_back(std::move(chain));
+            if (hasMoved) return true;
+        }
+        return false;
+    }
+
+    double m_Limit;  // 0: none
+    bool m_In3D;
+    int m_Strategy;
+    Chain m_Pool;
+    std::vector<std::unique_ptr<Chain>> m_Chains;  // none is empty, except one that is being started
+    std::unordered_set<const GPointDouble*> m_Returned;
+};
+
+Result<CloudExtractChainMultiline::Output, ExitCode> Run(const CloudExtractChainMultiline::Input& iParam) {
+    DebugTool::Dump().Cloud("CloudExtractChainMultiline", iParam.Cloud);
+    std::vector<GPointDouble> points;
+    points.reserve(iParam.Cloud.GetPointCount());
+    for (const GPointDouble& p : iParam.Cloud)
+        if (p.IsValid()) points.push_back(p);
+    if (points.size() < 2) return {{}, ExitCode::NotEnoughPoints};
+
+    ProgressStages stages(iParam.ProgressBar, {0.8, 0.15, 0.05});
+    Chainer chainer(points, iParam);
+    chainer.ChainAll(stages.Next());
+    if (chainer.Chains().empty()) return {{}, ExitCode::NoChain};
+    Thermometer* const refining = stages.Next();
+    if (iParam.InsertionStrategy == Insertion::Reorder) chainer.RefineChains(Stage::Final, refining);
+
+    CloudExtractChainMultiline::Output output;
+    ThermProgress progress(stages.Next(), double(chainer.Chains().size()));
+    for (const auto& chain : chainer.Chains()) {
+        Multiline& line = output.Multilines.emplace_back();
+        for (const GPointDouble* const p : *chain) line.Convert().InsertLast(*p, iParam.PointAccuracy);
+        const bool looksClosed = line.GetPointCount() > MostPointsLeftOpen && chainer.AreEndsNear(*chain);
+        if (iParam.ClosingStrategy == Closing::FullClosing ||
+            (iParam.ClosingStrategy == Closing::LimitedClosing && looksClosed))
+            line.Close();
+        progress.Progress(1, ProgressMode::Increment);
+    }
+    return {std::move(output), ExitCode::Success};
+}
+
+}  // namespace
+
+Result<CloudExtractChainMultiline::Output, ExitCode> CloudExtractChainMultiline::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Cloud, iParam.MaxChainingDistance, iParam.ClosingStrategy, iParam.IsCalculIn3D,
+              iParam.PointAccuracy, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Extraction
