@@ -187,7 +187,7 @@ void ProjectSegment(const GPointDouble& a, const GPointDouble& b, const Mesh& me
     }
     for (std::size_t i = 0; i < envelope.size(); ++i) {
         const GPointDouble from = plane.ToWorld(envelope[i].From);
-        if (!from.IsEqual(part.back()) && !IsWallBetween(envelope[i - 1].To, envelope[i].From, pieces)) {
+        if (i > 0 && !from.IsEqual(part.back()) && !IsWallBetween(envelope[i - 1].To, envelope[i].From, pieces)) {
             projection.AddPart(part);
             projection.Bridge(part.back(), from);
             part.clear();

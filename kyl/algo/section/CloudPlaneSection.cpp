@@ -1,0 +1,229 @@
+// A cloud has no edges to follow, and chaining all points of a slab would be slow and lose its way in the noise. So one
+// point of each octree leaf is chained. The chain, smoothed, then serves as a guide: each point of the slab is filed
+// under its nearest segment and its place along that, and sorting gives their order.
+#include "kyl/algo/section/CloudPlaneSection.h"
+
+#include <algorithm>
+#include <optional>
+#include <set>
+
+#include "kyl/algo/extraction/CloudExtractChainMultiline.h"
+#include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/partition/segment/PolylineTree.h"
+#include "kyl/partition/selection/shape/SelPrcPlane2.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Section {
+
+using Extraction::CloudExtractChainMultiline;
+using Partition::Segment::PolylineTree;
+
+namespace {
+
+using Input = CloudPlaneSection::Input;
+using ExitCode = CloudPlaneSection::ExitCode;
+using Lines = std::vector<Multiline>;
+
+constexpr std::uint32_t SmoothingSteps = 6;
+constexpr double LeapOverMedian = 5.0;  // leaves differ in size, so steps along one curve are uneven
+constexpr double GuideReach = 5.0;      // in mean segments of the guides: points farther from them are strays
+// A ring has more points than this, as for the chaining, and is so many times as long as the gap between its ends.
+constexpr std::uint32_t FewestInRing = 10;
+constexpr double RingOverGap = 4.0;
+
+// The distances of the planes from the first one. Nothing when those asked for lie beside the cloud.
+std::optional<std::vector<double>> ChoosePlanes(const Input& iParam, const GVector3& normal) {
+    const std::uint32_t wanted = iParam.NumberOfParallelPlanes;
+    if (wanted == 1) return std::vector{0.0};
+
+    const PointCloud& cloud = iParam.Cloud;
+    const double step = iParam.DistanceBetweenPlanes;
+    const auto heightOf = [&](const GPointDouble& p) { return Dot(normal, p - iParam.PointOnTheFirstPlane); };
+    double min = std::numeric_limits<double>::infinity(), max = -min;
+    for (const GPointDouble& p : cloud)
+        if (const double height = heightOf(p); std::isfinite(height))
+            min = std::min(min, height), max = std::max(max, height);
+
+    // Planes are numbered by doubles: a stray point may lie beyond any integer.
+    double first = std::ceil(min / step), last = std::floor(max / step);
+    if (wanted != CloudPlaneSection::AllPlanes) {
+        if (last < 0.0 || first >= wanted) return std::nullopt;
+        first = std::max(first, 0.0), last = std::min(last, wanted - 1.0);
+    }
+    std::set<double> heights;
+    const auto add = [&](double from, double to) {
+        for (double i = 0.0; i <= to - from; ++i) heights.insert((from + i) * step);
+    };
+    if (last - first < double(cloud.GetPointCount())) {
+        add(first, last);
+    } else {  // most planes are empty
+        for (const GPointDouble& p : cloud)
+            if (const double height = heightOf(p); std::isfinite(height))
+                add(std::max(first, std::ceil((height - iParam.PlaneThickness) / step)),
+                    std::min(last, std::floor((height + iParam.PlaneThickness) / step)));
+    }
+    return std::vector(heights.begin(), heights.end());
+}
+
+Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
+    using Chaining = CloudExtractChainMultiline;
+    auto [output, code] = Chaining::Compute({.Cloud = flat,
+                                             .MaxChainingDistance = limit,
+                                             .IsCalculIn3D = false,
+                                             .ClosingStrategy = Chaining::Closing::LimitedClosing,
+                                             .InsertionStrategy = Chaining::Insertion::Reorder,
+                                             .ProgressBar = progress});
+    if (code == Chaining::ExitCode::UnexpectedError) throw Exception::ImpossibleOperation();
+    return std::move(output.Multilines);
+}
+
+// The caller's largest gap is one between the points of the slab, and leaves may lie farther apart: so guides are
+// chained without a limit. But such a chain leaps from one curve of the section into the middle of the next. Where it
+// does, its steps tell a limit that keeps the curves apart.
+Lines ChainGuides(const PointCloud& flat, double maxGap, Thermometer* progress) {
+    ProgressStages stages(progress, {1, 1});
+    Lines chains = Chain(flat, 0.0, stages.Next());
+    std::vector<double> steps;
+    for (const Multiline& chain : chains)
+        for (unsigned i = 1; i < chain.GetPointCount(); ++i) steps.push_back((chain[i] - chain[i - 1]).Length());
+    if (maxGap == 0.0 || steps.empty()) return chains;
+
+    std::ranges::sort(steps);
+    const double limit = std::max(maxGap, LeapOverMedian * steps[steps.size() / 2]);
+    return steps.back() > limit ? Chain(flat, limit, stages.Next()) : chains;
+}
+
+// The chains of the leaves' points, in the frame of the plane.
+Lines ChainLeaves(const PointCloud& leaves, const Matrix3x4& toPlane, const Input& iParam, Thermometer* progress) {
+    PointCloud flat;
+    for (const GPointDouble& p : leaves) flat.AddPoint(toPlane * p);
+    Lines chains = iParam.EnableNoiseReduction ? Chain(flat, iParam.ChainingDistance, progress)
+                                               : ChainGuides(flat, iParam.ChainingDistance, progress);
+    std::erase_if(chains, [&](const Multiline& chain) {
+        return chain.GetPointCount() < std::max(2u, iParam.MinPointsInExtractedLine);
+    });
+    return chains;
+}
+
+struct FiledPoint {
+    std::size_t Guide;
+    std::uint32_t Segment;
+    double Along;  // grows along the segment, and beyond its ends
+    GPointDouble Point;
+};
+
+std::vector<FiledPoint> SortAlongGuides(const PointCloud& slab, const Matrix3x4& toPlane, const Lines& guides,
+                                        double reach) {
+    std::vector<PolylineTree> trees;
+    for (const Multiline& guide : guides) trees.emplace_back(guide.Convert().GetPoints());
+
+    std::vector<FiledPoint> filed;
+    for (const GPointDouble& point : slab) {
+        const GPointDouble p = toPlane * point;
+        std::optional<FiledPoint> best;
+        double squareBound = reach * reach;
+        for (std::size_t i = 0; i < trees.size(); ++i) {
+            const auto nearest = trees[i].FindNearest(p, squareBound);
+            if (!nearest) continue;
+            const GPointDouble* const ends = &trees[i].GetPoints()[nearest->Segment];
+            best = FiledPoint{i, nearest->Segment, Dot(p - ends[0], ends[1] - ends[0]), point};
+            squareBound = nearest->SquareDistance;
+        }
+        if (best) filed.push_back(*best);
+    }
+    std::ranges::stable_sort(filed, {}, [](const FiledPoint& f) { return std::tuple(f.Guide, f.Segment, f.Along); });
+    return filed;
+}
+
+// Polylines through all points of the slab, in the order of the guides, which are smoothed.
+void Rebuild(const PointCloud& slab, const Matrix3x4& toPlane, Lines& guides, double maxGap, Lines& output) {
+    double length = 0.0, segments = 0.0;
+    for (Multiline& guide : guides) {
+        using Smoothing = Polish::SmoothMultilineByLaplacian;
+        Smoothing::InOut inOut{guide};
+        Smoothing::Compute({.Intensity = SmoothingSteps}, inOut);  // a guide that stays rough serves too
+        length += guide.GetLength(), segments += guide.GetPointCount() - 1;
+    }
+    const double meanSegment = length / segments;
+    const std::vector<FiledPoint> filed = SortAlongGuides(slab, toPlane, guides, GuideReach * meanSegment);
+
+    // A guide that was chained without a limit is never closed: rings are told by their ends.
+    const double maxRingGap = maxGap == 0.0 ? meanSegment : maxGap;
+    std::vector<GPointDouble> run;
+    for (std::size_t i = 0; i < filed.size(); ++i) {
+        run.push_back(filed[i].Point);
+        if (i + 1 < filed.size() && filed[i + 1].Guide == filed[i].Guide &&
+            (maxGap == 0.0 || (filed[i + 1].Point - filed[i].Point).Length() < maxGap))
+            continue;
+        Multiline line(run);
+        const double gap = (run.back() - run.front()).Length();
+        if (line.GetPointCount() > FewestInRing && gap < maxRingGap && RingOverGap * gap < line.GetLength())
+            line.Close();
+        if (line.GetPointCount() >= 2) output.push_back(line);
+        run.clear();
+    }
+}
+
+void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iParam, Thermometer* progress,
+           Lines& output) {
+    Partition::Selection::SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Cloud), selection, nullptr, nullptr, nullptr, nullptr);
+    const PointCloud slab(std::move(selection.m_Projected)), leaves(std::move(selection.m_Representatives));
+    if (leaves.GetPointCount() < 2) return;
+
+    // The plane becomes z = 0, with its origin at a point of the data.
+    Matrix3x3 turn;
+    turn.InitLandmarkZ(normal);
+    const GVector3 origin(GPointDouble(*leaves.begin()));
+    const Matrix3x4 toPlane(turn, -(turn * origin)), toWorld(turn.Transpose(), origin);
+
+    Lines chains = ChainLeaves(leaves, toPlane, iParam, progress);
+    if (chains.empty()) return;
+    if (!iParam.EnableNoiseReduction) return Rebuild(slab, toPlane, chains, iParam.ChainingDistance, output);
+    for (Multiline& chain : chains) {
+        chain.Transform(toWorld);
+        output.push_back(chain);
+    }
+}
+
+Result<CloudPlaneSection::Output, ExitCode> Run(const Input& iParam) {
+    DebugTool::Dump().Cloud("CloudPlaneSection_Cloud", iParam.Cloud);
+    if (iParam.Cloud.IsEmpty()) return {{}, ExitCode::EmptyCloud};
+    if (!iParam.Normal.IsValid()) return {{}, ExitCode::InvalidNormal};
+    if (!(iParam.DistanceBetweenPlanes > 0.0) && iParam.NumberOfParallelPlanes != 1)
+        return {{}, ExitCode::InvalidDistance};
+    if (!(iParam.PlaneThickness > 0.0)) return {{}, ExitCode::InvalidThickness};
+    if (!(iParam.ChainingDistance >= 0.0)) return {{}, ExitCode::InvalidChainingDistance};
+
+    if (!iParam.Cloud.HasSpaceTree()) iParam.Cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+    const GVector3 normal = iParam.Normal.Normalized();
+    const std::optional<std::vector<double>> heights = ChoosePlanes(iParam, normal);
+    if (!heights) return {{}, ExitCode::NoSection};
+
+    Lines lines;
+    for (const double height : *heights) {
+        Thermometer share(1.0 / double(heights->size()), iParam.Thermo);
+        if (share.IsStopRequested()) throw Exception::E_Escape();
+        CutAt(iParam.PointOnTheFirstPlane + height * normal, normal, iParam, &share, lines);
+    }
+    if (lines.empty()) return {{}, ExitCode::NoLine};
+    return {{std::move(lines)}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<CloudPlaneSection::Output, ExitCode> CloudPlaneSection::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Cloud, iParam.Normal, iParam.PointOnTheFirstPlane, iParam.NumberOfParallelPlanes,
+              iParam.DistanceBetweenPlanes, iParam.MinPointsInExtractedLine, iParam.PlaneThickness,
+              iParam.ChainingDistance, iParam.EnableNoiseReduction, iParam.Thermo);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Section

@@ -1,0 +1,116 @@
+#include "kyl/algo/section/CloudPlaneSection.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "kyl/algo/section/SectionsAlongCurve.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/StoppingGauge.h"
+
+namespace kyl::Algo::Section {
+namespace {
+
+using namespace Testing;
+using std::numbers::pi;
+using ExitCode = CloudPlaneSection::ExitCode;
+constexpr GVector3 Up = GVector3::ZDir;
+
+// A tube of radius 1 from z = 0.2 to 1.9, or a part of its round; the angles are those of a sunflower's seeds.
+void AddTube(PointCloud& cloud, const GPointDouble& foot = {}, double share = 1.0) {
+    constexpr int Count = 12'000;
+    for (int i = 0; i < Count; ++i) {
+        const double angle = 2 * pi * share * std::fmod(i * std::numbers::phi, 1.0);
+        cloud.AddPoint(foot + GVector3(std::cos(angle), std::sin(angle), 0.2 + 1.7 * i / Count));
+    }
+}
+
+TEST(CloudPlaneSection, GivesOneRingForEachPlaneAskedFor) {
+    const struct {
+        GPointDouble foot;
+        double start;
+        unsigned count;
+        bool reducesNoise;
+        double chaining;
+        std::vector<double> heights;
+    } cases[] = {{{}, 1.0, 0, false, 0.0, {0.5, 1.0, 1.5}},
+                 {{}, 9.0, 0, true, 0.6, {0.5, 1.0, 1.5}},
+                 {{}, -1.0, 5, false, 0.1, {0.5, 1.0}},
+                 {HardInput::MapOrigin, 1.1, 1, true, 0.6, {1.1}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        PointCloud cloud;
+        AddTube(cloud, c.foot);
+        const auto [output, code] = CloudPlaneSection::Compute(
+            {cloud, 3 * Up, c.foot + c.start * Up, c.count, 0.5, 0, 0.05, c.chaining, c.reducesNoise});
+        ASSERT_EQ(output.Multilines.size(), c.heights.size());
+        for (std::size_t i = 0; i < c.heights.size(); ++i) {
+            const Multiline& line = output.Multilines[i];
+            EXPECT_TRUE(line.IsClosed());
+            EXPECT_NEAR(line.GetLength() / (2 * pi), 1.0, 0.02);
+            EXPECT_EQ(line.GetPointCount() > 600, !c.reducesNoise);
+            for (const GPointDouble& p : line) ASSERT_NEAR(p.z - c.foot.z, c.heights[i], 1e-4);
+        }
+    }
+}
+
+TEST(CloudPlaneSection, PartsARingFromAnArcThatStaysOpen) {
+    PointCloud cloud;
+    AddTube(cloud);
+    AddTube(cloud, {4, 0, 0}, 0.75);
+    for (const bool reducesNoise : {false, true}) {
+        const auto lines =
+            CloudPlaneSection::Compute({cloud, Up, {0, 0, 1}, 1, 0, 0, 0.05, 0.6, reducesNoise}).Output.Multilines;
+        ASSERT_EQ(lines.size(), 2u);
+        for (const Multiline& line : lines) {
+            EXPECT_EQ(line.IsClosed(), line[0].x < 2);
+            EXPECT_NEAR(line.GetLength() / pi, line.IsClosed() ? 2.0 : 1.5, 0.1);
+        }
+    }
+}
+
+TEST(CloudPlaneSection, ServesTheSectionsAlongACurve) {
+    PointCloud cloud;
+    AddTube(cloud);
+    const auto lines =
+        ComputeSection(&cloud.Convert(), {{0, 0, 0.5}, {0, 0, 2.5}}, 3, 0.05, 0, nullptr, 0, nullptr, false);
+    ASSERT_EQ(lines->size(), 2u);
+    for (const GMultiLine* line : *lines) EXPECT_NEAR(line->GetLength() / (2 * pi), 1.0, 0.02);
+}
+
+TEST(CloudPlaneSection, TellsWhyThereIsNothing) {
+    PointCloud cloud;
+    AddTube(cloud);
+    const auto codeOf = [](const CloudPlaneSection::Input& input) {
+        return CloudPlaneSection::Compute(input).ExitCode;
+    };
+    EXPECT_EQ(codeOf({cloud, Up, {}, 2, 0.0, 0, 0.1}), ExitCode::InvalidDistance);
+    EXPECT_EQ(codeOf({cloud, Up, {}, 1, -1.0, 0, 0.0}), ExitCode::InvalidThickness);
+    EXPECT_EQ(codeOf({cloud, Up, {0, 0, 2}, 3, 1.0, 0, 0.1}), ExitCode::NoSection);
+    EXPECT_EQ(codeOf({cloud, Up, {0, 0, -2}, 3, 1.0, 0, 0.1}), ExitCode::NoSection);
+    EXPECT_EQ(codeOf({cloud, Up, {0, 0, 5}, 1, 0.0, 0, 0.1}), ExitCode::NoLine);
+    EXPECT_EQ(codeOf({cloud, Up, {0, 0, 1}, 1, 0.0, 5000, 0.1}), ExitCode::NoLine);
+    const HandledExceptions handled;
+    StoppingGauge gauge(0.7);  // in the last plane
+    EXPECT_EQ(codeOf({cloud, Up, {}, 0, 0.5, 0, 0.05, 0.0, false, &gauge}), ExitCode::UnexpectedError);
+}
+
+TEST(CloudPlaneSection, HardInput) {
+    for (auto& [name, cloud] : HardInput::Clouds()) {
+        SCOPED_TRACE(name);
+        for (const bool reducesNoise : {false, true}) {
+            const auto [output, code] =
+                CloudPlaneSection::Compute({cloud, {3, 2, 1}, {}, 0, 0.5, 0, 0.2, 0.0, reducesNoise});
+            EXPECT_EQ(code, name == "empty"             ? ExitCode::EmptyCloud
+                            : output.Multilines.empty() ? ExitCode::NoLine
+                                                        : ExitCode::Success);
+            for (const Multiline& line : output.Multilines) EXPECT_TRUE(std::isfinite(line.GetLength()));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Section
