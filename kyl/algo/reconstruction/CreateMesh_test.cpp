@@ -134,6 +134,16 @@ TEST(CreateMesh, TheLargerAreaDecidesTheOrientation) {
         EXPECT_EQ(mesh.GetTriangle(0).GetNormal(1).z, height == 2.0 ? -1.0 : 1.0);
         EXPECT_EQ(mesh.GetTriangle(1).GetNormal(1).z, mesh.GetTriangle(0).GetNormal(1).z);
     }
+    // Each piece for itself: a small one that is in order stays as it is, and so do the normals of the vertices.
+    Mesh pieces = CreateMesh::Compute({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0.5, -9, 0}, {5, 0, 0}, {6, 0, 0}, {5, 1, 0}},
+                                       {0, 1, 2, 0, 1, 3, 4, 5, 6}})
+                      .Output;
+    pieces.UpdateNormals();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(pieces.Convert());
+    EXPECT_EQ(pieces.GetTriangle(0).GetNormal(1).z, -1.0);
+    EXPECT_EQ(pieces.GetTriangle(2).GetNormal(1).z, 1.0);
+    EXPECT_LT(pieces.GetVertex(3).GetCompressedNormal().z, 0.0);
+
     // A band that is closed with half a turn loses one link.
     const std::vector<GPointDouble> band{{0, 0, 0}, {1, 0, 0}, {2, 1, 0}, {1, 3, 0}, {0, 2, 1}};
     const Mesh moebius = CreateMesh::Compute({band, {0, 1, 2, 1, 2, 3, 2, 3, 4, 3, 4, 0, 4, 0, 1}}).Output;

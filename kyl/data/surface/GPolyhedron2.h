@@ -71,8 +71,8 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
 
 // ---- Meshes from loose triangles (kyl/io/surface/import/)
 
-// Turns triangles over until neighbours are oriented alike, piece by piece, and then the whole mesh if that turned more
-// than half of its area. Links that can't agree, as on a Moebius strip, are cut.
+// Turns triangles over until neighbours are oriented alike, each piece as most of its area was.
+// Links that can't agree, as on a Moebius strip, are cut.
 void CheckInvertPolyTri(GPolyhedron& mesh);
 
 // As the operations of GPolyhedron, but also from memory: see MemorySources_internal.h. The deviations and the angle,

@@ -1,3 +1,5 @@
+// Each piece is walked breadth first and turned as its first triangle. If that was the odd one, the piece is turned
+// back: so its larger area decides, whatever the other pieces do.
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -8,8 +10,7 @@ namespace kyl::Data::Surface {
 void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
     if (!HasLinkRunningOneWay(mesh)) return;  // as it is mostly
 
-    const double area = mesh.GetSurface();
-    double invertedArea = 0.0;
+    constexpr short WhatTurnsAlong = Triangle::InvertPart::Normal | Triangle::InvertPart::TextureCoordinates;
     std::vector<bool> isReached(mesh.Triangles.size());
     std::vector<Triangle*> piece;  // of one walk, in the order of reaching
     const auto reach = [&](Triangle* t) {
@@ -20,8 +21,10 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
     };
     for (Triangle* const start : mesh.Triangles) {
         if (!start || !reach(start)) continue;
+        double area = 0.0, invertedArea = 0.0;
         for (std::size_t i = 0; i < piece.size(); ++i) {
             Triangle* const t = piece[i];
+            area += t->GetArea();
             for (int k = 0; k < 3; ++k) {
                 Triangle* const n = t->Neighbor[k];
                 if (!mesh.Triangles.IsPresent(n)) continue;
@@ -29,18 +32,17 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
                 const int j = EdgeBack(*t, k);
                 if (j < 0 || n->Vertex[j] != t->Vertex[k]) continue;
                 if (isNew) {
-                    n->Invert(Triangle::InvertPart::TextureCoordinates);
+                    n->Invert(WhatTurnsAlong);
                     invertedArea += n->GetArea();
                 } else {
                     t->Neighbor[k] = n->Neighbor[j] = nullptr;
                 }
             }
         }
+        if (invertedArea > 0.5 * area)
+            for (Triangle* const t : piece) t->Invert(WhatTurnsAlong);
         piece.clear();
     }
-    if (invertedArea > 0.5 * area)
-        mesh.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals |
-                    GPolyhedron::InvertScanningDirections);
 }
 
 }  // namespace kyl::Data::Surface
