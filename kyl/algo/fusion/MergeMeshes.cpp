@@ -3,7 +3,7 @@
 //
 // For stitching, the importer leaves the pieces together in one mesh, so that they share the vertices in which they
 // touch. Its T-junctions are closed, and the mesh is welded once more, which links what now fits, orients it and takes
-// it apart.
+// it apart. Nothing is turned before that, so that the larger area of the whole decides which way it faces.
 #include "kyl/algo/fusion/MergeMeshes.h"
 
 #include <algorithm>
@@ -66,7 +66,7 @@ void TransferTextures(const GPolyhedron& source, const IndexedTriangleSet& soup,
     }
 }
 
-enum class Pieces { Apart, Together };
+enum class Pieces { Apart, TogetherAndUnturned };
 
 // Empty when no triangle is left.
 Meshes Weld(const Meshes& meshes, double tolerance, Pieces pieces, Thermometer* progress) {
@@ -74,7 +74,8 @@ Meshes Weld(const Meshes& meshes, double tolerance, Pieces pieces, Thermometer* 
     for (const Mesh& mesh : meshes) Pour(mesh, soup);
 
     constexpr double NoReduction = -1.0;
-    const int flags = pieces == Pieces::Apart ? int(Data::Surface::Helper::PolyLoadHelper::Explode) : 0;
+    namespace Load = Data::Surface::Helper::PolyLoadHelper;
+    const int flags = pieces == Pieces::Apart ? Load::Explode : Load::SkipOrientation;
     int leftOut = 0;
     const auto table = Data::Surface::GPolyhedron2::ReadExplodedPolyAndReduce(
         {}, {}, &soup, leftOut, progress, unsigned(IO::MeshImport::MeshImportFormat::IndexedTriangles), tolerance,
@@ -91,12 +92,13 @@ Meshes Weld(const Meshes& meshes, double tolerance, Pieces pieces, Thermometer* 
 
 // ---- After welding
 
+// Forced, since all corners of a smooth rim are too blunt to count as good ears. Good ones are still cut first.
 void FillHoles(Mesh& mesh, bool butTheLongest) {
     using Reconstruction::MeshHole_Helpers;
     std::vector<Reconstruction::MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
     MeshHole_Helpers::SortByLength(holes);
     for (std::size_t i = butTheLongest ? 1 : 0; i < holes.size(); ++i)
-        Reconstruction::FillHole3D::Compute({}, {&mesh, &holes[i]});
+        Reconstruction::FillHole3D::Compute({.ForceFilling = true}, {&mesh, &holes[i]});
 }
 
 using Range = std::pair<float, float>;
@@ -135,8 +137,12 @@ void TakeCommonValueType(const Meshes& sources, Meshes& results) {
 
 Meshes WeldAndStitch(const MergeMeshes::Input& iParam) {
     ProgressStages progress(iParam.ProgressBar, {2, 1, 2});
-    Meshes whole = Weld(iParam.MeshToMerge, iParam.Tolerance, Pieces::Together, progress.Next());
-    if (whole.empty() || whole.front().IsClosed()) return whole;
+    Meshes whole = Weld(iParam.MeshToMerge, iParam.Tolerance, Pieces::TogetherAndUnturned, progress.Next());
+    if (whole.empty()) return whole;
+    if (whole.front().IsClosed()) {
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(whole.front().Convert());
+        return whole;
+    }
 
     const double tolerance = iParam.Tolerance > 0.0 ? iParam.Tolerance : Math::Utility::s_AbsoluteAccuracy;
     const double reach = iParam.StitchDistance != 0.0 ? iParam.StitchDistance : tolerance;

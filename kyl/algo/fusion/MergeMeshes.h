@@ -1,5 +1,5 @@
 // New meshes from pieces that touch: vertices at the same place become one, and triangles that then share an edge
-// become neighbours, oriented alike.
+// become neighbours, oriented as the larger area of their piece was.
 //
 //     const auto [merged, code] = MergeMeshes::Compute({faces, MergeMeshes::Mode::StitchFreeBorders});
 //
@@ -22,8 +22,8 @@ struct MergeMeshes {
         // Also closes T-junctions: a free edge is split at each border vertex that lies beside it.
         StitchFreeBorders = 1,
         // Then, if the result is a single mesh, fill its holes: all but the one with the longest border, or all.
-        // Filling isn't forced: a hole that FillHole3D has no good triangles for, such as a large round one, stays
-        // open.
+        // The outline of a sheet counts as a hole too, and would give it a back: take the first for sheets. A hole that
+        // no triangles can close stays open without a word; Mesh::IsClosed tells.
         StitchAndFillInnerHoles = 2,
         StitchAndFillAllHoles = 3,
     };

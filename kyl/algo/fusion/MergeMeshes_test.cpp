@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/math/Matrix3x4.h"
@@ -27,12 +29,12 @@ std::vector<Mesh> Merged(const MergeMeshes::Input& input) {
     return output.Meshes;
 }
 
-// Of the unit cube, each with so many cells along its edges. The last one faces inwards.
-std::vector<Mesh> Faces(const std::array<int, 6>& cells) {
+// Of the unit cube, each with so many cells along its edges. Those named face inwards.
+std::vector<Mesh> Faces(const std::array<int, 6>& cells, const std::set<int>& inwards = {5}) {
     std::vector<Mesh> faces;
     for (int i = 0; i < 6; ++i) {
-        faces.emplace_back(Shapes::Patch(cells[i], cells[i], [i](double u, double v) {
-            if (i < 3 || i == 5) std::swap(u, v);
+        faces.emplace_back(Shapes::Patch(cells[i], cells[i], [&](double u, double v) {
+            if ((i < 3) != inwards.contains(i)) std::swap(u, v);
             const double side = i / 3;
             return std::array<GPointDouble, 3>{{{side, u, v}, {v, side, u}, {u, v, side}}}[i % 3];
         }));
@@ -71,6 +73,18 @@ TEST(MergeMeshes, FacesBecomeACube) {
     EXPECT_EQ(Merged({Faces({2, 3, 5, 2, 3, 5})}).size(), 6u);
 }
 
+// Faces with equal grids are welded before the others are stitched to them, and must not settle the side alone.
+TEST(MergeMeshes, TheSolidFacesAsMostOfItsFaces) {
+    for (const std::array<int, 6>& cells : {std::array{1, 9, 1, 4, 1, 7}, {2, 2, 3, 3, 5, 5}, {2, 2, 2, 2, 2, 2}}) {
+        for (int a = 0; a < 6; ++a) {
+            for (int b = a; b < 6; ++b) {
+                SCOPED_TRACE(testing::PrintToString(std::tuple(cells, a, b)));
+                ExpectSolid(Merged({Faces(cells, {a, b}), Mode::StitchFreeBorders}).at(0));
+            }
+        }
+    }
+}
+
 TEST(MergeMeshes, BridgesOnlyWhatIsNearEnough) {
     const std::vector<Mesh> alike{Square(2, 0.0), Square(2, 1.001)}, unlike{Square(2, 0.0), Square(3, 1.01)};
     EXPECT_EQ(Merged({alike}).size(), 2u);
@@ -92,6 +106,10 @@ TEST(MergeMeshes, FillsTheHolesThatItIsAskedTo) {
     EXPECT_EQ(EulerNumber(bowl), 1);
     EXPECT_EQ(CountFreeEdges(bowl), 6u);
     ExpectSolid(Merged({holed, Mode::StitchAndFillAllHoles})[0]);
+    const Mesh tube(Shapes::Tube(1.0, 2.0));  // with round holes
+    const Mesh can = Merged({{tube}, Mode::StitchAndFillAllHoles})[0];
+    ExpectSolid(can);
+    EXPECT_NEAR(can.ComputeVolume(), Shapes::Cylinder(1.0, 2.0).GetVolume(), 1e-9);
 
     const std::vector<Mesh> solids{Shapes::Cube(), Shapes::Cube(1.0, {3, 0, 0})};
     EXPECT_EQ(Merged({solids}).size(), 2u);
