@@ -1,11 +1,15 @@
 // The border is walked by the mesh's links, and the contour only confirms each step. The walk comes to a vertex along a
 // free edge, turns around it through its triangles, and leaves along the free edge that ends the turn. From each
 // triangle that it meets the band grows breadth first; no triangle is measured twice.
+//
+// Where borders touch in a vertex, the contour may go on in another fan, to which no link leads. Only then are the free
+// edges of the whole mesh listed, and the walk sets out anew from the one that the contour takes.
 #include "kyl/algo/selection/SelectTrianglesOnBorder.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/line/Multiline.h"
@@ -13,6 +17,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"
 
@@ -58,6 +63,58 @@ Corner FindFirstTriangle(const std::vector<const Triangle*>& fan, const MeshVert
     }
     return {};
 }
+
+// Where a walk sets out: at a vertex, in the triangle on the free edge behind it.
+struct Start {
+    Corner At;
+    bool IsForward;  // that edge ends at the vertex
+};
+
+std::optional<Start> FindStartInFan(const Corner& corner, const GPointDouble& nextPoint) {
+    const auto [v, t] = corner;
+    if (!v) return std::nullopt;
+    std::vector<const Triangle*> fan;
+    WalkFan(t, v, [&](const Triangle& each, int) { fan.push_back(&each); });
+    const auto [behind, first] = FindFirstTriangle(fan, *v, nextPoint);
+    if (!first) return std::nullopt;
+    return Start{{v, first}, first->Vertex[NextCorner(first->FindVertexIndex(behind))] == v};
+}
+
+// Finds free edges by the places of their ends. The mesh is looked through at the first question.
+class FreeEdges {
+public:
+    explicit FreeEdges(const Mesh& mesh) : m_Mesh(mesh) {}
+
+    std::optional<Start> FindStart(const GPointDouble& point, const GPointDouble& nextPoint) {
+        if (!point.IsValid()) return std::nullopt;
+        if (!m_Places) ListEnds();
+        std::size_t found = m_Ends.size();
+        const double squareReach = 2.0 * Math::Utility::s_AbsoluteAccuracySquare;  // IsAt decides
+        m_Places->ForEachWithin(point, squareReach, [&](std::uint32_t i, double) {
+            if (i < found && IsAt(*m_Ends[i].first, point) && IsAt(*m_Ends[i ^ 1].first, nextPoint)) found = i;
+        });
+        return found < m_Ends.size() ? FindStartInFan(m_Ends[found], nextPoint) : std::nullopt;
+    }
+
+private:
+    void ListEnds() {
+        std::vector<GPointDouble> places;
+        for (const Triangle* const t : m_Mesh.GetTriangles()) {
+            for (int k = 0; k < 3; ++k) {
+                if (t->Neighbor[k] || !t->Corner(k).IsValid() || !t->Corner(NextCorner(k)).IsValid()) continue;
+                for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[NextCorner(k)]}) {
+                    m_Ends.emplace_back(v, t);
+                    places.push_back(v->Position);
+                }
+            }
+        }
+        m_Places.emplace(std::move(places));
+    }
+
+    const Mesh& m_Mesh;
+    std::vector<Corner> m_Ends;  // two for each edge: i and i ^ 1
+    std::optional<Partition::RemainingPoints> m_Places;
+};
 
 // The triangles selected so far.
 class Band {
@@ -154,22 +211,29 @@ Result<SelectTrianglesOnBorder::Output, ExitCode> Run(const SelectTrianglesOnBor
 
     ProgressStages stages(iParam.ProgressBar, {1, 9});
     General::ThermProgress search(stages.Next(), 2);
-    const auto [start, hit] = FindCorrespondingVertex(mesh, contour[0]);
+    const Corner hit = FindCorrespondingVertex(mesh, contour[0]);
+    if (!hit.first) return {{}, ExitCode::ContourNotOnBorder};
+    search.Progress(1, ProgressMode::Increment);
+    FreeEdges freeEdges(mesh);
+    std::optional<Start> start = FindStartInFan(hit, contour[1]);
+    if (!start) start = freeEdges.FindStart(contour[0], contour[1]);
     if (!start) return {{}, ExitCode::ContourNotOnBorder};
     search.Progress(1, ProgressMode::Increment);
-    std::vector<const Triangle*> fan;
-    WalkFan(hit, start, [&](const Triangle& t, int) { fan.push_back(&t); });
-    const auto [behind, first] = FindFirstTriangle(fan, *start, contour[1]);
-    if (!first) return {{}, ExitCode::ContourNotOnBorder};
-    search.Progress(1, ProgressMode::Increment);
 
-    const bool isForward = first->Vertex[NextCorner(first->FindVertexIndex(behind))] == start;
-    const unsigned count = contour.GetPointCount() - (contour.IsClosed() ? 1 : 0);
+    const unsigned count = contour.GetPointCount();
     General::ThermProgress walk(stages.Next(), count);
-    Band band(mesh, contour, iParam.Distance, *first);
-    Corner at(start, first);
+    Band band(mesh, contour, iParam.Distance, *start->At.second);
+    auto [at, isForward] = *start;
     for (unsigned i = 0; i < count; ++i) {
-        if (!IsAt(*at.first, contour[i])) return {{}, ExitCode::ContourNotOnBorder};
+        if (!IsAt(*at.first, contour[i])) {
+            start = i > 0 ? freeEdges.FindStart(contour[i - 1], contour[i]) : std::nullopt;
+            if (!start && i + 1 == count && contour.IsClosed()) break;  // the closing side needn't be an edge
+            if (!start) return {{}, ExitCode::ContourNotOnBorder};
+            band.AddTouching(*start->At.second);
+            isForward = start->IsForward;
+            at = TurnAround(start->At, isForward, mesh.GetTriangleCount(), band);
+            if (!at.first || !IsAt(*at.first, contour[i])) return {{}, ExitCode::ContourNotOnBorder};
+        }
         at = TurnAround(at, isForward, mesh.GetTriangleCount(), band);
         if (!at.first) return {{}, ExitCode::ContourNotOnBorder};
         walk.Progress(1, ProgressMode::Increment);

@@ -16,6 +16,7 @@ struct SelectTrianglesOnBorder {
     struct Input {
         const Data::Surface::Mesh& Mesh;  // without a search octree, all its triangles are searched for the start
         // Open or closed, in either direction: border vertices one after the other, within the absolute accuracy.
+        // Where borders touch in a vertex, it may go on along any of them.
         const Data::Line::Multiline& Contour;
         double Distance = 0.0;  // in space, not along the surface
         General::Thermometer* ProgressBar = nullptr;

@@ -129,6 +129,23 @@ TEST(SelectTrianglesOnBorder, GivesTheBandOfAStretchOrOfAWholeRimInEitherDirecti
     }
 }
 
+TEST(SelectTrianglesOnBorder, FollowsARimThroughAVertexThatItSharesWithAnother) {
+    const Mesh mesh(Shapes::Without(Shapes::Sheet(6, 6), [](const GPointDouble& p) {
+        return int(p.x) == int(p.y) && p.x > 2 && p.x < 4;  // two cells that touch at (3, 3)
+    }));
+    Points corners{{2, 2, 0}, {3, 2, 0}, {3, 3, 0}, {2, 3, 0}};
+    const auto isOn = [&](const GPointDouble& p) { return std::ranges::count(corners, p) > 0; };
+    for (int turn = 0; turn < 2; ++turn, std::ranges::reverse(corners)) {
+        for (int first = 0; first < 4; ++first) {
+            Points rim;
+            for (int i = 0; i <= 4; ++i) rim.push_back(corners[(first + i) % 4]);
+            EXPECT_EQ(Sorted<OnBorder>({mesh, Multiline(rim)}),
+                      Where(mesh, [&](auto& t) { return CountCorners(t, isOn) > 0; }))
+                << "turn " << turn << ", first " << first;
+        }
+    }
+}
+
 TEST(SelectTrianglesOnBorder, RefusesAContourThatLeavesTheBorder) {
     Mesh mesh = SheetWithHole();
     const auto expectRefused = [&](const Multiline& contour) {
