@@ -1,6 +1,7 @@
 // Published colour tables: red, green and blue of each step. The figures are those of Matplotlib 3.6.3 (_cm_listed.py),
-// unchanged. Copyright (c) 2012- Matplotlib Development Team; All Rights Reserved; under the Matplotlib licence,
-// https://matplotlib.org/stable/project/license.html. Their authors and original terms stand with each table.
+// unchanged. Copyright (c) 2012- Matplotlib Development Team; All Rights Reserved; under the agreement in
+// licenses/Matplotlib.txt. That package names no other terms for them: the authors and first terms that stand with each
+// table are the customary credits, and weren't taken from it.
 #pragma once
 
 namespace kyl::Graphics::ColormapTables {
