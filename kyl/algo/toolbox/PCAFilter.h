@@ -22,7 +22,8 @@ bool PCAFilter(const std::vector<GPointDouble>& points, double ratio, GVector3& 
 //
 // Each gives every point of the cloud a measure, which becomes its value (from 0 to 1), and a class, as
 // CloudClassificationExtraData. Then it appends the point's position to the cloud of its class. A ball holds the points
-// on its sphere too. The cloud's octree is built if it is missing.
+// on its sphere too. The cloud's octree is built if it is missing. Colours give way to the values: filter a copy
+// to keep them.
 //
 // They work on all cores, with the same result on any number. They return true; only an exception tells of a failure.
 enum PCAClass : std::uint8_t { PCANegative = 65, PCAPositive = 128 };  // positive: like a line

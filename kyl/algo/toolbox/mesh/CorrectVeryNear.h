@@ -16,7 +16,7 @@ namespace kyl::Algo::MeshToolbox {
 struct CorrectVeryNear {
     struct Input {
         const std::vector<Multiline>& Lines;
-        // What is very near; a collapse may move the surface by a third of it. With 0, very near is 100 times the
+        // What is very near; each collapse may move the surface by a third of it. With 0, very near is 100 times the
         // absolute accuracy, at most a tenth of the segment's length, and the surface may move by a fifth of that
         // length.
         double Distance = 0.0;

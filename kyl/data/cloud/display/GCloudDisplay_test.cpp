@@ -29,12 +29,14 @@ struct Wish {
     bool storedNormals = false;
     int extraData = -1;
     double offset = 0.0;
+    bool extraValues = false;
 };
 
 struct Arrays {
     std::vector<float> points, values;
     std::vector<short> normals, scanDirections;
     std::vector<unsigned char> colors;
+    std::vector<unsigned> extraValues;
     std::vector<std::uint64_t> indices;
     unsigned count = 0, result = 0;
 
@@ -46,10 +48,10 @@ Arrays Display(const GCloud& cloud, const Wish& wish = {}) {
     const std::size_t n = std::min<std::size_t>(wish.budget, cloud.GetNumber());
     Arrays a;
     a.points.resize(3 * n), a.normals.resize(3 * n), a.scanDirections.resize(3 * n), a.colors.resize(3 * n);
-    a.values.resize(n), a.indices.resize(n);
+    a.values.resize(n), a.indices.resize(n), a.extraValues.resize(n);
     a.result = cloud.GetDisplayArray(a.points.data(), a.normals.data(), a.colors.data(), a.values.data(), wish.offset,
                                      wish.budget, wish.camera, wish.spacing, &a.count, wish.extraData, wish.color,
-                                     wish.clipping, wish.storedNormals, false, nullptr, a.indices.data(),
+                                     wish.clipping, wish.storedNormals, false, wish.extraValues ? a.extraValues.data() : nullptr, a.indices.data(),
                                      a.scanDirections.data());
     a.indices.resize(a.count);
     return a;
@@ -204,6 +206,35 @@ TEST(GetDisplayArray, TimesKeepTheirDigitsAndMissingNormalsAreMade) {
     for (std::size_t i = 0; i < lit.count; ++i) ASSERT_LT(lit.normals[3 * i + 2], -32700);
     cloud.OptimStructDisable();
     EXPECT_GT(std::abs(Display(cloud, {.storedNormals = true}).normals[2]), 32700);  // they were kept
+}
+
+TEST(GetDisplayArray, ShowsClassesAsNumbersAndNormalsAsColours) {
+    using namespace ExtraData;
+    GCloud cloud = Square(600);
+    unsigned i = 0;
+    for (auto& label : CloudRange(cloud, Component::WriteExtraData<CloudClassificationExtraData>())) label = i++ % 7;
+    for (auto& normal : CloudRange(cloud, Component::WriteExtraData<CloudNormalExtraData>()))
+        normal.VectorSet(i++ % 2 ? GVector3(1, 0, 0) : GVector3(0, -1, 0));
+    for (std::size_t removed = 0; removed < 600; removed += 3) cloud.SetFlagGlobal(removed, false);
+    const auto placeBeforeRemoval = [](std::uint64_t index) { return index + index / 2 + 1; };
+    cloud.GetOctree(true);
+    const Camera camera = Facing(5, 800);
+    for (Wish wish : {Wish{.budget = 150}, Wish{.camera = &camera, .spacing = 1e-3}}) {
+        wish.extraValues = true;
+        wish.extraData = General::GetFactoryTypeId<CloudClassificationExtraData>();
+        const Arrays classes = Display(cloud, wish);
+        wish.extraData = General::GetFactoryTypeId<CloudNormalExtraData>();
+        const Arrays normals = Display(cloud, wish);
+        EXPECT_TRUE(classes.result & DisplayHasExtraValues);
+        EXPECT_TRUE(normals.result & DisplayHasColors);
+        ASSERT_EQ(classes.count, std::min(wish.budget, 400u));
+        for (std::size_t slot = 0; slot < classes.count; ++slot) {
+            ASSERT_EQ(classes.extraValues[slot], placeBeforeRemoval(classes.indices[slot]) % 7);
+            const bool isAlongX = placeBeforeRemoval(normals.indices[slot]) % 2;
+            ASSERT_NEAR(normals.colors[3 * slot], isAlongX ? 255 : 127, 1);
+            ASSERT_NEAR(normals.colors[3 * slot + 1], isAlongX ? 127 : 0, 1);
+        }
+    }
 }
 
 TEST(GetDisplayArray, HardInput) {

@@ -255,7 +255,6 @@ TEST(CloudSelections, HardInput) {
     for (const auto& [name, handle] : Testing::HardInput::Clouds()) {
         const GCloud& cloud = handle.Convert();
         for (const auto& [lineName, line] : lines) {
-            if (!ConstructVoxOcExplo3D(cloud).centre.IsValid()) break;  // no walk finds anything in such an octree
             SCOPED_TRACE(name + ", " + lineName);
             const SelPrcMulti tube(line.Convert(), 0.7);
             const SelPrcAlongMultiline band(line, 0.2, 0.7, {}, {0.1, 0.2, 1});
