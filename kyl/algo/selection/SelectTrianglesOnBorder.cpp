@@ -2,8 +2,9 @@
 // free edge, turns around it through its triangles, and leaves along the free edge that ends the turn. From each
 // triangle that it meets the band grows breadth first; no triangle is measured twice.
 //
-// Where borders touch in a vertex, the contour may go on in another fan, to which no link leads. Only then are the free
-// edges of the whole mesh listed, and the walk sets out anew from the one that the contour takes.
+// Where borders touch in a vertex, the contour may go on in another fan, to which no link leads; and its first
+// point may lie on the edge of some other triangle too. Only then are the free edges of the whole mesh listed, and the
+// walk sets out from the one that the contour takes.
 #include "kyl/algo/selection/SelectTrianglesOnBorder.h"
 
 #include <algorithm>
@@ -93,7 +94,15 @@ public:
         m_Places->ForEachWithin(point, squareReach, [&](std::uint32_t i, double) {
             if (i < found && IsAt(*m_Ends[i].first, point) && IsAt(*m_Ends[i ^ 1].first, nextPoint)) found = i;
         });
-        return found < m_Ends.size() ? FindStartInFan(m_Ends[found], nextPoint) : std::nullopt;
+        if (found == m_Ends.size()) return std::nullopt;
+
+        // Back through the fan, to its other free edge.
+        const auto [v, t] = m_Ends[found];
+        const bool isForward = found % 2 == 0;
+        TriangleFanCursor cursor(t, v);
+        while (cursor.IsInside()) isForward ? cursor.Backward() : cursor.Forward();
+        if (cursor.GetState() != TriangleFanCursor::State::Border) return std::nullopt;
+        return Start{{v, cursor.GetTriangle()}, isForward};
     }
 
 private:
@@ -112,7 +121,7 @@ private:
     }
 
     const Mesh& m_Mesh;
-    std::vector<Corner> m_Ends;  // two for each edge: i and i ^ 1
+    std::vector<Corner> m_Ends;  // of each edge its start, and then its end
     std::optional<Partition::RemainingPoints> m_Places;
 };
 
@@ -212,7 +221,6 @@ Result<SelectTrianglesOnBorder::Output, ExitCode> Run(const SelectTrianglesOnBor
     ProgressStages stages(iParam.ProgressBar, {1, 9});
     General::ThermProgress search(stages.Next(), 2);
     const Corner hit = FindCorrespondingVertex(mesh, contour[0]);
-    if (!hit.first) return {{}, ExitCode::ContourNotOnBorder};
     search.Progress(1, ProgressMode::Increment);
     FreeEdges freeEdges(mesh);
     std::optional<Start> start = FindStartInFan(hit, contour[1]);

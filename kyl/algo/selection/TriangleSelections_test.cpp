@@ -146,6 +146,13 @@ TEST(SelectTrianglesOnBorder, FollowsARimThroughAVertexThatItSharesWithAnother) 
     }
 }
 
+TEST(SelectTrianglesOnBorder, StartsAtATJunction) {
+    const GPolyhedron above = Shapes::Sheet(2, 1);
+    const GPolyhedron below = Shapes::FromArrays({{0, 0, 0}, {1, -1, 0}, {2, 0, 0}}, {{0, 1, 2}});
+    for (const Mesh& mesh : {Mesh(Shapes::Together(above, below)), Mesh(Shapes::Together(below, above))})
+        EXPECT_EQ(Sorted<OnBorder>({mesh, Multiline(Points{{1, 0, 0}, {0, 0, 0}})}).size(), 4u);
+}
+
 TEST(SelectTrianglesOnBorder, RefusesAContourThatLeavesTheBorder) {
     Mesh mesh = SheetWithHole();
     const auto expectRefused = [&](const Multiline& contour) {

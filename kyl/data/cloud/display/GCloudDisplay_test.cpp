@@ -49,10 +49,10 @@ Arrays Display(const GCloud& cloud, const Wish& wish = {}) {
     Arrays a;
     a.points.resize(3 * n), a.normals.resize(3 * n), a.scanDirections.resize(3 * n), a.colors.resize(3 * n);
     a.values.resize(n), a.indices.resize(n), a.extraValues.resize(n);
-    a.result = cloud.GetDisplayArray(a.points.data(), a.normals.data(), a.colors.data(), a.values.data(), wish.offset,
-                                     wish.budget, wish.camera, wish.spacing, &a.count, wish.extraData, wish.color,
-                                     wish.clipping, wish.storedNormals, false, wish.extraValues ? a.extraValues.data() : nullptr, a.indices.data(),
-                                     a.scanDirections.data());
+    a.result = cloud.GetDisplayArray(
+        a.points.data(), a.normals.data(), a.colors.data(), a.values.data(), wish.offset, wish.budget, wish.camera,
+        wish.spacing, &a.count, wish.extraData, wish.color, wish.clipping, wish.storedNormals, false,
+        wish.extraValues ? a.extraValues.data() : nullptr, a.indices.data(), a.scanDirections.data());
     a.indices.resize(a.count);
     return a;
 }
