@@ -116,14 +116,7 @@ public:
             const std::size_t count = m_Chains.size();
             if (m_Limit != 0.0)
                 for (std::size_t i = count; i-- > (state.looksAtAllChains ? 0 : count - 1);) SplitAtGaps(i, state);
-
-            const std::size_t mostSweeps = MostSweepsPerChain * m_Chains.size();
-            ThermProgress progress(&passGauge, double(mostSweeps));
-            for (std::size_t sweep = 0; sweep < mostSweeps; ++sweep) {
-                progress.Progress(1, ProgressMode::Increment);
-                if (JoinNearEnds(state) || m_Chains.size() < 2 || !MoveAnEndPoint()) break;
-                state.hasChanged = true;
-            }
+            Sweep(state, &passGauge);
         }
     }
 
@@ -333,6 +326,37 @@ private:
             if (hasMoved) return true;
         }
         return false;
+    }
+
+    // Moves end points until two chains can be joined. Where chains lie close, they hand the same points to and fro
+    // until the sweeps are used up: Brent's cycle detection skips the whole rounds of that.
+    void Sweep(Refinement& state, Thermometer* gauge) {
+        const std::size_t mostSweeps = MostSweepsPerChain * m_Chains.size();
+        ThermProgress progress(gauge, double(mostSweeps));
+        std::vector<const GPointDouble*> kept;
+        std::size_t keptAt = 0;
+        for (std::size_t sweep = 1; sweep <= mostSweeps; ++sweep) {
+            progress.Progress(double(sweep), ProgressMode::Position);
+            if (JoinNearEnds(state) || m_Chains.size() < 2 || !MoveAnEndPoint()) return;
+            state.hasChanged = true;
+
+            std::vector<const GPointDouble*> present = Snapshot();
+            if (present == kept) {
+                sweep = mostSweeps - (mostSweeps - sweep) % (sweep - keptAt);
+            } else if (sweep >= 2 * keptAt) {
+                kept = std::move(present);
+                keptAt = sweep;
+            }
+        }
+    }
+
+    std::vector<const GPointDouble*> Snapshot() const {  // all chains, with a null after each
+        std::vector<const GPointDouble*> points;
+        for (const auto& chain : m_Chains) {
+            points.insert(points.end(), chain->begin(), chain->end());
+            points.push_back(nullptr);
+        }
+        return points;
     }
 
     double m_Limit;  // 0: none
