@@ -28,6 +28,9 @@ struct distoUV;
 enum class ProjectionType : std::uint32_t {  // other values project like the fisheye
     Perspective = 0,
     Equirectangular = 1,  // longitude and latitude about the camera's axis; v runs from -1 to 0
+    // Shows what lies behind the camera just as what lies ahead, with v upwards. So the camera that is estimated for a
+    // photograph whose v runs downwards has its back to the scene; TextureMapping goes by the reference points. A lens
+    // with distortion is described by its coefficients alone, which ComputeTransformation doesn't estimate.
     Fisheye = 3,
     Orthographic = 4,  // the size of the sensor is that of the area in the world
 };

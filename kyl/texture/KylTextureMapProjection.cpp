@@ -44,8 +44,9 @@ Image Fisheye(const CamInternalParams& lens, const GPointDouble& p, bool distort
     // On the sensor, a point lies twice the focal length times the sine of its angle from the axis.
     const double z = DepthOf(p), scale = 2.0 * lens.FocalX / std::hypot(p.x, p.y, z);
     const UV ideal = {0.5 + scale * p.x / lens.SensorWidth, 0.5 - scale * p.y / lens.SensorHeight};
-    if (!distort) return At(fromPrincipalPoint(ideal[0], ideal[1]));
+    if (!distort || !lens.HasDistortion()) return At(fromPrincipalPoint(ideal[0], ideal[1]));
 
+    // The coefficients of a fisheye describe the whole lens, from where a pinhole of unit size shows the point.
     double x, y;
     lens.DistortLegacy(p.x / z, p.y / z, x, y);
     const UV bent = fromPrincipalPoint(x + 0.5, y + 0.5);

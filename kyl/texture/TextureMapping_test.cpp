@@ -109,6 +109,40 @@ TEST(TextureMapping, GivesNothingToACameraThatLooksAway) {
     EXPECT_EQ(Count(mesh, 0), 32);
 }
 
+TEST(TextureMapping, DrapesAFisheyeAsItWasCalibrated) {
+    for (const double down : {1.0, -1.0}) {  // the way that v runs
+        // From the middle of a room, the photograph shows the half that lies towards -z.
+        const auto inPhotograph = [&](const GPointDouble& p) {
+            const GVector3 way = GVector3(p).Normalized();
+            return GPointDouble(0.5 + 0.45 * way.x, 0.5 - down * 0.45 * way.y, 0.0);
+        };
+        GPolyhedron room = Shapes::GriddedCube(5, 2.0, {-1, -1, -1});
+        auto* const map = new KylTextureMap;
+        room.AddTexture(map);
+        map->Width = map->Height = 1000;
+        for (const MeshVertex* const v : room.Vertices) {
+            if (v->Position.z > 0.0) continue;
+            auto* const picked = new KylTexRefPoint;
+            picked->Point = v->Position;
+            picked->ImagePoint = inPhotograph(v->Position);
+            map->AddRefPoint(picked);
+        }
+        GPointDouble eye;
+        GVector3 direction;
+        ASSERT_EQ(map->ComputeTransformation(eye, direction, 0, KylTextureMap::Estimate::Fisheye), 0);
+
+        ASSERT_EQ(room.TextureMapping(0, nullptr), Result::Done);
+        for (const Triangle* const t : room.Triangles) {
+            ASSERT_EQ(t->Texture == 0, CentroidOf(*t).z < -0.2) << down;
+            if (t->Texture == None) continue;
+            std::array<std::array<double, 2>, 3> uv;
+            ASSERT_TRUE(map->ProjectTriToImage(t, uv));
+            ASSERT_NEAR(uv[0][0], inPhotograph(t->Corner(0)).x, 1e-6);
+            ASSERT_NEAR(uv[0][1], inPhotograph(t->Corner(0)).y, 1e-6);
+        }
+    }
+}
+
 TEST(TextureMapping, ReplacesWhatItsOptionsAllow) {
     const std::pair<int, std::array<std::uint16_t, 3>> cases[] = {
         {0, {0, 2, 2}},

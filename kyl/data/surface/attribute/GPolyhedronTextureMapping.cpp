@@ -39,6 +39,15 @@ struct Choice {  // the best camera for a triangle so far
     float Score = 0.0f;
 };
 
+// A fisheye projects both halves of space alike. Its reference points tell which of them it has seen.
+bool HasItsBackToTheScene(const View& view) {
+    if (view.Map->Projection != ProjectionType::Fisheye) return false;
+    double ahead = 0.0;
+    for (const Texture::KylTexRefPoint* const point : view.Map->GetRefPointTable())
+        ahead += Dot((point->Point - view.Map->Offset - view.Eye).Normalized(), view.Direction);
+    return ahead < 0.0;
+}
+
 // The greater, the better the camera sees the triangle.
 float Score(const View& view, const Triangle& t, int options) {
     const GPointDouble centroid = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
@@ -145,6 +154,7 @@ int GPolyhedron::TextureMapping(int options, Thermometer* progress) try {
         View view{&map, i};
         isLastCameraSound = map.ComputeTransformation(view.Eye, view.Direction, KylTextureMap::Keep::All, 0) ==
                             KylTextureMap::CameraResult::Done;
+        if (HasItsBackToTheScene(view)) view.Direction = -view.Direction;
         if (isLastCameraSound) views.push_back(view);
     }
 
