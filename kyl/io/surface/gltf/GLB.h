@@ -29,7 +29,8 @@ public:
     static Container::Result<std::vector<Mesh>, ExitCodeLoad> Load(const LoadInput& iParam);
 
     // Each mesh becomes a node. Positions have single precision; a mesh that reaches beyond 100,000 is stored relative
-    // to its centroid, which becomes the node's translation. Normals and colours aren't written.
+    // to its centroid, which becomes the node's translation. Normals and colours aren't written. Nor are the
+    // photographs of a mesh that has only texture maps: save the pieces that ExplodeMeshByTexture makes of it.
     struct SaveInput {
         const std::vector<Mesh>& Meshes;  // only read; the file of an empty list can't be loaded
         const IO::FilePath& FilePath;
