@@ -84,8 +84,12 @@ PointCloud ReadCloud(const std::string& path, Thermometer* progress) {
     if (kind == "xyz" || kind == "txt" || kind == "csv") {
         cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);  // finds out which columns there are
     } else if (kind == "asc") {                                                 // a raster of heights, or else columns
-        if (cloud.LoadCloudESRI(path, progress) != 0)
+        constexpr int NoRaster = 1;
+        error = cloud.LoadCloudESRI(path, progress);
+        if (error == NoRaster) {
+            error = 0;
             cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);
+        }
     } else if (kind == "pts") {
         kyl::Collection::TableSimpleOf<GCloud>* blocks = nullptr;
         error = GCloud::LoadCloudPts(path, false, blocks, progress, AllPoints);

@@ -348,13 +348,13 @@ public:
     void LoadCloudSTL(const General::KylString& path, Thermometer* progress, int options);
     int LoadCloudPLY(const General::KylString& path, Thermometer* progress, unsigned maxPoints);
     // Grids of heights, each of which is appended as a point (HeightGrids.cpp). Both throw E_ImpossibleToOpenFile.
-    // An ESRI raster in text with a row in each line: the centres of its cells, without those of no data. 0; 1 when the
-    // file is empty or its header too short.
+    // An ESRI raster in text, whose rows may be wrapped: the centres of its cells, without those of no data. 0; 1 when
+    // the file is empty or its header too short, 2 when cells are missing. Nothing is appended then.
     int LoadCloudESRI(const General::KylString& path, Thermometer* progress);
     // A table with a calibration above it. Throws E_UnknownFormat at a bad line; the points before it stay.
     void LoadCloudCSLM(const General::KylString& path, unsigned short separator, Thermometer* progress);
     // The point statements of a measuring machine (Dmis.cpp). Loading appends them, and throws E_ImpossibleToOpenFile.
-    // Saving gives 0; 1 when the file can't be opened, 4 after another failure.
+    // Saving gives a SaveResult; points that aren't finite are left out.
     void LoadCloudDmis(const General::KylString& path);
     int SaveDmis(const General::KylString& path, const General::KylString& label, short append,
                  Thermometer* progress) const;

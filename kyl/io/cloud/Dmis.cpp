@@ -54,17 +54,23 @@ void GCloud::LoadCloudDmis(const KylString& path) {
 }
 
 int GCloud::SaveDmis(const KylString& path, const KylString& label, short append, Thermometer* progress) const {
-    return WriteTextFile(path, append != 0, [&](LineWriter& out) {
+    bool isAnyLeftOut = false;
+    const int result = WriteTextFile(path, append != 0, [&](LineWriter& out) {
         General::ThermProgress steps(progress, double(GetNumber()));
         out.Put(HeaderWith(label.ToUTF8()));
         std::string line;
         for (const GPointDouble& p : CloudRange(*this, Component::Coordinate())) {
             steps.Progress(1.0, ProgressMode::Increment);
+            if (!p.IsValid()) {
+                isAnyLeftOut = true;
+                continue;
+            }
             FormatStatement(p, line);
             out.Put(line);
         }
         out.Put("ENDAT\n\n");
     });
+    return result == SaveResult::Done && isAnyLeftOut ? SaveResult::PointsLeftOut : result;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/CloudFiles.h"
 #include "kyl/testing/Clouds.h"
@@ -25,6 +27,15 @@ TEST_F(Dmis, PointsReturnAlsoFromAnAppendedFile) {
     ExpectPoints(cloud, {{1, 2, 3}, {-4.5, 0, 123456}, {7, 8, 9}});
     EXPECT_EQ(cloud.SaveDmis(m_Missing, "", 0, nullptr), 1);
     EXPECT_THROW(cloud.LoadCloudDmis(m_Missing), Exception::EFileError::E_ImpossibleToOpenFile);
+}
+
+TEST_F(Dmis, PointsThatAreNotFiniteAreLeftOut) {
+    const PointCloud cloud = Clouds::From({{1, 2, 3}, {4, std::nan(""), 6}, {7, 8, 9}});
+    EXPECT_EQ(cloud.Convert().SaveDmis(m_Path, "", 0, nullptr), GCloud::SaveResult::PointsLeftOut);
+    EXPECT_EQ(ReadText(m_Path).find("nan"), std::string::npos);
+    GCloud loaded;
+    loaded.LoadCloudDmis(m_Path);
+    ExpectPoints(loaded, {{1, 2, 3}, {7, 8, 9}});
 }
 
 TEST_F(Dmis, OnlyStatementsOfSixNumbersBehindTheHeaderArePoints) {

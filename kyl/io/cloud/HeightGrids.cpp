@@ -1,8 +1,9 @@
 // Grids of heights in text: the rasters of ESRI, and the tables of confocal laser scanning microscopes (CSLM). In both
-// a header tells where the cells lie, and each line after it is a row.
+// a header tells where the cells lie, and the rows follow it.
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Exceptions.h"
@@ -27,7 +28,7 @@ double NumberAt(std::string_view text) {  // 0 when none begins there
 
 class RasterHeader {
 public:
-    double CellSize = 0.0, NoData = -9999.0;
+    double Columns = 0.0, Rows = 0.0, CellSize = 0.0, NoData = -9999.0;
 
     bool Read(std::string line) {  // false when it has no keyword
         for (char& c : line) c = c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
@@ -38,8 +39,7 @@ public:
             if (numbers.Find()) value = numbers.Take();
             return true;
         };
-        double columns = 0.0;  // the rows tell how many there are
-        return take("ncols", columns) || take("nrows", m_Rows) || take("xllcorner", m_CornerX) ||
+        return take("ncols", Columns) || take("nrows", Rows) || take("xllcorner", m_CornerX) ||
                take("yllcorner", m_CornerY) || take("xllcenter", m_CentreX) || take("yllcenter", m_CentreY) ||
                take("cellsize", CellSize) || take("nodata_value", NoData);
     }
@@ -47,11 +47,11 @@ public:
     // The centre of the first cell, which is the upper left one. The header tells of the lower left one.
     double Left() const { return m_CentreX.value_or(m_CornerX + 0.5 * CellSize); }
     double Top() const {
-        return m_CentreY.value_or(m_CornerY + 0.5 * CellSize) + (std::trunc(m_Rows) - 1.0) * CellSize;
+        return m_CentreY.value_or(m_CornerY + 0.5 * CellSize) + (std::trunc(Rows) - 1.0) * CellSize;
     }
 
 private:
-    double m_Rows = 0.0, m_CornerX = 0.0, m_CornerY = 0.0;
+    double m_CornerX = 0.0, m_CornerY = 0.0;
     std::optional<double> m_CentreX, m_CentreY;
 };
 
@@ -65,6 +65,17 @@ bool TakeCell(TextScanner& row, double& height) {
         }
     }
     return false;
+}
+
+// The format lets lines end anywhere, and some writers wrap long rows: so the header counts, where it suits the cells.
+// Where it doesn't, each line is a row. Nothing when cells are missing.
+std::optional<std::vector<std::size_t>> RowLengths(const RasterHeader& header, std::vector<std::size_t> lineLengths,
+                                                   std::size_t cells) {
+    const double columns = std::trunc(header.Columns), rows = std::trunc(header.Rows);
+    if (columns < 1.0 || rows < 1.0 || double(cells) > columns * rows) return lineLengths;
+    if (double(cells) == columns * rows) return std::vector(std::size_t(rows), std::size_t(columns));
+    const bool hasAllRows = double(lineLengths.size()) == rows && lineLengths.back() >= lineLengths.front();
+    return hasAllRows ? std::optional(lineLengths) : std::nullopt;
 }
 
 // ---- CSLM
@@ -100,6 +111,7 @@ void AddRow(GCloud& cloud, const Collection::TableSimpleOf<char>& fields, std::s
 }  // namespace
 
 int GCloud::LoadCloudESRI(const KylString& path, Thermometer* progress) {
+    constexpr int NoRaster = 1, CutShort = 2;
     constexpr int FewestKeywords = 5;  // all but that for no data
     LineReader lines(path, progress);
     lines.RequireOpen();
@@ -109,17 +121,26 @@ int GCloud::LoadCloudESRI(const KylString& path, Thermometer* progress) {
     int keywords = 0;
     bool hasLine = false;
     while ((hasLine = lines.Next(line)) && header.Read(std::string(line))) ++keywords;
-    if (keywords < FewestKeywords) return 1;
+    if (keywords < FewestKeywords) return NoRaster;
 
-    const double left = header.Left(), top = header.Top();
-    for (double row = 0.0; hasLine; hasLine = lines.Next(line)) {
+    std::vector<double> heights;
+    std::vector<std::size_t> lineLengths;
+    for (; hasLine; hasLine = lines.Next(line)) {
+        const std::size_t before = heights.size();
         TextScanner cells(line);
-        double column = 0.0;
-        for (double height = 0.0; TakeCell(cells, height); ++column) {
-            if (height == header.NoData || !std::isfinite(height)) continue;
-            AddPointInMemory(GPointDouble(left + column * header.CellSize, top - row * header.CellSize, height));
+        for (double height = 0.0; TakeCell(cells, height);) heights.push_back(height);
+        if (heights.size() > before) lineLengths.push_back(heights.size() - before);  // a blank line is no row
+    }
+    const auto rowLengths = RowLengths(header, std::move(lineLengths), heights.size());
+    if (!rowLengths) return CutShort;
+
+    const double left = header.Left(), top = header.Top(), step = header.CellSize;
+    auto height = heights.begin();
+    for (std::size_t row = 0; row < rowLengths->size(); ++row) {
+        for (std::size_t column = 0; column < (*rowLengths)[row]; ++column, ++height) {
+            if (*height == header.NoData || !std::isfinite(*height)) continue;
+            AddPointInMemory(GPointDouble(left + double(column) * step, top - double(row) * step, *height));
         }
-        if (column > 0.0) ++row;  // a blank line would shift all that follows
     }
     return 0;
 }

@@ -14,9 +14,8 @@ TEST_F(HeightGrids, RasterCellsBecomeTheirCentres) {
     const std::pair<const char*, Points> cases[] = {
         {"xllcorner 100\nyllcorner 200\n1 -9999\n-9999.0 4.5", {{105, 215, 1}, {115, 205, 4.5}}},
         {"xllcenter 100\nYLLCENTER 200\r\nNoData_Value 1\r\n1\t2\r\n-9999 1\r\n", {{110, 210, 2}, {100, 200, -9999}}},
-        {"xllcenter 0\nyllcenter 0\nnodata_value\n1 -9999\n", {{0, 10, 1}}},
+        {"xllcenter 0\nyllcenter 0\nnodata_value\n1 -9999\n-9999 -9999\n", {{0, 10, 1}}},
         {"xllcenter 100\nyllcorner 200\nnodata_value nan\n\n nan 2 \n\n3 -nan\n", {{110, 215, 2}, {100, 205, 3}}},
-        {"xllcorner 0\nyllcorner 0\n", {}},
     };
     for (const auto& [rest, points] : cases) {
         SCOPED_TRACE(rest);
@@ -28,6 +27,28 @@ TEST_F(HeightGrids, RasterCellsBecomeTheirCentres) {
     EXPECT_EQ(cloud.LoadCloudESRI(FileWith(""), nullptr), 1);
     EXPECT_EQ(cloud.LoadCloudESRI(FileWith("ncols 1\nnrows 1\nxllcorner 0\nyllcorner 0\n5\n"), nullptr), 1);
     EXPECT_THROW(cloud.LoadCloudESRI(m_Missing, nullptr), E_ImpossibleToOpenFile);
+}
+
+TEST_F(HeightGrids, RasterRowsMayBeWrappedButNotCutShort) {
+    const Points whole = {{0, 1, 1}, {1, 1, 2}, {2, 1, 3}, {0, 0, 4}, {1, 0, 5}, {2, 0, 6}};
+    const std::pair<const char*, Points> cases[] = {
+        {"ncols 3\n1 2\n3\n4 5\n6\n", whole},
+        {"ncols 3\n1 2 3 4\n5 6\n", whole},
+        {"ncols 3\n1 2 3 4 5 6", whole},
+        {"ncols 2\n1 2 3\n4 5 6\n", whole},  // the header is wrong
+        {"ncols 9\n1 2 3\n4 5 6\n", whole},
+        {"ncols 3\n1 2 3\n4 5", {}},
+        {"ncols 3\n1 2 3\n", {}},
+        {"ncols 3\n1 2\n3\n4 5\n", {}},
+        {"ncols 3\n", {}},
+    };
+    for (const auto& [rest, points] : cases) {
+        SCOPED_TRACE(rest);
+        GCloud cloud;
+        const std::string header = "nrows 2\ncellsize 1\nxllcenter 0\nyllcenter 0\n";
+        EXPECT_EQ(cloud.LoadCloudESRI(FileWith(header + rest), nullptr), points.empty() ? 2 : 0);
+        ExpectPoints(cloud, points);
+    }
 }
 
 TEST_F(HeightGrids, MicroscopeRowsAreReadFromTheirEnds) {
