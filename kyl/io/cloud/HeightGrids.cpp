@@ -46,9 +46,7 @@ public:
 
     // The centre of the first cell, which is the upper left one. The header tells of the lower left one.
     double Left() const { return m_CentreX.value_or(m_CornerX + 0.5 * CellSize); }
-    double Top() const {
-        return m_CentreY.value_or(m_CornerY + 0.5 * CellSize) + (std::trunc(Rows) - 1.0) * CellSize;
-    }
+    double Top() const { return m_CentreY.value_or(m_CornerY + 0.5 * CellSize) + (std::trunc(Rows) - 1.0) * CellSize; }
 
 private:
     double m_CornerX = 0.0, m_CornerY = 0.0;
