@@ -11,6 +11,7 @@
 #include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/extradata/SurfProjPointExtraData.h"
 #include "kyl/data/extradata/TriangleExtraLegacyID.h"
@@ -143,6 +144,7 @@ const Scopes ExtraDataRegistrations = [] {
                  ProjectionLocationExtraData>(scopes);
     AddCloudTypes<CloudHspcNodeIndexExtraData>(scopes);
     AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing, SurfProjPointExtraData>(scopes);
+    AddMeshTypes<Algo::Intersection::Details::MeshMeshIntersectionTriangleExtraData>(scopes);
 
     AddConversion<CloudClassificationExtraData, ToIndex>(scopes);
     AddConversion<CloudClassificationInstanceExtraData, ToIndex>(scopes);

@@ -71,6 +71,7 @@ constexpr struct StoredClass {
     {"VertexSizingForAdaptiveRemeshing", 0, 8},
     {"SharpEdgeDataForRemeshing", 0, -1},
     {"SurfProjPointExtraData", 0, -1},
+    {"MeshMeshIntersectionTriangleExtraData", 0, -1},
 };
 
 TEST(ExtraDataRegistry, KnowsTheLibrarysClasses) {
