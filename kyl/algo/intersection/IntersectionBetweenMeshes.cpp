@@ -1,7 +1,7 @@
 // The two octrees, walked together, tell which triangles of A come near B. Each of these is intersected with the
-// triangles of B in its cells, and every segment found is judged by its surroundings (ContactSegment.cpp). Those that
-// count are merged into polylines. Segments below the accuracy have no direction to judge by: they are set aside, and
-// only serve to bridge what gaps remain.
+// triangles of B in its cells. Pairs in general position simply cross or don't (ClearCrossings.cpp); the segment of any
+// other pair is judged by its surroundings (ContactSegment.cpp). What counts is merged into polylines. Segments below
+// the accuracy have no direction to judge by: they are set aside, and only serve to bridge what gaps remain.
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "kyl/algo/fusion/MergeMultilines.h"
-#include "kyl/algo/intersection/ContactSegment_internal.h"
+#include "kyl/algo/intersection/ClearCrossings_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
 #include "kyl/data/primitive/ContourProjection.h"
@@ -65,7 +65,8 @@ std::vector<Triangle*> TrianglesNear(const VoxOcExplo3D& own, const VoxOcExplo3D
 
 class SegmentCollector {
 public:
-    Segments Kept, Short;
+    ClearCrossings Clear;
+    Segments Kept, Short;  // of the other pairs
 
     explicit SegmentCollector(const Input& iParam)
         : m_IsLenient(iParam.IncludeTangentContacts), m_IsBoolean(iParam.IsBooleanOperation) {}
@@ -81,6 +82,7 @@ public:
             if (isCoplanar) AddBordersOnEachOther(a, b);
             return;
         }
+        if (Clear.AddPair(a, b)) return;
         ContactSegment segment;
         const int contact = Math::Intersection::IntTriTri(a, b, segment.data());
         if (contact == TriangleContact::Coplanar)
@@ -243,11 +245,16 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (near.empty()) return {{}, ExitCode::Success};
 
     const KeptNormalsScope normalsA(iParam.MeshA), normalsB(iParam.MeshB);
-    const SegmentCollector segments = CollectSegments(iParam, near, treeB, progress.Next());
-    if (segments.Kept.empty()) return {{}, ExitCode::Success};
+    SegmentCollector segments = CollectSegments(iParam, near, treeB, progress.Next());
 
     progress.Next();
     std::vector<Multiline> lines = WithoutRepeats(segments.Kept);
+    for (const std::vector<GPointDouble>& chain : segments.Clear.GetChains()) {
+        if (!chain.front().IsEqual(chain.back()) || chain.size() > 3)
+            lines.emplace_back(chain);
+        else if (chain.front() != chain.back())
+            segments.Short.push_back({chain.front(), chain.back()});
+    }
     if (lines.size() > 1) {
         // Ends may be off by the accuracy along each axis.
         auto [merged, code] = Fusion::MergeMultilines::Compute({lines, std::numbers::sqrt3 * s_AbsoluteAccuracy});

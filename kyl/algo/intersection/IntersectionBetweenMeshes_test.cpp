@@ -96,6 +96,17 @@ TEST(IntersectionBetweenMeshes, CurvesStayClosedWhereSegmentsAreBelowTheAccuracy
     }
 }
 
+TEST(IntersectionBetweenMeshes, CurvesStayClosedOnTrianglesNotFarAboveTheAccuracy) {
+    constexpr double radius = 0.01;
+    Random random;
+    const Mesh ball = Shapes::Sphere(3, radius);
+    for (int round = 0; round < 10; ++round) {
+        const auto curves = Curves(ball, Shapes::Globe(1000, radius, GPointDouble(radius * random.Direction())));
+        ASSERT_EQ(curves.size(), 1u) << round;
+        EXPECT_TRUE(curves[0].IsClosed()) << round;
+    }
+}
+
 TEST(IntersectionBetweenMeshes, HardInput) {
     for (const auto& [name, mesh] : HardInput::Meshes()) {
         SCOPED_TRACE(name);
