@@ -1,4 +1,5 @@
-// The curve in which two unit spheres meet, whose centres lie a radius apart. Their search octrees are built beforehand.
+// The curve in which two unit spheres meet, whose centres lie a radius apart. Their search octrees are built
+// beforehand.
 #include <benchmark/benchmark.h>
 
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"

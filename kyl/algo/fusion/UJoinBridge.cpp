@@ -1,5 +1,5 @@
-// A sweep: the first edge is carried along the curve by the shortest rotation from the start tangent to the present one.
-// What it then lacks to meet the second edge is the twist, which is spread evenly over the way.
+// A sweep: the first edge is carried along the curve by the shortest rotation from the start tangent to the present
+// one. What it then lacks to meet the second edge is the twist, which is spread evenly over the way.
 #include "kyl/algo/fusion/UJoinBridge.h"
 
 #include <algorithm>

@@ -63,7 +63,8 @@ GVector3 TangentOrChord(const std::vector<GPointDouble>& points, const GVector3&
     GPointDouble centre;
     GVector3 normal;
     double radius = 0.0;
-    if (cloud.Convert().BestCircle(centre, normal, radius, 0, true, nullptr, nullptr, nullptr, nullptr) != 0) return chord;
+    if (cloud.Convert().BestCircle(centre, normal, radius, 0, true, nullptr, nullptr, nullptr, nullptr) != 0)
+        return chord;
 
     double offCircle = 0.0, offLine = 0.0;
     for (const GPointDouble& p : points) {

@@ -22,8 +22,8 @@ public:
     // "planar" towards each other, and then the curve is flat. normalOut, which may be null, gets its plane's normal.
     UJoinLine(const GPointDouble& p0, const GPointDouble& p1, Triangle& tri0, Triangle& tri1, int edge0, int edge1,
               int planar, GVector3* normalOut, double shapeFactor);
-    // Continues two polylines at their first point (end 0) or their last. When one has fewer than two points there is no
-    // curve: no control points, and empty samples.
+    // Continues two polylines at their first point (end 0) or their last. When one has fewer than two points there is
+    // no curve: no control points, and empty samples.
     UJoinLine(const Multiline& line0, const Multiline& line1, int end0, int end1, int planar, GVector3* normalOut,
               double shapeFactor);
 

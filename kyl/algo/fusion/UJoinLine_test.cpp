@@ -100,8 +100,8 @@ TEST(UJoinBridge, LeadsFromEdgeToEdge) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         GPolyhedron far = Shapes::FromArrays(c.far, {{0, 1, 2}});
-        const UJoinBridge bridge({0, 0.5, 0}, 0.5 * (c.far[0] + c.far[1]), *near.Triangles[0], *far.Triangles[0], 0, 0, 0,
-                                 nullptr, 1.0);
+        const UJoinBridge bridge({0, 0.5, 0}, 0.5 * (c.far[0] + c.far[1]), *near.Triangles[0], *far.Triangles[0], 0, 0,
+                                 0, nullptr, 1.0);
         const Mesh strip = UJoinBridge(bridge).GetJunctionMesh(0, 0.0);
         ExpectSound(strip);
         EXPECT_EQ(EulerNumber(strip), 1);
@@ -122,8 +122,11 @@ TEST(UJoinBridge, LeadsFromEdgeToEdge) {
 TEST(UJoinBridge, IsEmptyWithoutTwoBorderEdges) {
     GPolyhedron sheet = Shapes::Sheet(1, 1), cube = Shapes::Cube(1.0, {5, 0, 0});
     Triangle &open = *sheet.Triangles[0], &closed = *cube.Triangles[0];
-    EXPECT_TRUE(UJoinBridge(open.Corner(0), closed.Corner(0), open, closed, 0, 0, 0, nullptr, 1).GetJunctionMesh(0, 0).IsEmpty());
-    EXPECT_TRUE(UJoinBridge(open.Corner(0), {7, 8, 9}, open, open, 0, 0, 0, nullptr, 1).GetJunctionMesh(0, 0).IsEmpty());
+    EXPECT_TRUE(UJoinBridge(open.Corner(0), closed.Corner(0), open, closed, 0, 0, 0, nullptr, 1)
+                    .GetJunctionMesh(0, 0)
+                    .IsEmpty());
+    EXPECT_TRUE(
+        UJoinBridge(open.Corner(0), {7, 8, 9}, open, open, 0, 0, 0, nullptr, 1).GetJunctionMesh(0, 0).IsEmpty());
 }
 
 }  // namespace

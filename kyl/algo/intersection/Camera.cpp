@@ -47,7 +47,9 @@ CameraFrustum MakeFrustum(const CamExternalParams& pose, const Rectangle& far) {
 bool MayMeet(const CameraFrustum& frustum, const GBBox& box) {
     const std::array<GPointDouble, 8> corners = BBoxToolbox::GetCorners(box);
     for (int i = 0; i < 6; ++i) {
-        const auto isOut = [&](const GPointDouble& p) { return Dot(p - frustum.PlanePoints[i], frustum.Normals[i]) < 0.0; };
+        const auto isOut = [&](const GPointDouble& p) {
+            return Dot(p - frustum.PlanePoints[i], frustum.Normals[i]) < 0.0;
+        };
         if (std::ranges::all_of(corners, isOut)) return false;
     }
     GBBox around(frustum.Apex, frustum.Apex);

@@ -38,7 +38,8 @@ TEST(Camera, RefusesWhatLiesOutsideAndViewsThatItDoesNotKnow) {
     KylTextureMap map;
     for (const ProjectionType projection : {ProjectionType::Perspective, ProjectionType::Orthographic}) {
         Aim(map, projection, {});
-        for (const GPointDouble& p : {GPointDouble(0, 0, 5), {0, 0, -11}, {6, 0, -5}, {-6, 0, -5}, {0, 3, -5}, {0, -4, -5}})
+        for (const GPointDouble& p :
+             {GPointDouble(0, 0, 5), {0, 0, -11}, {6, 0, -5}, {-6, 0, -5}, {0, 3, -5}, {0, -4, -5}})
             EXPECT_FALSE(Camera(map, 10.0).IsVisible(boxAt(p)));
     }
     map.Projection = ProjectionType::Equirectangular;

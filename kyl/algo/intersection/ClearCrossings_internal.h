@@ -17,8 +17,8 @@ public:
     // corner lies in the other's plane but for rounding, or a whole edge within the absolute accuracy.
     bool AddPair(Triangle& a, Triangle& b);
 
-    // The segments joined end to end. A ring repeats its first point. Inner points within the absolute accuracy of their
-    // neighbours are left out.
+    // The segments joined end to end. A ring repeats its first point. Inner points within the absolute accuracy of
+    // their neighbours are left out.
     std::vector<std::vector<GPointDouble>> GetChains() const;
 
 private:

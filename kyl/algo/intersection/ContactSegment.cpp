@@ -1,7 +1,7 @@
-// A segment through the inside of both triangles is a crossing. One that runs along an edge tells nothing by itself: the
-// surface may pass through the other one there, or turn back. So the far corners of the triangles on both sides of the
-// edge are asked on which side of the other surface they lie. A surface that lies flat on the other one counts as being
-// below it.
+// A segment through the inside of both triangles is a crossing. One that runs along an edge tells nothing by itself:
+// the surface may pass through the other one there, or turn back. So the far corners of the triangles on both sides of
+// the edge are asked on which side of the other surface they lie. A surface that lies flat on the other one counts as
+// being below it.
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -60,7 +60,8 @@ std::optional<int> PlaceOf(const GPointDouble& p, const Triangle& t, double squa
 double HeightOver(Triangle& t, const GPointDouble& p) { return Dot(p - t.Corner(0), KeptNormal(t)); }
 
 // A corner that isn't abreast of the segment says little about what happens there. This is the greater height over the
-// plane of "base" that an edge from the corner has abreast of the segment's ends; the corner's own without such an edge.
+// plane of "base" that an edge from the corner has abreast of the segment's ends; the corner's own without such an
+// edge.
 double HeightAbreast(Triangle& base, const ContactSegment& segment, const Triangle& t, int corner) {
     using namespace Math::Intersection;
     for (const int end : {NextCorner(corner), PreviousCorner(corner)}) {
@@ -80,7 +81,8 @@ struct Reference {
     int Corner;
     double Along;  // the segment: 0 at its start, 1 at its end
 };
-// The corner of t that lies on the same side of the segment as "outwards" points to: one abreast of it, or the farthest.
+// The corner of t that lies on the same side of the segment as "outwards" points to: one abreast of it, or the
+// farthest.
 std::optional<Reference> FindReference(const Triangle& t, const ContactSegment& segment, const Triangle& u,
                                        const GVector3& outwards) {
     const bool areNeighbours = std::ranges::count(t.Neighbor, &u) != 0;

@@ -192,7 +192,8 @@ TEST(Crossings, HardInput) {
         const auto [onBall, ballCode] = IntersectionMultilineMesh::Compute({line, ball, true, true});
         const auto [onPlane, planeCode] = IntersectionMultilinePlane::Compute({line, FPlane(at, slant), true, true});
         const auto [onLine, lineCode] = IntersectionMultilineLine::Compute({line, FLine(at, slant, 1.0), true, true});
-        const auto [onLines, linesCode] = IntersectionBetweenMultilines::Compute({{line, Polylines::Circle()}, 0, true});
+        const auto [onLines, linesCode] =
+            IntersectionBetweenMultilines::Compute({{line, Polylines::Circle()}, 0, true});
         EXPECT_EQ(int(ballCode) != 0, line.GetPointCount() < 2);
         EXPECT_EQ(int(planeCode) != 0, line.GetPointCount() < 2);
         EXPECT_EQ(int(linesCode) != 0, line.IsEmpty());

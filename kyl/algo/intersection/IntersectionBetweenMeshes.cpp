@@ -45,7 +45,9 @@ namespace {
 class KeptNormalsScope {
 public:
     explicit KeptNormalsScope(const Mesh& mesh) : m_Mesh(mesh) {}
-    ~KeptNormalsScope() { m_Mesh.DeleteTriangleExtraData(General::GetFactoryTypeId<MeshMeshIntersectionTriangleExtraData>()); }
+    ~KeptNormalsScope() {
+        m_Mesh.DeleteTriangleExtraData(General::GetFactoryTypeId<MeshMeshIntersectionTriangleExtraData>());
+    }
 
 private:
     Mesh m_Mesh;

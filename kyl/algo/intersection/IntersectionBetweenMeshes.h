@@ -6,6 +6,9 @@
 // of the meshes; single points of contact aren't listed. Triangles without area take no part. A surface that comes from
 // outside and goes on in the plane of the other one counts as crossing it there.
 //
+// Edges and faces coincide when they do so but for the rounding of doubles. Those that noise has parted, even below the
+// absolute accuracy, may cross each other anywhere.
+//
 // Both meshes get their search octree, and their triangles are marked: no other thread may use them meanwhile.
 #pragma once
 

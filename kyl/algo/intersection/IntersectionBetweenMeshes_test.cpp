@@ -27,8 +27,7 @@ std::vector<Multiline> Curves(const Mesh& a, const Mesh& b, bool withContacts = 
     for (const Multiline& line : output.Multilines) points.insert(points.end(), line.begin(), line.end());
     for (const Mesh& mesh : {a, b}) {
         EXPECT_LE(FarthestFrom(mesh, points), 1e-5);
-        for (const Triangle* t : mesh.GetTriangles())
-            EXPECT_TRUE(t->ExtraData.IsEmpty());
+        for (const Triangle* t : mesh.GetTriangles()) EXPECT_TRUE(t->ExtraData.IsEmpty());
     }
     return output.Multilines;
 }
@@ -128,8 +127,10 @@ TEST(ContactSegment, IsLocatedOnItsTriangle) {
         int edgeCode;
         Located located = Located::AtOnce;
     } cases[] = {
-        {{{{2, 2, 0}, {2, 1, 0}}}, {0, -1}, 0}, {{{{1, 2, 0}, {1, 1, 0}}}, {-3, 1}, 3},
-        {{{{1, 5, 0}, {5, 1, 0}}}, {3, 2}, 2},  {{{{1, 1, 0}, {3, 3, 0}}}, {1, -2}, 0},
+        {{{{2, 2, 0}, {2, 1, 0}}}, {0, -1}, 0},
+        {{{{1, 2, 0}, {1, 1, 0}}}, {-3, 1}, 3},
+        {{{{1, 5, 0}, {5, 1, 0}}}, {3, 2}, 2},
+        {{{{1, 1, 0}, {3, 3, 0}}}, {1, -2}, 0},
         {{{{5, 1, 0}, {5, 1, 0}}}, {2, 2}, 0, Located::InOneCorner},
     };
     for (const auto& c : cases) {

@@ -44,11 +44,13 @@ Result<Output, ExitCode> CutByPlane(const Input& iParam) {
     const GVector3 across = Cross(normal, line.Normal);
     if (across.SquareLength() < Math::Utility::s_AbsoluteAccuracySquare) return {{}, ExitCode::NoIntersection};
 
-    auto [output, code] =
-        IntersectionMultilinePlane::Compute({iParam.Multiline, Data::Feature::FPlane(line.Center, across),
-                                             iParam.ComputeFirstSegmentIntersection, iParam.ComputeLastSegmentIntersection});
+    auto [output, code] = IntersectionMultilinePlane::Compute(
+        {iParam.Multiline, Data::Feature::FPlane(line.Center, across), iParam.ComputeFirstSegmentIntersection,
+         iParam.ComputeLastSegmentIntersection});
     if (code != IntersectionMultilinePlane::ExitCode::Success) return {{}, ExitCode::NoIntersection};
-    const auto isInPlane = [&](const GPointDouble& p) { return std::abs(Dot(p - middle, normal)) < s_AbsoluteAccuracy; };
+    const auto isInPlane = [&](const GPointDouble& p) {
+        return std::abs(Dot(p - middle, normal)) < s_AbsoluteAccuracy;
+    };
     const bool isCoplanar = isInPlane(line.GetStart()) && isInPlane(line.GetEnd());
     return {std::move(output), isCoplanar ? ExitCode::Success : ExitCode::NotCoplanar};
 }

@@ -1,4 +1,5 @@
-// The points where a polyline meets an endless line, seen square to the polyline's mean plane. They lie on the polyline.
+// The points where a polyline meets an endless line, seen square to the polyline's mean plane. They lie on the
+// polyline.
 #pragma once
 
 #include <cstdint>

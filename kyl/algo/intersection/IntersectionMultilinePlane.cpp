@@ -33,7 +33,8 @@ std::vector<GPointDouble> CrossingsOf(const Multiline& line, const FPlane& plane
         const std::optional<GPointDouble> p = CrossingOf(line, i, plane, PlaneCrossing::Between);
         if (p && (points.empty() || *p != points.back())) points.push_back(*p);
     }
-    if (line.IsClosed() && points.size() > 1 && points.front() == line[0] && points.back() == line[0]) points.pop_back();
+    if (line.IsClosed() && points.size() > 1 && points.front() == line[0] && points.back() == line[0])
+        points.pop_back();
     return points;
 }
 

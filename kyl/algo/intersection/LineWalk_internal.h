@@ -12,8 +12,8 @@ struct LineWalk {
     GPointDouble Origin;
     GVector3 Direction;  // of length 1
 
-    // Appends the crossings between two distances from the origin, which may be infinite, in their order. Where the line
-    // runs in a triangle, the ends of that stretch count. False when a projection failed.
+    // Appends the crossings between two distances from the origin, which may be infinite, in their order. Where the
+    // line runs in a triangle, the ends of that stretch count. False when a projection failed.
     bool AppendCrossings(double from, double to, std::vector<GPointDouble>& points,
                          Thermometer* progress = nullptr) const;
 };

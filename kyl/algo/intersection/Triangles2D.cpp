@@ -1,5 +1,6 @@
-// Convex shapes that don't overlap are parted by the line of one of their edges (the separating axis theorem). Triangles
-// with a common corner overlap when their sectors at that corner do: then an edge of one lies in the sector of the other.
+// Convex shapes that don't overlap are parted by the line of one of their edges (the separating axis theorem).
+// Triangles with a common corner overlap when their sectors at that corner do: then an edge of one lies in the sector
+// of the other.
 #include "kyl/algo/intersection/Triangles2D.h"
 
 #include <fmt/format.h>
