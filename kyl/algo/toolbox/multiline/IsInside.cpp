@@ -42,8 +42,8 @@ Side SideOfCorner(const GPointDouble& p, const Multiline& ring, unsigned corner,
 
 Side InnerSide(const Multiline& ring, const GVector3& view, Orientation orientation) {
     if (orientation != Orientation::Auto) return orientation == Orientation::Clockwise ? Right : Left;
-    const Analysis::MultilineArea::Output area = Analysis::MultilineArea::Compute({ring, view, false}).Output;
-    if (!std::isfinite(area.TotalArea)) return Neither;
+    const auto [area, exitCode] = Analysis::MultilineArea::Compute({ring, view, false});
+    if (exitCode != Analysis::MultilineArea::ExitCode::Success) return Neither;
     return area.PositiveArea > area.NegativeArea ? Left : Right;
 }
 
