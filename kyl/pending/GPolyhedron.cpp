@@ -9,47 +9,6 @@
 
 namespace kyl::Data::Surface {
 
-// ContourInsertion
-void GPolyhedron::FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>&, GVector3*, TriangleSearch*,
-                                           short, short, short) {
-    NotBuiltYet("polylines as edges of a mesh");
-}
-
-// ContourZones
-void GPolyhedron::ReflagContourEdges_Private(Mesh&, const Collection::TableSimpleOf<Line::GMultiLine>&,
-                                             const ContourPointMap&) {
-    NotBuiltYet("marking the edges along contours");
-}
-
-// MeshContour
-std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud&, const GVector3&, Mesh&, const std::vector<Multiline>&,
-                                           double, short, short, Thermometer*, short, double) {
-    NotBuiltYet("meshing points and contours");
-}
-
-// SuggestedParameters
-void GPolyhedron::GetDirect3DMeshParameters(const PointCloud&, double*, double*, double*, double*, double*, double*) {
-    NotBuiltYet("lengths for meshing a cloud");
-}
-
-// Divide
-int GPolyhedron::Divide_Private(Collection::TableSimpleOf<GPolyhedron>&,
-                                const Collection::TableSimpleOf<const Line::GMultiLine>&, Thermometer*,
-                                const MeshVertex*, bool) const {
-    NotBuiltYet("dividing a mesh along polylines");
-}
-
-// ToleranceMesh
-void GPolyhedron::Tolerance3DMeshContour(GCloud*, GPolyhedron&, const Collection::TableSimpleOf<Line::GMultiLine>*,
-                                         double, short, short, short, short, short, double, Thermometer*,
-                                         std::vector<GPointDouble>*) {
-    NotBuiltYet("points and contours put into a curved mesh");
-}
-int GPolyhedron::Tolerance3DMesh(const GCloud&, double, double, double, short, short, short, short, unsigned short,
-                                 GPolyhedron&, Thermometer*, char*, double, bool) {
-    NotBuiltYet("a cloud put into a curved mesh");
-}
-
 // RemeshRefine
 std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double, RemeshRefineFreeBorderPolicy, bool, const PointCloud*,
                                                        Thermometer*, double) const {

@@ -688,7 +688,7 @@ public:
     struct ContourZone {
         enum : short {
             None = 0,
-            Inside = 1,  // the inside of closed polylines goes into the zone
+            Inside = 1,  // what a clockwise polyline encloses, or else its outside, goes into the zone
             // These end with the ZoneMarking of their name.
             Trim = 2,
             Number = 3,
@@ -696,6 +696,9 @@ public:
         };
     };
     // Makes polylines, whose points are vertices already, chains of marked edges; direction and search may be null.
+    // Without a direction, and unless vertices are never passed, missing points are put in; but not a first one. A
+    // segment that can't be followed, as through internal triangles, leaves a gap in the chain and no hole in the mesh.
+    // When all polylines are closed, earlier marks go, and gaps are closed along other edges.
     // (GPolyhedronContourInsertion.cpp)
     void FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>& contours, GVector3* direction,
                                   TriangleSearch* search, short edgeSplitMode, short vertexPassMode, short zoneMode);
@@ -714,7 +717,7 @@ public:
     // ZoneResult. (GPolyhedronContourZones.cpp)
     int MarkContourTriangles_Private(int mode);
     // Marks exactly the edges that follow the contours, whose points lead to their vertices by the map. Gaps in a
-    // closed contour are closed along the mesh. (GPolyhedronContourZones.cpp)
+    // closed contour are closed along the mesh. (ContourTrace.cpp)
     using ContourPointMap = std::unordered_map<const GPointDouble*, MeshVertex*>;
     static void ReflagContourEdges_Private(Mesh& mesh, const Collection::TableSimpleOf<Line::GMultiLine>& contours,
                                            const ContourPointMap& vertices);

@@ -102,25 +102,20 @@ TEST(CollapseVertexToBestNeighbour, KeepsTheTopologyToTheEnd) {
 }
 
 TEST(ContourEdges, ASliverIsCollapsedUnlessAContourHoldsIt) {
-    using Details::ContourEdges;
+    using namespace Details;
     for (const bool isHeld : {false, true}) {
         GPolyhedron mesh = Tripod();
-        ContourEdges contour(mesh, nullptr);
-        Triangle *const t = mesh.Triangles[0], *const heir = mesh.Triangles[1], *const across = mesh.Triangles[2];
+        Triangle *const t = mesh.Triangles[0], *const heir = mesh.Triangles[1];
         MeshVertex *const before = mesh.Vertices[1], *const a = mesh.Vertices[0], *b = mesh.Vertices[3];
-        EXPECT_EQ(contour.FlagContourEdge_Private(t, 0, before, a), ContourEdges::Flagged);
-        EXPECT_EQ(contour.GetSeeds(), std::vector{t});
-        EXPECT_EQ(contour.GetVertexStar_Private(before, ContourEdges::StarMode::FindOrMake)->Ring.size(), 4u);
-        if (isHeld) contour.FlagContourEdge_Private(heir, 1, b, mesh.Vertices[2]);
+        FlagContourEdge_Private(*t, 0);
+        EXPECT_EQ(GetVertexStar(before).Ring.size(), 4u);
+        if (isHeld) FlagContourEdge_Private(*heir, 1);
 
-        const auto outcome = contour.CollapseSliverEdge_Private(t, 2, a, b);
+        EXPECT_EQ(CollapseSliverEdge_Private(mesh, nullptr, t, a, b), !isHeld);
         ExpectSound(mesh);
-        EXPECT_EQ(outcome, isHeld ? ContourEdges::Flagged : ContourEdges::Collapsed);
         EXPECT_EQ(b == a, !isHeld);
-        EXPECT_EQ(contour.GetSeeds(), (isHeld ? std::vector{t, heir} : std::vector{heir}));
-        EXPECT_EQ(contour.GetVertexStar_Private(before, ContourEdges::StarMode::FindOrMake)->Ring.size(),
-                  isHeld ? 4u : 3u);
-        EXPECT_TRUE(isHeld ? across->GetAttribEdge(1) : heir->GetAttribEdge(heir->GetEdge(a, before)));
+        EXPECT_EQ(GetVertexStar(before).Ring.size(), isHeld ? 4u : 3u);
+        EXPECT_TRUE(isHeld ? t->GetAttribEdge(0) : heir->GetAttribEdge(heir->GetEdge(a, before)));
     }
 }
 

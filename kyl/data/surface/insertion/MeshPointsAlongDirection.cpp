@@ -70,12 +70,8 @@ std::vector<GPointDouble> PointsOf(const std::vector<Line::Multiline>& lines, co
         filtered.Convert().FilterDirection_Private(direction);
         for (const GPointDouble& p : std::as_const(filtered)) points.push_back(p);
     }
-    std::vector<std::uint32_t> order(points.size());
-    std::iota(order.begin(), order.end(), 0u);
-    ShuffleIndices(order, 0);
-    std::vector<GPointDouble> shuffled;
-    for (const std::uint32_t i : order) shuffled.push_back(points[i]);
-    return shuffled;
+    Shuffle(points);
+    return points;
 }
 
 Mesh FrameAround(const Primitive::GBBox& box, const Matrix3x3* frame, const GVector3& direction) {
@@ -190,6 +186,14 @@ void ShuffleIndices(std::vector<std::uint32_t>& indices, std::uint32_t seed) {
         while (value <= std::mt19937::max() % left) value = random();  // so that no remainder is more frequent
         std::swap(indices[left - 1], indices[value % left]);
     }
+}
+
+void Shuffle(std::vector<GPointDouble>& points) {
+    std::vector<std::uint32_t> order(points.size());
+    std::iota(order.begin(), order.end(), 0u);
+    ShuffleIndices(order, 0);
+    const std::vector<GPointDouble> given = points;
+    for (std::size_t i = 0; i < order.size(); ++i) points[i] = given[order[i]];
 }
 
 Mesh GPolyhedron::MeshIn2DWithDirection(const Cloud::PointCloud& cloud, const GVector3& direction, double tolerance,

@@ -53,5 +53,6 @@ void RemoveFrameAndMarkedTriangles(GPolyhedron& mesh, int withZone, Primitive::T
 
 // The same order for a seed on every platform, which std::shuffle doesn't promise.
 void ShuffleIndices(std::vector<std::uint32_t>& indices, std::uint32_t seed);
+void Shuffle(std::vector<GPointDouble>& points);  // in that order, with the seed 0
 
 }  // namespace kyl::Data::Surface

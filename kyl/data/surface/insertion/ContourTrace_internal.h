@@ -1,0 +1,21 @@
+// The edges of a mesh that follow a contour, and the marks that they get in the end.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Data::Surface::Details {
+
+// In any order, each in the direction of the contour.
+struct ContourTrace {
+    std::vector<std::pair<MeshVertex*, MeshVertex*>> Edges;
+    bool IsClosed = false;  // the contour is, so its edges should be
+};
+
+// Marks these edges and no others. A closed contour whose trace has a loose end within the mesh is first closed along
+// other edges, see CloseContourOnMesh.
+void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces);
+
+}  // namespace kyl::Data::Surface::Details
