@@ -17,6 +17,7 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/Thread.h"
 
 namespace kyl::Multithread::TBBHelper::Core {
 namespace {
@@ -27,6 +28,7 @@ using Chunk = tbb::blocked_range<std::size_t>;
 template <class Body>
 void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group_context& context) {
     const Chunk all(0, count, std::max<std::size_t>(grain, 1));
+    if (all.is_divisible()) ReserveWorkers();
     if (all.is_divisible())
         tbb::parallel_for(all, body, tbb::auto_partitioner(), context);
     else if (!all.empty())
@@ -115,6 +117,7 @@ void* Reduce(std::size_t count, std::size_t grain, const Reduction& reduction, S
     tbb::task_group_context context;
     PartialValue value(reduction, progress);
     const Chunk all(0, count, std::max<std::size_t>(grain, 1));
+    if (all.is_divisible()) ReserveWorkers();
     if (!all.is_divisible()) {
         if (!all.empty()) value(all);
     } else if (split == Split::ByDemand) {

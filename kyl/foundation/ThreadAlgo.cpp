@@ -104,6 +104,7 @@ void ForEachBatch(std::size_t count, std::size_t batch, std::uint32_t slots, con
 }
 
 void RunTasks(std::size_t count, const std::function<void(const MoreCalls&)>& task) {
+    TBBHelper::ReserveWorkers();
     tbb::task_group group;
     const MoreCalls callMore = [&](std::size_t calls) {
         for (; calls > 0; --calls) group.run([&] { task(callMore); });

@@ -30,6 +30,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/Simd_internal.h"
+#include "kyl/platform/Thread.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -118,6 +119,7 @@ public:
             lowerPlace = Build(first, split, next, lower, part);
             upperPlace = Build(split, last, next, upper, part);
         } else {
+            Multithread::TBBHelper::ReserveWorkers();
             Part other;
             tbb::parallel_invoke([&] { lowerPlace = Build(first, split, next, lower, part); },
                                  [&] { upperPlace = Build(split, last, next, upper, other); });

@@ -3,8 +3,14 @@
 #include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <new>
+#include <thread>
 
 #include "kyl/platform/Exception.h"
 
@@ -21,7 +27,58 @@ GlobalTasks& TheGlobalTasks() {
     return tasks;
 }
 
+bool IsLimited(int resource) {
+    rlimit limit;
+    return getrlimit(resource, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
+}
+
+bool HasRoomFor(std::size_t bytes) {
+    void* const block =
+        mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return block != MAP_FAILED && munmap(block, bytes) == 0;
+}
+
+// The caller is one of the threads. Each stays in its task until all have come, so that none can take two.
+void StartThreads(std::size_t threads) {
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point latest = Clock::now() + std::chrono::seconds(1);  // workers may be busy elsewhere
+    std::atomic<std::size_t> arrived = 0;
+    const auto meet = [&] {
+        for (++arrived; arrived < threads && Clock::now() < latest;) std::this_thread::yield();
+    };
+    tbb::task_arena(int(threads)).execute([&] {
+        tbb::task_group_context context(tbb::task_group_context::isolated);
+        tbb::task_group group(context);
+        for (std::size_t i = 1; i < threads; ++i) group.run(meet);
+        group.run_and_wait(meet);
+    });
+}
+
+// oneTBB starts workers when there is work for them, and they start each other: where nobody can catch a failure. Once
+// started they stay.
+void StartWorkersWithinLimit() {
+    if (!IsLimited(RLIMIT_AS) && !IsLimited(RLIMIT_DATA)) return;
+    const std::size_t stack = tbb::global_control::active_value(tbb::global_control::thread_stack_size);
+    constexpr std::size_t Scheduler = 8 << 20;  // the tables and pools of oneTBB itself
+    constexpr std::size_t Heap = 64 << 20;      // of addresses, which the C library sets aside for each thread
+    if (!HasRoomFor(stack + Scheduler)) throw std::bad_alloc();
+
+    // Workers take at most a quarter of the room. One is always needed, for tasks in the background.
+    const std::size_t most = GetThreadCount();
+    std::size_t threads = std::min<std::size_t>(2, most);
+    while (threads < most && HasRoomFor(4 * threads * (stack + Heap))) ++threads;
+    if (threads < most) {
+        [[maybe_unused]] static const auto* const forGood =
+            new tbb::global_control(tbb::global_control::max_allowed_parallelism, threads);
+    }
+    StartThreads(threads);
+}
+
 }  // namespace
+
+void ReserveWorkers() {
+    [[maybe_unused]] static const bool isDone = (StartWorkersWithinLimit(), true);  // tried again after an exception
+}
 
 std::uint32_t GetThreadCount() {
     const std::size_t allowed = tbb::global_control::active_value(tbb::global_control::max_allowed_parallelism);
@@ -33,6 +90,7 @@ std::uint32_t GetMaxThreadCount() {
 }
 
 void SubmitGlobalTask(const std::function<void()>& task) {
+    ReserveWorkers();
     auto& [arena, group] = TheGlobalTasks();
     arena.enqueue(group.defer([task] {
         try {

@@ -27,6 +27,11 @@ namespace TBBHelper {
 std::uint32_t GetThreadCount();     // threads that loops may use now, at least 1; follows a tbb::global_control
 std::uint32_t GetMaxThreadCount();  // no loop started here ever uses more: the size for a table with a slot per thread
 
+// To be called before work is handed to oneTBB, which ends the program when it can't start a thread. Does nothing
+// unless the process has a limit on its memory (ulimit -v or -d) at the first call. Then it allows only as many workers
+// as leave most of the room to the data, and starts them at once. Throws std::bad_alloc when there is no room for one.
+void ReserveWorkers();
+
 // Queues a task that another thread runs later, and returns at once. The task must be copyable: hold what only moves
 // in a std::shared_ptr. An exception in it goes to HandleException.
 void SubmitGlobalTask(const std::function<void()>& task);

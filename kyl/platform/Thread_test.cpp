@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <oneapi/tbb/global_control.h>
+#include <oneapi/tbb/parallel_for.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <fstream>
 #include <stdexcept>
 #include <thread>
 
@@ -41,6 +46,33 @@ TEST(Thread, GlobalTasksRunOnOtherThreads) {
     }
     EXPECT_EQ(handled.Count<std::runtime_error>(), 2);
 }
+
+#ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
+// In a new process, with room for that much more: 0 when workers ran, 1 for a lack of memory.
+[[noreturn]] void WorkWithin(std::size_t megabytes) {
+    std::size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlim_t bytes = pages * std::size_t(getpagesize()) + (megabytes << 20);
+    const rlimit limit{bytes, bytes};
+    setrlimit(RLIMIT_AS, &limit);
+    try {
+        TBBHelper::ReserveWorkers();
+    } catch (const std::bad_alloc&) {
+        _exit(1);
+    }
+    while (mmap(nullptr, 1 << 20, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) != MAP_FAILED) {
+    }  // no stack fits any more
+    tbb::parallel_for(0, 64, [](int) { std::this_thread::sleep_for(std::chrono::microseconds(200)); });
+    _exit(0);
+}
+
+TEST(Thread, NoWorkerFailsToStartUnderAMemoryLimit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(WorkWithin(3), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(WorkWithin(30), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(WorkWithin(1000), testing::ExitedWithCode(0), "");
+}
+#endif
 
 }  // namespace
 }  // namespace kyl::Multithread
