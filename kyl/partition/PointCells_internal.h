@@ -20,8 +20,8 @@ class PointCells {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
 
-    // Numbers of points are below the count; the reach is above 0. Cells are some times as wide as it: a larger factor
-    // saves time where few points lie near each other.
+    // Numbers of points are below the count; the reach is above 0. Cells are at least twice as wide as it: a larger
+    // factor saves time where few points lie near each other.
     PointCells(std::size_t count, double reach, double factor = 64.0)
         : m_Reach(reach), m_Side(factor * reach), m_First(std::bit_ceil(count + 1), None), m_Next(count, None) {}
 
@@ -35,14 +35,16 @@ public:
     // Visits each point within the reach of p once, and others with them.
     template <class Visit>
     void ForEachNear(const GPointDouble& p, const Visit& visit) const {
-        double cell[3][2];
+        double cell[3][3];
         int count[3];
         for (std::size_t a = 0; a < 3; ++a) {
-            cell[a][0] = std::floor((p[a] - m_Reach) / m_Side);
-            cell[a][1] = std::floor((p[a] + m_Reach) / m_Side);
-            count[a] = cell[a][0] < cell[a][1] ? 2 : 1;
+            const double low = std::floor((p[a] - m_Reach) / m_Side), high = std::floor((p[a] + m_Reach) / m_Side);
+            cell[a][0] = low;
+            count[a] = 1;
+            if (high - low > 1.0) cell[a][count[a]++] = std::floor(p[a] / m_Side);  // both were rounded out of it
+            if (high > low) cell[a][count[a]++] = high;
         }
-        std::size_t seen[8];  // different cells may share a bucket
+        std::size_t seen[27];  // different cells may share a bucket
         std::size_t* end = seen;
         for (int x = 0; x < count[0]; ++x)
             for (int y = 0; y < count[1]; ++y)

@@ -140,7 +140,9 @@ Result<MergeDoubleVertices::Output, ExitCode> Run(const MergeDoubleVertices::Inp
         const unsigned a = corner(0), b = corner(1), c = corner(2);
         if (a != b && b != c && c != a) triangles.insert(triangles.end(), {a, b, c});
     }
-    return {{Reconstruction::CreateMesh::Compute({points, triangles, true}).Output}, ExitCode::Success};
+    const auto [merged, exitCode] = Reconstruction::CreateMesh::Compute({points, triangles, true});
+    if (exitCode == Reconstruction::CreateMesh::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};
+    return {{merged}, ExitCode::Success};  // empty when no triangle is left
 }
 
 }  // namespace

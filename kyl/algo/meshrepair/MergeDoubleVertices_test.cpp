@@ -9,6 +9,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshRepair::Details {
 namespace {
@@ -82,6 +83,20 @@ TEST(MergeDoubleVertices, NothingToMerge) {
     EXPECT_EQ(merged.Output.Mesh.GetTriangleCount(), 2u);
     const Mesh empty;
     EXPECT_EQ(MergeDoubleVertices::Compute({&empty, 1.0}).ExitCode, ExitCode::EmptyMesh);
+}
+
+// As in files with few digits: a tolerance away from such a vertex lies the wall of a cell of the search.
+TEST(MergeDoubleVertices, CoordinatesThatAreMultiplesOfTheTolerance) {
+    std::vector<GPointDouble> points;
+    std::vector<unsigned> triangles;
+    const GPolyhedron sheet = Testing::Shapes::Sheet(20, 20);
+    for (const Triangle* const t : sheet.Triangles)
+        for (const MeshVertex* const v : t->Vertex) {
+            triangles.push_back(unsigned(points.size()));
+            points.push_back(v->Position * 0.01237);
+        }
+    const Mesh soup = Reconstruction::CreateMesh::Compute({points, triangles}).Output;
+    EXPECT_EQ(MergeDoubleVertices::Compute({&soup, 1e-10}).Output.Mesh.GetVertexCount(), sheet.Vertices.size());
 }
 
 }  // namespace

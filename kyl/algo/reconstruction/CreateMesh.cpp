@@ -26,6 +26,7 @@ Result<Mesh, ExitCode> Run(const CreateMesh::Input& iParam) {
     BuildNeighborhood(mesh);
     if (iParam.MergeDoubleVertices) {
         const auto merged = MergeDoubleVertices::Compute({&mesh, Math::Utility::s_AbsoluteAccuracySquare});
+        if (merged.ExitCode == MergeDoubleVertices::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};
         if (merged.ExitCode == MergeDoubleVertices::ExitCode::Success) mesh = merged.Output.Mesh;
     }
     if (iParam.RepairNonManifold) {
