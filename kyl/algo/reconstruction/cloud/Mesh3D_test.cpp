@@ -224,8 +224,9 @@ TEST(Mesh3D, GriddedBoxesAreClosed) {
     const struct {
         int nx, ny, nz;
         double spacing, deviation;  // in cells
-    } cases[] = {{2, 2, 2, 0, 0},  {5, 5, 5, 0, 0},     {7, 7, 7, 0, 0},        {12, 12, 12, 0, 0},
-                 {9, 12, 1, 0, 0}, {8, 8, 8, 0, 0.016}, {11, 11, 11, 0, 0.022}, {15, 15, 15, -2, 0.03}};
+    } cases[] = {{2, 2, 2, 0, 0},         {5, 5, 5, 0, 0},          {7, 7, 7, 0, 0},        {12, 12, 12, 0, 0},
+                 {9, 12, 1, 0, 0},        {8, 8, 8, 0, 0.016},      {11, 11, 11, 0, 0.022}, {15, 15, 15, -2, 0.03},
+                 {14, 14, 14, -2, 0.028}, {23, 23, 23, -1.5, 0.115}};
     for (const auto& [nx, ny, nz, spacing, deviation] : cases) {
         SCOPED_TRACE(testing::Message() << nx << " cells, deviation " << deviation);
         const double step = 1.0 / nx;

@@ -28,6 +28,11 @@ struct Level {
 constexpr Level Levels[] = {
     {0.75, 1.25, 1.75}, {0.666, 1.25, 1.75}, {0.5, 1.5, 2.0}, {0.333, 1.75, 2.25}, {0.333, 2.0, 2.5}};
 
+// The first fan of a piece has no neighbours to be measured by, so any size will do. Where a face of the surface is
+// too long for it, it would close through the inside of the body, and the piece would grow on inside out. So until the
+// last pass, the cosine of such a face must reach the least quality by itself.
+constexpr unsigned LastStartingLevel = 2;
+
 double SquareDistance(const TetraVertex* a, const TetraVertex* b) { return (a->Position - b->Position).SquareLength(); }
 
 const GTetInfo& InfoOf(const GTetFace& f) { return f.Tetrah->Info[f.Face]; }
@@ -116,6 +121,9 @@ bool IsAcceptableFace(GTetFace& face, const PrepareTriangleParams& params) {
         const double squares = normal.SquareLength() * params.normal.SquareLength();
         cosine = squares > 0.0 ? Dot(normal, params.normal) / std::sqrt(squares) : 0.0;
     }
+    if (options.normalsFromCells && options.level < LastStartingLevel && params.useNormal &&
+        !Block(face.GetVertex(0)).Edge && cosine < options.minFaceQuality)
+        return false;
     const double size = params.scale / face.FaceExcribedCircleRadius();
     face.Quality = std::min(1e38, options.combineScores(cosine, size));
     face.Value = options.lengthAsScale ? face.Quality : cosine;
