@@ -1,5 +1,9 @@
 // A mesh against a mesh. The triangles are sampled batch after batch; the samples of a batch find their feet on all
 // cores, and are then entered in their order. So the result doesn't depend on the threads.
+//
+// The step is a share of the reference, so a much larger mesh would get samples without bound. There the step grows
+// with the distance from the reference, and a sample weighs as much as the area that it stands for.
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <unordered_set>
@@ -9,6 +13,7 @@
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -24,6 +29,8 @@ using Data::Primitive::TriangleUtils;
 namespace {
 
 constexpr double StepsAcross = 200.0;  // the reference
+constexpr double MuchLarger = 3.0;     // times the reference: up to some million even samples
+constexpr double StepPerDistance = 0.02;
 constexpr std::size_t BatchSize = 1 << 15;
 constexpr float NoSampleValue = 1e37f;
 
@@ -53,12 +60,27 @@ void Append(GCloud* cloud, const GPointDouble& place, float value) {
     cloud->AddPointInMemory(point);
 }
 
+// Empty when the step is the same everywhere. Along a direction, whatever lies before or behind the reference is near.
+TriangleUtils::StepWithin GrowingStep(const GPolyhedron& reference, const GPolyhedron& compared,
+                                      const GVector3* direction, double step) {
+    if (!(step > 0.0 && compared.GetMaxDimension() > MuchLarger * reference.GetMaxDimension())) return {};
+    GBBox box;
+    reference.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt());
+    const GVector3 along = direction ? direction->Normalized() : GVector3();
+    return [=, middle = box.GetCenter(), reach = box.GetDiagonal().Length() / 2.0](const GPointDouble& centre,
+                                                                                   double radius) {
+        const GVector3 away = centre - middle;
+        return std::max(step, StepPerDistance * ((away - Dot(away, along) * along).Length() - reach - radius));
+    };
+}
+
 class SampleInspection {
 public:
     SampleInspection(CompareInspectStructBase& engine, const GPolyhedron& compared, int mode, GCloud* feet,
                      GCloud* shifted)
         : m_Engine(engine),
           m_Step(engine.Polyhedron->GetMaxDimension() / StepsAcross),
+          m_StepWithin(GrowingStep(*engine.Polyhedron, compared, engine.Direction, m_Step)),
           m_IsOnCompared(mode == GCompHelper::CompareMode_OnCompared),
           m_HasAngleLimit(engine.ProjMask & GCompHelper::ProjMask_UseMaxCos && engine.MaxCosVal > -1.0),
           m_Feet(feet),
@@ -94,7 +116,7 @@ private:
         const bool isSmooth = TriangleUtils::HasExactNormals(t);
         if (m_Scratch.GetPointCount() > BatchSize) m_Scratch = {};
         const std::size_t first = m_Scratch.GetPointCount();
-        TriangleUtils::Sample(t, m_Step, m_Scratch, isSmooth ? TriangleUtils::OnSmoothPatch : 0, 0.0);
+        TriangleUtils::Sample(t, m_Step, m_StepWithin, m_Scratch, isSmooth ? TriangleUtils::OnSmoothPatch : 0, 0.0);
         for (const GPointDouble& p :
              Data::Cloud::CloudRange(m_Scratch, first, m_Scratch.GetPointCount(), Data::Cloud::Component::Coordinate()))
             if (IsNew(p)) m_Batch.push_back({p, &t});
@@ -133,7 +155,7 @@ private:
         Append(m_Shifted, m_Engine.ShiftedByOffset(foot), float(value));
         Append(m_Feet, foot.Foot, isInRange ? Location::Of(foot) : Location::Refused);
         if (!isInRange) return;
-        if (!m_IsOnCompared) return m_Engine.Spread(value, *foot.Face, foot.Weights());
+        if (!m_IsOnCompared) return Spread(sample, value, *foot.Face, foot.Weights());
 
         std::array<double, 3> weights{};
         if (sample.Corner >= 0) {
@@ -142,11 +164,21 @@ private:
             GPointDouble same;
             sample.Source->ProjPtTri(sample.Position, nullptr, same, weights.data());
         }
-        m_Engine.Spread(value, *sample.Source, weights);
+        Spread(sample, value, *sample.Source, weights);
+    }
+
+    void Spread(const Sample& sample, double value, const Triangle& t, std::array<double, 3> weights) {
+        if (m_StepWithin) {  // the samples of small triangles are their corners
+            const double steps =
+                std::max(1.0, std::min(m_StepWithin(sample.Position, 0.0), sample.Source->LongestEdge()) / m_Step);
+            for (double& weight : weights) weight *= steps * steps;
+        }
+        m_Engine.Spread(value, t, weights);
     }
 
     CompareInspectStructBase& m_Engine;
     const double m_Step;
+    const TriangleUtils::StepWithin m_StepWithin;
     const bool m_IsOnCompared, m_HasAngleLimit;
     GCloud *const m_Feet, *const m_Shifted;
     std::vector<bool> m_IsVertexSampled;

@@ -1,4 +1,7 @@
 // One mesh measured against another: a copy of one of the two whose vertices have the deviations as values.
+//
+// The measured mesh is sampled in steps of a 200th of the reference; if it is over three times as large, in wider steps
+// far from the reference.
 #pragma once
 
 #include <cstdint>

@@ -87,6 +87,22 @@ TEST(MeshMeshInspection, SamplesSeeWhatVerticesDont) {
     EXPECT_GE(std::ranges::count(ValuesOf(feet.Convert()), 2.0), 4);
 }
 
+// In even steps, the floor would get 40,000 million samples.
+TEST(MeshMeshInspection, AHugeMeshIsSampledDenselyOnlyNearTheReference) {
+    const GPolyhedron tile = Shapes::Sheet(1, 1);
+    const GPolyhedron floor = Shapes::FromArrays(
+        {{-500, -500, 0.1}, {500, -500, 0.1}, {500, 500, 0.1}, {-500, 500, 0.1}}, {{0, 1, 2}, {0, 2, 3}});
+    PointCloud shifted;
+    const auto shown =
+        Testing::Inspections::Inspection{.Shifted = &shifted}.Run<GPolyhedron>(tile, floor, CompareMode_OnCompared);
+    ASSERT_TRUE(shown);
+    EXPECT_LT(shifted.GetPointCount(), 1'000'000u);
+    const auto isOverTile = [](double value) { return std::abs(value - 0.1) < 1e-5; };
+    EXPECT_GT(std::ranges::count_if(ValuesOf(shifted.Convert()), isOverTile), 200 * 200);
+    // The crowd near the tile doesn't outweigh the rest, which lies 383 away on average.
+    for (const double value : ValuesOf(*shown)) EXPECT_NEAR(std::abs(value), 400.0, 70.0);
+}
+
 TEST(MeshMeshInspection, TheAngleLimitPassesOverTheFarSide) {
     const GPolyhedron cube = Shapes::Cube(9.0, {-4, -4, 0});
     const Testing::Inspections::Inspection limited{.Mask = ProjMask_UseMaxCos, .MinCosine = 0.5};

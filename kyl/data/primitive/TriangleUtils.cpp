@@ -84,8 +84,9 @@ public:
     using Corners = std::array<GPointDouble, 3>;
     using Edges = std::array<bool, 3>;  // which edges get points here; those of others come from elsewhere
 
-    Sampler(double step, const KylTriangleSurf* patch, Cloud::PointCloud& out)
-        : m_Step(step), m_Patch(patch), m_Out(out) {}
+    Sampler(double step, const TriangleUtils::StepWithin& stepWithin, const KylTriangleSurf* patch,
+            Cloud::PointCloud& out)
+        : m_Step(step), m_StepWithin(stepWithin), m_Patch(patch), m_Out(out) {}
 
     // Cuts the triangle into four at the middles of its edges, until it is narrow. Then its longest edge gets points.
     void SampleTriangle(const Corners& corners, const Edges& isSampled) const {
@@ -95,12 +96,13 @@ public:
             const double square = (corners[(k + 1) % 3] - corners[k]).SquareLength();
             if (square >= longest) longest = square, i = k;
         }
-        if (!(m_Step * m_Step <= longest)) return;
+        const double step = m_StepWithin ? m_StepWithin(corners[0], std::sqrt(longest)) : m_Step;
+        if (!(step * step <= longest)) return;
 
         const GPointDouble &u = corners[i], &w = corners[(i + 1) % 3], &apex = corners[(i + 2) % 3];
         const bool onUw = isSampled[i], onWa = isSampled[(i + 1) % 3], onAu = isSampled[(i + 2) % 3];
         const double squareHeight = Cross(w - u, apex - u).SquareLength() / longest;
-        if (!(squareHeight >= m_Step * m_Step)) {
+        if (!(squareHeight >= step * step)) {
             if (onUw) SampleSegment(u, w);
             return;
         }
@@ -116,7 +118,15 @@ public:
     }
 
     void SampleSegment(const GPointDouble& start, const GPointDouble& end) const {  // without its ends
-        const double parts = std::ceil((end - start).Length() / m_Step);
+        constexpr double MostEvenSteps = 16.0;  // where the step varies, longer segments are halved first
+        const double length = (end - start).Length();
+        const GPointDouble middle = (start + end) * 0.5;
+        const double parts = std::ceil(length / (m_StepWithin ? m_StepWithin(middle, length / 2.0) : m_Step));
+        if (m_StepWithin && parts > MostEvenSteps && std::isfinite(parts) && middle != start && middle != end) {
+            SampleSegment(start, middle);
+            m_Out.AddPoint(OnSurface(middle));
+            return SampleSegment(middle, end);
+        }
         for (double i = 1.0; i < parts; ++i) m_Out.AddPoint(OnSurface(start + i / parts * (end - start)));
     }
 
@@ -128,7 +138,8 @@ private:
     }
 
     double m_Step;
-    const KylTriangleSurf* m_Patch;  // may be null
+    const TriangleUtils::StepWithin& m_StepWithin;  // may be empty
+    const KylTriangleSurf* m_Patch;                 // may be null
     Cloud::PointCloud& m_Out;
 };
 
@@ -152,6 +163,11 @@ bool TriangleUtils::HasExactNormals(const Triangle& t) {
 }
 
 void TriangleUtils::Sample(const Triangle& t, double step, Cloud::PointCloud& out, short options, double offset) {
+    Sample(t, step, {}, out, options, offset);
+}
+
+void TriangleUtils::Sample(const Triangle& t, double step, const StepWithin& stepWithin, Cloud::PointCloud& out,
+                           short options, double offset) {
     const GVector3 normal = t.GetNormal(1);
     const auto normals = options & OnSmoothPatch ? CornerNormals(t, normal) : std::nullopt;
     std::array<GPointDouble, 3> corners;
@@ -167,7 +183,7 @@ void TriangleUtils::Sample(const Triangle& t, double step, Cloud::PointCloud& ou
     if (options & WithCorners)
         for (const GPointDouble& corner : corners) out.AddPoint(corner);
     if (!(step > 0.0)) return;
-    const Sampler sampler(step, patch ? &*patch : nullptr, out);
+    const Sampler sampler(step, stepWithin, patch ? &*patch : nullptr, out);
     // Free edges get points at equal distances.
     sampler.SampleTriangle(corners, {t.Neighbor[0] != nullptr, t.Neighbor[1] != nullptr, t.Neighbor[2] != nullptr});
     for (std::size_t i = 0; i < 3; ++i)
