@@ -32,7 +32,8 @@ Mesh MeshOf(const FSphere& sphere, unsigned k) {
 template <class CountPoints>
 Result<Mesh, ExitCode> Run(const DiscretizeToMesh::Shape& shape, const CountPoints& countPoints) {
     const auto discretize = [&](const auto* feature) -> Result<Mesh, ExitCode> {
-        if (!feature) return {{}, ExitCode::InvalidInput};
+        if (!feature || !feature->Center.IsValid() || !std::isfinite(feature->GetSurface()))
+            return {{}, ExitCode::InvalidInput};
         return {MeshOf(*feature, unsigned(std::sqrt(double(countPoints(*feature))))), ExitCode::Success};
     };
     return RunAlgorithm(ExitCode::UnexpectedError, [&] { return std::visit(discretize, shape); });

@@ -10,6 +10,7 @@
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Feature {
@@ -92,7 +93,9 @@ const GFeature* FeatureOf(const DiscretizeToMultiline::Curve& curve) {
 Result<Multiline, ExitCode> Run(const DiscretizeToMultiline::InputDiscretizeByNumberOfPoints& iParam) {
     if (!FeatureOf(iParam.Feature)) return {{}, ExitCode::InvalidInput};
     const auto draw = [&](const auto* feature) { return Draw(*feature, iParam.NumberOfPoints); };
-    return {std::visit(draw, iParam.Feature), ExitCode::Success};
+    Multiline line = std::visit(draw, iParam.Feature);
+    if (!Data::Line::HasOnlyValidPoints(line)) return {{}, ExitCode::InvalidInput};
+    return {std::move(line), ExitCode::Success};
 }
 
 }  // namespace

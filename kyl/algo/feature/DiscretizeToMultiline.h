@@ -43,7 +43,7 @@ struct DiscretizeToMultiline {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
-        InvalidInput = 1,  // no feature, or a polygon without sides
+        InvalidInput = 1,  // no feature, one whose place or size isn't finite, or a polygon without sides
         UnexpectedError = 2,
     };
     static Container::Result<Data::Line::Multiline, ExitCode> Compute(const InputDiscretizeByNumberOfPoints& iParam);

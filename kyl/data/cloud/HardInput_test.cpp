@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/split/SplitEDataContainer.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
@@ -227,6 +231,95 @@ TEST(HardClouds, Thinning) {
         double side = 0.0;
         cloud.GetGridSize(cells, side);
         EXPECT_TRUE(side > 0.01 * c.size && side < 2.0 * c.size) << side;
+    });
+}
+
+TEST(HardClouds, DistancesFromShapes) {
+    OnHardClouds([](PointCloud& handle, const HardCase& c) {
+        const GCloud& cloud = handle.Convert();
+        const GPointDouble p = c.At(0.1, 0.2, -0.3);
+        const GVector3 up = GVector3::ZDir;
+        const Feature::FCone cone(p, up, c.size, 0.5 * c.size, c.size);
+        const auto expect = [&](double mean, int result, const double* range, const auto& distance) {
+            if (!c.Succeeds(result == 0, {"empty"})) return;
+            if (c.Is({"not finite"})) {  // and it shows
+                EXPECT_FALSE(std::isfinite(mean));
+                return;
+            }
+            std::vector<double> all;
+            for (const GPointDouble& q : FinitePointsOf(cloud)) all.push_back(distance(q));
+            const auto [least, most] = std::ranges::minmax(all);
+            const double tolerance = 1e-6 * std::max(c.size, most);
+            EXPECT_NEAR(mean, std::reduce(all.begin(), all.end()) / double(all.size()), tolerance);
+            EXPECT_NEAR(range[0], least, 1e-6 * c.size);
+            EXPECT_NEAR(range[1], most, tolerance);
+        };
+        double range[2];
+        expect(cloud.GetMeanDist2Point(p), cloud.GetRangeOfDist2Point(p, range), range,
+               [&](const GPointDouble& q) { return (q - p).Length(); });
+        expect(cloud.GetMeanDist2Axis(p, up), cloud.GetRangeOfDist2Axis(p, up, range), range,
+               [&](const GPointDouble& q) { return std::hypot(q.x - p.x, q.y - p.y); });
+        expect(cloud.GetMeanDist2Plane(p, up, false), cloud.GetRangeOfDist2Plane(p, up, range, false), range,
+               [&](const GPointDouble& q) { return q.z - p.z; });
+        expect(cloud.GetMeanDist2Cone(cone), cloud.GetRangeOfDist2Cone(cone, range), range,
+               [&](const GPointDouble& q) { return cone.PointDistance(q, false, nullptr, nullptr); });
+    });
+}
+
+TEST(HardClouds, MovesBetweenParts) {
+    OnHardClouds([](PointCloud& handle, const HardCase& c) {
+        GCloud& cloud = handle.Convert();
+        // The outline is as thick as the absolute accuracy, a hundredth of the tiny cloud.
+        if (!c.Succeeds(cloud.InitSplitEData(0x123456) == 0) || c.Is({"empty", "tiny"})) return;
+        const auto isInside = [&](const GPointDouble& p) {
+            const GVector3 v = (p - c.origin) / c.size;
+            return v.x > -0.33 && v.x < 0.73 && v.y > -0.63 && v.y < 0.43;
+        };
+        const auto inside = std::size_t(std::ranges::count_if(FinitePointsOf(cloud), isInside));
+        const Multiline outline{c.At(-0.33, -0.63, 0), c.At(0.73, -0.63, 0), c.At(0.73, 0.43, 0), c.At(-0.33, 0.43, 0)};
+        GCloud::SplitEDataContainer before;
+        ASSERT_EQ(cloud.DuplicateSplitEDataToContainer(before), 0);
+        unsigned short part = 0;
+        EXPECT_LE(cloud.FastBoxClean(outline.Convert(), GVector3::ZDir, nullptr, nullptr, part, GCloud::SplitInside, {},
+                                     nullptr, nullptr, nullptr, nullptr, nullptr),
+                  GCloud::BoxCleanResult::AllInside);
+        EXPECT_EQ(cloud.GetSplitEDataVisibleEltsNumber(), cloud.GetNumber() - inside);
+        if (inside == 0) return;
+        const auto hidden = cloud.CreateFromSplitEData(part, nullptr);
+        ASSERT_TRUE(hidden);
+        EXPECT_EQ(hidden->GetNumber(), inside);
+        EXPECT_TRUE(std::ranges::all_of(FinitePointsOf(*hidden), isInside));
+        cloud.InvertSplitEDataParts(part, &before, GCloud::SplitIntoExisting, {}, nullptr, nullptr);
+        EXPECT_EQ(cloud.GetSplitEDataVisibleEltsNumber(), inside);
+        ASSERT_EQ(cloud.ApplySplitEDataContainer(before), 0);
+        cloud.PopulateToSplitEDataFromSelectedComp(nullptr, part, 0, {}, nullptr, nullptr, nullptr);
+        EXPECT_EQ(cloud.GetSplitEDataEltsNumber(part), cloud.GetNumber());
+    });
+}
+
+// Whether the points come before the tree or after it, each has one near it that the tree kept.
+TEST(HardClouds, DensityTree) {
+    OnHardClouds([](PointCloud& handle, const HardCase& c) {
+        const double voxel = 0.3 * c.size;
+        const auto points = FinitePointsOf(handle.Convert());
+        for (const bool worstPoint : {false, true}) {
+            PointCloud first = handle.Clone(), later;
+            first.CreateDensitySpaceTree(voxel, true, worstPoint);
+            later.CreateDensitySpaceTree(voxel, true, worstPoint);
+            for (std::size_t i = 0; i < handle.GetPointCount(); ++i) later.AddPoint(handle.Convert().GetPoint(i));
+            for (const PointCloud* const cloud : {&first, &later}) {
+                SCOPED_TRACE(cloud == &first ? "points first" : "points later");
+                GCloud table;
+                EXPECT_EQ(cloud->Convert().NormalTableGetCloud(table), GCloud::QueryResult::Found);
+                const auto kept = FinitePointsOf(table);
+                const auto isAlone = [&](const GPointDouble& p) {
+                    return (p - c.origin).Length() < 1e3 * c.size &&
+                           std::ranges::none_of(kept,
+                                                [&](const GPointDouble& q) { return (q - p).Length() < 2.0 * voxel; });
+                };
+                EXPECT_EQ(std::ranges::count_if(points, isAlone), 0);
+            }
+        }
     });
 }
 
