@@ -80,9 +80,6 @@ std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(unsigned short, T
     NotBuiltYet("parts of a mesh in colours");
 }
 
-// Decimate
-void GPolyhedron::Decimate(int, General::ThermProgress*) { NotBuiltYet("removing the flattest vertices"); }
-
 // Boolean
 std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron&, const GPolyhedron&,
                                                                               Thermometer*, int) {

@@ -1,0 +1,61 @@
+// Decimation leaves ever thinner triangles, which make the next holes harder to fill. So it goes in cycles, and after
+// each one edge flips restore the shapes.
+#include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation {
+
+using Data::Surface::MeshEdit;
+using ExitCode = MeshQuickReduce::ExitCode;
+
+namespace {
+
+constexpr double ShareOfCycle = 0.3;  // of the vertices, at most
+constexpr unsigned FlipPasses = 5;
+constexpr unsigned NeighbourLevel = 2;
+
+void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermometer* gauge) {
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    General::ThermProgress progress(gauge, 100.0);
+    const double ratio = double(wanted) / double(mesh.Vertices.size());
+    for (int left = int(std::ceil(std::log10(ratio) / std::log10(1.0 - ShareOfCycle))); left > 0; --left) {
+        const double vertices = double(mesh.Vertices.size());
+        const double count = std::clamp(vertices - wanted, 0.0, std::floor(vertices * ShareOfCycle));
+        progress.RecalculateRatio(std::min(left * count, vertices) * (left == 1 ? 2.0 : 1.0));
+        mesh.Decimate(int(count), &progress);
+
+        const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
+        progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
+        Polish::Reorganise2(mesh, triangles, FlipPasses, NeighbourLevel, sine, nullptr, true, &progress);
+    }
+}
+
+Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iParam, Mesh& mesh) {
+    DebugTool::Dump().Mesh("MeshQuickReduce_Mesh", mesh);
+    if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    const std::uint32_t before = mesh.GetVertexCount(), wanted = iParam.NumberOfVerticesToKeep;
+    if (wanted < 3 || wanted >= before) return {{}, ExitCode::InvalidNumberOfVertices};
+    if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
+
+    ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), iParam.ProgressBar);
+    return {{before - mesh.GetVertexCount()}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<MeshQuickReduce::Output, ExitCode> MeshQuickReduce::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(iParam.NumberOfVerticesToKeep, iParam.Angle);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Deformation

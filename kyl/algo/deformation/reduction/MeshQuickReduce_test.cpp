@@ -1,0 +1,101 @@
+#include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+using namespace Testing;
+using ExitCode = MeshQuickReduce::ExitCode;
+
+auto Reduce(Mesh& mesh, std::uint32_t vertices, double angle = 0.1) {
+    MeshQuickReduce::InOut inOut{mesh};
+    return MeshQuickReduce::Compute({vertices, Unit::Radian{angle}}, inOut);
+}
+
+TEST(Decimate, HalfASphereStaysASphereInEveryRun) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        Mesh mesh(Shapes::Sphere(3, 10.0));
+        mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        mesh.Convert().Decimate(321, nullptr);
+        EXPECT_EQ(mesh.GetVertexCount(), 321u);
+        EXPECT_EQ(mesh.Convert().GetOptimStructState(), GPolyhedron::OptimStructState::Ready);
+        ExpectSolid(mesh);
+        EXPECT_LT(DistanceBetween(mesh, Shapes::Sphere(3, 10.0)), 0.5);
+        return CornersOf(mesh);
+    });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(Decimate, TheFlatGoesFirstAndBordersStay) {
+    const GPolyhedron source = Shapes::Sheet(16, 16, [](double x, double y) { return x == 8 && y == 8 ? 2.0 : 0.0; });
+    GPolyhedron mesh(source);
+    mesh.Decimate(100, nullptr);
+    EXPECT_EQ(mesh.Vertices.size(), 17u * 17u - 100u);
+    EXPECT_LT(DistanceBetween(mesh, source), 1e-9);
+    mesh.Decimate(1000, nullptr);
+    ExpectSound(mesh);
+    EXPECT_EQ(CountFreeEdges(mesh), 64u);
+    EXPECT_EQ(CountFlatTriangles(mesh), 0u);
+}
+
+TEST(Decimate, AHoleThatStaysOpenIsNoRemoval) {
+    for (GPolyhedron mesh : {Shapes::Tetrahedron(), Shapes::Torus(2.0, 0.5, 8, 5)}) {
+        const int euler = EulerNumber(mesh);
+        mesh.Decimate(1000, nullptr);
+        ExpectSound(mesh);
+        EXPECT_EQ(CountFreeEdges(mesh), 0u);
+        EXPECT_EQ(EulerNumber(mesh), euler);
+    }
+}
+
+TEST(Decimate, AStopLeavesTheMeshSoundWithItsOctree) {
+    Mesh mesh(Shapes::Sphere(3));
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    StoppingGauge gauge(0.5);
+    General::ThermProgress progress(&gauge, 300);
+    EXPECT_THROW(mesh.Convert().Decimate(300, &progress), Exception::E_Escape);
+    ExpectSolid(mesh);
+    EXPECT_EQ(mesh.Convert().GetOptimStructState(), GPolyhedron::OptimStructState::Ready);
+}
+
+TEST(MeshQuickReduce, BringsASphereToATenth) {
+    Mesh mesh(Shapes::Sphere(4));
+    const auto [output, code] = Reduce(mesh, 256);
+    EXPECT_EQ(code, ExitCode::Success);
+    EXPECT_EQ(mesh.GetVertexCount(), 256u);
+    EXPECT_EQ(output.NumberOfRemovedVertices, 2562u - 256u);
+    ExpectSolid(mesh);
+    EXPECT_LT(DistanceBetween(mesh, Shapes::Sphere(4)), 0.06);
+}
+
+TEST(MeshQuickReduce, RefusesWhatItCannotDo) {
+    Mesh empty, cube(Shapes::Cube());
+    EXPECT_EQ(Reduce(empty, 5).ExitCode, ExitCode::EmptyMesh);
+    EXPECT_EQ(Reduce(cube, 2).ExitCode, ExitCode::InvalidNumberOfVertices);
+    EXPECT_EQ(Reduce(cube, 8).ExitCode, ExitCode::InvalidNumberOfVertices);
+    EXPECT_EQ(Reduce(cube, 5, 0.0).ExitCode, ExitCode::InvalidAngle);
+    EXPECT_EQ(cube.GetVertexCount(), 8u);
+}
+
+TEST(HardMeshes, MeshQuickReduce) {
+    OnHardMeshes([](Mesh& mesh, const HardCase&) {
+        const std::size_t freeEdges = CountFreeEdges(mesh);
+        const int euler = EulerNumber(mesh);
+        EXPECT_NE(Reduce(mesh, std::max(3u, mesh.GetVertexCount() / 3)).ExitCode, ExitCode::UnexpectedError);
+        EXPECT_EQ(CountFreeEdges(mesh), freeEdges);
+        EXPECT_EQ(EulerNumber(mesh), euler);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Deformation

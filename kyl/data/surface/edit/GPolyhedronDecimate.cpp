@@ -1,0 +1,76 @@
+// Decimation by vertex removal, after Schroeder, Zarge and Lorensen: the flattest vertex goes, its hole is filled, and
+// its neighbours move to their new places in the queue. No vertex that stays is moved.
+#include <cmath>
+#include <limits>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/surface/edit/GPCritere_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/table/KylPriorityQueue.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+struct Candidate {
+    double Cost = 0.0;
+    double TieBreak = 0.0;  // the index that the vertex had at the start
+    std::uint32_t Index = Collection::KylPriorityQueue<Candidate>::NoIndex;
+    MeshVertex* Vertex = nullptr;
+};
+
+double CostOf(const MeshVertex& v) {
+    const double criterion = GPCritere::RecordOf(v)->Criterion;
+    return std::isnan(criterion) ? std::numeric_limits<double>::infinity() : std::abs(criterion);
+}
+
+void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* search, General::ThermProgress* progress) {
+    Collection::KylPriorityQueue<Candidate> queue;
+    std::vector<Candidate> candidates(mesh.Vertices.size());
+    std::vector<Candidate*> byIndex;  // follows the table of vertices
+    for (MeshVertex* const v : mesh.Vertices) {
+        Candidate& candidate = candidates[v->TableIndex];
+        candidate = {.Cost = CostOf(*v), .TieBreak = double(v->TableIndex), .Vertex = v};
+        byIndex.push_back(&candidate);
+        if (GPCritere::RecordOf(*v)->State != GPCritereData::Fixed) queue.Insert(&candidate);
+    }
+
+    std::vector<MeshVertex*> removed, neighbours;
+    while (count > 0 && !queue.empty()) {
+        MeshVertex* const v = queue.Pop()->Vertex;
+        const std::uint32_t index = v->TableIndex;
+        removed.clear();
+        neighbours.clear();
+        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, search)) {
+            GPCritere::RecordOf(*v)->State = GPCritereData::Rejected;
+            continue;
+        }
+        delete v;
+        --count;
+        byIndex[index] = byIndex.back();
+        byIndex.pop_back();
+        for (const MeshVertex* const w : neighbours) {
+            Candidate& candidate = *byIndex[w->TableIndex];
+            if (candidate.Index == queue.NoIndex) continue;
+            candidate.Cost = CostOf(*w);
+            queue.Update(&candidate);
+        }
+        if (progress) progress->Progress(progress->GetStep(), ProgressMode::Increment);
+    }
+}
+
+}  // namespace
+
+void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
+    if (Vertices.size() == 0) return;
+    MeshEdit edit(*this, Collection::Span<Triangle* const>());
+    TriangleSearchOctree* const octree = edit.BorrowOctree();
+    std::optional<GPCritere::Scope> records;
+    if (!GPCritere::RecordOf(*Vertices[0])) records.emplace(*this, 0.0);  // else they are the caller's
+    RemoveFlattest(*this, count, octree, progress);
+}
+
+}  // namespace kyl::Data::Surface
