@@ -45,14 +45,40 @@ std::optional<int> EdgeThrough(const Triangle& t, const GPointDouble& p) {  // a
     return found;
 }
 
+// The points along one side of the bridge, each ahead of the one before: else the strip would fold back.
+class Side {
+public:
+    struct Stop {
+        int Section;
+        GPointDouble Point;
+    };
+
+    explicit Side(const GPointDouble& start) : m_Stops{{0, start}} {}
+
+    void Pass(const Stop& stop, const GVector3& ahead) {
+        if (IsAhead(stop.Point, ahead)) m_Stops.push_back(stop);
+    }
+    // The end can't be left out, so the points that have overshot it go instead.
+    void EndAt(const Stop& end, const GVector3& ahead) {
+        while (m_Stops.size() > 1 && !IsAhead(end.Point, ahead)) m_Stops.pop_back();
+        if (!end.Point.IsEqual(m_Stops.back().Point)) m_Stops.push_back(end);
+    }
+    const std::vector<Stop>& GetStops() const { return m_Stops; }
+
+private:
+    bool IsAhead(const GPointDouble& p, const GVector3& ahead) const {
+        return Dot(p - m_Stops.back().Point, ahead) > 0.0;
+    }
+
+    std::vector<Stop> m_Stops;
+};
+
 // Grows by one triangle for each point on either of its two sides.
 class Strip {
 public:
     Strip(const GPointDouble& a, const GPointDouble& b) : m_Last{AddVertex(a), AddVertex(b)} {}
 
-    // A point that doesn't get ahead is left out: the strip would fold back.
-    void Advance(int side, const GPointDouble& p, const GVector3& ahead) {
-        if (!(Dot(p - m_Last[side]->Position, ahead) > 0.0)) return;
+    void Advance(int side, const GPointDouble& p) {
         MeshVertex* const v = AddVertex(p);
         Triangle* const t = m_Mesh.AddTriangle(new Triangle(m_Last[1], m_Last[0], v));
         if (m_Previous) t->SetNeighbor(0, m_Previous, true, Triangle::MarkTransfer::None);
@@ -76,6 +102,18 @@ private:
     MeshVertex* m_Last[2];
     Triangle* m_Previous = nullptr;
 };
+
+Mesh StripBetween(const Side& first, const Side& second) {
+    const std::vector<Side::Stop> &a = first.GetStops(), &b = second.GetStops();
+    Strip strip(a[0].Point, b[0].Point);
+    for (std::size_t i = 1, j = 1; i < a.size() || j < b.size();) {
+        if (j == b.size() || (i < a.size() && a[i].Section <= b[j].Section))
+            strip.Advance(0, a[i++].Point);
+        else
+            strip.Advance(1, b[j++].Point);
+    }
+    return strip.Finish();
+}
 
 }  // namespace
 
@@ -144,19 +182,21 @@ Mesh UJoinBridge::GetJunctionMesh(int, double extraTwist) const {
     const BezierCurve3 curve{m_ControlPoints};
     GVector3 axis;
     const double twist = GetTwistAngle(&axis);
-    const int sections = CountSections();
-    Strip strip(m_Edge0Start, m_Edge0End);
-    for (int i = 1; i < sections; ++i) {
-        const double t = i / (sections - 1.0);
+    const int last = CountSections() - 1;
+    Side starts(m_Edge0Start), ends(m_Edge0End);
+    for (int i = 1; i < last; ++i) {
+        const double t = double(i) / last;
         const GPointDouble centre = curve.Position(t);
         const GVector3 tangent = curve.Derivative(t);
         Matrix3x3 twisted;
         twisted.InitRot(axis, t * twist + 2.0 * std::min(t, 1.0 - t) * extraTwist, 0);
         const GVector3 across = TurnOfStartOnto(tangent) * (twisted * m_Edge0Direction);
-        strip.Advance(0, centre - std::lerp(m_DistStart0, m_DistStart1, t) * across, tangent);
-        strip.Advance(1, centre + std::lerp(m_DistEnd0, m_DistEnd1, t) * across, tangent);
+        starts.Pass({i, centre - std::lerp(m_DistStart0, m_DistStart1, t) * across}, tangent);
+        ends.Pass({i, centre + std::lerp(m_DistEnd0, m_DistEnd1, t) * across}, tangent);
     }
-    return strip.Finish();
+    starts.EndAt({last, m_Edge1Start}, curve.Derivative(1.0));
+    ends.EndAt({last, m_Edge1End}, curve.Derivative(1.0));
+    return StripBetween(starts, ends);
 }
 
 }  // namespace kyl::Algo::Fusion

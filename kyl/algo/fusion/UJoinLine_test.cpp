@@ -119,6 +119,20 @@ TEST(UJoinBridge, LeadsFromEdgeToEdge) {
     }
 }
 
+TEST(UJoinBridge, ReachesAnEdgeThatLiesAslant) {
+    GPolyhedron near = Shapes::FromArrays({{0, 0, 0}, {0, 1, 0}, {-1, 0.5, 0}}, {{0, 1, 2}});
+    GPolyhedron far = Shapes::FromArrays({{1, 0.7, 0}, {4, 0.3, 0}, {4, 1, 0}}, {{0, 1, 2}});
+    for (const int planar : {0, 1}) {
+        const Mesh strip =
+            UJoinBridge({0, 0.5, 0}, {3.7, 0.34, 0}, *near.Triangles[0], *far.Triangles[0], 0, 0, planar, nullptr, 1.0)
+                .GetJunctionMesh(0, 0.0);
+        ExpectSound(strip);
+        EXPECT_EQ(EulerNumber(strip), 1);
+        for (const GPointDouble& end : {GPointDouble(1, 0.7, 0), {4, 0.3, 0}})
+            EXPECT_EQ(std::ranges::count(VerticesOf(strip), end), 1) << planar;
+    }
+}
+
 TEST(UJoinBridge, IsEmptyWithoutTwoBorderEdges) {
     GPolyhedron sheet = Shapes::Sheet(1, 1), cube = Shapes::Cube(1.0, {5, 0, 0});
     Triangle &open = *sheet.Triangles[0], &closed = *cube.Triangles[0];
