@@ -104,7 +104,7 @@ private:
 };
 
 Mesh StripBetween(const Side& first, const Side& second) {
-    const std::vector<Side::Stop> &a = first.GetStops(), &b = second.GetStops();
+    const std::vector<Side::Stop>&a = first.GetStops(), &b = second.GetStops();
     Strip strip(a[0].Point, b[0].Point);
     for (std::size_t i = 1, j = 1; i < a.size() || j < b.size();) {
         if (j == b.size() || (i < a.size() && a[i].Section <= b[j].Section))

@@ -1,10 +1,15 @@
 // The inside of an anticlockwise polyline is on its left. A point that is nearest to a corner may be left of one of its
 // segments and right of the other; but it always lies in the wider of the two angles there, so the turn decides.
+// Where the polyline passes twice, as along a spike or a bridge to a hole, the point is left of one pass and right of
+// the other: there the winding number decides.
 #include "kyl/algo/toolbox/multiline/IsInside.h"
 
 #include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Matrix3x3.h"
+#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Algo::MultilineToolbox {
 
@@ -44,7 +49,47 @@ Side InnerSide(const Multiline& ring, const GVector3& view, Orientation orientat
     if (orientation != Orientation::Auto) return orientation == Orientation::Clockwise ? Right : Left;
     const auto [area, exitCode] = Analysis::MultilineArea::Compute({ring, view, false});
     if (exitCode != Analysis::MultilineArea::ExitCode::Success) return Neither;
-    return area.PositiveArea > area.NegativeArea ? Left : Right;
+    return area.PositiveArea > area.NegativeArea ? Left : area.PositiveArea < area.NegativeArea ? Right : Neither;
+}
+
+// The points as they are seen, from above and with z = 0, when the origin is at the centre.
+std::vector<GPointDouble> ImageOf(const Multiline& ring, const GPointDouble& centre, const GVector3& view) {
+    Matrix3x3 frame;
+    frame.InitLandmarkZ(view);
+    std::vector<GPointDouble> image;
+    image.reserve(ring.GetPointCount());
+    for (const GPointDouble& p : ring) {
+        const GVector3 seen = frame * (p - centre);
+        image.emplace_back(seen.x, seen.y, 0.0);
+    }
+    return image;
+}
+
+// How often the ring is seen to arrive at a place.
+int CountPasses(const Multiline& ring, const GPointDouble& place, const GVector3& view) {
+    const std::vector<GPointDouble> image = ImageOf(ring, place, view);
+    const GPointDouble origin;
+    int passes = 0;
+    for (std::size_t i = 1; i < image.size(); ++i)
+        passes += GVector3(image[i - 1]).SquareLength() > s_AbsoluteAccuracySquare &&
+                  Math::Distance::SquareDistPtLine3D(origin, image[i - 1], image[i]) <= s_AbsoluteAccuracySquare;
+    return passes;
+}
+
+Side SideByWinding(const GPointDouble& p, const Multiline& ring, const GVector3& view) {
+    const Side inner = InnerSide(ring, view, Orientation::Auto);
+    return Partition::Segment::PolylineTree(ImageOf(ring, p, view)).WindingNumber({}) != 0 ? inner : Side(-inner);
+}
+
+Side SideOfNearest(const GPointDouble& p, const Multiline& ring, const ProjectPointOnMultiline::Output& nearest,
+                   const GVector3& view) {
+    const GPointDouble& foot = nearest.ProjectedPoint;
+    const auto i = unsigned(nearest.SegmentIndex);
+    if (CountPasses(ring, foot, view) > 1) return SideByWinding(p, ring, view);
+    const Side side = foot.IsEqual(ring[i])       ? SideOfCorner(p, ring, i, view)
+                      : foot.IsEqual(ring[i + 1]) ? SideOfCorner(p, ring, i + 1, view)
+                                                  : SideOf(p, ring[i], ring[i + 1], view);
+    return side != Neither ? side : SideByWinding(p, ring, view);  // the tip of a spike turns neither way
 }
 
 }  // namespace
@@ -57,10 +102,7 @@ ExitCodeIsInside IsInside(const Multiline& line, const GPointDouble& point, cons
     if (exitCode != ProjectPointOnMultiline::ExitCode::Success) return ExitCodeIsInside::Outside;
     if (nearest.SquaredDistance < s_AbsoluteAccuracySquare) return ExitCodeIsInside::OnMultiline;
 
-    const auto i = unsigned(nearest.SegmentIndex);
-    const Side side = nearest.ProjectedPoint.IsEqual(line[i])       ? SideOfCorner(point, line, i, view)
-                      : nearest.ProjectedPoint.IsEqual(line[i + 1]) ? SideOfCorner(point, line, i + 1, view)
-                                                                    : SideOf(point, line[i], line[i + 1], view);
+    const Side side = SideOfNearest(point, line, nearest, view);
     const bool isInside = side != Neither && side == InnerSide(line, view, orientation);
     return isInside ? ExitCodeIsInside::Inside : ExitCodeIsInside::Outside;
 }

@@ -1,7 +1,7 @@
 // Whether a point lies inside a closed polyline, when both are seen along a direction. The polyline needn't be flat.
 //
 // The part of the polyline that is nearest to the point decides; so for one that is seen to cross itself, the answer is
-// the side of that part. A call walks the whole polyline.
+// the side of that part. Spikes and bridges without width bound nothing. A call walks the whole polyline.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ enum class ExitCodeIsInside : std::uint32_t {
     NotClosed = 0,
     Inside = 1,
     OnMultiline = 2,  // within the absolute accuracy
-    Outside = 3,      // also beyond the tip of a spike without width, and for a null direction
+    Outside = 3,      // also for a null direction
 };
 
 ExitCodeIsInside IsInside(const Multiline& line, const GPointDouble& point, const GVector3& direction,

@@ -55,6 +55,24 @@ TEST(IsInside, SpecialPlaces) {
     EXPECT_EQ(IsInside(ring, {0.5, 0.5, 0}, GVector3(), Orientation::Auto), Outside);
 }
 
+TEST(IsInside, StretchesThatAreRunTwiceBoundNothing) {
+    const std::pair<const char*, std::vector<GPointDouble>> cases[] = {
+        {"there and back", {{1, 1, 0}, {3, 2, 0}}},
+        {"spike outwards", {{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {4, 3, 0}, {2, 2, 0}, {2, 4, 0}, {0, 4, 0}}},
+        {"spike inwards", {{0, 0, 0}, {4, 0, 0}, {4, 2, 0}, {2, 3, 0}, {4, 2, 0}, {4, 4, 0}, {0, 4, 0}}},
+        {"bridge to a hole",
+         {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0, 0, 0}, {2, 2, 0}, {2, 3, 0}, {3, 2, 0}, {2, 2, 0}}},
+    };
+    for (auto [name, corners] : cases) {
+        corners.push_back(corners.front());
+        const Multiline ring(corners);
+        for (const GPointDouble& p : Random(2).Points(500, -1, 5))
+            for (const GVector3& view : {GVector3::ZDir, -GVector3::ZDir})
+                ASSERT_EQ(IsInside(ring, p, view, Orientation::Auto), HasOddCrossingCount(ring, p) ? Inside : Outside)
+                    << name;
+    }
+}
+
 TEST(IsInside, HardInput) {
     for (const auto& [name, line] : HardInput::Lines()) {
         if (name == "crosses itself" || name == "touches itself") continue;  // their loops may turn either way
