@@ -697,8 +697,9 @@ public:
     };
     // Makes polylines, whose points are vertices already, chains of marked edges; direction and search may be null.
     // Without a direction, and unless vertices are never passed, missing points are put in; but not a first one. A
-    // segment that can't be followed, as through internal triangles, leaves a gap in the chain and no hole in the mesh.
-    // When all polylines are closed, earlier marks go, and gaps are closed along other edges.
+    // segment that can't be followed leaves a gap in the chain, and no hole. Chains end at free edges and at internal
+    // triangles; a segment with neither end on the mesh is left out. When all polylines are closed, earlier marks go,
+    // and gaps are closed along other edges; unless the zone mode is Inside, VertexPass::Close then passes any vertex.
     // (GPolyhedronContourInsertion.cpp)
     void FillContourHoles_Private(Collection::TableSimpleOf<Line::GMultiLine>& contours, GVector3* direction,
                                   TriangleSearch* search, short edgeSplitMode, short vertexPassMode, short zoneMode);

@@ -7,7 +7,6 @@
 
 #include "kyl/algo/toolbox/mesh/CloseContourOnMesh.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
@@ -21,14 +20,10 @@ namespace Details {
 
 namespace {
 
-bool IsOnBorder(const MeshVertex* v) {
-    return Primitive::WalkFan(v->TriUsing, v, [](Triangle&, int) {}) != Primitive::TriangleFanCursor::State::Inside;
-}
-
 bool HasLooseEnd(const ContourTrace& trace) {
     std::unordered_map<const MeshVertex*, int> balance;
     for (const auto& [from, to] : trace.Edges) --balance[from], ++balance[to];
-    return std::ranges::any_of(balance, [](const auto& at) { return at.second != 0 && !IsOnBorder(at.first); });
+    return std::ranges::any_of(balance, [](const auto& at) { return at.second != 0 && !IsAtEndOfSurface(at.first); });
 }
 
 LineSegment SideOf(const MeshVertex* from, const MeshVertex* to) {

@@ -54,6 +54,18 @@ double ContourSegment::SquareReach(const SegmentView& view) const {
     return Cross(Q - P, view.Up).SquareLength() / 10000.0;
 }
 
+bool EndsSurface(const Triangle& t, int edge) {
+    return !t.Neighbor[edge] || t.Neighbor[edge]->Flags & Triangle::InternalFlag;
+}
+
+bool IsAtEndOfSurface(const MeshVertex* v) {
+    bool isAtEnd = false;
+    Primitive::WalkFan(v->TriUsing, v, [&](const Triangle& t, int corner) {
+        return isAtEnd = corner < 0 || EndsSurface(t, corner) || EndsSurface(t, PreviousCorner(corner));
+    });
+    return isAtEnd;
+}
+
 Triangle* FindTriangleWithEdge(const MeshVertex* a, const MeshVertex* b) {
     Triangle* found = nullptr;
     Primitive::WalkFan(a->TriUsing, a, [&](Triangle& t, int corner) {
@@ -130,13 +142,13 @@ Ending Walk(Strip& strip, const ContourSegment& segment) {
         Triangle* const next = t.Neighbor[edge];
         const int back = next ? EdgeBack(t, edge) : -1;
         if (next && (back < 0 || next->Vertex[back] != strip.Left.back())) return Ending::Blocked;
-        if (!next || t.GetAttribEdge(edge)) {
+        if (EndsSurface(t, edge) || t.GetAttribEdge(edge)) {
             const std::optional<GPointDouble> point = SplitPoint(crossing, t.GetAttribEdge(edge), view, segment);
             if (!point) return Ending::Blocked;
             strip.SplitPoint = *point;
             return Ending::AtEdge;
         }
-        if (next->Flags & Triangle::InternalFlag || next == strip.Triangles[0]) return Ending::Blocked;
+        if (next == strip.Triangles[0]) return Ending::Blocked;
         strip.Triangles.push_back(next);  // also a fold: its normal tells how to get a better view
         if (TurnOf(*next, view) <= 0 && !HasNoHeight(*next)) return Ending::Blocked;
 

@@ -43,13 +43,13 @@ struct ContourSegment {
     double SquareReach(const SegmentView& view) const;
 };
 
-// The triangles that a segment crosses, up to the first vertex, marked edge or free edge that it meets.
+// The triangles that a segment crosses, up to the first vertex, marked edge or end of the surface that it meets.
 struct Strip {
     enum class Ending {
         AtVertex,
         AtEdge,      // the last triangle's, between the last vertices of both sides; it is to be split
         InTriangle,  // the segment ends there
-        Blocked,     // by a fold, an internal triangle, or a vertex or an edge that the modes don't allow
+        Blocked,     // by a fold, or by a vertex or an edge that the modes don't allow
     };
     Ending End = Ending::Blocked;
     SegmentView View;  // mirrored, if need be, so that the triangles turn anticlockwise
@@ -68,6 +68,10 @@ Strip FindStrip(MeshVertex& start, const std::vector<Triangle*>& star, const Seg
 // Replaces a complete strip by the Delaunay triangles on both sides of an edge from its start to its end, and gives the
 // vertex there. Marks of edges stay. Null, with the mesh as it was, when that would fold it or double an edge.
 MeshVertex* CutStrip(TrackedMesh& tracked, const Strip& strip);
+
+// The surface ends at free edges, and at internal triangles: those only stand in for its holes and bays.
+bool EndsSurface(const Triangle& t, int edge);
+bool IsAtEndOfSurface(const MeshVertex* v);
 
 // The triangle in which an edge runs from a to b, or null. It is looked for in the fan of a's TriUsing.
 Triangle* FindTriangleWithEdge(const MeshVertex* a, const MeshVertex* b);
