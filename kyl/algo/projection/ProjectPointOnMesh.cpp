@@ -35,20 +35,9 @@ namespace {
 
 constexpr int FirstCorner = Triangle::Location::FirstCorner;
 
-GPointDouble FootAt(const Triangle& t, int where, const GPointDouble& p) {
-    if (where >= FirstCorner) return t.Corner(where - FirstCorner);
-    GPointDouble foot;
-    if (where >= 0) {
-        Math::Projection::ProjPtLine(foot, p, t.Corner(where), t.Corner(NextCorner(where)), 0);
-    } else if (ProjPtPlane(foot, t.Corner(0), t.GetNormal(0), p) != 0) {
-        foot = t.Corner(0);
-    }
-    return foot;
-}
-
 // An edge or a vertex belongs to several triangles: the one that looks most towards the point carries it.
 Output ProjectOnFlatTriangle(Triangle& found, int where, const GPointDouble& p) {
-    Output best{FootAt(found, where, p), &found};
+    Output best{Details::FootAt(found, where, p), &found};
     if (where < 0) return best;
     const GVector3 towards = (p - best.ProjectedPoint).Normalized();
     const auto scoreOf = [&](const Triangle& t) { return Dot(t.GetNormal(1), towards); };
@@ -192,6 +181,17 @@ MeshProjection ResultOf(const Output& output) {
 }
 
 }  // namespace
+
+GPointDouble Details::FootAt(const Triangle& t, int where, const GPointDouble& p) {
+    if (where >= FirstCorner) return t.Corner(where - FirstCorner);
+    GPointDouble foot;
+    if (where >= 0) {
+        Math::Projection::ProjPtLine(foot, p, t.Corner(where), t.Corner(NextCorner(where)), 0);
+    } else if (ProjPtPlane(foot, t.Corner(0), t.GetNormal(0), p) != 0) {
+        foot = t.Corner(0);
+    }
+    return foot;
+}
 
 int Details::GetExitEdgeFromBarycentric(double b0, double b1, double b2) {
     if (b0 < 0.0 && b1 > 0.0 && b2 > 0.0) return 1;

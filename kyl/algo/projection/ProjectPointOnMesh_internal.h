@@ -23,6 +23,9 @@ MeshProjection ProjectPointOnMeshAlongDirection(const Data::Surface::Mesh& mesh,
                                                 const std::optional<Math::Algebra::GVector3>& scanDirection,
                                                 double minimumCosine, Graphics::GCompSelClippingPlane* clipping);
 
+// The point of a triangle nearest to p, when a search has told where it is (a Triangle::Location).
+GPointDouble FootAt(const Triangle& t, int where, const GPointDouble& p);
+
 // The edge of a triangle beyond which a point with these weights lies; -1 inside, on an edge, and beyond a corner.
 int GetExitEdgeFromBarycentric(double b0, double b1, double b2);
 

@@ -3,8 +3,11 @@
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/reconstruction/FillContours.h"
+#include "kyl/algo/reconstruction/MeshFromContours.h"
 #include "kyl/algo/reconstruction/MeshFromMultilines.h"
+#include "kyl/algo/reconstruction/MultilineExtrusionAlongPath.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -60,6 +63,44 @@ TEST(HardLines, MeshFromMultilines) {
         const auto [output, code] = MeshFromMultilines::Compute({{line, above}, true});
         if (c.Succeeds(code == MeshFromMultilines::ExitCode::Success, {"empty", "one point", "not finite"}))
             ExpectSound(output.OutputMesh);
+    });
+}
+
+TEST(HardLines, MeshFromContours) {
+    OnHardLines([](Multiline& line, const HardCase& c) {
+        Multiline above = line.Clone();
+        above.Translate(GVector3(0.1, 0.2, 1.0) * c.size);
+        for (const Multiline& other : {above, Polylines::Circle(c.size, 7, c.At(0, 0, 2))}) {
+            for (const int options : {0, 1, 2, 3}) {
+                SCOPED_TRACE(options);
+                const auto [output, code] =
+                    MeshFromContours::Compute({{line, other}, bool(options & 1), bool(options & 2)});
+                EXPECT_NE(code, MeshFromContours::ExitCode::UnexpectedError);
+                if (!c.Is({"all equal"}))
+                    c.Succeeds(code == MeshFromContours::ExitCode::Success, {"empty", "one point", "not finite"});
+                ExpectSound(output.OutputMesh);
+            }
+        }
+    });
+}
+
+TEST(HardLines, MultilineExtrusionAlongPath) {
+    using Extrusion = MultilineExtrusionAlongPath;
+    OnHardLines([](Multiline& line, const HardCase& c) {
+        const Multiline ring = Polylines::Circle(0.1 * c.size, 5, c.origin);
+        const Multiline bend{c.origin, c.At(0, 0, 2), c.At(1, 0, 4)};
+        for (const int options : {0, 1, 2, 3}) {
+            SCOPED_TRACE(options);
+            const bool closed = options & 1, turns = options & 2;
+            for (const auto& [mesh, code] :
+                 {Extrusion::Compute({ring, line, closed, turns}), Extrusion::Compute({line, bend, closed, turns})}) {
+                ExpectSound(mesh);
+                if (c.Is({"all equal"})) continue;
+                c.Succeeds(code == Extrusion::ExitCode::Success || code == Extrusion::ExitCode::NotClosed,
+                           {"empty", "one point", "not finite"});
+            }
+        }
+        ExpectSolid(Extrusion::Compute({ring, bend, true, true, {}, {}, line}).Output);
     });
 }
 

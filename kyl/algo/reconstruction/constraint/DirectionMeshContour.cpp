@@ -1,0 +1,24 @@
+#include "kyl/algo/reconstruction/constraint/DirectionMeshContour.h"
+
+#include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using Data::Surface::AlongDirection;
+
+DirectionMeshContour::ExitCode DirectionMeshContour::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(iParam.ProgressBar, ioParam.MeshToUpgrade);
+    return RunAlgorithm(ExitCode::UnexpectedError, [&] {
+        Mesh& mesh = *ioParam.MeshToUpgrade;
+        DebugTool::Dump().Mesh("MeshCloudDensityMesh", mesh);
+        if (!iParam.Cloud && iParam.Contours.empty() && mesh.IsEmpty()) return ExitCode::NothingToMesh;
+        Data::Surface::MeshPointsAlongDirection(iParam.Cloud, iParam.Direction, mesh, iParam.Contours, iParam.Tolerance,
+                                                /*contourOptionA=*/1, /*contourOptionB=*/1, AlongDirection::KeepInside,
+                                                AlongDirection::RemoveFrame, iParam.ProgressBar);
+        return ExitCode::Success;
+    });
+}
+
+}  // namespace kyl::Algo::Reconstruction

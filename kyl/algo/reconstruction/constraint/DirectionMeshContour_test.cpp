@@ -1,0 +1,51 @@
+#include "kyl/algo/reconstruction/constraint/DirectionMeshContour.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Random.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using ExitCode = DirectionMeshContour::ExitCode;
+
+Mesh MeshOf(const DirectionMeshContour::Input& input, ExitCode expected = ExitCode::Success) {
+    Mesh mesh;
+    DirectionMeshContour::InOut inOut{&mesh};
+    EXPECT_EQ(DirectionMeshContour::Compute(input, inOut), expected);
+    ExpectSound(mesh);
+    return mesh;
+}
+
+TEST(DirectionMeshContour, FillsAConcaveOutlineInAnyPlane) {
+    Random random;
+    for (const Matrix3x4& motion : {Matrix3x4(), random.Motion(), random.Motion()}) {
+        Multiline star = Polylines::Star(9, 3.0, 1.0);
+        const double area = Polylines::AreaFromAbove(star);
+        star.Transform(motion);
+        const Mesh mesh = MeshOf({.Contours = {star}, .Direction = motion * GVector3::ZDir});
+        EXPECT_NEAR(mesh.Convert().GetSurface(), area, 1e-9);
+        EXPECT_EQ(CountFreeEdges(mesh), 18u);
+    }
+}
+
+TEST(DirectionMeshContour, TakesThePointsInsideThatStandOut) {
+    const PointCloud cloud = Clouds::From({{1, 1.5, 1}, {9, 1, 1}});
+    for (const auto& [tolerance, vertices] : {std::pair(0.0, 5u), {2.0, 4u}})
+        EXPECT_EQ(MeshOf({cloud, {Polylines::Rectangle(4, 4)}, GVector3::ZDir, tolerance}).GetVertexCount(), vertices);
+}
+
+TEST(DirectionMeshContour, NeedsSomethingToMesh) { EXPECT_TRUE(MeshOf({}, ExitCode::NothingToMesh).IsEmpty()); }
+
+TEST(DirectionMeshContour, HardInput) {
+    OnHardLines([](Multiline& line, const HardCase&) { MeshOf({.Contours = {line}}); });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction
