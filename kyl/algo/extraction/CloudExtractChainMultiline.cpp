@@ -3,11 +3,15 @@
 // point goes next to its nearest neighbour in any chain, chains are cut at gaps and joined at near ends, and the way
 // through each is shortened by local search.
 //
+// Those repairs look at all chains, again and again. So they get one cluster at a time: no link leads from a point to
+// one that can't be reached in steps of the chaining distance.
+//
 // All distances are squared. Chains hold pointers into one copy of the points.
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
 
 #include <limits>
 #include <memory>
+#include <numeric>
 #include <set>
 #include <unordered_set>
 
@@ -17,6 +21,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/ShortestLength.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -82,12 +87,43 @@ bool IsEndBetter(const Link& link, double reached, double nearest) {
     return (link.Excess() <= 0.0 && detour > link.Difference()) || (link.Excess() >= 0.0 && link.Difference() > detour);
 }
 
+double SquareDistance(const GPointDouble& a, const GPointDouble& b, bool in3D) {
+    return GVector3(a.x - b.x, a.y - b.y, in3D ? a.z - b.z : 0.0).SquareLength();
+}
+
+// The points that hang together by steps within the limit. Clusters and their points keep the order given.
+std::vector<std::vector<GPointDouble>> Clusters(const std::vector<GPointDouble>& points, double limit, bool in3D) {
+    const auto count = std::uint32_t(points.size());
+    std::vector<std::uint32_t> byX(count);
+    std::iota(byX.begin(), byX.end(), 0u);
+    std::ranges::sort(byX, {}, [&](std::uint32_t i) { return points[i].x; });
+    Collection::DisjointSets sets(count);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const GPointDouble& p = points[byX[i]];
+        for (std::uint32_t j = i + 1; j < count && points[byX[j]].x - p.x <= limit; ++j)
+            if (SquareDistance(p, points[byX[j]], in3D) <= limit * limit) sets.unite_lock_free(byX[i], byX[j]);
+    }
+
+    std::vector<std::vector<GPointDouble>> clusters;
+    std::vector<std::size_t> clusterOfRoot(count, count);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        std::size_t& cluster = clusterOfRoot[sets.find(i)];
+        if (cluster == count) {
+            cluster = clusters.size();
+            clusters.emplace_back();
+        }
+        clusters[cluster].push_back(points[i]);
+    }
+    return clusters;
+}
+
 class Chainer {
 public:
-    Chainer(std::vector<GPointDouble>& points, const CloudExtractChainMultiline::Input& iParam)
+    Chainer(std::vector<GPointDouble>& points, bool isLastCluster, const CloudExtractChainMultiline::Input& iParam)
         : m_Limit(iParam.MaxChainingDistance * iParam.MaxChainingDistance),
           m_In3D(iParam.IsCalculIn3D),
-          m_Strategy(iParam.InsertionStrategy) {
+          m_Strategy(iParam.InsertionStrategy),
+          m_IsLastCluster(isLastCluster) {
         for (GPointDouble& p : points) m_Pool.Add(&p);
     }
 
@@ -130,9 +166,7 @@ private:
         std::set<double> usedDistances = {};  // of joins; none is made twice, so that cuts and joins can't take turns
     };
 
-    double Square(const GPointDouble* a, const GPointDouble* b) const {
-        return GVector3(a->x - b->x, a->y - b->y, m_In3D ? a->z - b->z : 0.0).SquareLength();
-    }
+    double Square(const GPointDouble* a, const GPointDouble* b) const { return SquareDistance(*a, *b, m_In3D); }
     bool IsTooFar(double square) const { return m_Limit != 0.0 && square > m_Limit; }
     Nearest NearestIn(const Chain& chain, const GPointDouble* p) const {
         Nearest found;
@@ -151,6 +185,7 @@ private:
     // ---- Growing
 
     // With the first point of the pool that has a neighbour there. Those before it are offered to the other chains.
+    // Only the very last point of all may stay alone.
     void StartChain() {
         Chain& chain = NewChain();
         Nearest second;
@@ -159,7 +194,12 @@ private:
             chain.Add(m_Pool.RemoveFirst());
             second = NearestIn(m_Pool, chain[0]);
         } while (IsTooFar(second.square) && !m_Pool.empty());
-        if (!m_Pool.empty()) chain.Add(TakeFromPool(second.index));
+        if (!m_Pool.empty()) {
+            chain.Add(TakeFromPool(second.index));
+        } else if (!m_IsLastCluster) {
+            InsertPointInChains(chain.RemoveLast(), NotReached, false);
+            std::erase_if(m_Chains, [](const auto& other) { return other->empty(); });
+        }
     }
 
     void GrowCurrentChain() {
@@ -170,8 +210,10 @@ private:
         const Nearest next = end == End::Front ? toFront : toBack;
 
         Placing placing = IsTooFar(next.square) ? Placing::TooFar : Placing::BetterLeft;
-        if (m_Strategy != Insertion::AtEnds)
-            placing = InsertPointInChains(m_Pool[next.index], next.square, m_Strategy == Insertion::Reorder);
+        if (m_Strategy != Insertion::AtEnds) {
+            const double reached = IsTooFar(next.square) ? NotReached : next.square;
+            placing = InsertPointInChains(m_Pool[next.index], reached, m_Strategy == Insertion::Reorder);
+        }
         if (placing == Placing::TooFar) {
             if (m_Strategy == Insertion::Reorder) RefineChains(Stage::BeforeNewChain, nullptr);
             StartChain();
@@ -362,10 +404,21 @@ private:
     double m_Limit;  // 0: none
     bool m_In3D;
     int m_Strategy;
+    bool m_IsLastCluster;
     Chain m_Pool;
     std::vector<std::unique_ptr<Chain>> m_Chains;  // none is empty, except one that is being started
     std::unordered_set<const GPointDouble*> m_Returned;
 };
+
+Multiline ToPolyline(const Chain& chain, bool areEndsNear, const CloudExtractChainMultiline::Input& iParam) {
+    Multiline line;
+    for (const GPointDouble* const p : chain) line.Convert().InsertLast(*p, iParam.PointAccuracy);
+    const bool looksClosed = line.GetPointCount() > MostPointsLeftOpen && areEndsNear;
+    if (iParam.ClosingStrategy == Closing::FullClosing ||
+        (iParam.ClosingStrategy == Closing::LimitedClosing && looksClosed))
+        line.Close();
+    return line;
+}
 
 Result<CloudExtractChainMultiline::Output, ExitCode> Run(const CloudExtractChainMultiline::Input& iParam) {
     DebugTool::Dump().Cloud("CloudExtractChainMultiline", iParam.Cloud);
@@ -375,24 +428,23 @@ Result<CloudExtractChainMultiline::Output, ExitCode> Run(const CloudExtractChain
         if (p.IsValid()) points.push_back(p);
     if (points.size() < 2) return {{}, ExitCode::NotEnoughPoints};
 
-    ProgressStages stages(iParam.ProgressBar, {0.8, 0.15, 0.05});
-    Chainer chainer(points, iParam);
-    chainer.ChainAll(stages.Next());
-    if (chainer.Chains().empty()) return {{}, ExitCode::NoChain};
-    Thermometer* const refining = stages.Next();
-    if (iParam.InsertionStrategy == Insertion::Reorder) chainer.RefineChains(Stage::Final, refining);
-
+    const double limit = std::abs(iParam.MaxChainingDistance);
+    std::vector<std::vector<GPointDouble>> clusters = limit > 0.0 && iParam.InsertionStrategy != Insertion::AtEnds
+                                                          ? Clusters(points, limit, iParam.IsCalculIn3D)
+                                                          : std::vector(1, points);
     CloudExtractChainMultiline::Output output;
-    ThermProgress progress(stages.Next(), double(chainer.Chains().size()));
-    for (const auto& chain : chainer.Chains()) {
-        Multiline& line = output.Multilines.emplace_back();
-        for (const GPointDouble* const p : *chain) line.Convert().InsertLast(*p, iParam.PointAccuracy);
-        const bool looksClosed = line.GetPointCount() > MostPointsLeftOpen && chainer.AreEndsNear(*chain);
-        if (iParam.ClosingStrategy == Closing::FullClosing ||
-            (iParam.ClosingStrategy == Closing::LimitedClosing && looksClosed))
-            line.Close();
-        progress.Progress(1, ProgressMode::Increment);
+    bool hasChain = false;
+    for (std::vector<GPointDouble>& cluster : clusters) {
+        Thermometer share(double(cluster.size()) / double(points.size()), iParam.ProgressBar);
+        ProgressStages stages(&share, {0.8, 0.2});
+        Chainer chainer(cluster, &cluster == &clusters.back(), iParam);
+        chainer.ChainAll(stages.Next());
+        hasChain = hasChain || !chainer.Chains().empty();
+        if (iParam.InsertionStrategy == Insertion::Reorder) chainer.RefineChains(Stage::Final, stages.Next());
+        for (const auto& chain : chainer.Chains())
+            output.Multilines.push_back(ToPolyline(*chain, chainer.AreEndsNear(*chain), iParam));
     }
+    if (!hasChain) return {{}, ExitCode::NoChain};
     return {std::move(output), ExitCode::Success};
 }
 

@@ -5,7 +5,8 @@
 //
 // Points that have no other within the chaining distance are dropped without notice, except that the last one may come
 // out as a polyline of one point. So are points that aren't finite; and reorganising may drop a point that it has cut
-// off. The time is quadratic in the number of points: made for some tens of thousands.
+// off. The time is quadratic in the number of points: made for some tens of thousands. Anywhere and Reorder take much
+// longer where thousands of points fill an area, and fall into hundreds of chains that touch.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +33,8 @@ struct CloudExtractChainMultiline {
     };
     struct Input {
         const PointCloud& Cloud;
-        double MaxChainingDistance = 0.0;  // between consecutive points, 0 for any; Anywhere may make longer steps
+        // Between consecutive points, 0 for any. Where points don't lie in a row, a few steps may come out longer.
+        double MaxChainingDistance = 0.0;
         // A vertex so near to the one before is skipped. 0: the absolute accuracy; below 0: none is.
         double PointAccuracy = 0.0;
         bool IsCalculIn3D = true;  // else distances are taken in x and y alone

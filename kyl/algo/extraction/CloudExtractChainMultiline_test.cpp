@@ -75,6 +75,17 @@ TEST(CloudExtractChainMultiline, APointLeftBehindIsPutInItsPlace) {
     }
 }
 
+TEST(CloudExtractChainMultiline, AThousandDashesComeBackWithoutTheDotsBetweenThem) {
+    Clouds::Points points;
+    for (int dash = 0; dash < 1000; ++dash)
+        for (const int step : {0, 1, 2, 3, 6}) points.emplace_back(dash % 40 * 10 + step, dash / 40 * 2, 0);
+    std::shuffle(points.begin(), points.end(), Random().Engine());
+    const auto [output, code] =
+        Chaining::Compute({Clouds::From(points), 1.5, 0.0, true, NoClosing, Chaining::Insertion::Reorder});
+    ASSERT_EQ(output.Multilines.size(), 1000u);
+    for (const Multiline& line : output.Multilines) ASSERT_NEAR(line.GetLength(), 3.0, 1e-4);
+}
+
 // Scattered points make chains of one point, splits, and refinements that leave no chain.
 TEST(CloudExtractChainMultiline, ScatteredPointsAreUsedAtMostOnce) {
     Random random;

@@ -24,6 +24,7 @@ namespace kyl::Algo::Section {
 
 using Extraction::CloudExtractChainMultiline;
 using Partition::Segment::PolylineTree;
+using Partition::Selection::SelPrcPlane2;
 
 namespace {
 
@@ -34,6 +35,7 @@ using Lines = std::vector<Multiline>;
 constexpr std::uint32_t SmoothingSteps = 6;
 constexpr double LeapOverMedian = 5.0;  // leaves differ in size, so steps along one curve are uneven
 constexpr double GuideReach = 5.0;      // in mean segments of the guides: points farther from them are strays
+constexpr double NearSides = 0.5, AroundSides = 2.0;  // distances between leaves, in their median side
 // A ring has more points than this, as for the chaining, and is so many times as long as the gap between its ends.
 constexpr std::uint32_t FewestInRing = 10;
 constexpr double RingOverGap = 4.0;
@@ -72,6 +74,33 @@ std::optional<std::vector<double>> ChoosePlanes(const Input& iParam, const GVect
     return std::vector(heights.begin(), heights.end());
 }
 
+// In a thin slab whole stretches of a curve lie in leaves with too few points to be represented. Without a guide there,
+// their points would be lost, or shuffled into another stretch. So such a leaf counts too, unless a point of the guide
+// is near already, or it is a stray: even together with the leaves around it, it has too few.
+void FillGaps(const std::vector<SelPrcPlane2::Leaf>& leaves, GCloud& guidePoints) {
+    if (leaves.empty()) return;
+    std::vector<double> sides;
+    std::vector<GPointDouble> taken;
+    for (const SelPrcPlane2::Leaf& leaf : leaves) {
+        sides.push_back(leaf.Side);
+        if (leaf.FootCount >= SelPrcPlane2::FewestRepresented) taken.push_back(leaf.Foot);
+    }
+    std::ranges::sort(sides);
+    const double side = sides[sides.size() / 2];
+
+    for (const SelPrcPlane2::Leaf& leaf : leaves) {
+        if (leaf.FootCount >= SelPrcPlane2::FewestRepresented) continue;
+        if (std::ranges::any_of(taken, [&](const GPointDouble& p) { return p.IsEqual(leaf.Foot, NearSides * side); }))
+            continue;
+        std::size_t around = 0;
+        for (const SelPrcPlane2::Leaf& other : leaves)
+            if (other.Foot.IsEqual(leaf.Foot, AroundSides * side)) around += other.FootCount;
+        if (around < SelPrcPlane2::FewestRepresented) continue;
+        taken.push_back(leaf.Foot);
+        guidePoints.AddPointInMemory(leaf.Foot);
+    }
+}
+
 Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
     using Chaining = CloudExtractChainMultiline;
     auto [output, code] = Chaining::Compute({.Cloud = flat,
@@ -80,7 +109,10 @@ Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
                                              .ClosingStrategy = Chaining::Closing::LimitedClosing,
                                              .InsertionStrategy = Chaining::Insertion::Reorder,
                                              .ProgressBar = progress});
-    if (code == Chaining::ExitCode::UnexpectedError) throw Exception::ImpossibleOperation();
+    if (code == Chaining::ExitCode::UnexpectedError) {
+        if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
+        throw Exception::ImpossibleOperation();
+    }
     return std::move(output.Multilines);
 }
 
@@ -173,8 +205,9 @@ void Rebuild(const PointCloud& slab, const Matrix3x4& toPlane, Lines& guides, do
 
 void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iParam, Thermometer* progress,
            Lines& output) {
-    Partition::Selection::SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
+    SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Cloud), selection, nullptr, nullptr, nullptr, nullptr);
+    if (!iParam.EnableNoiseReduction) FillGaps(selection.m_Leaves, *selection.m_Representatives);
     const PointCloud slab(std::move(selection.m_Projected)), leaves(std::move(selection.m_Representatives));
     if (leaves.GetPointCount() < 2) return;
 

@@ -2,7 +2,8 @@
 // polylines. These come plane after plane.
 //
 // The way of a polyline is found from one point for each leaf of the cloud's octree that has three or more near the
-// plane. A slab too thin for that gives nothing. The cost of a plane is quadratic in the number of such leaves.
+// plane. With noise reduction, a slab too thin for that leaves gaps; without it, leaves with fewer fill them, unless
+// they lie alone. The cost of a plane is quadratic in the number of its leaves.
 #pragma once
 
 #include <cstdint>

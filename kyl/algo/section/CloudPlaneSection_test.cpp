@@ -72,6 +72,18 @@ TEST(CloudPlaneSection, PartsARingFromAnArcThatStaysOpen) {
     }
 }
 
+TEST(CloudPlaneSection, AThinSlabKeepsAllItsPointsInOrderButNoStray) {
+    PointCloud cloud;
+    AddTube(cloud);
+    cloud.AddPoint({9, 0, 1});
+    for (const double thickness : {0.003, 0.006}) {
+        const auto lines = CloudPlaneSection::Compute({cloud, Up, {0, 0, 1}, 1, 0, 0, thickness}).Output.Multilines;
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_NEAR(lines[0].GetPointCount(), 12'000 * 2 * thickness / 1.7, 2);
+        EXPECT_NEAR(lines[0].GetLength(), 2 * pi, 0.3);
+    }
+}
+
 TEST(CloudPlaneSection, ServesTheSectionsAlongACurve) {
     PointCloud cloud;
     AddTube(cloud);

@@ -56,7 +56,7 @@ bool FindNormalAcross(const KylSeg3D& segment, int end, GVector3& normal) {
     GVector3 first;
     const auto add = [&](const KylSeg3D& other) {
         GVector3 across;
-        if (across.VectProdParal(other.P1 - other.P0, segment.P1 - segment.P0)) return false;
+        if (across.VectProdParal(other.Dir, segment.Dir)) return false;
         if (!first.IsValid()) first = across;
         normals.Insert(Dot(across, first) < 0.0 ? -across : across);
         return true;

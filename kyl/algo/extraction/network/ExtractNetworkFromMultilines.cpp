@@ -55,12 +55,12 @@ std::vector<NetworkNode*> MakeNodes(const std::vector<KylSeg3D*>& segments, cons
                                     NodeTable& table) {
     for (KylSeg3D* segment : segments | std::views::reverse) {
         for (const HalfSegment& end : {HalfSegment{segment, 0}, HalfSegment{segment, 1}}) {
-            if (!end.Links().empty() && !end.Node()) {
-                SettleJunction(end, iParam.MergeOption, mesh, table);
-            } else if (iParam.ComputeSegmentNormals && mesh && end.End == 0) {
-                if (const Triangle* under = TriangleUnder(segment->P0, *mesh)) segment->Normal = under->GetNormal(1);
-            }
+            if (!end.Links().empty() && !end.Node()) SettleJunction(end, iParam.MergeOption, mesh, table);
         }
+        if (!iParam.ComputeSegmentNormals || !mesh) continue;
+        // At its middle: its ends tend to lie on edges of the mesh, where the wrong triangle is as near.
+        if (const Triangle* under = TriangleUnder((segment->P0 + segment->P1) / 2, *mesh))
+            segment->Normal = under->GetNormal(1);
     }
     std::vector<NetworkNode*> nodes;
     for (NetworkNode& node : table) nodes.push_back(&node);

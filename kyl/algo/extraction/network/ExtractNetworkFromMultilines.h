@@ -28,7 +28,7 @@ struct ExtractNetworkFromMultilines {
     struct Input {
         const std::vector<Data::Line::Multiline>& Multilines;
         // On which they lie. It gives the nodes their normals, and a crossing doesn't count when its two segments lie
-        // over triangles that differ by more than 20 degrees. It gets a search octree, if it has none.
+        // apart, over triangles that differ by more than 20 degrees. It gets a search octree, if it has none.
         std::optional<Data::Surface::Mesh> Mesh = {};
         // Segments that pass each other so closely cross, and are bent to meet halfway. One that stops short of the
         // other must come within the absolute accuracy. Below 0: that part of the diagonal of all lines. 2e37: a tenth
@@ -47,7 +47,8 @@ struct ExtractNetworkFromMultilines {
         std::vector<Data::Line::Multiline> Multilines;
         // Indices of edges, in the order of a walk that turns left at each node. A side of an edge belongs to at most
         // one loop. A walk that comes to nodes again more than once, as across a bridge, is no loop.
-        // Without a mesh, cells about as small as the gaps between the lines may be missed.
+        // Cells may be missed where they are about as narrow as the gaps between the lines or, without a mesh, where
+        // the lines run over sharp creases. There only ComputeSegmentNormals tells cells from rims reliably.
         std::vector<std::vector<std::size_t>> Loops;
         std::vector<std::size_t> NegativeTurnLoops;  // indices of those that turn right on the whole: the rims
         // Where at least two edges meet, and which, in their order around the node.

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "kyl/algo/extraction/network/Network_internal.h"
+#include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -184,6 +185,50 @@ TEST(ExtractNetworkFromMultilines, ThreeGreatCirclesMakeEightCellsWithOrWithoutT
         EXPECT_EQ(network.Multilines.size(), 12u);
         EXPECT_EQ(network.Loops.size(), 8u);
         EXPECT_TRUE(network.NegativeTurnLoops.empty());
+    }
+}
+
+TEST(ExtractNetworkFromMultilines, ACellSmallerThanTheGapsBetweenItsLinesIsFound) {
+    Random random;
+    for (int round = 0; round < 40; ++round) {
+        Lines lines{Rectangle(2, 2, {-1, -1, 0})};
+        for (const double angle : {0.2, 1.3, 2.4}) {
+            const GVector3 along(std::cos(angle), std::sin(angle), 0);
+            const GPointDouble through = random.Point({-1e-3, -1e-3, 0}, {1e-3, 1e-3, 8e-3});
+            lines.push_back({through - 2 * along, through + 2 * along});
+        }
+        const Network network = NetworkOf({.Multilines = lines, .AccuracyIntersection = 0.01});
+        EXPECT_EQ(network.Nodes.size() + network.Loops.size(), network.Multilines.size() + 2) << round;
+    }
+}
+
+TEST(ExtractNetworkFromMultilines, CellsOverSharpCreasesAreNoRims) {
+    const Mesh mesh = Shapes::Tetrahedron();
+    Lines lines;
+    for (const GVector3& normal : {GVector3(1, 0.1, 0.2), GVector3(-0.1, 1, 0.3)}) {
+        const Section::MeshPlaneSection::Input planes{
+            .Mesh = mesh, .Normal = normal, .PointOnTheFirstPlane = {0.01, 0.02, 0}, .DistanceBetweenPlanes = 0.05};
+        lines = lines + Section::MeshPlaneSection::Compute(planes).Output.Multilines;
+    }
+    const Network network = NetworkOf({.Multilines = lines, .Mesh = mesh, .ComputeSegmentNormals = true});
+    EXPECT_EQ(network.Nodes.size() + network.Loops.size(), network.Multilines.size() + 2);
+    EXPECT_LE(network.NegativeTurnLoops.size(), 1u);  // one around a tip hardly turns
+}
+
+TEST(ExtractNetworkFromMultilines, LinesThatMeetOnACreaseCross) {
+    const auto onRoof = [](GPointDouble p) { return GPointDouble(p.x, p.y, std::abs(p.x - 2)); };
+    const Mesh roof = Shapes::Mapped(Shapes::Sheet(5, 5), onRoof);
+    Random random;
+    for (int round = 0; round < 5; ++round) {
+        const Matrix3x4 motion = random.Motion(1.0);
+        Lines lines;
+        for (Multiline line : Lattice(5)) {
+            if (line[0].y == 0) line = {line.GetFirstPoint(), line.GetLastPoint()};  // no vertex at the crossings
+            Multiline& lifted = lines.emplace_back();
+            for (const GPointDouble& p : line) lifted.InsertBack(motion * onRoof(p), 0.0);
+        }
+        const Mesh moved = Shapes::Mapped(roof.Convert(), [&](const GPointDouble& p) { return motion * p; });
+        EXPECT_EQ(NetworkOf({lines, moved}).Nodes.size(), 16u);
     }
 }
 

@@ -4,6 +4,9 @@
 //
 // Pieces know the given segment that they come from by their Index, and two given segments cross only once. Else, with
 // a generous accuracy, the pieces that a crossing has bent would go on crossing each other, ever finer.
+//
+// A short piece between two crossings that were moved may point anywhere, even straight up. So the normals of nodes
+// are found, and carried along, by the directions as they were given.
 #include <algorithm>
 #include <optional>
 #include <unordered_set>
@@ -47,12 +50,13 @@ std::optional<GPointDouble> Crossing(const KylSeg3D& a, const KylSeg3D& b) {
 }
 
 bool MeshAgrees(const KylSeg3D& a, const KylSeg3D& b, const GPointDouble& crossing, const Mesh& mesh) {
-    const auto triangleUnder = [&](const KylSeg3D& s) {
-        GPointDouble foot;
-        const double position = Math::Projection::ProjPtLine(foot, crossing, s.P0, s.P1, 0);
-        return position < -s_AbsoluteAccuracy ? nullptr : TriangleUnder(foot, mesh);
-    };
-    const Triangle *const underA = triangleUnder(a), *const underB = triangleUnder(b);
+    GPointDouble footA, footB;
+    if (Math::Projection::ProjPtLine(footA, crossing, a.P0, a.P1, 0) < -s_AbsoluteAccuracy ||
+        Math::Projection::ProjPtLine(footB, crossing, b.P0, b.P1, 0) < -s_AbsoluteAccuracy)
+        return false;
+    // Lines that meet on a crease lie over the same place, whichever of its triangles rounding gives to each.
+    const Triangle* const underA = TriangleUnder(footA, mesh);
+    const Triangle* const underB = footA.IsEqual(footB) ? underA : TriangleUnder(footB, mesh);
     if (!underA || !underB) return false;
     return underA == underB || Dot(underA->GetNormal(1), underB->GetNormal(1)) >= LeastCosineOfNormals;
 }
@@ -191,7 +195,11 @@ int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh
     if (!Intersection::RemoveDuplicateSegments(grid, removed, nullptr)) throw Exception::Geometric();
 
     const std::vector<KylSeg3D*> segments = grid.GetLinkedSegments();
-    for (std::uint32_t i = 0; i < segments.size(); ++i) segments[i]->Index = i;
+    std::vector<GVector3> directions;
+    for (std::uint32_t i = 0; i < segments.size(); ++i) {
+        segments[i]->Index = i;
+        directions.push_back(segments[i]->Dir);
+    }
     std::unordered_set<std::uint64_t> crossed;  // pairs of indices
     const auto settle = [&](KylSeg3D* a, KylSeg3D* b) {
         if (SharedEnd(*a, *b)) return SplitSegmentsAtCrossing(grid, a, b, mesh);
@@ -210,7 +218,9 @@ int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh
             for (KylSeg3D* other : SegmentsMeeting(*piece, grid, tolerance, found)) settle(piece, other);
     }
     RemoveDuplicatePieces(grid);
-    return int(grid.GetLinkedSegments().size());
+    const std::vector<KylSeg3D*> pieces = grid.GetLinkedSegments();
+    for (KylSeg3D* piece : pieces) piece->Dir = directions[piece->Index];
+    return int(pieces.size());
 }
 
 }  // namespace kyl::Algo::Extraction::Details

@@ -27,16 +27,16 @@ GVector3 Carried(const GVector3& normal, const GVector3& from, const GVector3& t
 
 // Of the polyline through an end, pointing into the segment.
 GVector3 TangentAt(const HalfSegment& end) {
-    if (!end.Neighbour()) return end.Outwards();
-    return 0.5 * (end.Outwards() - HalfSegment::At(end.Neighbour(), end.Point()).Outwards());
+    if (!end.Neighbour()) return end.Course();
+    return 0.5 * (end.Course() - HalfSegment::At(end.Neighbour(), end.Point()).Course());
 }
 
 // Segment by segment: a single turn from the first tangent to the last has no axis when the branch is a U.
 GVector3 CarriedAlong(GVector3 normal, const Branch& branch) {
     GVector3 tangent = TangentAt(branch.Segments.front());
     for (const HalfSegment& half : branch.Segments) {
-        normal = Carried(normal, tangent, half.Outwards());
-        tangent = half.Outwards();
+        normal = Carried(normal, tangent, half.Course());
+        tangent = half.Course();
     }
     return Carried(normal, tangent, -TangentAt(branch.Segments.back().Opposite()));
 }
@@ -56,14 +56,16 @@ double TurnAt(const GVector3& normal, const HalfSegment& arriving, const HalfSeg
     return Math::Trigo::AnglePseudo3D(normal, -arriving.Outwards(), leaving.Outwards(), nullptr) - 2.0;
 }
 
-// The turns between its nodes: about the segments' normals, or else about that of its first node, carried along.
+// The turns between its nodes: about the mean of the two segments' normals, which at a crease favours neither side, or
+// else about the normal of its first node, carried along.
 double TurnAlong(const Branch& branch, GVector3 normal) {
     double turn = 0.0;
     for (std::size_t i = 1; i < branch.Segments.size(); ++i) {
         const HalfSegment &arriving = branch.Segments[i - 1], &leaving = branch.Segments[i];
-        if (arriving.Segment->Normal.IsValid()) normal = arriving.Segment->Normal;
+        if (const GVector3 sum = arriving.Segment->Normal + leaving.Segment->Normal; sum.IsValid())
+            normal = sum.Normalized();
         turn += TurnAt(normal, arriving, leaving);
-        normal = Carried(normal, arriving.Outwards(), leaving.Outwards());
+        normal = Carried(normal, arriving.Course(), leaving.Course());
     }
     return turn;
 }
@@ -146,9 +148,10 @@ void SortNodeSegments(NetworkNode* node) {
 
 void OrientSegmentNormals(NetworkNode* node) {
     for (KylSeg3D* first : node->Segments) {
-        GVector3 side = node->Normal;
+        GVector3 side = node->Normal, tangent = HalfSegment::At(first, PlaceOf(*node)).Course();
         for (const HalfSegment& half : FollowBranch(*node, first).Segments) {
             GVector3& normal = half.Segment->Normal;
+            side = Carried(side, std::exchange(tangent, half.Course()), half.Course());  // around a sharp crease
             if (Dot(side, normal) < 0.0) normal = -normal;
             if (normal.IsValid()) side = normal;
         }

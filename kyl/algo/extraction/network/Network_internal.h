@@ -30,6 +30,8 @@ struct HalfSegment {
 
     HalfSegment Opposite() const { return {Segment, 1 - End}; }
     GVector3 Outwards() const { return Opposite().Point() - Point(); }
+    // The same as the polyline was given, before its crossings bent it.
+    GVector3 Course() const { return Segment->Dir * (End == 0 ? Segment->Length : -Segment->Length); }
 
     // What is at this end.
     GPointDouble& Point() const { return End == 0 ? Segment->P0 : Segment->P1; }
@@ -44,6 +46,7 @@ inline GPointDouble PlaceOf(const NetworkNode& node) { return node.FirstSegment-
 // ---- Crossings (NetworkCrossings.cpp)
 
 // Makes segments that meet within the accuracy share a point, and links them there. Returns how many there are then.
+// Each piece is left with the Dir of the given segment that it comes from, so the grid is no longer fit for searches.
 int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh* mesh);
 // The same for one pair, however far apart they pass. A segment that is cut keeps its first part. Nothing happens when
 // they are parallel without a common end, when their lines cross beyond one of them, or when the mesh disagrees.

@@ -35,11 +35,13 @@ SelProc_VoxSelectedOutput SelPrcPlane2::VoxSelected(VoxOcExplo3D* cell) {
         m_Projected->AddPointInMemory(feet.back());
         sum += feet.back() - feet.front();
     }
-    if (feet.size() >= 3) {
-        const GPointDouble mean = feet.front() + sum / double(feet.size());
-        m_Representatives->AddPointInMemory(
-            std::ranges::min(feet, {}, [&](const GPointDouble& foot) { return (foot - mean).SquareLength(); }));
-    }
+    if (feet.empty()) return SelProc_VoxAllOut;
+
+    const GPointDouble mean = feet.front() + sum / double(feet.size());
+    const GPointDouble middle =
+        std::ranges::min(feet, {}, [&](const GPointDouble& foot) { return (foot - mean).SquareLength(); });
+    m_Leaves.push_back({middle, feet.size(), cell->size});
+    if (feet.size() >= FewestRepresented) m_Representatives->AddPointInMemory(middle);
     return SelProc_VoxAllOut;
 }
 

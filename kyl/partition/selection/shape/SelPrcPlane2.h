@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/selection/Select.h"
@@ -16,6 +17,13 @@ struct SelPrcPlane2 : SelectProc3D {
     // Of each leaf that gives at least three feet, the one nearest to their mean.
     std::unique_ptr<GCloud> m_Representatives;
     std::unique_ptr<GCloud> m_Projected;  // the feet of all points that are at most the tolerance away
+    struct Leaf {
+        GPointDouble Foot;  // the one nearest to the mean
+        std::size_t FootCount;
+        double Side;
+    };
+    static constexpr std::size_t FewestRepresented = 3;
+    std::vector<Leaf> m_Leaves;  // all that give a foot
 
     SelPrcPlane2(const GPointDouble& point, const GVector3& normal, double tolerance);
     ~SelPrcPlane2() override;
