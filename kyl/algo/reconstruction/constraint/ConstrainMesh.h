@@ -1,0 +1,76 @@
+// Makes a mesh honour polylines: it passes through breaklines, gets holes at exclusions, and ends at a boundary.
+//
+//     using Type = ConstrainMesh::ContourType;
+//     using Mode = ConstrainMesh::ConstraintMode;
+//     const std::vector<ConstrainMesh::Constraint> constraints{{kerb, Mode::Fit, Type::Breakline},
+//                                                              {house, Mode::Cut, Type::Exclusion}};
+//     ConstrainMesh::InOut inOut{terrain};
+//     const auto [output, code] = ConstrainMesh::Compute({.Constraints = constraints}, inOut);
+//
+// Each line is projected onto the mesh, and becomes a chain of its edges. Breaklines come first, then the boundary, the
+// exclusions that are cut, and those that are fitted. Where fitted lines cross, the earlier one decides the height.
+//
+// A line is passed over, and is missing from the output, when its projection misses the mesh (so is a boundary all
+// around it) or is the very same line (it lies in one triangle, or has a point at each edge that it crosses).
+// Exclusions and boundaries are meant for open surfaces: a closed piece of the mesh that no line cuts is dropped.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Reconstruction {
+
+struct ConstrainMesh {
+    enum class ContourType : std::uint8_t {
+        Breakline = 0,  // open or closed; always fitted
+        Exclusion = 1,  // closed; what lies inside is removed
+        Boundary = 2,   // closed, and one at most; what lies outside is removed
+    };
+    enum class ConstraintMode : std::uint8_t {
+        Cut = 0,  // the new border stays on the surface
+        // It is moved onto the line. Where a boundary overhangs the mesh or one of its holes, the mesh is extended up
+        // to it, and then has its holes filled.
+        Fit = 1,
+    };
+    struct Constraint {
+        Multiline Line;
+        ConstraintMode Mode = ConstraintMode::Cut;
+        ContourType Type = ContourType::Breakline;
+    };
+
+    struct Input {
+        const std::vector<Constraint>& Constraints;
+        std::optional<GVector3> Direction = {};  // of the projection; none: each line's average normal
+        bool CutAlongDirection = false;          // false: lines in the mode Cut are projected along z
+        // False: to the closest points, and from there to the closest of the line. That may miss the ends and corners
+        // of a line that is inclined to the surface.
+        bool ProjectBreaklinesAlongDirection = false;
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh& Mesh;  // edited in place, for all handles that share it
+    };
+    struct Output {
+        std::vector<Multiline> ProjectedLines;  // on the mesh as it was before they were fitted, in the order above
+    };
+    // The codes 1 to 5 leave the mesh untouched. After 6 and 7 it keeps what was done until then.
+    enum class ExitCode : std::uint8_t {
+        Success = 0,
+        EmptyMesh = 1,
+        NoConstraint = 2,
+        InvalidDirection = 3,
+        InvalidConstraint = 4,  // an empty line, an open exclusion or boundary, an unknown type or mode
+        SeveralBoundaries = 5,
+        ConstraintApplicationFailed = 6,  // contours don't part the mesh or leave nothing, or it can't be extended
+        UnexpectedError = 7,              // also after a stop
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Reconstruction

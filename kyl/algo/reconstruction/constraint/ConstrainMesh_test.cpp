@@ -1,0 +1,231 @@
+#include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using Polylines::Polygon;
+using Polylines::Rectangle;
+using Code = ConstrainMesh::ExitCode;
+using Constraints = std::vector<ConstrainMesh::Constraint>;
+using enum ConstrainMesh::ConstraintMode;
+using enum ConstrainMesh::ContourType;
+
+Code Constrain(Mesh& mesh, const Constraints& constraints, std::optional<GVector3> direction = {}) {
+    ConstrainMesh::InOut inOut{mesh};
+    return ConstrainMesh::Compute({constraints, direction, direction.has_value(), direction.has_value()}, inOut)
+        .ExitCode;
+}
+
+// Negative for triangles that face down.
+double AreaFromAbove(const Mesh& mesh) {
+    double area = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles()) area += t->GetNormal(0).z / 2.0;
+    return area;
+}
+
+// Of the edges that lie along the line.
+double LengthAlong(const Mesh& mesh, const Multiline& line) {
+    double length = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = t->Corner(k), &b = t->Corner((k + 1) % 3);
+            const auto isOn = [&](double s) { return Polylines::DistanceTo(line, a + s * (b - a)) < 1e-5; };
+            if (isOn(0.0) && isOn(0.5) && isOn(1.0)) length += (b - a).Length() / (t->Neighbor[k] ? 2.0 : 1.0);
+        }
+    }
+    return length;
+}
+
+TEST(ConstrainMesh, RefusesBadInputAndLeavesTheMeshAlone) {
+    const Multiline ring = Rectangle(2, 2, {1, 1, 1}), open{{1, 1, 1}, {2, 2, 1}};
+    const auto oddMode = ConstrainMesh::ConstraintMode(7);
+    const std::pair<Constraints, Code> cases[] = {
+        {{}, Code::NoConstraint},
+        {{{ring, Cut, Exclusion}, {Multiline(), Fit, Breakline}}, Code::InvalidConstraint},
+        {{{open, Cut, Exclusion}}, Code::InvalidConstraint},
+        {{{open, Fit, Boundary}}, Code::InvalidConstraint},
+        {{{ring, oddMode, Exclusion}}, Code::InvalidConstraint},
+        {{{ring, Cut, ConstrainMesh::ContourType(3)}}, Code::InvalidConstraint},
+        {{{ring, Cut, Boundary}, {open, Cut, Boundary}}, Code::SeveralBoundaries}};
+    Mesh mesh = Shapes::Sheet(4, 4), empty;
+    const auto before = CornersOf(mesh);
+    for (const auto& [constraints, code] : cases) EXPECT_EQ(Constrain(mesh, constraints), code);
+    EXPECT_EQ(Constrain(mesh, {{ring, Cut, Exclusion}}, GVector3()), Code::InvalidDirection);
+    EXPECT_EQ(CornersOf(mesh), before);
+    EXPECT_EQ(Constrain(empty, {}), Code::EmptyMesh);
+    EXPECT_EQ(Constrain(mesh, {{open, oddMode, Breakline}}), Code::Success);
+}
+
+TEST(ConstrainMesh, CutsLeaveTheAreaThatTheContoursAllow) {
+    const Multiline star = Polylines::Star(7, 4.3, 1.9, {5.1, 4.9, 2});
+    const struct {
+        const char* name;
+        Constraints constraints;
+        double area;
+        int euler;
+    } cases[] = {{"across cells", {{Rectangle(2, 2, {3.3, 4.6, 1}), Cut, Exclusion}}, 96, 0},
+                 {"along edges", {{Rectangle(2, 2, {4, 4, 1}), Cut, Exclusion}}, 96, 0},
+                 {"just beside edges", {{Rectangle(2, 2, {4.0002, 3.9999, 1}), Cut, Exclusion}}, 96, 0},
+                 {"over the border", {{Rectangle(4, 2, {8.5, 3.3, 1}), Cut, Exclusion}}, 97, 1},
+                 {"over a corner", {{Rectangle(4, 4, {-1.5, -1.5, 1}), Cut, Exclusion}}, 93.75, 1},
+                 {"touching the border",
+                  {{Polygon({{4, -2, 1}, {10, 4.5, 1}, {4, 4.5, 1}}), Cut, Exclusion}},
+                  100 - 19.5 + 24.0 / 13,
+                  1},
+                 {"right across", {{Rectangle(14, 2, {-2, 3.3, 1}), Cut, Exclusion}}, 80, 2},
+                 {"overlapping",
+                  {{Rectangle(3, 3, {2.2, 2.4, 1}), Cut, Exclusion}, {Rectangle(3, 3, {4.2, 4.4, 2}), Cut, Exclusion}},
+                  83,
+                  0},
+                 {"beside the mesh", {{Rectangle(2, 2, {14, 4, 1}), Cut, Exclusion}}, 100, 1},
+                 {"concave boundary", {{star, Cut, Boundary}}, Polylines::AreaFromAbove(star), 1},
+                 {"overhanging boundary", {{Rectangle(8, 5, {4.5, 2.2, 1}), Cut, Boundary}}, 27.5, 1},
+                 {"both",
+                  {{Rectangle(1, 1, {4.5, 4.2, 1}), Cut, Exclusion}, {Rectangle(6, 7, {1.5, 1.2, 1}), Cut, Boundary}},
+                  41,
+                  0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Mesh mesh = Shapes::Sheet(10, 10);
+        ASSERT_EQ(Constrain(mesh, c.constraints), Code::Success);
+        ExpectSound(mesh);
+        EXPECT_NEAR(mesh.ComputeSurface(), c.area, 1e-3);
+        EXPECT_EQ(EulerNumber(mesh), c.euler);
+    }
+}
+
+TEST(ConstrainMesh, CutsHillsAlongTheDirection) {
+    Random random(3);
+    for (int i = 0; i < 8; ++i) {
+        SCOPED_TRACE(i);
+        const Matrix3x4 motion = random.Motion(50.0);
+        Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return std::sin(x / 2) * std::cos(y / 3); });
+        Multiline star = Polylines::Star(5, 4.5, 2.0, random.Point({5, 5, 3}, {7, 7, 4}));
+        Multiline axis{{0, 0, 0}, {0, 0, 1}};
+        const double inside = Polylines::AreaFromAbove(star);
+        mesh.Transform(motion), star.Transform(motion), axis.Transform(motion);
+        const GVector3 up = axis[1] - axis[0];
+
+        ASSERT_EQ(Constrain(mesh, {{star, Cut, i % 2 ? Boundary : Exclusion}}, up), Code::Success);
+        ExpectSound(mesh);
+        double area = 0.0;
+        for (const Triangle* const t : std::as_const(mesh).GetTriangles()) area += Dot(t->GetNormal(0), up) / 2.0;
+        EXPECT_NEAR(area, i % 2 ? inside : 144.0 - inside, 1e-3);
+    }
+}
+
+TEST(ConstrainMesh, BreaklinesBecomeRidgesOfEdges) {
+    const std::vector<Multiline> cases[] = {{{{1.3, 2.2, 1}, {5.4, 6.1, 2}, {8.7, 3.4, 0.5}}},
+                                            {{{2, 5, 1}, {8, 5, 1}}},
+                                            {Rectangle(4, 3, {2.5, 3.2, 1})},
+                                            {{{1.3, 2.2, 1}, {8.4, 7.7, 1}}, {{1.6, 8.1, 1}, {8.2, 1.4, 1}}}};
+    for (const auto& lines : cases) {
+        for (const auto direction : {std::optional<GVector3>(), std::optional(GVector3::ZDir)}) {
+            if (!direction && lines[0][0].z != lines[0][1].z) continue;  // its ends wouldn't be reached
+            SCOPED_TRACE(testing::Message() << &lines - cases << (direction ? " along z" : " to the closest points"));
+            Mesh mesh = Shapes::Sheet(10, 10);
+            Constraints constraints;
+            for (const Multiline& line : lines) constraints.push_back({line, Fit, Breakline});
+            ASSERT_EQ(Constrain(mesh, constraints, direction), Code::Success);
+            ExpectSound(mesh);
+            EXPECT_EQ(EulerNumber(mesh), 1);
+            EXPECT_NEAR(AreaFromAbove(mesh), 100.0, 1e-6);
+            for (const Multiline& line : lines) EXPECT_NEAR(LengthAlong(mesh, line), line.GetLength(), 1e-5);
+        }
+    }
+}
+
+TEST(ConstrainMesh, AFittedExclusionGetsItsRimButSparesBreaklines) {
+    const Multiline ridge{{1.2, 5.3, 1}, {8.9, 5.3, 1}}, rim = Rectangle(3, 4, {3.4, 3.5, -1});
+    Mesh plain = Shapes::Sheet(10, 10), ridged = plain.Clone();
+    ASSERT_EQ(Constrain(plain, {{rim, Fit, Exclusion}}), Code::Success);
+    EXPECT_NEAR(LengthAlong(plain, rim), 14.0, 1e-5);
+    EXPECT_NEAR(AreaFromAbove(plain), 88.0, 1e-6);
+
+    ASSERT_EQ(Constrain(ridged, {{rim, Fit, Exclusion}, {ridge, Fit, Breakline}}, GVector3::ZDir), Code::Success);
+    ExpectSound(ridged);
+    EXPECT_NEAR(LengthAlong(ridged, ridge), 7.7 - 3.0, 1e-5);
+    EXPECT_NEAR(AreaFromAbove(ridged), 88.0, 1e-6);
+}
+
+TEST(ConstrainMesh, AFittedBoundaryCutsAndExtends) {
+    Multiline clockwise = Rectangle(9, 5, {4.5, 2.2, 0});
+    clockwise.Reverse();
+    const Multiline boundaries[] = {
+        Rectangle(5, 5, {2.5, 2.2, 1}),
+        Rectangle(9, 5, {4.5, 2.2, 0}),
+        clockwise,
+        Rectangle(16, 3, {-3, 2.2, 0.5}),
+        Polygon({{-2, 3.5, 0}, {3.5, -2, 0}, {12, -2, 0}, {12, 12, 0}, {-2, 12, 0}}),    // only cuts a corner off
+        Polygon({{1.5, -1, 1}, {4.5, 0, 1}, {6.5, -1, 1}, {7, 4.5, 1}, {1.2, 4.5, 1}}),  // touches the border
+        Polygon({{9.3, 4.2, 0}, {11, 4.2, 0}, {11, 4.9, 0}, {9.3, 4.9, 0}})};            // less area than the skirt
+    for (const Multiline& boundary : boundaries) {
+        for (const auto direction : {std::optional<GVector3>(), std::optional(GVector3::ZDir)}) {
+            SCOPED_TRACE(testing::Message() << &boundary - boundaries << (direction ? " along z" : ""));
+            Mesh mesh = Shapes::Sheet(10, 10);
+            ASSERT_EQ(Constrain(mesh, {{boundary, Fit, Boundary}}, direction), Code::Success);
+            ExpectSound(mesh);
+            EXPECT_EQ(EulerNumber(mesh), 1);
+            EXPECT_NEAR(AreaFromAbove(mesh), std::abs(Polylines::AreaFromAbove(boundary)), 1e-3);
+            EXPECT_NEAR(LengthAlong(mesh, boundary), boundary.GetLength(), 1e-3);
+        }
+    }
+}
+
+TEST(ConstrainMesh, AllHandlesAndTheOutputEndInTheCallersCoordinates) {
+    const GVector3 far(650000.0, 5400000.0, 300.0);
+    const Constraints constraints{{Rectangle(2, 2, GPointDouble(3.3, 4.6, 1) + far), Cut, Exclusion}};
+    for (const double patience : {2.0, 0.5}) {
+        Mesh mesh = Shapes::Moved(Shapes::Sheet(10, 10), far);
+        const Mesh other = mesh;
+        const HandledExceptions handled;
+        StoppingGauge gauge(patience);
+        ConstrainMesh::InOut inOut{mesh};
+        const auto [output, code] = ConstrainMesh::Compute({.Constraints = constraints, .ProgressBar = &gauge}, inOut);
+        EXPECT_TRUE(other.IsShallowCopy(mesh));
+        EXPECT_EQ(other.ComputeBoundingBox().GetLowerPt(), GPointDouble() + far);
+        ASSERT_EQ(code, patience > 1.0 ? Code::Success : Code::UnexpectedError);
+        if (code != Code::Success) continue;
+        ASSERT_EQ(output.ProjectedLines.size(), 1u);
+        EXPECT_NEAR(LengthAlong(other, output.ProjectedLines[0]), 8.0, 1e-5);
+    }
+}
+
+TEST(ConstrainMesh, HardInput) {
+    const auto judge = [](const Mesh& mesh, Code code, const HardCase& c) {
+        EXPECT_NE(code, Code::UnexpectedError);
+        EXPECT_FALSE(code == Code::Success && mesh.IsEmpty());
+        c.ExpectSound(mesh);
+    };
+    const std::pair<ConstrainMesh::ConstraintMode, ConstrainMesh::ContourType> kinds[] = {
+        {Fit, Breakline}, {Cut, Exclusion}, {Fit, Boundary}};
+    for (const auto& [mode, type] : kinds) {
+        SCOPED_TRACE(int(type));
+        OnHardMeshes([&](Mesh& mesh, const HardCase& c) {
+            const Multiline line = Polygon({c.At(0.11, 0.13, 2), c.At(0.42, 0.17, 2), c.At(0.23, 0.38, 2)});
+            judge(mesh, Constrain(mesh, {{line, mode, type}}, GVector3::ZDir), c);
+        });
+        OnHardLines([&](Multiline& line, const HardCase& c) {
+            Mesh mesh = Shapes::Patch(5, 5, [&](double u, double v) { return c.At(6 * u - 2.9, 6 * v - 3.1, -1); });
+            judge(mesh, Constrain(mesh, {{line, mode, type}}), c);
+        });
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction

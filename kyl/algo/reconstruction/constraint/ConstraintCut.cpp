@@ -1,0 +1,280 @@
+// Vertices very near the projected lines would leave slivers, so they are made to give way. That changes the surface,
+// and the lines are projected again until it has settled. MeshContour then divides a copy of the mesh along them, and
+// the border triangles of each piece vote on whether it lies inside a contour.
+//
+// Cutting as seen along the direction is the surer way on a height field, and cutting along the surface on all others.
+// For contours both are tried, and the one wins that makes more of the lines' segments into border edges.
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "kyl/algo/deformation/ResampleMultiline.h"
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
+#include "kyl/algo/reconstruction/constraint/StitchBorderEdges.h"
+#include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
+#include "kyl/algo/toolbox/mesh/RepresentedSegments.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/selection/GCompSel.h"
+
+namespace kyl::Algo::Reconstruction::Constraining {
+
+using DebugTool::Dump;
+using General::ThermProgress;
+
+namespace {
+
+constexpr int MaximumPasses = 10;
+constexpr double MostBoundarySteps = 1e5;  // else one stray point would use up the memory
+
+DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
+
+// ---- Projecting
+
+// The stretches of a boundary beside the mesh get points at about five times the spacing of the mesh's border.
+void ResampleBoundary(const Mesh& mesh, Multiline& line) {
+    using Deformation::ResampleMultilineBySegmentLength;
+    Dump().Multiline("ConstrainMesh_ResampleBoundary_Input", line);
+    const Lines borders = Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours;
+    if (!borders.empty()) {
+        ResampleMultilineBySegmentLength::InOut inOut{line};
+        const double step = 5.0 * borders[0].GetLength() / borders[0].GetPointCount();
+        ResampleMultilineBySegmentLength::Compute({std::max(step, line.GetLength() / MostBoundarySteps)}, inOut);
+    }
+    Dump().Multiline("ConstrainMesh_ResampleBoundary_Output", line);
+}
+
+Lines WorkingLines(const Mesh& mesh, const ConstraintsGroup& group) {
+    Lines lines;
+    for (const ConstraintLine& constraint : group.Lines) {
+        lines.push_back(constraint.Line.Clone());
+        if (group.Type == ContourType::Boundary) ResampleBoundary(mesh, lines.back());
+    }
+    constexpr const char* TypeNames[] = {"Breakline", "Exclusion", "Boundary"};
+    constexpr const char* ModeNames[] = {"Cut", "Fit"};
+    Dump().ListOfMultilines(std::string("ConstrainMeshing_ApplyConstraints_") + TypeNames[int(group.Type)] + "_" +
+                                ModeNames[int(group.Mode)],
+                            lines);
+    return lines;
+}
+
+// Whether a vertex inside the mesh had to give way.
+bool CorrectVeryNear(Mesh& mesh, const Lines& lines) {
+    using MeshToolbox::CorrectVeryNear;
+    Dump().Mesh("ConstrainMesh_CorrectVeryNear_Input", mesh);
+    CorrectVeryNear::InOut inOut{mesh};
+    const auto code = CorrectVeryNear::Compute({lines}, inOut);
+    Dump().Mesh("ConstrainMesh_CorrectVeryNear_Output", mesh);
+    return code == CorrectVeryNear::ExitCode::Success;
+}
+
+Lines Gather(const ConstraintsGroup& group, Lines ConstraintLine::*which) {
+    Lines all;
+    for (const ConstraintLine& line : group.Lines) all.insert(all.end(), (line.*which).begin(), (line.*which).end());
+    return all;
+}
+
+// A line that fails keeps the pieces of an earlier pass.
+void ProjectUntilSettled(Mesh& mesh, ConstraintsGroup& group, const ConstrainMesh::Input& input,
+                         Thermometer* progress) {
+    const Lines lines = WorkingLines(mesh, group);
+    ThermProgress steps(progress, double(MaximumPasses) * double(lines.size()));
+    for (int pass = 0; pass < MaximumPasses; ++pass) {
+        ConstraintProjector projector(mesh, group, input);
+        for (std::size_t i = 0; i < lines.size(); ++i) {
+            if (!projector.ProjectMultiline(lines[i], group.Lines[i]))
+                Logger().Log(Log::Verbosity::Warning, "Couldn't project line.");
+            steps.Progress(1.0, ProgressMode::Increment);
+        }
+        if (!CorrectVeryNear(mesh, Gather(group, &ConstraintLine::Cuts))) break;
+    }
+}
+
+// ---- Choosing pieces
+
+std::vector<const Triangle*> GetFreeBorderTriangles(const Mesh& mesh) {
+    std::vector<bool> isOnBorder(mesh.GetVertexCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) isOnBorder[t->Vertex[k]->TableIndex] = true;
+    std::vector<const Triangle*> border;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return isOnBorder[v->TableIndex]; }))
+            border.push_back(t);
+    return border;
+}
+
+// The centres of that third of the border triangles which faces the direction most squarely.
+std::vector<GPointDouble> Voters(const std::vector<const Triangle*>& border, const GVector3& direction) {
+    std::vector<std::pair<double, std::size_t>> ranking;
+    for (std::size_t i = 0; i < border.size(); ++i) {
+        const double facing = std::abs(Dot(border[i]->GetNormal(1), direction));
+        ranking.emplace_back(facing >= 0.0 ? -facing : 0.0, i);
+    }
+    std::ranges::sort(ranking);
+    std::vector<GPointDouble> centres;
+    for (std::size_t i = 0; i < std::min(border.size(), border.size() / 3 + 1); ++i)
+        centres.push_back(CentreOf(*border[ranking[i].second]));
+    return centres;
+}
+
+bool IsInside(const std::vector<GPointDouble>& voters, Mesh& contour, const GVector3& direction, ContourType type) {
+    const std::size_t half = voters.size() / 2;
+    const auto hits = std::size_t(std::ranges::count_if(voters, [&](const GPointDouble& p) {
+        Selection::GCompSel pick(p, &direction, 0.0, 0, nullptr, nullptr);
+        return contour.Convert().IsSelected(pick) != 0;
+    }));
+    return type == ContourType::Exclusion ? hits > half : hits >= std::max<std::size_t>(1, half);  // a tie keeps it
+}
+
+// The lines of a boundary are the loops into which it fell: a piece stays when it is in any of them.
+void DropPieces(std::vector<Mesh>& pieces, const Lines& lines, const ConstraintsGroup& group,
+                const ConstrainMesh::Input& input, Thermometer* progress) {
+    struct Ballot {
+        std::vector<const Triangle*> Border;
+        std::vector<GPointDouble> Voters = {};
+        bool IsInside = false;
+    };
+    std::vector<Ballot> ballots;
+    for (const Mesh& piece : pieces) ballots.push_back({GetFreeBorderTriangles(piece)});
+
+    ThermProgress steps(progress, double(lines.size()));
+    std::optional<GVector3> lastDirection;
+    for (const Multiline& line : lines) {
+        const GVector3 direction = ContourDirection(group.Mode, input, line);
+        Mesh contour;
+        MeshInside({line}, direction, contour);  // what it leaves out gets no votes
+        if (Dump().IsActivated())
+            DumpDirection("ConstrainMesh_DirectionMeshContour2_Direction", contour.ComputeCentroid(), direction);
+        Dump().Multiline("ConstrainMesh_DirectionMeshContour2_Line", line);
+        Dump().Mesh("ConstrainMesh_DirectionMeshContour2_Mesh", contour);
+
+        for (Ballot& ballot : ballots) {
+            if (ballot.IsInside) continue;
+            if (lastDirection != direction) ballot.Voters = Voters(ballot.Border, direction);
+            ballot.IsInside = IsInside(ballot.Voters, contour, direction, group.Type);
+        }
+        lastDirection = direction;
+        steps.Progress(1.0, ProgressMode::Increment);
+    }
+
+    std::vector<Mesh> kept;
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        if (!ballots[i].Border.empty() && ballots[i].IsInside == (group.Type == ContourType::Boundary))
+            kept.push_back(pieces[i]);
+    pieces = std::move(kept);
+}
+
+// ---- Cutting
+
+// Triangles that face opposite ways stay apart, as they were before the cut.
+void Stitch(Mesh& mesh, Thermometer* progress) {
+    FuseParallelMeshingMeshesInternal::StitchBorderEdges(mesh, progress);
+    for (Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (const int back = Data::Surface::EdgeBack(*t, k);
+                back >= 0 && t->Neighbor[k]->Vertex[back] == t->Vertex[k])
+                Data::Surface::CutLink(*t, k);
+}
+
+// A new mesh, which is empty when nothing is left. With the null vector the lines are followed along the surface.
+Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const ConstraintsGroup& group,
+                       const ConstrainMesh::Input& input, Thermometer* gauge) {
+    const Lines lines = Gather(group, &ConstraintLine::Cuts);
+    Dump().Mesh("ConstrainMesh_ConstrainMesh_Input", mesh);
+    Dump().ListOfMultilines("ConstrainMesh_ConstrainMesh_Input", lines);
+    const bool drops = group.Type != ContourType::Breakline;
+    ProgressStages progress(gauge, {2.0, drops ? 1.0 : 0.0, 1.0});
+
+    Mesh work = mesh.Clone();
+    std::vector<Mesh> pieces = GPolyhedron::MeshContour(
+        PointCloud(), direction, work, lines, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Always,
+        GPolyhedron::MeshContourDivide, progress.Next(), GPolyhedron::VertexPass::Close, /*angleLimit=*/-1.0);
+    if (Dump().IsActivated() && !pieces.empty())
+        DumpDirection("ConstrainMesh_DirectionMeshContour1_Direction", work.ComputeCentroid(), direction);
+    for (const Mesh& piece : pieces) Dump().Mesh("ConstrainMesh_DirectionMeshContour1_Mesh", piece);
+
+    Thermometer* const voting = progress.Next();
+    if (drops) DropPieces(pieces, Gather(group, &ConstraintLine::ProjectedPieces), group, input, voting);
+    if (pieces.empty()) return {};
+    for (const Mesh& piece : pieces) Dump().Mesh("ConstrainMesh_ConstrainMesh_KeptMeshes", piece);
+
+    Mesh merged;
+    merged.AddMesh(std::move(pieces), /*orient=*/false, nullptr);
+    Stitch(merged, progress.Next());
+    Dump().Mesh("ConstrainMesh_ConstrainMesh_MergedMesh", merged);
+    return merged;
+}
+
+// Of the segments of the lines, the share that are free edges of the mesh.
+double ShareOnBorder(const Lines& lines, const Mesh& mesh) {
+    double represented = 0.0, all = 0.0;
+    for (const Multiline& line : lines) {
+        if (line.IsEmpty()) continue;
+        represented += MeshToolbox::CountRepresentedSegmentsInMesh(line, mesh, /*borderOnly=*/true, /*tolerance=*/-1.0);
+        all += line.GetPointCount() - 1;
+    }
+    return all > 0.0 ? represented / all : 0.0;
+}
+
+// A gap in a contour's chain leaves both sides in one piece, and so none of it on a border.
+bool HasParted(const Mesh& cut, const ConstraintsGroup& group) {
+    Lines lines = Gather(group, &ConstraintLine::Cuts);
+    std::erase_if(lines, [](const Multiline& line) { return line.GetPointCount() < 2; });
+    return lines.empty() ||
+           std::ranges::any_of(lines, [&](const Multiline& l) { return ShareOnBorder({l}, cut) > 0.0; });
+}
+
+// Cuts along the surface and along the direction, and gives the better; the mesh itself when neither changes it.
+Mesh BetterCut(const Mesh& mesh, const GVector3& direction, const ConstraintsGroup& group,
+               const ConstrainMesh::Input& input, Thermometer* gauge) {
+    const auto isChanged = [&](const Mesh& cut) {
+        return cut.GetTriangleCount() != mesh.GetTriangleCount() || cut.GetVertexCount() != mesh.GetVertexCount();
+    };
+    const Lines lines = Gather(group, &ConstraintLine::Cuts);
+    ProgressStages progress(gauge, {1, 1});
+    const Mesh alongSurface = CutMeshAlongLines(mesh, GVector3::NullVector, group, input, progress.Next());
+    const double without =
+        !alongSurface.IsEmpty() && isChanged(alongSurface) ? ShareOnBorder(lines, alongSurface) : 0.0;
+    if (without == 1.0) return alongSurface;  // it would win a tie
+
+    const Mesh alongDirection = CutMeshAlongLines(mesh, direction, group, input, progress.Next());
+    if (alongDirection.IsEmpty()) return alongSurface;
+    if (alongSurface.IsEmpty()) return alongDirection;
+    if (!isChanged(alongDirection)) return isChanged(alongSurface) ? alongSurface : mesh;
+    if (!isChanged(alongSurface)) return alongDirection;
+
+    const double with = ShareOnBorder(lines, alongDirection);
+    Logger().LogFormatted(Log::Verbosity::Detail, "Direction: {}% \t Null dir:{}%", std::lrint(100.0 * with),
+                          std::lrint(100.0 * without));
+    return with > without ? alongDirection : alongSurface;
+}
+
+}  // namespace
+
+std::optional<Lines> ApplyConstraints(Mesh& mesh, ConstraintsGroup& group, const ConstrainMesh::Input& input,
+                                      Thermometer* gauge) {
+    ProgressStages progress(gauge, {1, 2});
+    ProjectUntilSettled(mesh, group, input, progress.Next());
+    const Lines projected = Gather(group, &ConstraintLine::ProjectedPieces);
+    if (projected.empty()) return projected;
+    Dump().ListOfMultilines("ConstrainMeshing_ProjectedMultilines_AfterTreatment", projected);
+
+    const bool isVertical = group.Mode == ConstraintMode::Cut && !input.CutAlongDirection;
+    const GVector3 direction = isVertical ? GVector3::ZDir : input.Direction.value_or(GVector3::NullVector);
+    Mesh cut = group.Type != ContourType::Breakline && direction.IsValid()
+                   ? BetterCut(mesh, direction, group, input, progress.Next())
+                   : CutMeshAlongLines(mesh, direction, group, input, progress.Next());
+    if (cut.IsEmpty()) return std::nullopt;
+    if (group.Type != ContourType::Breakline && !cut.IsShallowCopy(mesh) && !HasParted(cut, group)) return std::nullopt;
+    if (!cut.IsShallowCopy(mesh)) GPolyhedron::Swap(mesh.Convert(), cut.Convert());
+    Dump().Mesh("ConstrainMesh_ApplyConstraints_ResultMesh", mesh);
+    return projected;
+}
+
+}  // namespace kyl::Algo::Reconstruction::Constraining

@@ -1,0 +1,219 @@
+// A closed line is projected with its gaps bridged, so it may run beside the mesh. Such stretches are trimmed off
+// again, and a contour that is to be cut is closed along the mesh's outline instead. Each point of a line that is to be
+// fitted is then projected back onto that line: there its vertex will go.
+#include <algorithm>
+
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
+#include "kyl/algo/fusion/ChainMultilines.h"
+#include "kyl/algo/projection/ProjectMultilineOnMesh.h"
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
+#include "kyl/algo/reconstruction/constraint/DirectionMeshContour.h"
+#include "kyl/algo/toolbox/multiline/SplitMultiline.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Dump.h"
+#include "kyl/partition/segment/PolylineTree.h"
+
+namespace kyl::Algo::Reconstruction::Constraining {
+
+using DebugTool::Dump;
+using Math::Utility::s_AbsoluteAccuracy;
+using Math::Utility::s_AbsoluteAccuracySquare;
+using Projection::ProjectPointOnMesh;
+using Projection::ProjectPointOnMultiline;
+using Direction = std::optional<GVector3>;  // none: to the closest point
+
+namespace {
+
+bool IsPointOnMultiline(const Multiline& line, const GPointDouble& p) {
+    const auto [foot, code] = ProjectPointOnMultiline::Compute({.Point = p, .Multiline = line});
+    return code == ProjectPointOnMultiline::ExitCode::Success &&
+           (foot.ProjectedPoint - p).SquareLength() < s_AbsoluteAccuracySquare;
+}
+
+// Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
+bool IsSegmentKept(const Mesh& mesh, const Lines& borders, const Direction& direction, const GPointDouble& a,
+                   const GPointDouble& b) {
+    const GPointDouble middle = a + 0.5 * (b - a);
+    const auto [foot, code] =
+        ProjectPointOnMesh::Compute({.Mesh = mesh, .PointToProject = middle, .ProjDirection = direction});
+    if (code != ProjectPointOnMesh::ExitCode::Success || !foot.ProjectionTriangle) return false;
+    if (direction) return true;
+    if (!((foot.ProjectedPoint - middle).SquareLength() < s_AbsoluteAccuracySquare)) return false;
+    if (!foot.ProjectionTriangle->IsOnFreeBorder()) return true;  // spares most segments the search along the borders
+    return std::ranges::none_of(borders, [&](const Multiline& border) {
+        return IsPointOnMultiline(border, a) && IsPointOnMultiline(border, b);
+    });
+}
+
+// The runs of segments that are kept.
+Lines SplitProjectedMultilines(const Mesh& mesh, const Lines& borders, const Direction& direction, const Lines& lines) {
+    if (lines.empty()) return {};
+    Dump().Mesh("ConstrainMesh_SplitProjectedMultilines_InputMesh", mesh);
+    if (!borders.empty()) Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputContours", borders);
+    Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputProjectedLines", lines);
+
+    Lines runs;
+    for (const Multiline& line : lines) {
+        bool isRunning = false;
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            const bool isKept = IsSegmentKept(mesh, borders, direction, line[i - 1], line[i]);
+            if (isKept && !isRunning) runs.push_back(Multiline{line[i - 1]});
+            if (isKept) runs.back().InsertBack(line[i], 0.0);
+            isRunning = isKept;
+        }
+    }
+    if (runs.empty()) return {};
+    Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_BeforeMerge", runs);
+
+    // A closed line may begin in the middle of a run.
+    if (runs.size() > 1 && (runs.back().GetLastPoint() - runs[0].GetFirstPoint()).SquareLength() < s_AbsoluteAccuracy) {
+        runs.back().Convert() += runs[0].Convert();
+        runs[0] = runs.back();
+        runs.pop_back();
+    }
+    Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_AfterMerge", runs);
+    return runs;
+}
+
+// Also the single points at which the lines touch the border from outside.
+Lines PartsOnMesh(const Mesh& mesh, const Direction& direction, const Lines& lines) {
+    Lines parts = SplitProjectedMultilines(mesh, {}, direction, lines);
+    for (const Multiline& line : lines) {
+        const unsigned count = line.GetPointCount();
+        const auto isKept = [&](unsigned i) {
+            return i > 0 && i < count && IsSegmentKept(mesh, {}, direction, line[i - 1], line[i]);
+        };
+        for (unsigned i = 0; i < count; ++i)
+            if (!isKept(i) && !isKept(i + 1) && IsSegmentKept(mesh, {}, std::nullopt, line[i], line[i]))
+                parts.push_back(Multiline{line[i]});
+    }
+    return parts;
+}
+
+Lines SplitContoursAtPoints(Lines contours, const std::vector<GPointDouble>& points) {
+    using MultilineToolbox::SplitMultiline;
+    for (const GPointDouble& p : points) {
+        for (auto at = contours.begin(); at != contours.end(); ++at) {
+            const auto [halves, code] = SplitMultiline::Compute({*at, p});
+            if (code != SplitMultiline::ExitCode::Success) continue;
+            at = contours.erase(at);
+            for (const Multiline& half : {halves.SecondMultiline, halves.FirstMultiline})
+                if (half.GetPointCount() > 1) at = contours.insert(at, half);
+            break;
+        }
+    }
+    return contours;
+}
+
+// A point that isn't seen on the line is its own target.
+std::vector<GPointDouble> ReprojectOnConstraintLine(const Multiline& line, const Direction& direction,
+                                                    const Multiline& piece) {
+    std::vector<GPointDouble> targets(piece.begin(), piece.end());
+    for (GPointDouble& p : targets) {
+        const auto [foot, code] = ProjectPointOnMultiline::Compute(
+            {.Point = p, .Multiline = line, .Direction = direction, .OnlyIntersection = true});
+        if (code == ProjectPointOnMultiline::ExitCode::Success) p = foot.ProjectedPoint;
+    }
+    Dump().Multiline("ConstrainMesh_ProjectedMultiline", piece);
+    if (Dump().IsActivated()) Dump().Multiline("ConstrainMesh_ReprojectedMultiline", Multiline(targets));
+    return targets;
+}
+
+Lines Project(const Mesh& mesh, const Multiline& line, const Direction& direction) {
+    using Projection::ProjectMultilineOnMesh;
+    auto [output, code] = ProjectMultilineOnMesh::Compute(
+        {.Mesh = mesh,
+         .MultilineToProject = line,
+         .Direction = direction,
+         .SelectionMode = direction ? std::optional(ProjectMultilineOnMesh::SelectionMode::Hard) : std::nullopt,
+         .UseAlongDirection = true,
+         .FillHoles = line.IsClosed()});
+    return code == ProjectMultilineOnMesh::ExitCode::Success ? std::move(output.ProjectedMultilines) : Lines();
+}
+
+}  // namespace
+
+ConstraintProjector::ConstraintProjector(Mesh& mesh, const ConstraintsGroup& group, const ConstrainMesh::Input& input)
+    : m_Mesh(mesh), m_Type(group.Type), m_Mode(group.Mode), m_Input(input) {
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+}
+
+bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine& result) {
+    Dump().Multiline("ConstrainMesh_ProjectMutiline_Input", line);
+    const bool isBreakline = m_Type == ContourType::Breakline, fits = m_Mode == ConstraintMode::Fit;
+    Direction direction;
+    if (!isBreakline || m_Input.ProjectBreaklinesAlongDirection) direction = ContourDirection(m_Mode, m_Input, line);
+    if (direction) DumpDirection("ConstrainMesh_ProjectMultilineDirection", line.GetFirstPoint(), *direction);
+
+    Lines pieces = Project(m_Mesh, line, direction);
+    if (pieces.empty()) return false;
+    Dump().ListOfMultilines("ConstrainMesh_ProjectedMultilines", pieces);
+    if (!(m_Type == ContourType::Boundary && fits) && pieces.size() == 1 && pieces[0] == line) return false;
+
+    if (isBreakline || !fits) {
+        if (!m_Borders)  // they only count without a direction
+            m_Borders = direction ? Lines() : Extraction::ExtractMeshAllFreeContour::Compute({m_Mesh}).Output.Contours;
+        Lines parts = SplitProjectedMultilines(m_Mesh, *m_Borders, direction, pieces);
+        if (parts.empty()) return false;
+        Dump().ListOfMultilines("ConstrainMesh_PartitionedProjectedMultilines", parts);
+        const bool isBroken = parts.size() > 1 || !parts[0].IsClosed();
+        if (!fits && isBroken && !CloseAlongSilhouette(parts, pieces, *direction)) return false;
+        pieces = std::move(parts);
+    }
+
+    result.TargetPoints.clear();
+    if (fits)
+        for (const Multiline& piece : pieces)
+            result.TargetPoints.push_back(ReprojectOnConstraintLine(line, direction, piece));
+    Dump().ListOfMultilines("ConstrainMesh_ProjectMutiline_Output", pieces);
+    result.Cuts = fits && !isBreakline ? PartsOnMesh(m_Mesh, direction, pieces) : pieces;
+    result.ProjectedPieces = std::move(pieces);
+    return true;
+}
+
+// Joins the parts by those stretches of the mesh's outline that lie inside the projected contour. Without an outline
+// they stay as they are. False when the inside can't be told.
+bool ConstraintProjector::CloseAlongSilhouette(Lines& parts, const Lines& projected, const GVector3& direction) const {
+    using Extraction::ExtractMeshContourFromView;
+    using Fusion::ChainMultilines;
+    const auto [view, viewCode] =
+        ExtractMeshContourFromView::Compute({.Mesh = m_Mesh,
+                                             .ViewDirection = direction,
+                                             .Type = ExtractMeshContourFromView::ContourFromViewType::Contour3D});
+    if (viewCode != ExtractMeshContourFromView::ExitCode::Success || view.Contours.empty()) return true;
+
+    // At the ends of the parts, and where one only touches the outline: that might be in the middle of a segment.
+    const Partition::Segment::PolylineTree tree({view.Contours[0].begin(), view.Contours[0].end()});
+    std::vector<GPointDouble> contacts;
+    for (const Multiline& part : parts)
+        for (const GPointDouble& p : part)
+            if (tree.FindFirstNearer(p, s_AbsoluteAccuracySquare)) contacts.push_back(p);
+    const Lines outline = SplitContoursAtPoints(view.Contours, contacts);
+    Dump().ListOfMultilines("ConstrainMesh_ContourFromViewMultilines", outline);
+
+    Mesh inside;
+    if (!MeshInside(projected, direction, inside)) return false;
+    Dump().Mesh("ConstrainMesh_DirectionMeshContour", inside);
+    Lines links = SplitProjectedMultilines(inside, {}, direction, outline);
+    Dump().ListOfMultilines("ConstrainMesh_PartitionedProjectedContours", links);
+
+    links.insert(links.end(), parts.begin(), parts.end());
+    auto [chained, code] = ChainMultilines::Compute({.Multilines = links, .ForceClose = true});
+    if (code != ChainMultilines::ExitCode::Success) return true;
+    parts = std::move(chained.Multilines);
+    Dump().ListOfMultilines("ConstrainMesh_MergedPartitionedContoursAndMulti", parts);
+    return true;
+}
+
+bool MeshInside(const Lines& contours, const GVector3& direction, Mesh& inside) {
+    DirectionMeshContour::InOut inOut{&inside};
+    const auto code = DirectionMeshContour::Compute({.Contours = contours, .Direction = direction}, inOut);
+    inside.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    return code == DirectionMeshContour::ExitCode::Success;
+}
+
+}  // namespace kyl::Algo::Reconstruction::Constraining
