@@ -1,19 +1,23 @@
-// Reducing sheets of 60,000 to a million triangles: the time for each triangle should hardly grow. Waves keep about a
-// fortieth of them. A plane ends in huge fans along its border, and all its collapses cost the same.
+// Reducing sheets of 60,000 to a million triangles: the time for each triangle should hardly grow. By deviation, waves
+// keep about a fortieth of them; a plane ends in huge fans along its border, and all its collapses cost the same. The
+// reductions by count keep a tenth.
 #include <benchmark/benchmark.h>
+#include <oneapi/tbb/global_control.h>
 
 #include <cmath>
 #include <vector>
 
+#include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/algo/deformation/reduction/ReduceMesh.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace {
 
-using kyl::Algo::Deformation::ReduceDeviation;
+using namespace kyl::Algo::Deformation;
 using kyl::Data::Surface::Mesh;
 
-void Reduce(benchmark::State& state, double height, const ReduceDeviation::Input& input) {
+Mesh Sheet(const benchmark::State& state, double height) {
     const auto side = unsigned(state.range(0)) + 1;
     std::vector<Mesh::GPointDouble> points;
     std::vector<unsigned> corners;
@@ -22,13 +26,41 @@ void Reduce(benchmark::State& state, double height, const ReduceDeviation::Input
         points.push_back({x, y, height * std::sin(x / 40) * std::cos(y / 50)});
         if (x > 0 && y > 0) corners.insert(corners.end(), {i - side - 1, i - side, i, i - side - 1, i, i - 1});
     }
-    const Mesh source(points, corners);
+    return Mesh(points, corners);
+}
+
+void Reduce(benchmark::State& state, double height, const ReduceDeviation::Input& input) {
+    const Mesh source = Sheet(state, height);
     for (auto _ : state) {
         state.PauseTiming();
         Mesh mesh = source.Clone();
         state.ResumeTiming();
         ReduceDeviation::InOut inOut{mesh};
         ReduceDeviation::Compute(input, inOut);
+        state.counters["left"] = mesh.GetTriangleCount();
+    }
+    state.SetItemsProcessed(state.iterations() * source.GetTriangleCount());
+}
+
+void Simplify(benchmark::State& state, double height, std::size_t threads) {
+    const Mesh source = Sheet(state, height);
+    const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);
+    for (auto _ : state) {
+        const auto reduced =
+            ReduceMesh::Compute({.Mesh = source, .TargetTriangleCount = source.GetTriangleCount() / 10});
+        state.counters["left"] = reduced.Output.GetTriangleCount();
+    }
+    state.SetItemsProcessed(state.iterations() * source.GetTriangleCount());
+}
+
+void QuickReduce(benchmark::State& state) {
+    const Mesh source = Sheet(state, 20.0);
+    for (auto _ : state) {
+        state.PauseTiming();
+        Mesh mesh = source.Clone();
+        state.ResumeTiming();
+        MeshQuickReduce::InOut inOut{mesh};
+        MeshQuickReduce::Compute({mesh.GetVertexCount() / 10, kyl::Unit::Radian{0.1}}, inOut);
         state.counters["left"] = mesh.GetTriangleCount();
     }
     state.SetItemsProcessed(state.iterations() * source.GetTriangleCount());
@@ -46,5 +78,9 @@ constexpr ReduceDeviation::Input AllOptions{.Deviation = 0.1,
 BENCHMARK_CAPTURE(Reduce, Waves, 20.0, Plain)->Apply(Sizes);
 BENCHMARK_CAPTURE(Reduce, WavesWithAllOptions, 20.0, AllOptions)->Apply(Sizes);
 BENCHMARK_CAPTURE(Reduce, Plane, 0.0, Plain)->Apply(Sizes);
+BENCHMARK_CAPTURE(Simplify, WavesOnOneThread, 20.0, 1)->Apply(Sizes)->UseRealTime();
+BENCHMARK_CAPTURE(Simplify, Waves, 20.0, 8)->Apply(Sizes)->UseRealTime();
+BENCHMARK_CAPTURE(Simplify, Plane, 0.0, 8)->Apply(Sizes)->UseRealTime();
+BENCHMARK(QuickReduce)->Apply(Sizes);
 
 }  // namespace

@@ -1,0 +1,90 @@
+// The front door of the parallel simplifier, which knows plain arrays only.
+#include "kyl/algo/deformation/reduction/ReduceMesh.h"
+
+#include "kyl/algo/meshsimplification/Simplify.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation {
+
+namespace Simplifier = vg::meshsimplification;
+using Container::Result;
+using Data::Primitive::NextCorner;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+using ExitCode = ReduceMesh::ExitCode;
+
+namespace {
+
+Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
+    const GPolyhedron& mesh = iParam.Mesh.Convert();
+    std::vector<Simplifier::InputPoint> points(mesh.Vertices.size());
+    std::vector<Simplifier::InputTriangle> triangles(mesh.Triangles.size());
+    ParallelForEach(Indices(points), [&](std::size_t v) {
+        const GPointDouble& p = mesh.Vertices[v]->Position;
+        points[v] = {p.x, p.y, p.z};
+    });
+    ParallelForEach(Indices(triangles), [&](std::size_t t) {
+        for (std::size_t k = 0; k < 3; ++k) triangles[t][k] = mesh.Triangles[t]->Vertex[k]->TableIndex;
+    });
+
+    General::ThermProgress gauge(iParam.ProgressBar, 1.0);
+    const auto report = [&gauge](double step) {
+        try {
+            gauge.Progress(step, ProgressMode::Increment);
+            return true;
+        } catch (const Exception::E_Escape&) {
+            return false;
+        }
+    };
+    return Simplifier::simplify(
+        triangles.begin(), triangles.end(), points.begin(), points.end(),
+        {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
+        {.deterministic = iParam.Sequential, .rules = {.lockBorderVertices = iParam.LockBorderVertices}},
+        Simplifier::Progress(report));
+}
+
+// CreateMesh links triangles however they are oriented. Those that came in turned against each other stay apart.
+void UnlinkTurnedTriangles(GPolyhedron& mesh) {
+    ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
+        Triangle& t = *mesh.Triangles[i];
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const across = t.Neighbor[k];
+            if (across && across->Vertex[across->GetEdge(t.Vertex[k], t.Vertex[NextCorner(k)])] == t.Vertex[k])
+                t.Neighbor[k] = nullptr;
+        }
+    });
+}
+
+Result<Mesh, ExitCode> MeshOf(const Simplifier::IndexedTriangles& reduced) {
+    std::vector<GPointDouble> points;
+    std::vector<unsigned> corners;
+    points.reserve(reduced.points.size());
+    corners.reserve(3 * reduced.triangles.size());
+    for (const auto& [x, y, z] : reduced.points) points.emplace_back(x, y, z);
+    for (const auto& triangle : reduced.triangles) corners.insert(corners.end(), triangle.begin(), triangle.end());
+
+    using Reconstruction::CreateMesh;
+    auto [mesh, code] = CreateMesh::Compute({points, corners});
+    if (code != CreateMesh::ExitCode::Success) return {{}, ExitCode::Failed};
+    UnlinkTurnedTriangles(mesh.Convert());
+    return {mesh, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
+
+    const Simplifier::SimplifyResult result = Simplify(iParam);
+    if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) return MeshOf(*reduced);
+    const auto code = std::get<Simplifier::ReturnCode>(result);
+    if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
+    return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+}
+
+}  // namespace kyl::Algo::Deformation

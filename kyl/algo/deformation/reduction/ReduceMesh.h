@@ -1,0 +1,43 @@
+// A lighter copy of a mesh, quickly: edges are collapsed on all cores, those first that change the shape least.
+//
+//     const auto [light, exitCode] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 100'000});
+//
+// The topology stays, and the vertices move to where they fit best. The work ends at the first target that is met, or
+// when no edge can go; so a count may not be reached. The copy has positions and corners only: no colours, textures or
+// extra data. Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Deformation {
+
+class ReduceMesh {
+public:
+    struct Input {
+        const Data::Surface::Mesh& Mesh;
+        std::optional<std::uint64_t> TargetVertexCount = {};
+        std::optional<std::uint64_t> TargetTriangleCount = {};
+        // A length that limits the cost of a collapse, but not the distance between the meshes: the mean square
+        // distance of a new vertex from the planes that it stands for, times their area, stays below (2 MaxError)^4.
+        std::optional<double> MaxError = {};
+        bool LockBorderVertices = false;  // they stay exactly; else borders are reduced too, and keep their shape
+        bool Sequential = false;          // asks for the same bits in every run, which all runs give at present
+        Thermometer* ProgressBar = nullptr;
+    };
+    enum class ExitCode : std::uint32_t {  // with all but the first, the mesh is empty
+        Success = 0,
+        EmptyMesh = 1,
+        NothingToReduce = 2,  // a target is met already, or no edge may be collapsed
+        NoTarget = 3,
+        Failed = 4,
+    };
+
+    // Throws E_Escape when a stop is requested.
+    static Container::Result<Data::Surface::Mesh, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Deformation

@@ -1,0 +1,119 @@
+#include "kyl/algo/deformation/reduction/ReduceMesh.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+using namespace Testing;
+using ExitCode = ReduceMesh::ExitCode;
+
+Mesh WavesWithTwoHoles() {
+    const auto waves = Shapes::Sheet(40, 40, [](double x, double y) { return 2 * std::sin(x / 6) * std::cos(y / 7); });
+    return Shapes::Without(waves,
+                           [](const GPointDouble& p) { return std::hypot(std::abs(p.x - 20) - 9, p.y - 20) < 4; });
+}
+
+TEST(ReduceMesh, MeetsTheCountAndKeepsShapeAndGenus) {
+    struct Case {
+        Mesh mesh;
+        unsigned triangles;
+        double distance;
+    };
+    for (const auto& [mesh, triangles, distance] : {
+             Case{Shapes::Sphere(4), 512, 0.02},
+             Case{Shapes::Torus(2.0, 0.5, 80, 30), 480, 0.08},
+             Case{Shapes::Moved(Shapes::Sphere(4), HardInput::MapOrigin - GPointDouble()), 512, 0.02},
+             Case{Shapes::GriddedCube(24), 200, 0.002},
+         }) {
+        const auto [reduced, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = triangles});
+        ASSERT_EQ(code, ExitCode::Success);
+        EXPECT_EQ(reduced.GetTriangleCount(), triangles);
+        ExpectSolid(reduced, EulerNumber(mesh));
+        EXPECT_EQ(CountFlatTriangles(reduced), 0u);
+        EXPECT_LT(DistanceBetween(reduced, mesh), distance);
+    }
+}
+
+TEST(ReduceMesh, TheTopologyOutlastsAnyTarget) {
+    for (const auto& [name, shape] : Shapes::AllMeshes()) {
+        SCOPED_TRACE(name);
+        const Mesh mesh{GPolyhedron(shape)};
+        const auto [reduced, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 0});
+        if (code == ExitCode::NothingToReduce) continue;
+        ExpectSound(reduced);
+        EXPECT_EQ(EulerNumber(reduced), EulerNumber(mesh));
+        EXPECT_EQ(CountPinchedVertices(reduced), CountPinchedVertices(mesh));
+    }
+}
+
+TEST(ReduceMesh, BordersKeepTheirShapeOrTheirVertices) {
+    const Mesh mesh = WavesWithTwoHoles();
+    const Mesh free = ReduceMesh::Compute({.Mesh = mesh, .TargetVertexCount = 300}).Output;
+    EXPECT_EQ(free.GetVertexCount(), 300u);
+    EXPECT_EQ(EulerNumber(free), -1);
+    EXPECT_LT(CountFreeEdges(free), CountFreeEdges(mesh));
+    EXPECT_LT(DistanceBetween(free, mesh), 0.3);
+
+    const Mesh locked =
+        ReduceMesh::Compute({.Mesh = mesh, .TargetVertexCount = 400, .LockBorderVertices = true}).Output;
+    ExpectSound(locked);
+    const std::vector<GPointDouble> left = VerticesOf(locked);
+    for (const Triangle* t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) EXPECT_TRUE(t->Neighbor[k] || std::ranges::count(left, t->Corner(k)) == 1);
+}
+
+TEST(ReduceMesh, ALargerErrorLeavesLess) {
+    const Mesh mesh(Shapes::Sphere(4));
+    const auto countAt = [&](double error) {
+        return ReduceMesh::Compute({.Mesh = mesh, .MaxError = error}).Output.GetTriangleCount();
+    };
+    EXPECT_EQ(ReduceMesh::Compute({.Mesh = mesh, .MaxError = 1e-6}).ExitCode, ExitCode::NothingToReduce);
+    EXPECT_GT(countAt(0.02), 2 * countAt(0.08));
+    EXPECT_GT(countAt(0.08), 20u);
+}
+
+TEST(ReduceMesh, GivesTheSameBitsOnAnyNumberOfThreads) {
+    const Mesh mesh(Shapes::Sphere(5));
+    const auto [one, eight] = OnOneAndEightThreads([&] {
+        return CornersOf(ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 3000, .Sequential = true}).Output);
+    });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(ReduceMesh, TellsWhyThereIsNoResult) {
+    const Mesh empty, mesh(Shapes::Sphere(2));
+    EXPECT_EQ(ReduceMesh::Compute({.Mesh = empty, .TargetTriangleCount = 4}).ExitCode, ExitCode::EmptyMesh);
+    EXPECT_EQ(ReduceMesh::Compute({.Mesh = mesh}).ExitCode, ExitCode::NoTarget);
+    Thermometer gauge;
+    EXPECT_EQ(ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 320, .ProgressBar = &gauge}).ExitCode,
+              ExitCode::NothingToReduce);
+    EXPECT_DOUBLE_EQ(gauge.GetPosition(), 1.0);
+    for (const double patience : {0.0, 0.3, 0.6}) {
+        StoppingGauge stop(patience);
+        EXPECT_THROW(ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 20, .ProgressBar = &stop}),
+                     Exception::E_Escape);
+    }
+}
+
+TEST(HardMeshes, ReduceMesh) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const auto [reduced, code] =
+            ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 3});
+        if (code == ExitCode::NothingToReduce || !c.Succeeds(code == ExitCode::Success, {"empty"})) return;
+        c.ExpectSound(reduced);
+        EXPECT_TRUE(EulerNumber(reduced) == EulerNumber(mesh) || c.Is({"turned and doubled"}));
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Deformation

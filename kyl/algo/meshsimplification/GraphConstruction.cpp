@@ -1,0 +1,217 @@
+// The triangles are first filed at their corners. Then each vertex can find the edges that start at it, and sum up its
+// own quadric, always in the order of the triangles: no sort of all edges, no locks, and the same bits in every run.
+#include <oneapi/tbb/parallel_invoke.h>
+
+#include <cmath>
+#include <limits>
+
+#include "kyl/algo/meshsimplification/Graph_internal.h"
+#include "kyl/foundation/Exceptions.h"
+
+namespace vg::meshsimplification {
+
+using math::Vector3;
+using Lists = Neighborhoods<std::uint32_t>;
+
+namespace {
+
+constexpr std::size_t MostTriangles = none / 6;  // their edges, listed at both ends, are counted in 32 bits
+
+bool isDegenerate(const InputTriangle& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; }
+
+Vector3 vectorOf(const InputPoint& p) { return {p[0], p[1], p[2]}; }
+
+// For each vertex the items that have it, ascending. forEachVertexOf(item, f) calls f with the item's vertices.
+template <class ForEachVertexOf>
+Lists fileAtVertices(std::size_t vertexCount, std::size_t itemCount, const ForEachVertexOf& forEachVertexOf) {
+    std::vector<std::uint32_t> counts(vertexCount);
+    forEachIndex(itemCount, [&](std::uint32_t item) {
+        forEachVertexOf(item,
+                        [&](std::uint32_t v) { std::atomic_ref(counts[v]).fetch_add(1, std::memory_order_relaxed); });
+    });
+    Lists lists;
+    lists.layOut(0, vertexCount, [&](std::uint32_t v) { return counts[v]; });
+    forEachIndex(itemCount, [&](std::uint32_t item) {
+        forEachVertexOf(item, [&](std::uint32_t v) {
+            const std::uint32_t left = std::atomic_ref(counts[v]).fetch_sub(1, std::memory_order_relaxed);
+            lists.values[lists.offsets[v + 1] - left] = item;
+        });
+    });
+    forEachIndex(vertexCount, [&](std::uint32_t v) { std::ranges::sort(lists[v]); });
+    return lists;
+}
+
+// The edges in ascending order, with their multiplicities.
+void findEdges(Graph& graph, std::span<const InputTriangle> triangles, const Lists& vertexTriangles) {
+    // The higher ends of the edges at each vertex, once for each triangle.
+    const auto forEachHigherEnd = [&](std::uint32_t v, const auto& f) {
+        for (const std::uint32_t t : vertexTriangles[v])
+            for (const std::uint32_t w : triangles[t])
+                if (w > v) f(w);
+    };
+    const std::size_t vertexCount = vertexTriangles.size();
+    Lists ends;
+    ends.layOut(0, vertexCount, [&](std::uint32_t v) {
+        std::uint32_t count = 0;
+        forEachHigherEnd(v, [&](std::uint32_t) { ++count; });
+        return count;
+    });
+    Neighborhoods<Edge> edges;
+    edges.layOut(0, vertexCount, [&](std::uint32_t v) {
+        const std::span<std::uint32_t> row = ends[v];
+        std::size_t filled = 0, distinct = 0;
+        forEachHigherEnd(v, [&](std::uint32_t w) { row[filled++] = w; });
+        std::ranges::sort(row);
+        for (std::size_t i = 0; i < row.size(); ++i) distinct += i == 0 || row[i] != row[i - 1];
+        return distinct;
+    });
+
+    Valences& valences = graph.valences;
+    valences.edgeMultiplicities.resize(edges.values.size());
+    forEachIndex(vertexCount, [&](std::uint32_t v) {
+        const std::span<std::uint32_t> row = ends[v];
+        std::uint32_t e = edges.offsets[v];
+        for (auto run = row.begin(); run != row.end(); ++e) {
+            const auto next = std::find_if(run, row.end(), [&](std::uint32_t w) { return w != *run; });
+            edges.values[e] = {v, *run};
+            valences.edgeMultiplicities[e] = Valences::saturated(next - run);
+            run = next;
+        }
+    });
+    graph.edges = std::move(edges.values);
+    std::uint8_t least = Valences::Manifold, most = Valences::Manifold;
+    for (const std::uint8_t m : valences.edgeMultiplicities) least = std::min(least, m), most = std::max(most, m);
+    valences.minEdgeMultiplicity = least;
+    valences.maxEdgeMultiplicity = most;
+}
+
+Lists createVertexAdjacencies(std::size_t vertexCount, const std::vector<Edge>& edges) {
+    return fileAtVertices(vertexCount, edges.size(), [&](std::uint32_t e, const auto& f) {
+        f(edges[e].first);
+        f(edges[e].second);
+    });
+}
+
+double diagonalOf(std::span<const InputPoint> points) {
+    constexpr double huge = std::numeric_limits<double>::max();
+    InputPoint low{huge, huge, huge}, high{-huge, -huge, -huge};
+    for (const InputPoint& p : points)
+        for (std::size_t k = 0; k < 3; ++k)
+            if (std::isfinite(p[k])) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+    return (vectorOf(high) - vectorOf(low)).Length();
+}
+
+struct BorderInfo {
+    BorderInfo(const Graph& g, std::span<const InputPoint> points, const Settings& settings)
+        : graph(g), borderVertexFlags(points.size()) {
+        if (graph.valences.minEdgeMultiplicity != Valences::Border) return;
+        for (std::size_t e = 0; e < graph.edges.size(); ++e)
+            if (graph.valences.edgeMultiplicities[e] == Valences::Border)
+                borderVertexFlags[graph.edges[e].first] = borderVertexFlags[graph.edges[e].second] = 1;
+        if (settings.rules.lockBorderVertices) return;
+        const QuadricSettings& quadrics = settings.quadricSettings;
+        weight = quadrics.borderWeight * (quadrics.borderWeightIsRelative ? diagonalOf(points) : 1.0);
+    }
+
+    bool isBorderEdge(std::uint32_t a, std::uint32_t b) const {
+        if (!borderVertexFlags[a] || !borderVertexFlags[b]) return false;
+        const auto found = std::ranges::lower_bound(graph.edges, Edge{std::min(a, b), std::max(a, b)});
+        return graph.valences.edgeMultiplicities[std::size_t(found - graph.edges.begin())] == Valences::Border;
+    }
+
+    const Graph& graph;
+    std::vector<std::uint8_t> borderVertexFlags;
+    double weight = 0.0;  // of border planes, for each unit of length; 0 when there are none
+};
+
+void addOuterProduct(std::array<double, 6>& quadric, const Vector3& n, double weight) {
+    const std::array<double, 6> product{n.x * n.x, n.x * n.y, n.x * n.z, n.y * n.y, n.y * n.z, n.z * n.z};
+    for (std::size_t i = 0; i < 6; ++i) quadric[i] += weight * product[i];
+}
+
+// The weighted mean of the planes through a point: those of its triangles, and those that stand upright on its border
+// edges. Its tangent plane comes on top.
+Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
+                  std::span<const InputPoint> points, const BorderInfo& border, double normalWeight) {
+    Vertex vertex{.position = vectorOf(points[v])};
+    Vector3 normalSum;
+    const auto addPlane = [&](const Vector3& normal, double weight) {
+        addOuterProduct(vertex.quadric, normal, weight);
+        normalSum += weight * normal;
+        vertex.weight += weight;
+    };
+    for (const std::uint32_t index : around) {
+        const InputTriangle& t = triangles[index];
+        const Vector3 p[3] = {vectorOf(points[t[0]]), vectorOf(points[t[1]]), vectorOf(points[t[2]])};
+        const Vector3 across = Cross(p[0] - p[2], p[1] - p[0]);
+        const double twiceArea = across.Length();
+        if (!(twiceArea > 0.0) || std::isinf(twiceArea)) continue;
+        const Vector3 normal = (1.0 / twiceArea) * across;
+        addPlane(normal, twiceArea / 6.0);
+
+        if (border.weight == 0.0 || !border.borderVertexFlags[v]) continue;
+        for (std::size_t from = 0; from < 3; ++from) {
+            const std::size_t to = (from + 1) % 3;
+            if ((t[from] != v && t[to] != v) || !border.isBorderEdge(t[from], t[to])) continue;
+            const Vector3 edge = p[to] - p[from];
+            addPlane((1.0 / edge.Length()) * Cross(edge, normal), 0.25 * edge.Length() * border.weight);
+        }
+    }
+    if (vertex.weight != 0.0)
+        for (double& entry : vertex.quadric) entry /= vertex.weight;
+    if (const double square = normalSum.SquareLength(); square > 0.0)
+        addOuterProduct(vertex.quadric, normalSum, normalWeight / square);
+    return vertex;
+}
+
+void initializeEdgeStates(Graph& graph, const BorderInfo& border, const Settings::Rules& rules) {
+    graph.edgeStates.assign(graph.edges.size(), EdgeState::Free);
+    if (!rules.lockBorderEdges && !rules.lockNonManifoldEdges && !rules.lockBorderVertices) return;
+    forEachIndex(graph.edges.size(), [&](std::uint32_t e) {
+        const std::uint8_t multiplicity = graph.valences.edgeMultiplicities[e];
+        const auto [a, b] = graph.edges[e];
+        if ((rules.lockBorderEdges && multiplicity < Valences::Manifold) ||
+            (rules.lockNonManifoldEdges && multiplicity > Valences::Manifold) ||
+            (rules.lockBorderVertices && (border.borderVertexFlags[a] || border.borderVertexFlags[b])))
+            graph.edgeStates[e] = EdgeState::Fixed;
+    });
+}
+
+}  // namespace
+
+Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
+                     const Settings& settings, Progress progress) {
+    const auto isBeyond = [&](std::uint32_t t) { return std::ranges::max(triangles[t]) >= points.size(); };
+    if (points.size() >= none || triangles.size() > MostTriangles || countIndices(0, triangles.size(), 4096, isBeyond))
+        throw kyl::Exception::InvalidArgumentsException();
+
+    Graph graph;
+    Lists vertexTriangles;
+    tbb::parallel_invoke(
+        [&] {
+            vertexTriangles = fileAtVertices(points.size(), triangles.size(), [&](std::uint32_t t, const auto& f) {
+                if (!isDegenerate(triangles[t])) std::ranges::for_each(triangles[t], f);
+            });
+            findEdges(graph, triangles, vertexTriangles);
+        },
+        [&] { graph.vertices.resize(points.size()); });
+    graph.triangleCount = vertexTriangles.values.size() / 3;
+    if (!progress.Advance(0.5)) return {};
+
+    const BorderInfo border(graph, points, settings);
+    const double normalWeight = settings.quadricSettings.normalWeight;
+    tbb::parallel_invoke([&] { graph.vertexEdges = createVertexAdjacencies(points.size(), graph.edges); },
+                         [&] {
+                             forEachIndex(points.size(), [&](std::uint32_t v) {
+                                 graph.vertices[v] =
+                                     makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
+                             });
+                         },
+                         [&] {
+                             initializeEdgeStates(graph, border, settings.rules);
+                             graph.edgeCosts.resize(graph.edges.size());
+                         });
+    return graph;
+}
+
+}  // namespace vg::meshsimplification

@@ -1,0 +1,159 @@
+// The usual simplifier collapses the cheapest edge of a queue, one at a time. This one has no queue and works in
+// cycles, each a few parallel passes over flat arrays:
+//
+//     EdgeMatching.cpp          picks cheap edges that share no vertex,
+//     CollapseExpansion.cpp     lists what lies around each,
+//     CollapseVerification.cpp  drops those that would harm the topology or turn a triangle over,
+//     GraphUpdate.cpp           collapses the rest, and closes up the arrays.
+//
+// A cycle takes about a quarter of the vertices, so all cycles together cost four times the first.
+#include "kyl/algo/meshsimplification/Simplify.h"
+
+#include "kyl/algo/meshsimplification/Collapses_internal.h"
+
+namespace vg::meshsimplification {
+namespace {
+
+constexpr double ShareOfConstruction = 0.2, ShareOfCycles = 0.7, ShareOfCollection = 0.1;  // of the progress
+
+// What all cycles share, so that only the first one allocates.
+struct SimplifyWorkspace {
+    std::vector<std::uint32_t> favoredEdges;
+    CollapsesWorkspace collapses;
+    UpdatingWorkspace updating;
+    VertexMap cycleVertexMap;
+};
+
+// Expands and verifies as many of the selected edges as the target allows. Where it cuts the list, further slices make
+// up for the collapses that fail. Tells whether this is the last cycle: the target is met, or nothing succeeded.
+bool collapseSelectedEdges(CollapsesWorkspace& collapses, std::pair<std::size_t, std::size_t> excess,
+                           const Graph& graph, const Settings& settings) {
+    auto& [spareVertices, spareTriangles] = excess;
+    const auto trianglesOf = [&](std::uint32_t c) -> std::size_t {
+        return graph.valences.edgeMultiplicities[collapses.selectedEdges[c]];
+    };
+    collapses.collapseIndexPerVertex.assign(graph.vertices.size(), none);
+    collapses.collapseStates.clear();
+
+    bool anySucceeded = false;
+    for (ExpansionRange slice; slice.end < collapses.selectedEdges.size();) {
+        slice.begin = slice.end;
+        std::size_t triangles = 0;
+        do triangles += trianglesOf(slice.end++);
+        while (slice.end < collapses.selectedEdges.size() && slice.end - slice.begin < spareVertices &&
+               triangles < spareTriangles);
+
+        expandCollapses(collapses, slice, graph, settings.rules.minNormalCosine.has_value(), settings.quadricSettings);
+        verifyCollapses(collapses, slice, graph, settings.rules);
+        for (std::uint32_t c = slice.begin; c < slice.end; ++c) {
+            if (!collapses.isSuccessful(c)) continue;
+            anySucceeded = true;
+            spareVertices -= std::min<std::size_t>(spareVertices, 1);
+            spareTriangles -= std::min(spareTriangles, trianglesOf(c));
+        }
+        if (spareVertices == 0 || spareTriangles == 0) return true;
+    }
+    return !anySucceeded;
+}
+
+// Leaves the cycle's renumbering in the workspace. The last cycle gives the result, and uses up the graph.
+std::optional<TriangleCountAndVertices> simplifyCycle(Graph& graph, SimplifyWorkspace& workspace,
+                                                      const SimplificationTarget& target, const Settings& settings) {
+    CollapsesWorkspace& collapses = workspace.collapses;
+    VertexMap& map = workspace.cycleVertexMap;
+    const bool isAtMaxError =
+        selectEdgesToCollapse(collapses.selectedEdges, workspace.favoredEdges, graph, target, settings);
+    if (collapses.selectedEdges.empty()) {
+        map = VertexMap(std::uint32_t(graph.vertices.size()));
+        return TriangleCountAndVertices{graph.triangleCount, std::move(graph.vertices)};
+    }
+    const auto excess = target.excess(graph.vertices.size(), graph.triangleCount);
+    if (collapseSelectedEdges(collapses, excess, graph, settings) || isAtMaxError)
+        return updateAndExtract(std::move(graph), map, collapses, settings);
+    graph = updateGraph(std::move(graph), map, workspace.updating, collapses, settings);
+    return {};
+}
+
+// Nothing is left when the progress is cancelled. The number of cycles isn't known, but their work falls geometrically.
+TriangleCountAndVertices simplifyInCycles(Graph graph, VertexMap& totalMap, const SimplificationTarget& target,
+                                          const Settings& settings, Progress progress) {
+    SimplifyWorkspace workspace;
+    const double share = 0.5 * settings.aggressiveness;
+    double remaining = 1.0;
+    for (std::size_t cycle = 0; cycle < settings.maxCycles; ++cycle, remaining *= 1.0 - share) {
+        auto result = simplifyCycle(graph, workspace, target, settings);
+        if (!progress.Advance(share * remaining)) return {};
+        totalMap.compose(workspace.cycleVertexMap);
+        if (result) return std::move(*result);
+    }
+    return {graph.triangleCount, std::move(graph.vertices)};
+}
+
+IndexedTriangles collectRemainingVerticesAndTriangles(std::span<const InputTriangle> triangles,
+                                                      const std::vector<Vertex>& vertices, const VertexMap& vertexMap) {
+    IndexedTriangles result;
+    result.points.resize(vertices.size());
+    forEachIndex(vertices.size(), [&](std::uint32_t v) {
+        const math::Vector3& p = vertices[v].position;
+        result.points[v] = {p.x, p.y, p.z};
+    });
+    result.triangles = gatherInOrder<InputTriangle>(triangles.size(), [&](std::uint32_t t, auto& left) {
+        const std::vector<std::uint32_t>& map = vertexMap.map;
+        const std::uint32_t a = map[triangles[t][0]], b = map[triangles[t][1]], c = map[triangles[t][2]];
+        if (a != b && b != c && c != a) left.push_back({a, b, c});
+    });
+    return result;
+}
+
+}  // namespace
+
+bool SimplificationTarget::isReached(std::size_t vertices, std::size_t triangles) const {
+    return (triangleCount && *triangleCount >= triangles) || (vertexCount && *vertexCount >= vertices);
+}
+
+std::pair<std::size_t, std::size_t> SimplificationTarget::excess(std::size_t vertices, std::size_t triangles) const {
+    return {vertices - std::min(vertices, vertexCount.value_or(0)),
+            triangles - std::min(triangles, triangleCount.value_or(0))};
+}
+
+bool SimplificationTarget::isNotReached(const TriangleCountAndVertices& result) const {
+    return (vertexCount || triangleCount) && !isReached(result.vertices.size(), result.triangleCount);
+}
+
+void VertexMap::compose(const VertexMap& next) {
+    if (isIdentity()) {
+        map = next.map;
+    } else if (!next.isIdentity()) {
+        forEachIndex(map.size(), [&](std::uint32_t v) { map[v] = map[v] == none ? none : next.map[map[v]]; });
+    }
+    vertexCount = next.vertexCount;
+}
+
+SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
+                                      const SimplificationTarget& target, const Settings& settings,
+                                      VertexMap& vertexMap, Progress& progress) {
+    vertexMap = VertexMap(std::uint32_t(points.size()));
+    if (target.isReached(points.size(), triangles.size())) return ReturnCode::NothingToDo;
+
+    Graph graph = constructGraph(triangles, points, settings, progress.subProgress(ShareOfConstruction));
+    if (progress.isCancelled()) return ReturnCode::Cancelled;
+    if (target.isReached(graph.vertices.size(), graph.triangleCount)) return ReturnCode::NothingToDo;
+
+    const TriangleCountAndVertices left =
+        simplifyInCycles(std::move(graph), vertexMap, target, settings, progress.subProgress(ShareOfCycles));
+    if (progress.isCancelled()) return ReturnCode::Cancelled;
+    if (left.triangleCount == 0) return ReturnCode::NoTrianglesLeft;
+    if (vertexMap.isIdentity()) return ReturnCode::NothingToDo;
+
+    IndexedTriangles result = collectRemainingVerticesAndTriangles(triangles, left.vertices, vertexMap);
+    if (!progress.Advance(ShareOfCollection)) return ReturnCode::Cancelled;
+    if (result.triangles.size() != left.triangleCount) {
+        result.notes.push_back(Note::TriangleCountChanged);
+        if (settings.rules.checkTopology && settings.rules.keepIsolatedPieces)
+            result.notes.push_back(Note::TriangleCountChangedUnderTopologyRules);
+    }
+    if (target.isNotReached(left)) result.notes.push_back(Note::TargetNotReached);
+    return result;
+}
+
+}  // namespace vg::meshsimplification
