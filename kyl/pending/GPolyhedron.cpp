@@ -30,21 +30,6 @@ int GPolyhedron::FilterTriangles_Private(double, const GVector3&, const GPointDo
     NotBuiltYet("filtering long and steep triangles");
 }
 
-// SelfIntersection
-void GPolyhedron::SelfIntersectionSplit(TriangleGroups&, TriangleGroups&, std::vector<GPolyhedron*>*,
-                                        SelfIntersectionChoice, void*, Thermometer*) const {
-    NotBuiltYet("resolving self-intersections");
-}
-std::unique_ptr<GPolyhedron> GPolyhedron::RemoveSelfIntersection(Thermometer*) const {
-    NotBuiltYet("resolving self-intersections");
-}
-int GPolyhedron::SelfInt_Boolean(const std::vector<GPolyhedron*>&, void*) {
-    NotBuiltYet("resolving self-intersections");
-}
-int GPolyhedron::SelfInt_Undefined(const std::vector<GPolyhedron*>&, void*) {
-    NotBuiltYet("resolving self-intersections");
-}
-
 // Curvature
 int GPolyhedron::CurvatureGetTable(int, const int*, Collection::TableCluster**, const int*, float**, float**, int**,
                                    int*, Thermometer*, char*) {
@@ -78,12 +63,6 @@ std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(Collection::Span<
 }
 std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(unsigned short, Thermometer*) const {
     NotBuiltYet("parts of a mesh in colours");
-}
-
-// Boolean
-std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron&, const GPolyhedron&,
-                                                                              Thermometer*, int) {
-    NotBuiltYet("the union of two solids");
 }
 
 // ReplacePart

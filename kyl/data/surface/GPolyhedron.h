@@ -804,14 +804,27 @@ public:
     bool HasSelfIntersection(Collection::TableSimpleOf<Triangle>* triangles, Thermometer* progress) const;
     static bool ListSelfIntersectingTriangles(const GPolyhedron& mesh, std::vector<Triangle*>& triangles,
                                               Thermometer* progress);
-    // Which of several candidates for a group of triangles to keep; -1 none.
-    using SelfIntersectionChoice = int (*)(const std::vector<GPolyhedron*>& candidates, void* context);
+    // The position of the candidate to keep; any other number: it can't decide. Candidates are loose triangles, or
+    // empty, and live only during the call.
+    using SelfIntersectionChoice = int (*)(const std::vector<const GPolyhedron*>& candidates, void* context);
     using TriangleGroups = Collection::TableClusterOf<std::vector<Triangle*>>;
-    void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces, std::vector<GPolyhedron*>* meshes,
-                               SelfIntersectionChoice choice, void* context, Thermometer* progress) const;
+    // Replaces the tables by the connected sets of crossing triangles, and of the others; if "meshes" is null, the
+    // largest first, and that is all. Else pieces that continue each other beyond a crossing make a candidate, and the
+    // chosen one is appended as a new mesh; all of them, if none is chosen or it can't be rebuilt. A mesh without
+    // crossings is appended as a copy. (GPolyhedronSelfIntersectionSplit.cpp)
+    //
+    // Joined pieces are meshed anew from samples, so the result is near the surface, not exactly on it. Clean
+    // components that touch no crossing are dropped. Crossing segments shorter than the root of the absolute accuracy,
+    // 0.003 as a rule, join nothing.
+    void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
+                               std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
+                               void* context, Thermometer* progress) const;
+    // The largest candidate of that split, as a rule the outer skin; null unless the split gives exactly one mesh.
     std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;
-    static int SelfInt_Boolean(const std::vector<GPolyhedron*>& candidates, void* takeLargest);
-    static int SelfInt_Undefined(const std::vector<GPolyhedron*>& candidates, void* context);
+    // Choices. The first takes a pointer to a bool: the candidate with the most vertices, or else with the fewest, even
+    // none. The second never decides.
+    static int SelfInt_Boolean(const std::vector<const GPolyhedron*>& candidates, void* takeLargest);
+    static int SelfInt_Undefined(const std::vector<const GPolyhedron*>& candidates, void* context);
 
     // ---- Curvature (GPolyhedronCurvature.cpp)
     // Fills a table for each type asked for, with a float for each vertex. Of the lists, those after the tables may
@@ -882,8 +895,10 @@ public:
     void Sample(double step, Cloud::GCloud& cloud, int options, unsigned maximumCount, Thermometer* progress) const;
     // Removes at most count vertices, the flattest first. (GPolyhedronDecimate.cpp)
     void Decimate(int count, General::ThermProgress* progress);
-    // The surface of the union of two solids; a mesh that faces inwards is the complement of its solid. The result is
-    // null on failure. Mode 1 leaves out the pieces of b. (GPolyhedronBoolean.cpp)
+    // The surface of the union of two solids, in its components; a mesh that faces inwards is the complement of its
+    // solid. Null when the surfaces don't meet, or their pieces don't close. See MeshBoolean.h.
+    // (GPolyhedronBoolean.cpp)
+    enum BooleanMode : int { BooleanBoth = 0, BooleanOnlyFirst = 1 };  // whose pieces the result holds
     static std::unique_ptr<MeshTable> BooleanOperation_Private(const GPolyhedron& a, const GPolyhedron& b,
                                                                Thermometer* progress, int mode);
     // Replaces the triangles that aren't marked by a smooth patch. (GPolyhedronReplacePart.cpp)

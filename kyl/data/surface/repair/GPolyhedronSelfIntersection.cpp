@@ -22,6 +22,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
+#include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -349,23 +350,14 @@ bool GPolyhedron::ListSelfIntersectingTriangles(const GPolyhedron& mesh, std::ve
     return !triangles.empty();
 }
 
-namespace {
-
-// Sets of triangles that hang together by edges, each in the order of the mesh.
-struct Groups {
-    GPolyhedron::TriangleGroups intersecting;  // triangles that cross others
-    GPolyhedron::TriangleGroups pieces;        // what remains of the mesh without them
-};
-
-// The groups stand in the order of their first triangles.
-Groups GroupTriangles(const GPolyhedron& mesh, const Collection::QuickTableOfBit& isCrossing) {
+Details::CrossingsAndPieces Details::GroupTriangles(const GPolyhedron& mesh, const Collection::QuickTableOfBit& isCrossing) {
     const auto isAlike = [&](const Triangle& from, int edge) {
         const Triangle* const n = from.Neighbor[edge];
         return mesh.Triangles.IsPresent(n) && isCrossing.GetBit(n->TableIndex) == isCrossing.GetBit(from.TableIndex);
     };
     std::vector<std::uint32_t> groupOf(mesh.Triangles.size());
     std::vector<bool> isGrouped(mesh.Triangles.size());
-    Groups result;
+    CrossingsAndPieces result;
     for (Triangle* const start : mesh.Triangles) {
         if (!start) continue;
         GPolyhedron::TriangleGroups& groups =
@@ -380,8 +372,6 @@ Groups GroupTriangles(const GPolyhedron& mesh, const Collection::QuickTableOfBit
     return result;
 }
 
-}  // namespace
-
 bool GPolyhedron::HasSelfIntersection(Collection::TableSimpleOf<Triangle>* triangles, Thermometer* progress) const {
     if (triangles) triangles->Clear();
     Collection::QuickTableOfBit isCrossing(Triangles.size());
@@ -389,7 +379,7 @@ bool GPolyhedron::HasSelfIntersection(Collection::TableSimpleOf<Triangle>* trian
     iS3_IntersectionTriTri::GetIntersections(*this, isCrossing, crossings, progress);
     if (!triangles || crossings.empty()) return !crossings.empty();
 
-    const Groups groups = GroupTriangles(*this, isCrossing);
+    const auto groups = Details::GroupTriangles(*this, isCrossing);
     std::vector<const std::vector<Triangle*>*> largestFirst;
     for (const std::vector<Triangle*>& group : groups.intersecting) largestFirst.push_back(&group);
     std::stable_sort(largestFirst.begin(), largestFirst.end(),

@@ -1,0 +1,90 @@
+// There is one engine, which unites; a mesh that faces inwards stands for the complement of its solid. By De Morgan's
+// laws the intersection is then the complement of the union of the complements, and A less B that of A's complement
+// united with B.
+#include "kyl/algo/boolean/MeshBoolean.h"
+
+#include <optional>
+#include <string>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshTables.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::Boolean {
+
+using ExitCode = MeshBooleanExitCode;
+
+namespace {
+
+enum class Taken { AsSolid, AsComplement };
+
+struct Operation {
+    const char* Name;
+    Taken A, B;
+    int Mode = GPolyhedron::BooleanBoth;
+};
+
+void TurnOver(GPolyhedron& mesh) {
+    mesh.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals |
+                GPolyhedron::InvertScanningDirections);
+}
+
+// A mesh as it must face: itself, or else a copy that is turned over.
+class Operand {
+public:
+    Operand(const Mesh& mesh, Taken taken) : m_Given(mesh.Convert()) {
+        const double volume = mesh.ComputeVolume();
+        if (!(taken == Taken::AsSolid ? volume > 0.0 : volume < 0.0)) TurnOver(m_Turned.emplace(m_Given));
+    }
+    const GPolyhedron& Get() const { return m_Turned ? *m_Turned : m_Given; }
+    bool IsTurned() const { return m_Turned.has_value(); }
+
+private:
+    const GPolyhedron& m_Given;
+    std::optional<GPolyhedron> m_Turned;
+};
+
+MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {
+    DebugTool::Dump().Mesh(std::string(operation.Name) + "_MeshA", iParam.MeshA);
+    DebugTool::Dump().Mesh(std::string(operation.Name) + "_MeshB", iParam.MeshB);
+    if (iParam.MeshA.IsEmpty()) return {{}, ExitCode::MeshAEmpty};
+    if (iParam.MeshB.IsEmpty()) return {{}, ExitCode::MeshBEmpty};
+    if (!iParam.MeshA.IsClosed()) return {{}, ExitCode::MeshANotClosed};
+    if (!iParam.MeshB.IsClosed()) return {{}, ExitCode::MeshBNotClosed};
+
+    const Operand a(iParam.MeshA, operation.A), b(iParam.MeshB, operation.B);
+    const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), iParam.ProgressBar, operation.Mode);
+    if (!table) return {{}, ExitCode::BooleanFailed};
+    if (a.IsTurned())
+        for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
+    return {{Data::Surface::MoveToMeshVector(*table)}, ExitCode::Success};
+}
+
+}  // namespace
+
+MeshBooleanResult MeshUnion::Compute(const MeshBooleanInput& iParam) {
+    KYL_TRACE(iParam.MeshA, iParam.MeshB);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshUnion", Taken::AsSolid, Taken::AsSolid});
+}
+
+MeshBooleanResult MeshIntersect::Compute(const MeshBooleanInput& iParam) {
+    KYL_TRACE(iParam.MeshA, iParam.MeshB);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshIntersect", Taken::AsComplement, Taken::AsComplement});
+}
+
+MeshBooleanResult MeshSubtract::Compute(const MeshBooleanInput& iParam) {
+    KYL_TRACE(iParam.MeshA, iParam.MeshB);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshSubtract", Taken::AsComplement, Taken::AsSolid});
+}
+
+MeshBooleanResult MeshCutIn::Compute(const MeshBooleanInput& iParam) {
+    KYL_TRACE(iParam.MeshA, iParam.MeshB);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshCutIn", Taken::AsComplement, Taken::AsComplement, GPolyhedron::BooleanOnlyFirst});
+}
+
+MeshBooleanResult MeshCutOut::Compute(const MeshBooleanInput& iParam) {
+    KYL_TRACE(iParam.MeshA, iParam.MeshB);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshCutOut", Taken::AsSolid, Taken::AsSolid, GPolyhedron::BooleanOnlyFirst});
+}
+
+}  // namespace kyl::Algo::Boolean

@@ -1,0 +1,68 @@
+// Union, intersection and difference of two solids, and the parts of one's surface inside and outside the other.
+//
+//     const auto [output, code] = MeshSubtract::Compute({.MeshA = part, .MeshB = drill});
+//
+// Both meshes must be closed, oriented alike throughout, and must not cross themselves. Each may face inwards or
+// outwards; the results face as MeshA does. They hold places and links only: no colours, normals, textures or extra
+// data. The given meshes are only read.
+//
+// The surfaces must meet. Solids that are apart, or one within the other, give BooleanFailed, even for their union.
+// Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.
+//
+// Details below the absolute accuracy are lost at the cut. Faces in common planes, and surfaces that only touch, may
+// give BooleanFailed; a result of the first three operations is always closed.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Boolean {
+
+struct MeshBooleanInput {
+    const Mesh& MeshA;
+    const Mesh& MeshB;
+    Thermometer* ProgressBar = nullptr;  // may be null
+};
+
+struct MeshBooleanOutput {
+    // One for each piece that hangs together by edges, the largest first; the wall of a cavity is one of its own.
+    std::vector<Mesh> Meshes;
+};
+
+enum class MeshBooleanExitCode : std::uint32_t {
+    Success = 0,
+    MeshAEmpty = 1,
+    MeshBEmpty = 2,
+    MeshANotClosed = 3,
+    MeshBNotClosed = 4,
+    BooleanFailed = 5,    // the surfaces don't meet, or their pieces don't fit together
+    ExceptionCaught = 6,  // a requested stop gives this or BooleanFailed
+};
+
+using MeshBooleanResult = Container::Result<MeshBooleanOutput, MeshBooleanExitCode>;
+
+struct MeshUnion {  // what is in A or in B
+    static MeshBooleanResult Compute(const MeshBooleanInput& iParam);
+};
+
+struct MeshIntersect {  // what is in both
+    static MeshBooleanResult Compute(const MeshBooleanInput& iParam);
+};
+
+struct MeshSubtract {  // what is in A but not in B
+    static MeshBooleanResult Compute(const MeshBooleanInput& iParam);
+};
+
+struct MeshCutIn {  // the surface of A inside B, open at the cut
+    static MeshBooleanResult Compute(const MeshBooleanInput& iParam);
+};
+
+struct MeshCutOut {  // the surface of A outside B, open at the cut
+    static MeshBooleanResult Compute(const MeshBooleanInput& iParam);
+};
+
+}  // namespace kyl::Algo::Boolean

@@ -1,0 +1,155 @@
+#include "kyl/algo/boolean/MeshBoolean.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Boolean {
+namespace {
+
+using namespace Testing;
+using ExitCode = MeshBooleanExitCode;
+
+constexpr MeshBooleanResult (*Operations[])(const MeshBooleanInput&) = {
+    MeshUnion::Compute, MeshIntersect::Compute, MeshSubtract::Compute, MeshCutIn::Compute, MeshCutOut::Compute};
+
+template <class Operation>
+double VolumeOf(const Mesh& a, const Mesh& b) {
+    const auto [output, code] = Operation::Compute({a, b});
+    EXPECT_EQ(code, ExitCode::Success);
+    double volume = 0.0;
+    for (const Mesh& mesh : output.Meshes) {
+        ExpectSound(mesh);
+        EXPECT_EQ(CountFreeEdges(mesh), 0u);
+        EXPECT_EQ(CountPinchedVertices(mesh), 0u);
+        volume += mesh.ComputeVolume();
+    }
+    return volume;
+}
+
+template <class Operation>
+double AreaOf(const Mesh& a, const Mesh& b) {
+    const auto [output, code] = Operation::Compute({a, b});
+    EXPECT_EQ(code, ExitCode::Success);
+    double area = 0.0;
+    for (const Mesh& mesh : output.Meshes) {
+        ExpectSound(mesh);
+        area += mesh.ComputeSurface();
+    }
+    return area;
+}
+
+Mesh TurnedOver(const Mesh& mesh) {
+    Mesh turned = mesh.Clone();
+    turned.FlipTriangleRotation(true, true);
+    return turned;
+}
+
+TEST(MeshBoolean, Boxes) {
+    const struct {
+        double side;
+        GPointDouble shift;
+        double common, areaInside;
+    } cases[] = {{2.0, {1.1, 0.7, 1.3}, 0.819, 2.71}, {1.0, {0.5, 0.5, 0.5}, 0.125, 0.75}};
+    for (const auto& [side, shift, common, areaInside] : cases) {
+        for (const int cells : {1, 4}) {
+            SCOPED_TRACE(testing::Message() << side << " in " << cells);
+            const Mesh a(Shapes::GriddedCube(cells, side)), b(Shapes::GriddedCube(cells, side, shift));
+            const double volume = side * side * side;
+            EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 2.0 * volume - common, 1e-9);
+            EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), common, 1e-9);
+            EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), volume - common, 1e-9);
+            EXPECT_NEAR(AreaOf<MeshCutIn>(a, b), areaInside, 1e-9);
+            EXPECT_NEAR(AreaOf<MeshCutOut>(a, b), 6.0 * side * side - areaInside, 1e-9);
+        }
+    }
+}
+
+TEST(MeshBoolean, FacesInCommonPlanes) {
+    const Mesh a(Shapes::Cube());
+    for (const GPointDouble shift : {GPointDouble(0.5, 0.0, 0.0), GPointDouble(0.5, 0.25, 0.0)}) {
+        const Mesh b(Shapes::Cube(1.0, shift));
+        const double common = (1.0 - shift.x) * (1.0 - shift.y);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 2.0 - common, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), common, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 1.0 - common, 1e-9);
+    }
+}
+
+TEST(MeshBoolean, ResultsAddUpInAnyPose) {
+    Random random(3);
+    const Mesh a(Shapes::Torus());
+    for (int pose = 0; pose < 6; ++pose) {
+        SCOPED_TRACE(pose);
+        Mesh b(pose % 2 ? Shapes::Sphere(2, 2.0) : Shapes::Box({5.0, 5.0, 0.5}, 2, {-2.5, -2.5, -0.25}));
+        b.Transform(random.Motion(0.4));
+        const double common = VolumeOf<MeshIntersect>(a, b);
+        EXPECT_GT(common, 0.0);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + common, a.ComputeVolume() + b.ComputeVolume(), 1e-4);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b) + common, a.ComputeVolume(), 1e-4);
+        EXPECT_NEAR(AreaOf<MeshCutIn>(a, b) + AreaOf<MeshCutOut>(a, b), a.ComputeSurface(), 1e-4);
+    }
+}
+
+TEST(MeshBoolean, ResultsFaceAsTheFirstMeshWhichStaysAsItWas) {
+    const Mesh a(Shapes::Cube()), b(Shapes::Cube(1.0, {0.5, 0.5, 0.5})), inwards = TurnedOver(a);
+    const std::vector<GPointDouble> before = CornersOf(inwards);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(a, TurnedOver(b)), 1.875, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(inwards, b), -1.875, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshIntersect>(inwards, b), -0.125, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(inwards, TurnedOver(b)), -0.875, 1e-9);
+    EXPECT_EQ(CornersOf(inwards), before);
+}
+
+TEST(MeshBoolean, ComponentsComeApart) {
+    const Mesh bar(Shapes::Box({5.0, 1.0, 1.0})), blade(Shapes::Box({1.0, 3.0, 3.0}, 1, {1.0, -1.0, -1.0}));
+    EXPECT_EQ(MeshSubtract::Compute({bar, blade}).Output.Meshes.size(), 2u);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(bar, blade), 4.0, 1e-9);
+}
+
+TEST(MeshBoolean, ShellsThatAreNotCutAreNotLost) {
+    const Mesh cavity = TurnedOver(Shapes::Cube(1.0, {0.5, 0.5, 0.5}));
+    const GPolyhedron hollow = Shapes::Together(Shapes::Cube(4.0), cavity.Convert());
+    // With an island of volume 1/8 within b.
+    const Mesh a(Shapes::Together(hollow, Shapes::Cube(0.5, {5.0, 5.0, 5.0}))), b(Shapes::Cube(4.0, {3.0, 3.0, 3.0}));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 63.0 + 64.0 - 1.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), 1.125, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 62.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(b, a), 64.0 - 1.125, 1e-9);
+    EXPECT_NEAR(AreaOf<MeshCutIn>(b, a), 3.0, 1e-9);
+}
+
+TEST(MeshBoolean, Refusals) {
+    const Mesh empty, open(Shapes::Sheet(2, 2)), cube(Shapes::Cube());
+    const Mesh apart(Shapes::Cube(1.0, {3.0, 0.0, 0.0})), around(Shapes::Cube(3.0, {-1.0, -1.0, -1.0}));
+    const std::tuple<Mesh, Mesh, ExitCode> cases[] = {
+        {empty, open, ExitCode::MeshAEmpty},    {open, empty, ExitCode::MeshBEmpty},
+        {open, open, ExitCode::MeshANotClosed}, {cube, open, ExitCode::MeshBNotClosed},
+        {cube, apart, ExitCode::BooleanFailed}, {cube, around, ExitCode::BooleanFailed}};
+    for (const auto operation : Operations) {
+        for (const auto& [a, b, expected] : cases) {
+            const auto [output, code] = operation({a, b});
+            EXPECT_EQ(code, expected);
+            EXPECT_TRUE(output.Meshes.empty());
+        }
+    }
+}
+
+TEST(MeshBoolean, HardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const GPointDouble centre = mesh.IsEmpty() ? c.origin : mesh.GetVertex(0).Position;
+        const Mesh ball(Shapes::Globe(200, 0.3 * c.size, centre + GVector3(0.01, 0.02, 0.03)));
+        if (mesh.IsEmpty() || !mesh.IsClosed()) {
+            for (const auto operation : Operations) EXPECT_NE(operation({mesh, ball}).ExitCode, ExitCode::Success);
+            return;
+        }
+        EXPECT_NEAR(VolumeOf<MeshUnion>(mesh, ball) + VolumeOf<MeshIntersect>(mesh, ball),
+                    mesh.ComputeVolume() + ball.ComputeVolume(), 1e-4);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Boolean

@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+using namespace Testing;
+using Meshes = std::vector<std::unique_ptr<GPolyhedron>>;
+
+// Of radius 50, and 50 apart: a quarter of each lies in the other.
+constexpr double SphereArea = 4.0 * std::numbers::pi * 50.0 * 50.0;
+GPolyhedron TwoSpheres() {
+    const GPolyhedron sphere = Shapes::Sphere(3, 50.0);
+    return Shapes::Together(sphere, Shapes::Moved(sphere, GVector3(3.0, 2.0, 6.0) * (50.0 / 7.0)));
+}
+
+Meshes Split(const GPolyhedron& mesh, GPolyhedron::SelfIntersectionChoice choice) {
+    GPolyhedron::TriangleGroups intersecting, pieces;
+    Meshes meshes;
+    mesh.SelfIntersectionSplit(intersecting, pieces, &meshes, choice, nullptr, nullptr);
+    return meshes;
+}
+
+TEST(SelfIntersectionSplit, RemovalLeavesTheOuterSkin) {
+    const auto skin = Shapes::Together(TwoSpheres(), Shapes::Cube(5.0, {200.0, 0.0, 0.0})).RemoveSelfIntersection(nullptr);
+    ASSERT_TRUE(skin);
+    ExpectSolid(*skin);
+    EXPECT_FALSE(skin->HasSelfIntersection(nullptr, nullptr));
+    EXPECT_NEAR(skin->GetSurface(), 1.5 * SphereArea, 0.03 * SphereArea);
+}
+
+TEST(SelfIntersectionSplit, WithoutAValidChoiceAllGroupsAreRebuilt) {
+    const Meshes meshes = Split(TwoSpheres(), [](const std::vector<const GPolyhedron*>& candidates, void*) {
+        EXPECT_EQ(candidates.size(), 4u);
+        EXPECT_EQ(std::ranges::count_if(candidates, [](const auto* mesh) { return mesh->Vertices.empty(); }), 2);
+        return 4;
+    });
+    ASSERT_EQ(meshes.size(), 2u);
+    const double first = meshes[0]->GetSurface(), second = meshes[1]->GetSurface();
+    EXPECT_NEAR(std::max(first, second), 1.5 * SphereArea, 0.03 * SphereArea);
+    EXPECT_NEAR(std::min(first, second), 0.5 * SphereArea, 0.03 * SphereArea);
+}
+
+// The tip of the needle is all crossing triangles, so nothing continues the sheet.
+TEST(SelfIntersectionSplit, APieceThatIsNotJoinedIsOnlyWelded) {
+    const GPolyhedron needle = Shapes::FromArrays({{2.6, 2.2, -1.0}, {2.8, 2.2, -1.0}, {2.7, 2.2, 1.0}}, {{0, 1, 2}});
+    const Meshes meshes = Split(Shapes::Together(Shapes::Sheet(5, 5), needle), GPolyhedron::SelfInt_Undefined);
+    ASSERT_EQ(meshes.size(), 1u);
+    ExpectSound(*meshes[0]);
+    EXPECT_EQ(meshes[0]->Vertices.size(), 36u);
+    EXPECT_NEAR(meshes[0]->GetSurface(), 24.5, 1e-12);
+}
+
+TEST(SelfIntersectionSplit, DetectionAloneGivesTheLargestSetsFirst) {
+    const GPolyhedron mesh = Shapes::Together(Shapes::Cube(5.0, {200.0, 0.0, 0.0}), TwoSpheres());
+    GPolyhedron::TriangleGroups intersecting, pieces;
+    mesh.SelfIntersectionSplit(intersecting, pieces, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(intersecting.size(), 2u);
+    ASSERT_EQ(pieces.size(), 5u);
+    for (unsigned i = 1; i < 5; ++i) EXPECT_GE(pieces[i - 1].size(), pieces[i].size());
+}
+
+TEST(SelfIntersectionSplit, ChoiceBySize) {
+    const GPolyhedron empty, small = Shapes::Tetrahedron(), large = Shapes::Cube();
+    bool yes = true, no = false;
+    EXPECT_EQ(GPolyhedron::SelfInt_Boolean({&small, &large, &large}, &yes), 1);
+    EXPECT_EQ(GPolyhedron::SelfInt_Boolean({&large, &small, &small}, &no), 1);
+    EXPECT_EQ(GPolyhedron::SelfInt_Boolean({&empty}, &yes), -1);
+    EXPECT_EQ(GPolyhedron::SelfInt_Boolean({}, &no), -1);
+    EXPECT_EQ(GPolyhedron::SelfInt_Boolean({&small}, nullptr), -1);
+}
+
+TEST(SelfIntersectionSplit, HardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const auto clean = mesh.Convert().RemoveSelfIntersection(nullptr);
+        if (clean) c.ExpectSound(*clean);
+        if (mesh.Convert().HasSelfIntersection(nullptr, nullptr)) return;
+        ASSERT_TRUE(clean);
+        EXPECT_EQ(CornersOf(*clean), CornersOf(mesh));
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface
