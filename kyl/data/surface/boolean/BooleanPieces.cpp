@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <map>
 #include <optional>
 
@@ -51,6 +52,7 @@ struct iS3_BoolTriangle {
 struct iS3_BoolEdge {
     GVector3 Forward;
     std::vector<iS3_BoolTriangle> Triangles = {};
+    double LeastHeight = std::numeric_limits<double>::infinity();  // among them
     unsigned KeptCount = 0;
 
     bool IsSettled() const { return KeptCount >= 2; }
@@ -79,6 +81,7 @@ std::vector<std::uint32_t> NumberPlaces(const std::vector<GPointDouble>& points)
     return places;
 }
 
+// One edge decides for whole pieces, and the normal of a sliver may point anywhere: so those with slivers come last.
 Edges MatchFreeEdges(Pieces& pieces) {
     std::vector<iS3_BoolTriangle> borders;
     std::vector<GPointDouble> ends;  // two for each
@@ -100,8 +103,12 @@ Edges MatchFreeEdges(Pieces& pieces) {
         const auto [entry, isNew] = edgeBetween.try_emplace({low, high}, edges.size());
         if (isNew) edges.push_back({ends[high] - ends[low]});
         borders[i].RunsForward = places[2 * i] == low;
-        edges[entry->second].Triangles.push_back(borders[i]);
+        iS3_BoolEdge& edge = edges[entry->second];
+        edge.Triangles.push_back(borders[i]);
+        const double area = borders[i].Face->GetArea();
+        edge.LeastHeight = std::min(edge.LeastHeight, area > 0.0 ? 2.0 * area / borders[i].Face->LongestEdge() : 0.0);
     }
+    std::ranges::stable_sort(edges, std::greater(), &iS3_BoolEdge::LeastHeight);
     for (iS3_BoolEdge& edge : edges)
         for (const iS3_BoolTriangle& t : edge.Triangles) t.Piece->Edges.push_back(&edge);
     return edges;
@@ -146,8 +153,9 @@ public:
     std::vector<iS3_BoolPiece*> Kept;  // in the order of their choice
 
     explicit Selection(Edges& edges) {
-        for (auto edge = edges.rbegin(); edge != edges.rend(); ++edge)
-            if (!Settle(*edge, /*mustBeClear=*/true)) m_Deferred.push_back(&*edge);
+        for (iS3_BoolEdge& edge : edges)
+            if (!Settle(edge, /*mustBeClear=*/true)) m_Deferred.push_back(&edge);
+        std::ranges::reverse(m_Deferred);
         while (!m_Deferred.empty()) {
             std::vector<iS3_BoolEdge*>& list = m_HalfKept.empty() ? m_Deferred : m_HalfKept;
             iS3_BoolEdge& edge = *list.back();

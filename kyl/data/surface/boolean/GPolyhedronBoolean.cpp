@@ -6,12 +6,13 @@
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
-#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/boolean/BooleanPieces_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -37,19 +38,28 @@ Mesh CopyForCutting(const GPolyhedron& mesh) {
     return Mesh(std::move(copy));
 }
 
-// Without the points where it goes straight on, which would only make slivers; but for those at a vertex.
-Curve Simplified(const Multiline& line, const Copies& meshes) {
-    Curve kept{line.GetFirstPoint()};
-    for (unsigned i = 1; i + 1 < line.GetPointCount(); ++i) {
-        const auto hasVertexThere = [&](const Mesh& mesh) {
-            return mesh.Convert().GetVertexNear(s_AbsoluteAccuracy, line[i]) != nullptr;
-        };
-        if (SquareDistPtInfLine(line[i], kept.back(), line[i + 1]) > s_AbsoluteAccuracySquare ||
-            std::ranges::any_of(meshes, hasVertexThere))
-            kept.push_back(line[i]);
+// Without the points where they go straight on, which would only make slivers; but for those at a vertex, and those
+// where curves meet.
+std::vector<Curve> Simplified(const std::vector<Multiline>& lines, const Copies& meshes) {
+    Curve all;
+    for (const Multiline& line : lines) all.insert(all.end(), line.begin(), line.end());
+    const Partition::RemainingPoints points(std::move(all));
+    const auto isNeeded = [&](const GPointDouble& p) {
+        int count = 0;
+        points.ForEachWithin(p, s_AbsoluteAccuracySquare, [&](std::uint32_t, double) { ++count; });
+        return count > 1 || std::ranges::any_of(meshes, [&](const Mesh& mesh) {
+                   return mesh.Convert().GetVertexNear(s_AbsoluteAccuracy, p) != nullptr;
+               });
+    };
+    std::vector<Curve> curves;
+    for (const Multiline& line : lines) {
+        Curve& kept = curves.emplace_back(1, line.GetFirstPoint());
+        for (unsigned i = 1; i + 1 < line.GetPointCount(); ++i)
+            if (SquareDistPtInfLine(line[i], kept.back(), line[i + 1]) > s_AbsoluteAccuracySquare || isNeeded(line[i]))
+                kept.push_back(line[i]);
+        kept.push_back(line.GetLastPoint());
     }
-    kept.push_back(line.GetLastPoint());
-    return kept;
+    return curves;
 }
 
 // None when the meshes don't meet, or on failure.
@@ -57,19 +67,27 @@ std::vector<Curve> FindCurves(const Copies& meshes, Thermometer* progress) {
     using namespace Algo::Intersection;
     const auto [found, code] = Algo::Intersection::Details::IntersectionBetweenMeshes_internal::Compute(
         {meshes[0], meshes[1], /*IncludeTangentContacts=*/true, progress, /*IsBooleanOperation=*/true});
-    std::vector<Curve> curves;
-    if (code == IntersectionBetweenMeshes::ExitCode::Success)
-        for (const Multiline& line : found.Multilines) curves.push_back(Simplified(line, meshes));
-    return curves;
+    if (code != IntersectionBetweenMeshes::ExitCode::Success) return {};
+    return Simplified(found.Multilines, meshes);
 }
 
-// None on failure.
+// The pieces, which take the mesh's triangles; none on failure. This is what MeshContour does, but that first collapses
+// the vertices very near the curves: it would take the corners off a part, and the surface away from under the curves.
 std::vector<Mesh> Cut(Mesh& mesh, const std::vector<Curve>& curves, Thermometer* progress) try {
     constexpr double FlatCosine = 0.9999;  // only triangles within a degree of one plane are made anew together
     Thermometer half(0.5, progress);
-    return GPolyhedron::MeshContour({}, {}, mesh, std::vector<Multiline>(curves.begin(), curves.end()), 0.0,
-                                    GPolyhedron::EdgeSplit::Always, GPolyhedron::MeshContourDivide, &half,
-                                    GPolyhedron::VertexPass::Close, FlatCosine);
+    std::vector<Multiline> lines(curves.begin(), curves.end());
+    Line::GMultiLine::MultiLineList contours;
+    for (Multiline& line : lines) contours.Add(&line.Convert());
+    for (Triangle* const t : mesh.GetTriangles()) t->Flags = Triangle::SelectedFlag;
+    GPolyhedron::Tolerance3DMeshContour(nullptr, mesh.Convert(), &contours, 0.0, GPolyhedron::EdgeSplit::Always,
+                                        GPolyhedron::VertexPass::Close, GPolyhedron::ContourZone::Number, /*cleanUp=*/1,
+                                        /*interleave=*/1, FlatCosine, &half, nullptr);
+    auto whole = std::make_unique<GPolyhedron>();
+    GPolyhedron::Swap(*whole, mesh.Convert());
+    std::vector<Mesh> pieces;
+    for (auto& zone : GPolyhedron::DivideZones(std::move(whole), false)) pieces.emplace_back(std::move(zone));
+    return pieces;
 } catch (...) {
     HandleException();
     return {};
