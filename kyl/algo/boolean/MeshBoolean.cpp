@@ -69,22 +69,27 @@ MeshBooleanResult MeshUnion::Compute(const MeshBooleanInput& iParam) {
 
 MeshBooleanResult MeshIntersect::Compute(const MeshBooleanInput& iParam) {
     KYL_TRACE(iParam.MeshA, iParam.MeshB);
-    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshIntersect", Taken::AsComplement, Taken::AsComplement});
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam,
+                        Operation{"MeshIntersect", Taken::AsComplement, Taken::AsComplement});
 }
 
 MeshBooleanResult MeshSubtract::Compute(const MeshBooleanInput& iParam) {
     KYL_TRACE(iParam.MeshA, iParam.MeshB);
-    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshSubtract", Taken::AsComplement, Taken::AsSolid});
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam,
+                        Operation{"MeshSubtract", Taken::AsComplement, Taken::AsSolid});
 }
 
 MeshBooleanResult MeshCutIn::Compute(const MeshBooleanInput& iParam) {
     KYL_TRACE(iParam.MeshA, iParam.MeshB);
-    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshCutIn", Taken::AsComplement, Taken::AsComplement, GPolyhedron::BooleanOnlyFirst});
+    return RunAlgorithm(
+        ExitCode::ExceptionCaught, Run, iParam,
+        Operation{"MeshCutIn", Taken::AsComplement, Taken::AsComplement, GPolyhedron::BooleanOnlyFirst});
 }
 
 MeshBooleanResult MeshCutOut::Compute(const MeshBooleanInput& iParam) {
     KYL_TRACE(iParam.MeshA, iParam.MeshB);
-    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, Operation{"MeshCutOut", Taken::AsSolid, Taken::AsSolid, GPolyhedron::BooleanOnlyFirst});
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam,
+                        Operation{"MeshCutOut", Taken::AsSolid, Taken::AsSolid, GPolyhedron::BooleanOnlyFirst});
 }
 
 }  // namespace kyl::Algo::Boolean

@@ -9,8 +9,8 @@
 // The surfaces must meet. Solids that are apart, or one within the other, give BooleanFailed, even for their union.
 // Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.
 //
-// Details below the absolute accuracy are lost at the cut. Faces in common planes, and surfaces that only touch, may
-// give BooleanFailed; a result of the first three operations is always closed.
+// Faces may lie in common planes. Details below the absolute accuracy are lost at the cut, and may make it fail; so do
+// equal solids, and an empty result. A result of the first three operations is always closed.
 #pragma once
 
 #include <cstdint>

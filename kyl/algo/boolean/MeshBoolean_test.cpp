@@ -68,15 +68,32 @@ TEST(MeshBoolean, Boxes) {
     }
 }
 
-TEST(MeshBoolean, FacesInCommonPlanes) {
-    const Mesh a(Shapes::Cube());
-    for (const GPointDouble shift : {GPointDouble(0.5, 0.0, 0.0), GPointDouble(0.5, 0.25, 0.0)}) {
-        const Mesh b(Shapes::Cube(1.0, shift));
-        const double common = (1.0 - shift.x) * (1.0 - shift.y);
+// The curves run along edges and through vertices, and faces lie in common planes.
+TEST(MeshBoolean, CubesOnOneGrid) {
+    const std::tuple<GPointDouble, int, int> cases[] = {
+        {{0.5, 0.0, 0.0}, 1, 1}, {{0.5, 0.25, 0.0}, 4, 3}, {{-0.75, 0.0, 0.5}, 1, 3}, {{-0.25, 0.5, -0.75}, 3, 3}};
+    for (const auto& [shift, cellsOfA, cellsOfB] : cases) {
+        SCOPED_TRACE(shift.x);
+        const Mesh a(Shapes::GriddedCube(cellsOfA)), b(Shapes::GriddedCube(cellsOfB, 1.0, shift));
+        const double common = (1.0 - std::abs(shift.x)) * (1.0 - std::abs(shift.y)) * (1.0 - std::abs(shift.z));
         EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 2.0 - common, 1e-9);
         EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), common, 1e-9);
         EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 1.0 - common, 1e-9);
     }
+}
+
+TEST(MeshBoolean, SolidsThatTouchInAFace) {
+    const Mesh base(Shapes::Cube(2.0)), onTop(Shapes::Cube(1.0, {0.5, 0.25, 2.0}));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(base, onTop), 9.0, 1e-9);
+    EXPECT_NEAR(AreaOf<MeshUnion>(base, onTop), 28.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(base, onTop), 8.0, 1e-9);
+    EXPECT_EQ(MeshIntersect::Compute({base, onTop}).ExitCode, ExitCode::BooleanFailed);
+}
+
+TEST(MeshBoolean, ACornerVeryNearTheCutStays) {
+    constexpr double Tip = 5e-4;
+    const Mesh a(Shapes::Cube()), b(Shapes::Cube(3.0, {Tip, -1.0, -1.0}));
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), Tip, 1e-9);
 }
 
 TEST(MeshBoolean, ResultsAddUpInAnyPose) {

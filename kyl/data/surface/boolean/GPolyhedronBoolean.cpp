@@ -21,7 +21,6 @@ using Details::CutSurface;
 using Math::Distance::SquareDistPtInfLine;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
-using Curve = std::vector<GPointDouble>;
 using Copies = std::array<Mesh, 2>;
 
 namespace {
@@ -31,17 +30,21 @@ void ForBothAtOnce(const Body& body) {
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices<int>(0, 2, 1), body);
 }
 
-Mesh CopyForCutting(const GPolyhedron& mesh) {
-    auto copy = std::make_unique<GPolyhedron>(mesh);
-    copy->FlatTriangleRepair(0.0, false);
-    copy->OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-    return Mesh(std::move(copy));
+Copies CopyForCutting(const GPolyhedron& a, const GPolyhedron& b) {
+    Copies copies;
+    ForBothAtOnce([&](int i) {
+        auto copy = std::make_unique<GPolyhedron>(i == 0 ? a : b);
+        copy->FlatTriangleRepair(0.0, false);
+        copy->OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        copies[i] = Mesh(std::move(copy));
+    });
+    return copies;
 }
 
 // Without the points where they go straight on, which would only make slivers; but for those at a vertex, and those
 // where curves meet.
-std::vector<Curve> Simplified(const std::vector<Multiline>& lines, const Copies& meshes) {
-    Curve all;
+std::vector<Multiline> Simplified(const std::vector<Multiline>& lines, const Copies& meshes) {
+    std::vector<GPointDouble> all;
     for (const Multiline& line : lines) all.insert(all.end(), line.begin(), line.end());
     const Partition::RemainingPoints points(std::move(all));
     const auto isNeeded = [&](const GPointDouble& p) {
@@ -51,32 +54,33 @@ std::vector<Curve> Simplified(const std::vector<Multiline>& lines, const Copies&
                    return mesh.Convert().GetVertexNear(s_AbsoluteAccuracy, p) != nullptr;
                });
     };
-    std::vector<Curve> curves;
+    std::vector<Multiline> curves;
     for (const Multiline& line : lines) {
-        Curve& kept = curves.emplace_back(1, line.GetFirstPoint());
+        std::vector<GPointDouble> kept{line.GetFirstPoint()};
         for (unsigned i = 1; i + 1 < line.GetPointCount(); ++i)
             if (SquareDistPtInfLine(line[i], kept.back(), line[i + 1]) > s_AbsoluteAccuracySquare || isNeeded(line[i]))
                 kept.push_back(line[i]);
         kept.push_back(line.GetLastPoint());
+        curves.emplace_back(kept);
     }
     return curves;
 }
 
 // None when the meshes don't meet, or on failure.
-std::vector<Curve> FindCurves(const Copies& meshes, Thermometer* progress) {
+std::vector<Multiline> FindCurves(const Copies& meshes, Thermometer* progress) {
     using namespace Algo::Intersection;
     const auto [found, code] = Algo::Intersection::Details::IntersectionBetweenMeshes_internal::Compute(
         {meshes[0], meshes[1], /*IncludeTangentContacts=*/true, progress, /*IsBooleanOperation=*/true});
-    if (code != IntersectionBetweenMeshes::ExitCode::Success) return {};
-    return Simplified(found.Multilines, meshes);
+    return code == IntersectionBetweenMeshes::ExitCode::Success ? found.Multilines : std::vector<Multiline>();
 }
 
 // The pieces, which take the mesh's triangles; none on failure. This is what MeshContour does, but that first collapses
 // the vertices very near the curves: it would take the corners off a part, and the surface away from under the curves.
-std::vector<Mesh> Cut(Mesh& mesh, const std::vector<Curve>& curves, Thermometer* progress) try {
+std::vector<Mesh> Cut(Mesh& mesh, const std::vector<Multiline>& curves, Thermometer* progress) try {
     constexpr double FlatCosine = 0.9999;  // only triangles within a degree of one plane are made anew together
     Thermometer half(0.5, progress);
-    std::vector<Multiline> lines(curves.begin(), curves.end());
+    std::vector<Multiline> lines;  // of this thread's own
+    for (const Multiline& curve : curves) lines.push_back(curve.Clone());
     Line::GMultiLine::MultiLineList contours;
     for (Multiline& line : lines) contours.Add(&line.Convert());
     for (Triangle* const t : mesh.GetTriangles()) t->Flags = Triangle::SelectedFlag;
@@ -93,12 +97,24 @@ std::vector<Mesh> Cut(Mesh& mesh, const std::vector<Curve>& curves, Thermometer*
     return {};
 }
 
+// Null on failure.
+std::unique_ptr<GPolyhedron> CutAndUnite(const GPolyhedron& a, const GPolyhedron& b, Copies& copies,
+                                         const std::vector<Multiline>& curves, bool onlyOfA, Thermometer* progress) {
+    ProgressStages stages(progress, {5, 3});
+    std::array<CutSurface, 2> surfaces{{{a, {}}, {b, {}}}};
+    Thermometer* const cutting = stages.Next();
+    ForBothAtOnce([&](int i) { surfaces[i].Pieces = Cut(copies[i], curves, cutting); });
+    if (surfaces[0].Pieces.empty() || surfaces[1].Pieces.empty()) return nullptr;
+    return Details::UnitePieces(surfaces[0], surfaces[1], onlyOfA, stages.Next());
+}
+
 // A border without area.
 bool IsSlit(const Multiline& border) {
     if (border.GetPointCount() <= 3) return true;
     const GPointDouble &first = border[0], &last = border[border.GetPointCount() - 2];
-    return std::ranges::all_of(
-        border, [&](const GPointDouble& p) { return !(SquareDistPtInfLine(p, first, last) > s_AbsoluteAccuracySquare); });
+    return std::ranges::all_of(border, [&](const GPointDouble& p) {
+        return !(SquareDistPtInfLine(p, first, last) > s_AbsoluteAccuracySquare);
+    });
 }
 
 // Null on failure.
@@ -120,21 +136,21 @@ std::unique_ptr<GPolyhedron::MeshTable> SplitIntoComponents(std::unique_ptr<GPol
 
 }  // namespace
 
-std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron& a, const GPolyhedron& b,
+std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron& a,
+                                                                              const GPolyhedron& b,
                                                                               Thermometer* progress, int mode) {
-    ProgressStages stages(progress, {2, 5, 3});
-    std::array<CutSurface, 2> surfaces{{{a, {}}, {b, {}}}};
-    Copies copies;
-    ForBothAtOnce([&](int i) { copies[i] = CopyForCutting(surfaces[i].Whole); });
-
-    const std::vector<Curve> curves = FindCurves(copies, stages.Next());
+    ProgressStages stages(progress, {2, 8});
+    Copies copies = CopyForCutting(a, b);
+    const std::vector<Multiline> curves = FindCurves(copies, stages.Next());
     if (curves.empty()) return nullptr;
 
-    Thermometer* const cutting = stages.Next();
-    ForBothAtOnce([&](int i) { surfaces[i].Pieces = Cut(copies[i], curves, cutting); });
-    if (surfaces[0].Pieces.empty() || surfaces[1].Pieces.empty()) return nullptr;
-
-    auto united = Details::UnitePieces(surfaces[0], surfaces[1], mode & BooleanOnlyFirst, stages.Next());
+    const bool onlyOfA = mode & BooleanOnlyFirst;
+    auto united = CutAndUnite(a, b, copies, Simplified(curves, copies), onlyOfA, stages.Next());
+    if (!united && !(progress && progress->IsStopRequested())) {
+        // A long segment may find different ways through the two meshes. Those of the full curves cross no edge.
+        copies = CopyForCutting(a, b);
+        united = CutAndUnite(a, b, copies, curves, onlyOfA, nullptr);
+    }
     return united ? SplitIntoComponents(std::move(united)) : nullptr;
 }
 

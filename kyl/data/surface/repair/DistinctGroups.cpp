@@ -99,9 +99,9 @@ private:
 // Between two groups, held by the earlier one.
 struct iS3_GroupRelation {
     int Other = NoPiece;
-    std::size_t SegmentCount = 0;                         // with both contacts known
+    std::size_t SegmentCount = 0;                          // with both contacts known
     std::array<std::set<std::uint32_t>, 2> Contacts = {};  // on the holder's side, and on the other
-    std::vector<GPointDouble> Points = {};                // of joins only
+    std::vector<GPointDouble> Points = {};                 // of joins only
 
     void Add(const iS3_GroupRelation& more) {
         SegmentCount += more.SegmentCount;
@@ -145,7 +145,8 @@ public:
     // The relations of b become those of the earlier group a. Gives the one between them, which ends.
     iS3_GroupRelation Merge(int a, int b) {
         iS3_GroupRelation inner = Take(a, b).value_or(iS3_GroupRelation());
-        for (const iS3_GroupRelation& relation : std::exchange(m_Lists[b], {})) Between(a, relation.Other).Add(relation);
+        for (const iS3_GroupRelation& relation : std::exchange(m_Lists[b], {}))
+            Between(a, relation.Other).Add(relation);
         for (int holder = 0; holder < b; ++holder) {
             if (holder < a && Find(holder, b) && !Find(holder, a))
                 Find(holder, b)->Other = a;  // it keeps its place, which decides ties
@@ -183,7 +184,8 @@ public:
         const auto second = Divide(*crossing.Second, crossing.Start, crossing.End);
         if (!first || !second) return;
         const auto isLeft = [&](const Triangle& t, const Division& division) {
-            return Dot(Cross(crossing.End - crossing.Start, t.Corner(division.Lonely) - crossing.Start), t.GetNormal(0)) > 0.0;
+            return Dot(Cross(crossing.End - crossing.Start, t.Corner(division.Lonely) - crossing.Start),
+                       t.GetNormal(0)) > 0.0;
         };
         // p[i] is continued by q[i].
         const std::array<Side, 2> p = m_Pieces.SidesOf(*crossing.First, *first);

@@ -350,7 +350,8 @@ bool GPolyhedron::ListSelfIntersectingTriangles(const GPolyhedron& mesh, std::ve
     return !triangles.empty();
 }
 
-Details::CrossingsAndPieces Details::GroupTriangles(const GPolyhedron& mesh, const Collection::QuickTableOfBit& isCrossing) {
+Details::CrossingsAndPieces Details::GroupTriangles(const GPolyhedron& mesh,
+                                                    const Collection::QuickTableOfBit& isCrossing) {
     const auto isAlike = [&](const Triangle& from, int edge) {
         const Triangle* const n = from.Neighbor[edge];
         return mesh.Triangles.IsPresent(n) && isCrossing.GetBit(n->TableIndex) == isCrossing.GetBit(from.TableIndex);

@@ -43,7 +43,8 @@ OwnedMesh Weld(GPolyhedron& loose, Thermometer* progress) {
         {.MeshToMerge = {Mesh(&loose, Conversion::DontTakeOwnership())}, .ProgressBar = stages.Next()});
     if (code != MergeMeshes::ExitCode::Success) return nullptr;
     auto mesh = std::make_unique<GPolyhedron>();
-    Mesh(mesh.get(), Conversion::DontTakeOwnership()).AddMesh(std::move(merged.Meshes), /*orient=*/false, stages.Next());
+    Mesh(mesh.get(), Conversion::DontTakeOwnership())
+        .AddMesh(std::move(merged.Meshes), /*orient=*/false, stages.Next());
     return mesh;
 }
 
@@ -75,13 +76,17 @@ OwnedMesh MeshAnew(const GPolyhedron& loose, const std::vector<GPointDouble>& jo
     loose.Sample(0.0, detail, 0, 0, nullptr);
     detail += creases;
     const double borderDistance = 10.0 * creases.GetMaxDimension() / std::sqrt(double(creases.GetNumber()));
-    if (GPolyhedron::Tolerance3DMesh(detail, /*spacing=*/0.0, /*maximumDistance=*/1e10, borderDistance, /*reorganise=*/1,
-                                     GPolyhedron::BorderMode::Grow, /*sparse=*/0, 0, /*passes=*/1, *mesh, stages.Next(),
-                                     nullptr, /*minimumDistance=*/1e-5, false) != GPolyhedron::ToleranceMeshDone)
+    if (GPolyhedron::Tolerance3DMesh(detail, /*spacing=*/0.0, /*maximumDistance=*/1e10, borderDistance,
+                                     /*reorganise=*/1, GPolyhedron::BorderMode::Grow, /*sparse=*/0, 0, /*passes=*/1,
+                                     *mesh, stages.Next(), nullptr, /*minimumDistance=*/1e-5,
+                                     false) != GPolyhedron::ToleranceMeshDone)
         return nullptr;
 
     Algo::Polish::ReorganizeAlgo<decltype(mesh->GetTriangles())>::Compute(
-        {.MaxIteration = 10, .NeighborLevel = 2, .MinTriangleAngle{std::numbers::pi / 30000.0}, .Thermo = stages.Next()},
+        {.MaxIteration = 10,
+         .NeighborLevel = 2,
+         .MinTriangleAngle{std::numbers::pi / 30000.0},
+         .Thermo = stages.Next()},
         {mesh->GetTriangles()});
     return mesh;
 }

@@ -28,7 +28,8 @@ Meshes Split(const GPolyhedron& mesh, GPolyhedron::SelfIntersectionChoice choice
 }
 
 TEST(SelfIntersectionSplit, RemovalLeavesTheOuterSkin) {
-    const auto skin = Shapes::Together(TwoSpheres(), Shapes::Cube(5.0, {200.0, 0.0, 0.0})).RemoveSelfIntersection(nullptr);
+    const auto skin =
+        Shapes::Together(TwoSpheres(), Shapes::Cube(5.0, {200.0, 0.0, 0.0})).RemoveSelfIntersection(nullptr);
     ASSERT_TRUE(skin);
     ExpectSolid(*skin);
     EXPECT_FALSE(skin->HasSelfIntersection(nullptr, nullptr));
