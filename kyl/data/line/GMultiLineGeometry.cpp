@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -17,6 +19,31 @@ bool Math::Utility::MeanPlane(const Data::Line::GMultiLine& line, FPlane& plane)
 }
 
 namespace Data::Line {
+
+namespace {
+
+// The plane goes through the first point.
+bool LiesInPlane(const GMultiLine& line, const GVector3& normal) {
+    return normal.IsValid() && std::ranges::all_of(line.GetVertices(), [&](const LineVertex* v) {
+        return std::abs(Dot(v->Position - line.GetPoint(0), normal)) <= s_AbsoluteAccuracy;
+    });
+}
+
+// Of the first point, the one farthest from it, and the one farthest from their line.
+GVector3 NormalOfWideTriangle(const GMultiLine& line) {
+    GVector3 along, normal;
+    for (const LineVertex* v : line.GetVertices()) {
+        const GVector3 way = v->Position - line.GetPoint(0);
+        if (way.SquareLength() > along.SquareLength()) along = way;
+    }
+    for (const LineVertex* v : line.GetVertices()) {
+        const GVector3 across = Cross(along, v->Position - line.GetPoint(0));
+        if (across.SquareLength() > normal.SquareLength()) normal = across;
+    }
+    return normal.Normalized();
+}
+
+}  // namespace
 
 void GMultiLine::operator+=(const GVector3& translation) {
     for (LineVertex* v : GetVertices()) v->Position += translation;
@@ -96,10 +123,9 @@ short GMultiLine::IsPlanar() const {
             normal = Cross(along, v).Normalized();
     }
     if (normal.equals({})) return Flatness::NoPlane;
-    for (const LineVertex* v : GetVertices()) {
-        if (!(std::abs(Dot(origin - v->Position, normal)) <= s_AbsoluteAccuracy)) return Flatness::NotPlanar;
-    }
-    return Flatness::Planar;
+    // The first points may be so near to a line that rounding tilts their plane.
+    return LiesInPlane(*this, normal) || LiesInPlane(*this, NormalOfWideTriangle(*this)) ? Flatness::Planar
+                                                                                         : Flatness::NotPlanar;
 }
 
 }  // namespace Data::Line

@@ -47,6 +47,8 @@ TEST(ShapeMeasures, Coplanarity) {
     EXPECT_TRUE(AreCoplanar(Square(1), Reversed(Square(1, {5, 5, 0}))));
     EXPECT_FALSE(AreCoplanar(Square(1), Square(1, {5, 5, 1})));
     EXPECT_TRUE(AreCoplanar(hook, Multiline()));
+    const Multiline noisyStart{{0, 0, 0}, {1, 0, 0}, {2, 0.01, 1e-6}, {9, 9, 0}};
+    EXPECT_TRUE(AreCoplanar(noisyStart, noisyStart.Clone()));
 }
 
 TEST(ShapeMeasures, Orientation) {
