@@ -70,6 +70,15 @@ TEST(Curvilinear, PositionsAtAndBeyondTheEnds) {
     EXPECT_EQ(distance, 7.0);
 }
 
+TEST(Curvilinear, ASegmentThatHoldsThePointGoesBeforeOneThatComesNear) {
+    const Multiline hairpin{{0, 0, 0}, {1, 0, 0}, {1, 0.002, 0}, {0, 0.002, 0}};
+    for (const auto& [y, expected] : {std::pair(0.002, 1.752), std::pair(-0.002, 0.25)}) {
+        double distance = 0.0;
+        ASSERT_TRUE(CurvilinearDistance(hairpin, {0.25, y, 0}, distance, nullptr, nullptr));
+        EXPECT_NEAR(distance, expected, 1e-4);
+    }
+}
+
 TEST(Curvilinear, DistancesBetweenVertices) {
     EXPECT_EQ(ComputeCurvilinearDistance(Hook(), 1, 3, 10.0), 13.0);
     EXPECT_EQ(ComputeCurvilinearDistance(Hook(), 3, 1, 10.0), 7.0);
