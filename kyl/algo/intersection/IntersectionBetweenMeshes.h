@@ -7,7 +7,7 @@
 // outside and goes on in the plane of the other one counts as crossing it there.
 //
 // Edges and faces coincide when they do so but for the rounding of doubles. Those that noise has parted, even below the
-// absolute accuracy, may cross each other anywhere.
+// absolute accuracy, may cross each other anywhere, and the curves there may have loose ends.
 //
 // Both meshes get their search octree, and their triangles are marked: no other thread may use them meanwhile.
 #pragma once

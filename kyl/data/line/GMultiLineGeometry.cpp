@@ -25,8 +25,8 @@ namespace {
 // The plane goes through the first point.
 bool LiesInPlane(const GMultiLine& line, const GVector3& normal) {
     return normal.IsValid() && std::ranges::all_of(line.GetVertices(), [&](const LineVertex* v) {
-        return std::abs(Dot(v->Position - line.GetPoint(0), normal)) <= s_AbsoluteAccuracy;
-    });
+               return std::abs(Dot(v->Position - line.GetPoint(0), normal)) <= s_AbsoluteAccuracy;
+           });
 }
 
 // Of the first point, the one farthest from it, and the one farthest from their line.
