@@ -865,6 +865,7 @@ public:
                           int wideIndices, float* values, Thermometer* progress);
     // What is visible from a point, or with kind 0 along a direction. Null lists count as all, or aren't wanted. Rule:
     // the corners a triangle must show; 0: its centroid, or all 3 if vertices are wanted. 0; 1 unfit input, 2 failure.
+    // The planes go with the mesh and the occluders in turn. What they cut away hides nothing, but may be listed.
     static int GetVisiblePart_Private(const GPolyhedron* mesh, const std::vector<MeshVertex*>* vertices,
                                       const std::vector<Triangle*>* triangles,
                                       const std::vector<const GPolyhedron*>* occluders, const double* view, int kind,
