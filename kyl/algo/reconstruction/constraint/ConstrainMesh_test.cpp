@@ -163,6 +163,23 @@ TEST(ConstrainMesh, AFittedExclusionGetsItsRimButSparesBreaklines) {
     EXPECT_NEAR(AreaFromAbove(ridged), 88.0, 1e-6);
 }
 
+// Where a contour leaves a bent border, its point lies on a free edge only but for rounding.
+TEST(ConstrainMesh, AFittedExclusionMayOverhangHills) {
+    Random random(2013);
+    Mesh mesh = Shapes::Mapped(Shapes::Sheet(16, 16), [](GPointDouble p) {
+        if (p.x > 0 && p.x < 16) p.x += 0.25 * std::sin(p.x * 37 + p.y * 91 + 13);
+        if (p.y > 0 && p.y < 16) p.y += 0.25 * std::sin(p.x * 57 + p.y * 13 + 13);
+        return GPointDouble(p.x, p.y, std::sin(p.x / 2) * std::cos(p.y / 3) / 2);
+    });
+    const GPointDouble centre = random.Point({0, 0, 2.5}, {16, 4, 2.5});
+    const double inner = random.Number(2, 3.5), outer = random.Number(4, 6.5);
+    Multiline star = Polylines::Star(4, outer, inner, centre);
+    star.Reverse();
+    ASSERT_EQ(Constrain(mesh, {{star, Fit, Exclusion}}), Code::Success);
+    EXPECT_LT(AreaFromAbove(mesh), 240.0);
+    EXPECT_EQ(EulerNumber(mesh), 1);
+}
+
 TEST(ConstrainMesh, AFittedBoundaryCutsAndExtends) {
     Multiline clockwise = Rectangle(9, 5, {4.5, 2.2, 0});
     clockwise.Reverse();
@@ -171,9 +188,9 @@ TEST(ConstrainMesh, AFittedBoundaryCutsAndExtends) {
         Rectangle(9, 5, {4.5, 2.2, 0}),
         clockwise,
         Rectangle(16, 3, {-3, 2.2, 0.5}),
-        Polygon({{-2, 3.5, 0}, {3.5, -2, 0}, {12, -2, 0}, {12, 12, 0}, {-2, 12, 0}}),    // only cuts a corner off
-        Polygon({{1.5, -1, 1}, {4.5, 0, 1}, {6.5, -1, 1}, {7, 4.5, 1}, {1.2, 4.5, 1}}),  // touches the border
-        Polygon({{9.3, 4.2, 0}, {11, 4.2, 0}, {11, 4.9, 0}, {9.3, 4.9, 0}})};            // less area than the skirt
+        Polygon({{-2, 3.5, 0}, {3.5, -2, 0}, {12, -2, 0}, {12, 12, 0}, {-2, 12, 0}}),  // only cuts a corner off
+        Polygon({{1.5, -1, 1}, {4, 0, 1}, {6.5, -1, 1}, {7, 4.5, 1}, {1.2, 4.5, 1}}),  // touches the border
+        Polygon({{9.3, 4.2, 0}, {11, 4.2, 0}, {11, 4.9, 0}, {9.3, 4.9, 0}})};          // less area than the skirt
     for (const Multiline& boundary : boundaries) {
         for (const auto direction : {std::optional<GVector3>(), std::optional(GVector3::ZDir)}) {
             SCOPED_TRACE(testing::Message() << &boundary - boundaries << (direction ? " along z" : ""));

@@ -79,17 +79,23 @@ Lines SplitProjectedMultilines(const Mesh& mesh, const Lines& borders, const Dir
     return runs;
 }
 
-// Also the single points at which the lines touch the border from outside.
-Lines PartsOnMesh(const Mesh& mesh, const Direction& direction, const Lines& lines) {
+// Also the single points at which the lines are seen to touch the border from outside. The projection has left those in
+// the air: they are set down.
+Lines PartsOnMesh(const Mesh& mesh, const Direction& direction, Lines& lines) {
     Lines parts = SplitProjectedMultilines(mesh, {}, direction, lines);
-    for (const Multiline& line : lines) {
+    for (Multiline& line : lines) {
         const unsigned count = line.GetPointCount();
         const auto isKept = [&](unsigned i) {
             return i > 0 && i < count && IsSegmentKept(mesh, {}, direction, line[i - 1], line[i]);
         };
-        for (unsigned i = 0; i < count; ++i)
-            if (!isKept(i) && !isKept(i + 1) && IsSegmentKept(mesh, {}, std::nullopt, line[i], line[i]))
-                parts.push_back(Multiline{line[i]});
+        for (unsigned i = 0; i < count; ++i) {
+            if (isKept(i) || isKept(i + 1)) continue;
+            const auto [foot, code] = ProjectPointOnMesh::Compute({mesh, line[i], direction});
+            if (code != ProjectPointOnMesh::ExitCode::Success) continue;
+            line[i] = foot.ProjectedPoint;
+            parts.push_back(Multiline{line[i]});
+        }
+        line.InvalidateCache();
     }
     return parts;
 }

@@ -411,6 +411,10 @@ int Voro3DInserter::FindFrameAround() {
     }
 
     if (m_Request.borderMode != BorderMode::Never) {
+        if (isOnTriangle && edge >= 0 && !across) {  // on a free edge, and only by rounding seen beyond it
+            m_Edges = 0;
+            return Code::Done;
+        }
         std::optional<EdgeOf> border;
         double best = std::numeric_limits<double>::infinity();
         for (Triangle* const t : around) {
