@@ -46,6 +46,7 @@ struct iS3_BoolTriangle {
     bool RunsForward = true;  // then it faces the way in which angles grow
     double Angle = 0.0;       // about the edge
 
+    bool IsFree() const { return !Face->Neighbor[Edge]; }  // else its piece goes on beyond the cut
     // The numbers of the vertices at the start and at the end of its own edge.
     std::uint32_t Start() const { return Piece->FirstVertex + Face->Vertex[Edge]->TableIndex; }
     std::uint32_t End() const { return Piece->FirstVertex + Face->Vertex[NextCorner(Edge)]->TableIndex; }
@@ -66,7 +67,7 @@ using Pieces = std::vector<iS3_BoolPiece>;
 using Edges = std::vector<iS3_BoolEdge>;
 using Pair = std::array<const iS3_BoolTriangle*, 2>;
 
-// ---- Matching the free edges of all pieces
+// ---- Matching the cut edges of all pieces
 
 // For each point, the first one that it coincides with.
 std::vector<std::uint32_t> NumberPlaces(const std::vector<GPointDouble>& points) {
@@ -83,13 +84,13 @@ std::vector<std::uint32_t> NumberPlaces(const std::vector<GPointDouble>& points)
 }
 
 // One edge decides for whole pieces, and the normal of a sliver may point anywhere: so those with slivers come last.
-Edges MatchFreeEdges(Pieces& pieces) {
+Edges MatchCutEdges(Pieces& pieces) {
     std::vector<iS3_BoolTriangle> borders;
     std::vector<GPointDouble> ends;  // two for each
     for (iS3_BoolPiece& piece : pieces) {
         for (const Triangle* const t : piece.Mesh->Triangles) {
             for (int k = 0; k < 3; ++k) {
-                if (t->Neighbor[k]) continue;
+                if (t->Neighbor[k] && !t->GetAttribEdge(k)) continue;
                 borders.push_back({&piece, t, k});
                 ends.insert(ends.end(), {t->Corner(k), t->Corner(NextCorner(k))});
             }
@@ -146,13 +147,17 @@ std::vector<Pair> FindOuterGaps(const iS3_BoolEdge& edge) {
     return gaps;
 }
 
-void DecideAt(const iS3_BoolEdge& edge) {
-    const auto decide = [](const iS3_BoolTriangle& t, Verdict verdict) {
-        if (t.Piece->Fate == Verdict::Open) t.Piece->Fate = verdict;
-    };
-    for (const Pair& walls : FindOuterGaps(edge))
-        for (const iS3_BoolTriangle* const t : walls) decide(*t, Verdict::Kept);
-    for (const iS3_BoolTriangle& t : edge.Triangles) decide(t, Verdict::Dropped);
+// False when a piece clearly passes through the other surface there: its cut has a leak somewhere.
+bool DecideAt(const iS3_BoolEdge& edge) {
+    const std::vector<Pair> gaps = FindOuterGaps(edge);
+    int uncutWalls[2] = {};  // of each surface
+    for (const iS3_BoolTriangle& t : edge.Triangles) {
+        const bool isWall = std::ranges::any_of(gaps, [&](const Pair& walls) { return walls[0] == &t || walls[1] == &t; });
+        if (t.Piece->Fate == Verdict::Open) t.Piece->Fate = isWall ? Verdict::Kept : Verdict::Dropped;
+        uncutWalls[t.Piece->IsOfA] += isWall && !t.IsFree();
+    }
+    const bool isClear = edge.LeastHeight > 100.0 * s_AbsoluteAccuracy;  // the angles are good to a degree
+    return !isClear || (uncutWalls[0] != 1 && uncutWalls[1] != 1);
 }
 
 // A ray from inside meets the back of a triangle first; or nothing, if the solid is the complement of a bounded one.
@@ -186,7 +191,7 @@ void DecideByRays(Pieces& pieces, bool ofA, const GPolyhedron& other) {
 bool AddSeams(const iS3_BoolEdge& edge, std::vector<Pair>& seams) {
     std::vector<const iS3_BoolTriangle*> kept;
     for (const iS3_BoolTriangle& t : edge.Triangles)
-        if (t.Piece->Fate == Verdict::Kept) kept.push_back(&t);
+        if (t.IsFree() && t.Piece->Fate == Verdict::Kept) kept.push_back(&t);
     for (std::size_t i = 0; i < kept.size(); ++i) {
         const iS3_BoolTriangle* const next = kept[(i + 1) % kept.size()];
         if (kept[i]->RunsForward == next->RunsForward) return false;
@@ -276,11 +281,11 @@ std::unique_ptr<GPolyhedron> UnitePieces(const CutSurface& a, const CutSurface& 
     Pieces pieces;
     for (const CutSurface* const surface : {&a, &b})
         for (const Mesh& piece : surface->Pieces) pieces.push_back({&piece.Convert(), surface == &a});
-    Edges edges = MatchFreeEdges(pieces);
+    Edges edges = MatchCutEdges(pieces);
 
     for (iS3_BoolEdge& edge : edges) {
         SortAround(edge);
-        if (edge.JoinsBothSurfaces()) DecideAt(edge);
+        if (edge.JoinsBothSurfaces() && !DecideAt(edge)) return nullptr;
     }
     if (std::ranges::count(pieces, Verdict::Kept, &iS3_BoolPiece::Fate) == 0) return nullptr;
     DecideByRays(pieces, /*ofA=*/true, b.Whole);

@@ -12,7 +12,8 @@ namespace kyl::Data::Surface::Details {
 
 struct CutSurface {
     const GPolyhedron& Whole;
-    // Their free edges lie on the cuts, where both surfaces have the same vertices within the absolute accuracy.
+    // Their free and their marked edges lie on the cuts, where both surfaces have the same vertices within the absolute
+    // accuracy.
     std::vector<Mesh> Pieces;
 };
 
