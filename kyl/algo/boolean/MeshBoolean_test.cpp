@@ -111,6 +111,16 @@ TEST(MeshBoolean, ResultsAddUpInAnyPose) {
     }
 }
 
+// In this pose the curve passes a vertex at three times the accuracy, and only one of the two cuts takes it in.
+TEST(MeshBoolean, ACutThatGrazesAVertex) {
+    Random random(54);
+    const Mesh a(Shapes::Globe(5000));
+    Mesh b = a.Clone();
+    b.Transform(random.Motion(0.1));
+    b.Translate(GVector3(a.GetVertex(std::uint32_t(random.Index(a.GetVertexCount()))).Position));
+    EXPECT_GT(VolumeOf<MeshIntersect>(a, b), 1.0);
+}
+
 TEST(MeshBoolean, ResultsFaceAsTheFirstMeshWhichStaysAsItWas) {
     const Mesh a(Shapes::Cube()), b(Shapes::Cube(1.0, {0.5, 0.5, 0.5})), inwards = TurnedOver(a);
     const std::vector<GPointDouble> before = CornersOf(inwards);
