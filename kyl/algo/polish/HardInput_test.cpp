@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -37,6 +38,22 @@ TEST(HardMeshes, OldMeshSmoothing) {
                                         lowAngle, 5.0 * lowAngle) == 0);
             c.ExpectSound(smooth);
             EXPECT_EQ(EulerNumber(smooth), EulerNumber(mesh));
+        }
+    });
+}
+
+TEST(HardMeshes, MeshSmoothing) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const MeshSmoothing::Input inputs[] = {
+            {.Intensity = 2, .KeepDetails = true, .SmoothFreeBorders = true},
+            {.Intensity = 2, .MaxDistance = 0.01 * c.size, .IsComplexSurface = true, .NeighborLevel = 2},
+            {.NeighborLevel = 2, .RefineDeviation = 0.02 * c.size, .RefineMaxAngle = Unit::Radian{1.0}}};
+        for (const auto& input : inputs) {
+            SCOPED_TRACE(&input - inputs);
+            const Mesh smooth = mesh.Clone();
+            c.Succeeds(MeshSmoothing::Compute(input, {smooth}) == MeshSmoothing::ExitCode::Success, {"empty"});
+            c.ExpectSound(smooth);
+            EXPECT_TRUE(input.SmoothFreeBorders || EulerNumber(smooth) == EulerNumber(mesh));
         }
     });
 }

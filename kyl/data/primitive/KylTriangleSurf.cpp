@@ -5,6 +5,7 @@
 #include "kyl/data/primitive/KylTriangleSurf.h"
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/geometry/CubicEdge.h"
 #include "kyl/math/geometry/Intersection.h"
 
 namespace kyl::Data::Primitive {
@@ -15,13 +16,6 @@ using Math::Utility::s_AbsoluteAccuracy;
 namespace {
 
 double Ratio(double a, double b) { return b > 0.0 ? a / b : 0.0; }
-
-// The control point of a cubic edge next to its end: across the normal, and farther the more the edge leans to it.
-GVector3 EdgeTangent(const GVector3& edge, const GVector3& normal) {
-    const double height = Dot(edge, normal), c = std::abs(height) / edge.Length();
-    const double stretch = 1.0 + c * (-double(0.077f) + c * (double(1.533f) + c * (-2.5 + c * double(3.2733f))));
-    return stretch / 3.0 * (edge - height * normal);
-}
 
 // Moves the inner points b and c of a cubic edge from a to d apart from their ends, for a tension above 1.
 void Stretch(const GVector3& a, GVector3& b, GVector3& c, const GVector3& d, double tension) {
@@ -88,8 +82,8 @@ void KylTriangleSurf::Init(const GVector3 (&given)[3], double tension, const GVe
         const int next = NextCorner(i);
         const GVector3 edge = corners[next] - corners[i];
         const double pull = std::min(tension, 1.0);
-        forth[i] = corners[i] + pull * EdgeTangent(edge, normals[i]);
-        back[i] = corners[next] + pull * EdgeTangent(-edge, normals[next]);
+        forth[i] = corners[i] + pull * Math::CubicEdgeTangent(edge, normals[i]);
+        back[i] = corners[next] + pull * Math::CubicEdgeTangent(-edge, normals[next]);
         if (tension > 1.0) Stretch(corners[i], forth[i], back[i], corners[next], tension);
     }
 

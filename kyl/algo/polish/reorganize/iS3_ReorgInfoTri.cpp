@@ -12,10 +12,9 @@ namespace kyl::Algo::Polish {
 using Data::Primitive::NextCorner;
 using Data::Surface::EdgeBack;
 using Record = iS3_ReorgInfoTri;
+using State = Record::RefinementState;
 
 namespace {
-
-enum RefinementState { MaySplit = 1, Locked = 3, LeftWhole = 4 };
 
 // Calls f(record, edge, the neighbour's record, its edge) for each edge between two records, from both sides.
 template <class F>
@@ -31,6 +30,12 @@ void ForEachInnerEdge(const Data::Surface::GPolyhedron& mesh, const F& f) {
 }
 
 }  // namespace
+
+void Record::SetEdgeStateOnBothSides(const Triangle& t, int edge, int state) {
+    Of(&t)->SetEdgeState(edge, state);
+    if (const int back = EdgeBack(t, edge); back >= 0 && Of(t.Neighbor[edge]))
+        Of(t.Neighbor[edge])->SetEdgeState(back, state);
+}
 
 GVector3 Record::EdgeDirection(const Triangle& t, int edge) {
     return (t.Corner(NextCorner(edge)) - t.Corner(edge)).Normalized();
@@ -65,18 +70,18 @@ bool Record::RemoveTriData(GPolyhedron& mesh) {
 
 short Record::ResetParamForRefine(GPolyhedron& mesh, bool force) {
     ForEachInnerEdge(mesh, [](Record& record, int edge, const Record& other, int back) {
-        if (record.GetEdgeState(edge) == LeftWhole) record.SetEdgeState(edge, other.GetEdgeState(back));
+        if (record.GetEdgeState(edge) == State::LeftWhole) record.SetEdgeState(edge, other.GetEdgeState(back));
     });
     for (const Triangle* const t : mesh.Triangles) {
         Record* const record = Of(t);
         for (int k = 0; record && k < 3; ++k) {
             if (!record->IsNormalValid) t->Vertex[k]->ResetCompressedNormal();
-            if (t->IsSelected() && !force && record->GetEdgeState(k) == LeftWhole) continue;
-            record->SetEdgeState(k, t->IsSelected() && Of(t->Neighbor[k]) ? MaySplit : Locked);
+            if (t->IsSelected() && !force && record->GetEdgeState(k) == State::LeftWhole) continue;
+            record->SetEdgeState(k, t->IsSelected() && Of(t->Neighbor[k]) ? State::MaySplit : State::Locked);
         }
     }
     ForEachInnerEdge(mesh, [](const Record& record, int edge, Record& other, int back) {
-        if (record.GetEdgeState(edge) == Locked) other.SetEdgeState(back, Locked);
+        if (record.GetEdgeState(edge) == State::Locked) other.SetEdgeState(back, State::Locked);
     });
     return 0;
 }

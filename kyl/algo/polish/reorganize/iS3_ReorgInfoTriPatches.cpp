@@ -97,6 +97,15 @@ void RefreshEdgeValues(const Triangles& triangles) {
     });
 }
 
+// All values anew; 0 for the edges that have no triangle from that index on.
+void ComputeEdgeValuesFrom(unsigned firstIndex, const Triangles& triangles) {
+    const auto takesPart = [firstIndex](const Triangle* t) { return Record::Of(t) && t->TableIndex >= firstIndex; };
+    ParallelForEach(MakeBlockedRange(triangles), [&](const Triangle* t) {
+        for (int k = 0; k < 3; ++k)
+            Record::Of(t)->EdgeValues[k] = takesPart(t) || takesPart(t->Neighbor[k]) ? Record::EdgeValue(*t, k) : 0.0;
+    });
+}
+
 double WorstValue(const Triangle* t) {
     const double* const values = Record::Of(t)->EdgeValues;
     return std::max({0.0, values[0], values[1], values[2]});
@@ -111,6 +120,36 @@ double Threshold(const Triangles& triangles) {
         if (value > sum / ++count) highSum += value, ++highCount;
     }
     return highCount > 0.0 ? std::min(highSum / highCount, HighestThreshold) : 0.0;
+}
+
+// refresh(list) brings the values of these triangles' edges up to date. False when there are no patches.
+template <class Refresh>
+bool FlipInPatches(const Triangles& triangles, Triangle* seed, int budget, double parallelTolerance,
+                   Thermometer* progress, const Refresh& refresh) {
+    ProgressStages stages(progress, {2, 6, 2});
+    stages.Next();
+    refresh(triangles);
+    const double threshold = Threshold(triangles);
+    const auto flip = [&](Triangles& list) {
+        std::sort(list.begin(), list.end(), CompareTriangleIndex);
+        for (Triangle* const t : list)
+            if (WorstValue(t) >= threshold) Record::FlipBestEdge(*t, budget, parallelTolerance, nullptr);
+    };
+
+    TriangleGroups groups;
+    Patches patches;
+    if (Record::CreatePatchesFromMesh(triangles, seed, groups, patches) != 0) return false;
+    Triangles& separators = patches[PatchCount];
+    {
+        const FrozenEdges frozen(separators);
+        ParallelForEach(
+            Multithread::Indices<int>(0, PatchCount, 1), [&](int p) { flip(patches[p]); }, stages.Next());
+    }
+    stages.Next();
+    Record::ExpandSeparators(separators, budget, groups);
+    refresh(separators);
+    flip(separators);
+    return true;
 }
 
 }  // namespace
@@ -168,30 +207,20 @@ void Record::ExpandSeparators(Triangles& separators, int budget, TriangleGroups&
 
 bool Record::FlipWorstEdges(const Triangles& triangles, Triangle* seed, int budget, double parallelTolerance,
                             Thermometer* progress) {
-    ProgressStages stages(progress, {2, 6, 2});
-    stages.Next();
-    RefreshEdgeValues(triangles);
-    const double threshold = Threshold(triangles);
-    const auto flip = [&](Triangles& list) {
-        std::sort(list.begin(), list.end(), CompareTriangleIndex);
-        for (Triangle* const t : list)
-            if (WorstValue(t) >= threshold) FlipBestEdge(*t, budget, parallelTolerance, nullptr);
-    };
+    return FlipInPatches(triangles, seed, budget, parallelTolerance, progress, RefreshEdgeValues);
+}
 
-    TriangleGroups groups;
-    Patches patches;
-    if (CreatePatchesFromMesh(triangles, seed, groups, patches) != 0) return false;
-    Triangles& separators = patches[PatchCount];
-    {
-        const FrozenEdges frozen(separators);
-        ParallelForEach(
-            Multithread::Indices<int>(0, PatchCount, 1), [&](int p) { flip(patches[p]); }, stages.Next());
-    }
-    stages.Next();
-    ExpandSeparators(separators, budget, groups);
-    RefreshEdgeValues(separators);
-    flip(separators);
-    return true;
+short Record::MakeReorg(GPolyhedron& mesh, short budget, double parallelTolerance, Thermometer* progress,
+                        unsigned firstIndex) {
+    return RunAlgorithm(short(ReorgResult::Exception), [&]() -> short {
+        Triangles triangles;
+        std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), Of);
+        if (triangles.empty()) return ReorgResult::Done;
+        const auto refresh = [firstIndex](const Triangles& list) { ComputeEdgeValuesFrom(firstIndex, list); };
+        Triangle* const seed = FindFarthestTriangle(mesh, triangles);
+        return FlipInPatches(triangles, seed, budget, parallelTolerance, progress, refresh) ? ReorgResult::Done
+                                                                                            : ReorgResult::NoPatches;
+    });
 }
 
 }  // namespace kyl::Algo::Polish

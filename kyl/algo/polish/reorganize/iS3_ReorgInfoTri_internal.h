@@ -71,19 +71,36 @@ struct iS3_ReorgInfoTri {
     static iS3_ReorgInfoTri* NewInTable(Table& table, Triangle* t) { return &table.emplace_back(t); }
     static iS3_ReorgInfoTri* Of(const Triangle* t) { return Scratch::Find(t); }
 
+    struct RefinementState {  // of an edge
+        enum : int {
+            New = 0,  // flipped, or made by a split
+            MaySplit = 1,
+            Locked = 3,
+            LeftWhole = 4,  // a refinement has looked at it
+        };
+    };
     short GetEdgeState(int edge) const { return EdgeStates[edge]; }
     void SetEdgeState(int edge, int state) { EdgeStates[edge] = std::uint8_t(state & 7); }
+    static void SetEdgeStateOnBothSides(const Triangle& t, int edge, int state);  // t has a record
 
     static GVector3 EdgeDirection(const Triangle& t, int edge);
     void RecomputeFromTriangle(const Triangle& t, bool withEdgeDirections);  // the normal; clears the edges' values
     // The same for all records. False when a link between two triangles with records doesn't lead back.
     static bool RecomputeAllNormals(GPolyhedron& mesh);
     static bool RemoveTriData(GPolyhedron& mesh);  // detaches all records, and clears these triangles' normals; false
-    // Before a refinement. Edges of selected triangles between two records get the state 1, all others 3; the state 4
-    // stays where both sides have it, unless forced. Always 0.
+    // Before a refinement. Edges of selected triangles between two records may be split, all others are locked; those
+    // that were left whole on both sides stay so, unless forced. Always 0.
     static short ResetParamForRefine(GPolyhedron& mesh, bool force);
     // Sets or clears the marks of all edges between these triangles and their neighbours, on both sides.
     static void SetAttribOnEdges(const std::vector<Triangle*>& triangles, bool on, bool clearValues);
+
+    // ---- For MeshSmoothing, whose vertices have their records by then (iS3_SmoothInfoVrtx.cpp)
+    // Gives a record to each triangle that may change: those at a vertex with a record. Returns them. A triangle
+    // without neighbours gets none and has its corners locked, as it could only shrink to a point.
+    static std::vector<Triangle*> InitTriData(GPolyhedron& mesh, Table& table);
+    // The volume between the previous and the present surface, positive on the side of the normals. Each triangle's
+    // record gets its own part, which is 0 unless all its corners have records.
+    static double ComputeVolumeModification(GPolyhedron& mesh);
 
     // ---- Flips (iS3_ReorgInfoTriFlips.cpp)
     // How bad an edge is: the angle between its triangles in radians, and a little for corners far from 60 degrees. 0
@@ -114,6 +131,13 @@ struct iS3_ReorgInfoTri {
     // current normals. Edge marks stay. False when there are no patches.
     static bool FlipWorstEdges(const std::vector<Triangle*>& triangles, Triangle* seed, int budget,
                                double parallelTolerance, General::Thermometer* progress);
+    struct ReorgResult {
+        enum : short { Done = 0, NoPatches = 2, Exception = -1 };
+    };
+    // The same for all triangles that have records, if any; free edges count too. Flips start only at edges of the
+    // triangles from that index on. Gives a ReorgResult.
+    static short MakeReorg(GPolyhedron& mesh, short budget, double parallelTolerance, General::Thermometer* progress,
+                           unsigned firstIndex);
 };
 
 // An edge that may be flipped, in a ring of such. The ring of a triangle has its edges in their order.

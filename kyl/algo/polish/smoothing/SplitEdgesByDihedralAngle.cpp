@@ -1,15 +1,12 @@
-// Rounded ridges get more triangles, by a step of Loop's subdivision there. First all new vertices are made, then all
-// triangles are cut, and only then are the parts linked across the old edges: so no stage meets a half-split neighbour.
+// Rounded ridges get more triangles, by a step of Loop's subdivision there.
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <memory>
 
 #include "kyl/algo/polish/FlatTriangles_internal.h"
+#include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
-#include "kyl/math/geometry/Circles.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -71,149 +68,6 @@ GPointDouble EdgePoint(const Triangle& t, int edge, int back) {
            moves / std::max(count, 1);
 }
 
-// A triangle with an edge to split: what it was, and what it becomes.
-struct Cut {
-    Triangle* Whole;
-    std::array<MeshVertex*, 3> Vertex, Middle = {};
-    std::array<Triangle*, 3> Neighbor;
-    std::vector<Triangle*> Parts;
-
-    explicit Cut(Triangle* t) : Whole(t), Vertex(std::to_array(t->Vertex)), Neighbor(std::to_array(t->Neighbor)) {}
-
-    // The corners of the parts.
-    std::vector<std::array<MeshVertex*, 3>> Plan() const {
-        int first = 0;  // of the split edges, which follow one another
-        for (int k = 0; k < 3; ++k)
-            if (Middle[k] && !Middle[PreviousCorner(k)]) first = k;
-        const int second = NextCorner(first), third = PreviousCorner(first);
-        MeshVertex *const v0 = Vertex[first], *const v1 = Vertex[second], *const v2 = Vertex[third];
-        MeshVertex *const m0 = Middle[first], *const m1 = Middle[second], *const m2 = Middle[third];
-        if (!m1) return {{m0, v1, v2}, {v0, m0, v2}};
-        if (m2) return {{m0, m1, m2}, {v0, m0, m2}, {m0, v1, m1}, {m2, m1, v2}};
-
-        GPointDouble centre;  // the diagonal that Delaunay would take
-        double squareRadius = 0.0;
-        Math::Extraction::Circle3Points3D(centre, squareRadius, v0->Position, m0->Position, v2->Position);
-        if (squareRadius < (m1->Position - centre).SquareLength() || squareRadius >= 1e38)
-            return {{m0, v1, m1}, {v0, m0, v2}, {m0, m1, v2}};
-        return {{m0, v1, m1}, {v0, m0, m1}, {v0, m1, v2}};
-    }
-
-    bool TurnsAPartOver() const {
-        const GVector3 normal = std::as_const(*Whole).GetNormal(0);
-        return std::ranges::any_of(Plan(), [&](const auto& c) {
-            return !(Dot(Cross(c[1]->Position - c[0]->Position, c[2]->Position - c[0]->Position), normal) > 0.0);
-        });
-    }
-
-    // The old edge that the way from a to b is the whole or a half of; -1 for a way across the triangle.
-    int OldEdge(const MeshVertex* a, const MeshVertex* b) const {
-        for (int k = 0; k < 3; ++k)
-            if ((a == Vertex[k] || a == Middle[k]) && (b == Middle[k] || b == Vertex[NextCorner(k)])) return k;
-        return -1;
-    }
-};
-
-class Splitter {
-public:
-    Splitter(GPolyhedron& mesh, const std::vector<Triangle*>& triangles)
-        : m_Mesh(mesh), m_CutOf(mesh.Triangles.size(), -1) {
-        for (Triangle* const t : triangles) {
-            if (!IsSplit(*t, 0) && !IsSplit(*t, 1) && !IsSplit(*t, 2)) continue;
-            m_CutOf[t->TableIndex] = int(m_Cuts.size());
-            m_Cuts.emplace_back(t);
-        }
-    }
-
-    void MakeVertices(iS3_SmoothInfoVtx::Table& records) {
-        for (Cut& cut : m_Cuts) {
-            for (int k = 0; k < 3; ++k) {
-                const int back = EdgeBack(*cut.Whole, k);
-                if (back < 0 || !IsSplit(*cut.Whole, k) || cut.Middle[k]) continue;
-                auto* const v = new MeshVertex(EdgePoint(*cut.Whole, k, back));
-                m_Mesh.Vertices.RecordNewElm(v);
-                records.emplace_back(*v);
-                cut.Middle[k] = CutOf(cut.Neighbor[k])->Middle[back] = v;
-            }
-        }
-    }
-
-    // Loop's point is drawn towards the far corners, and beside a sliver or a thin wall it lands beyond the next edge.
-    // The new vertices of such a triangle go to the middles of their edges; that may call for the same next door.
-    void UnfoldParts() {
-        std::vector<Cut*> waiting;
-        for (Cut& cut : m_Cuts) waiting.push_back(&cut);
-        while (!waiting.empty()) {
-            const Cut& cut = *waiting.back();
-            waiting.pop_back();
-            if (!cut.TurnsAPartOver()) continue;
-            for (int k = 0; k < 3; ++k) {
-                const GPointDouble middle = (cut.Vertex[k]->Position + cut.Vertex[NextCorner(k)]->Position) * 0.5;
-                if (!cut.Middle[k] || !middle.IsValid() || cut.Middle[k]->Position == middle) continue;
-                cut.Middle[k]->Position = iS3_SmoothInfoVtx::Of(cut.Middle[k])->Origin = middle;
-                waiting.push_back(CutOf(cut.Neighbor[k]));
-            }
-        }
-    }
-
-    void MakeTriangles(iS3_ReorgInfoTri::Table& records) {
-        for (Cut& cut : m_Cuts) {
-            const int marks[] = {cut.Whole->GetAttribEdge(0), cut.Whole->GetAttribEdge(1), cut.Whole->GetAttribEdge(2)};
-            for (const auto& corners : cut.Plan()) {
-                Triangle* const part = cut.Parts.empty() ? cut.Whole : NewLike(*cut.Whole, records);
-                for (int k = 0; k < 3; ++k) {
-                    const int edge = cut.OldEdge(corners[k], corners[NextCorner(k)]);
-                    part->Vertex[k] = corners[k];
-                    part->SetAttribEdge(k, edge >= 0 && marks[edge]);
-                    corners[k]->TriUsing = part;
-                }
-                std::fill_n(part->CompressedNormal, 3, static_cast<signed char>(0));
-                iS3_ReorgInfoTri::Of(part)->IsNormalValid = false;
-                cut.Parts.push_back(part);
-            }
-        }
-    }
-
-    void LinkParts() {
-        for (const Cut& cut : m_Cuts) {
-            for (Triangle* const part : cut.Parts) {
-                for (int k = 0; k < 3; ++k) {
-                    const MeshVertex *const a = part->Vertex[k], *const b = part->Vertex[NextCorner(k)];
-                    const int edge = cut.OldEdge(a, b);
-                    const Cut* const behind = edge < 0 ? &cut : CutOf(cut.Neighbor[edge]);
-                    Triangle*& n = part->Neighbor[k] = behind ? nullptr : cut.Neighbor[edge];
-                    if (behind) {
-                        for (Triangle* const other : behind->Parts)
-                            if (other != part && other->GetEdge(a, b) >= 0) n = other;
-                    } else if (const int back = n ? n->GetEdge(a, b) : -1;
-                               back >= 0 && n->Neighbor[back] == cut.Whole) {
-                        n->Neighbor[back] = part;
-                    }
-                }
-            }
-        }
-    }
-
-private:
-    Cut* CutOf(const Triangle* t) {
-        return t && t->TableIndex < m_CutOf.size() && m_CutOf[t->TableIndex] >= 0 ? &m_Cuts[m_CutOf[t->TableIndex]]
-                                                                                  : nullptr;
-    }
-
-    Triangle* NewLike(const Triangle& t, iS3_ReorgInfoTri::Table& records) {
-        auto* const part = new Triangle;
-        part->Flags = t.Flags;
-        part->Texture = t.Texture;
-        m_Mesh.InsertInTable(part);
-        iS3_ReorgInfoTri::NewInTable(records, part);
-        return part;
-    }
-
-    GPolyhedron& m_Mesh;
-    std::vector<Cut> m_Cuts;
-    std::vector<int> m_CutOf;  // by the index of a triangle; -1 when it stays whole
-};
-
 }  // namespace
 
 void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle,
@@ -225,11 +79,13 @@ void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress
     ClassifyEdges(triangles, lowAngle, highAngle);
     steps.Progress(1, ProgressMode::Increment);
 
-    Splitter splitter(mesh, triangles);  // a stop waits until the mesh is whole again
-    splitter.MakeVertices(vertexRecords);
-    splitter.UnfoldParts();
-    splitter.MakeTriangles(triangleRecords);
-    splitter.LinkParts();
+    EdgeSplitter splitter(mesh);
+    for (Triangle* const t : triangles)
+        for (int k = 0; k < 3; ++k)
+            if (IsSplit(*t, k) && t->TableIndex < t->Neighbor[k]->TableIndex)
+                splitter.Add(*t, k, EdgePoint(*t, k, EdgeBack(*t, k)));
+    splitter.AvoidFolds(EdgeSplitter::Remedy::SplitInTheMiddle);
+    for (MeshVertex* const v : splitter.Split(triangleRecords)) vertexRecords.emplace_back(*v);
     steps.Progress(1, ProgressMode::Increment);
 }
 

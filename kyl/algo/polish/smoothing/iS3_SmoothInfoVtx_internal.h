@@ -40,9 +40,7 @@ struct iS3_SmoothInfoVtx {
     static void ResetVtxNormalFromTri(GPolyhedron& mesh, bool detach);
     static void ResetVtxNormalFromVtx(GPolyhedron& mesh);
 
-    // Takes back the moves by halves where a triangle has turned by more than 30 degrees: its record has the new
-    // normal, and its compressed normal is the former one.
-    static void CorrectSwappedFacets(GPolyhedron& mesh);
+    static void CorrectSwappedFacets(GPolyhedron& mesh);  // see TakeBackTurns
 };
 
 // Splits the edges at which triangles with new records meet at an angle between the two, in degrees, and the flatter

@@ -1,0 +1,239 @@
+// Laplacian smoothing with Loop's weights. After each step come, in this order: taking back what turned a triangle too
+// far, giving back the volume, the limit on the distance, flips, and splits. What takes part has a record behind its
+// Scratch pointer: the selected vertices, and the triangles around them. The stages are in iS3_SmoothInfoVrtx.cpp and
+// RefineTriangles.cpp; this file has their order.
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
+#include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Polish {
+
+using Data::Surface::MeshEdit;
+using Data::Surface::ScratchClaim;
+using ExitCode = MeshSmoothing::ExitCode;
+using Input = MeshSmoothing::Input;
+using NormalUpdate = GPolyhedron::NormalUpdate;
+
+namespace {
+
+constexpr double NearlyAll = 0.8;       // of the vertices: beyond, octree and normals are made anew sooner than mended
+constexpr double DeviationShare = 0.9;  // only some places of an edge are measured
+constexpr int MostEqualisations = 10;
+constexpr double VolumeLeft = 0.01;  // of what a step has swept: no more needs to be given back
+constexpr int MostFinalPasses = 20;
+constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
+
+bool IsRefining(const Input& in) { return in.RefineDeviation >= 0.0 || in.RefineMaxAngle; }
+
+bool IsLimited(const Input& in, MeshSmoothing::DistanceMode mode) {
+    return in.MaxDistance >= 0.0 && in.DistanceMode == mode;
+}
+
+bool IsOverBudget(const Input& in, const GPolyhedron& mesh) {
+    return in.MaximumTrianglesCount && mesh.Triangles.size() > *in.MaximumTrianglesCount;
+}
+
+// Every pass would make four triangles of each one.
+bool IsEndless(const Input& in) {
+    return !in.MaximumTrianglesCount &&
+           (in.RefineDeviation == 0.0 || (in.RefineMaxAngle && std::cos(in.RefineMaxAngle->Value) == 1.0));
+}
+
+// The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
+class Smoother {
+public:
+    Smoother(GPolyhedron& mesh, const Input& in, const Mesh& reference)
+        : m_Mesh(mesh), m_In(in), m_Reference(reference), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
+
+    bool Smooth() {
+        if (!Attach()) return false;
+        const bool isRefining = IsRefining(m_In);
+        ProgressStages stages(m_In.Thermo, {7.0, isRefining ? 3.0 : 0.0});
+        General::ThermProgress steps(stages.Next(), (isRefining ? 4.0 : 3.0) * m_In.Intensity);
+        for (std::uint32_t i = 0; i < m_In.Intensity; ++i)
+            if (!Iterate(steps)) return false;
+        return !isRefining || RefineToTheEnd(stages.Next());
+    }
+
+    // Leaves the mesh fit for use, wherever the work has stopped; also when that was in a cancelled parallel loop.
+    void RemoveSmoothingData() {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([this] {
+            iS3_SmoothInfoVrtx::RemoveVrtxData(m_Mesh);
+            iS3_ReorgInfoTri::RemoveTriData(m_Mesh);
+            m_Mesh.UpdateCompressedNormal(NormalUpdate::MissingVertices);
+            m_Edit.reset();
+        });
+    }
+
+private:
+    bool Attach() {
+        m_IsNearlyAll = iS3_SmoothInfoVrtx::InitVrtxData(m_Mesh, m_VertexRecords) > NearlyAll;
+        const std::vector<Triangle*> working = iS3_ReorgInfoTri::InitTriData(m_Mesh, m_TriangleRecords);
+        if (m_IsNearlyAll || IsRefining(m_In))
+            m_Edit.emplace(m_Mesh);
+        else
+            m_Edit.emplace(m_Mesh, working);
+        if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
+        DetectEdges();
+        return true;
+    }
+
+    void DetectEdges() {
+        iS3_SmoothInfoVrtx::DetectFreeAndSharpEdge(m_Mesh, m_In.RefineSharpEdgeAngle.value_or(Unit::Radian{}),
+                                                   m_In.SmoothFreeBorders, IsRefining(m_In));
+    }
+
+    bool Iterate(General::ThermProgress& steps) {
+        Move();
+        steps.Progress(1, ProgressMode::Increment);
+        if (m_In.KeepDetails) GiveVolumeBack();
+        if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
+            iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
+                                                             m_In.MaxDistance);
+        else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
+            iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
+        steps.Progress(1, ProgressMode::Increment);
+        if (!Flip(0)) return false;
+        steps.Progress(1, ProgressMode::Increment);
+
+        if (IsRefining(m_In)) {
+            if (m_Mesh.Triangles.size() < m_In.MaximumTrianglesCount.value_or(UINT32_MAX)) Refine(true);
+            steps.Progress(1, ProgressMode::Increment);
+        }
+        iS3_SmoothInfoVrtx::ResetVrtxNeigData(m_Mesh);
+        return true;
+    }
+
+    // The stored normals of the triangles tell afterwards how far they have turned.
+    void Move() {
+        if (!m_IsNearlyAll) iS3_SmoothInfoVrtx::ResetVtxNormalFromTri(m_Mesh);
+        m_Mesh.UpdateCompressedNormal(m_IsNearlyAll ? NormalUpdate::Triangles : NormalUpdate::MissingTriangles);
+        iS3_SmoothInfoVrtx::ComputeMovement(m_Mesh);
+        iS3_SmoothInfoVrtx::ApplyMovement(m_Mesh);
+        iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
+        iS3_SmoothInfoVrtx::CorrectSwappedFacets(m_Mesh);
+    }
+
+    void GiveVolumeBack() {
+        m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
+        const double swept = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
+        iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh);
+        for (int i = 1; i < MostEqualisations && swept != 0.0; ++i) {
+            const double left = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
+            iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh);
+            if (!(std::abs(left) > VolumeLeft * std::abs(swept))) break;
+        }
+    }
+
+    bool Flip(std::uint32_t firstIndex) {
+        if (!m_In.NeighborLevel) return true;
+        iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
+        return iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
+                                           nullptr, firstIndex) == iS3_ReorgInfoTri::ReorgResult::Done;
+    }
+
+    // After vertices have moved, the edges that were left whole get another look.
+    void Refine(bool hasMoved) {
+        iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
+        m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
+        iS3_ReorgInfoTri::ResetParamForRefine(m_Mesh, hasMoved);
+        DetectEdges();
+        RefineTriangles(m_Mesh, m_In.RefineMaxAngle ? std::cos(m_In.RefineMaxAngle->Value) : -1.0,
+                        DeviationShare * m_In.RefineDeviation, m_VertexRecords, m_TriangleRecords);
+    }
+
+    bool RefineToTheEnd(Thermometer* progress) {
+        General::ThermProgress steps(progress, MostFinalPasses);
+        for (int pass = 0; pass < MostFinalPasses && !IsOverBudget(m_In, m_Mesh); ++pass) {
+            const std::uint32_t before = m_Mesh.Triangles.size();
+            Refine(false);
+            if (m_Mesh.Triangles.size() == before) break;  // all edges are locked or left whole, and stay so
+            if (!Flip(before)) return false;
+            steps.Progress(1, ProgressMode::Increment);
+        }
+        return true;
+    }
+
+    GPolyhedron& m_Mesh;
+    const Input& m_In;
+    const Mesh& m_Reference;
+    ScratchClaim<MeshVertex> m_VertexScratch;
+    ScratchClaim<Triangle> m_TriangleScratch;
+    iS3_SmoothInfoVrtx::Table m_VertexRecords;
+    iS3_ReorgInfoTri::Table m_TriangleRecords;
+    bool m_IsNearlyAll = false;
+    std::optional<MeshEdit> m_Edit;
+};
+
+bool Smooth(GPolyhedron& mesh, const Input& in, const Mesh& reference) {
+    Smoother smoother(mesh, in, reference);
+    bool isDone = false;
+    try {
+        isDone = smoother.Smooth();
+    } catch (...) {
+        smoother.RemoveSmoothingData();
+        throw;
+    }
+    smoother.RemoveSmoothingData();
+    return isDone;
+}
+
+// The surface that vertices are held to; empty when they aren't. It is never the mesh that moves.
+Mesh ReferenceFor(const Input& in, const Mesh& mesh) {
+    if (!IsLimited(in, MeshSmoothing::DistanceMode::Projection)) return {};
+    if (in.OriginalMesh && &in.OriginalMesh->Convert() != &mesh.Convert()) return *in.OriginalMesh;
+    Mesh copy = mesh.Clone();
+    copy.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    if (in.IsComplexSurface) copy.UpdateNormals();
+    return copy;
+}
+
+// A closed mesh has about two triangles for each vertex. One that can't be reduced stays as it is.
+bool Decimate(Mesh& mesh, const Input& in) {
+    using Deformation::MeshQuickReduce;
+    MeshQuickReduce::InOut inOut{mesh};
+    const auto result = MeshQuickReduce::Compute({*in.MaximumTrianglesCount / 2, in.MinTriangleAngle}, inOut);
+    mesh.UpdateNormals();
+    return result.ExitCode != MeshQuickReduce::ExitCode::UnexpectedError;
+}
+
+ExitCode Run(const Input& in, Mesh& mesh) {
+    DebugTool::Dump().Mesh("MeshSmoothing_Mesh", mesh);
+    if (in.OriginalMesh) DebugTool::Dump().Mesh("MeshSmoothing_OrignalMesh", *in.OriginalMesh);
+    if (IsLimited(in, MeshSmoothing::DistanceMode::Projection) && in.OriginalMesh &&
+        !in.OriginalMesh->HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait))
+        return ExitCode::OriginalMeshWithoutSearchTree;
+    if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    if (IsOverBudget(in, mesh.Convert())) return ExitCode::TooManyTriangles;
+    if (IsEndless(in)) return ExitCode::SmoothingFailed;
+
+    const Mesh reference = ReferenceFor(in, mesh);
+    std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
+    if (IsRefining(in)) edit.emplace(mesh.Convert());
+    if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
+    if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
+    if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode MeshSmoothing::Compute(const Input& iParam, InOut ioParam) {
+    KYL_TRACE(ioParam.Mesh, iParam.OriginalMesh, iParam.Intensity, iParam.KeepDetails, iParam.IsComplexSurface,
+              iParam.SmoothFreeBorders, iParam.MaxDistance, iParam.DistanceMode, iParam.NeighborLevel,
+              iParam.MinTriangleAngle, iParam.RefineDeviation, iParam.RefineMaxAngle, iParam.RefineSharpEdgeAngle,
+              iParam.MaximumTrianglesCount, iParam.Thermo);
+    return RunAlgorithm(ExitCode::SmoothingFailed, Run, iParam, ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Polish

@@ -1,0 +1,71 @@
+// Smooths the selected vertices of a mesh in place, and on request flips edges and adds triangles where it bends.
+//
+//     MeshSmoothing::Compute({.Intensity = 10, .MaxDistance = 0.05, .NeighborLevel = 2}, {mesh});
+//
+// Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
+// in doing so. The ends of sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their
+// indices unless the mesh has to be decimated; new ones come behind them. Texture coordinates aren't adapted to flips
+// and splits. Afterwards the vertices have normals, and the mesh has a search octree if it had one.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
+#include "kyl/platform/Small.h"
+
+namespace kyl::Algo::Polish {
+
+class MeshSmoothing {
+public:
+    enum class DistanceMode : std::uint32_t {
+        Projection = 0,      // from the surface of OriginalMesh
+        OriginalVertex = 1,  // from where the vertex was at first
+    };
+
+    struct Input {
+        std::uint32_t Intensity = 1;  // the number of iterations; with 0 there is only the last refinement
+        // Gives back the volume that an iteration has taken away. It only pushes along the normals, never against them:
+        // ridges are kept, grooves fill, and a noisy surface swells by a part of its noise.
+        bool KeepDetails = false;
+        // Their vertices move along them, and at the end their thinnest ears go, see RemoveFlattenedTriangles.h.
+        bool SmoothFreeBorders = false;
+        // How far an iteration may leave a vertex; negative for no limit. What the last refinement adds isn't held to
+        // it.
+        double MaxDistance = -1.0;
+        std::optional<Data::Surface::Mesh> OriginalMesh = {};  // with a search octree; else the mesh as it comes in
+        MeshSmoothing::DistanceMode DistanceMode = MeshSmoothing::DistanceMode::Projection;
+        bool IsComplexSurface = false;  // projects on the smooth patches over OriginalMesh and its vertices' normals
+        // With it edges are flipped, in chains that may make things worse so many times on their way; 2 or 3 is usual.
+        std::optional<std::uint32_t> NeighborLevel = {};
+        Unit::Radian MinTriangleAngle{1.0471975511965978e-4};  // that flips and the decimation may make; not 0
+
+        // Either of these two turns the refinement on: selected triangles are split in each iteration, and in up to 20
+        // passes at the end. New vertices lie on the smooth surface through the old ones.
+        double RefineDeviation = -1.0;                    // of that surface from an edge; negative for none
+        std::optional<Unit::Radian> RefineMaxAngle = {};  // between the normals of neighbours
+        // Between normals, above which an edge is sharp, also without refinement. Folds beyond 154 degrees always are.
+        std::optional<Unit::Radian> RefineSharpEdgeAngle = {};
+        // The refinement stops beyond it, and the mesh is decimated to half as many vertices, as far as MeshQuickReduce
+        // can: one with borders may stay above.
+        std::optional<std::uint32_t> MaximumTrianglesCount = {};
+        Thermometer* Thermo = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh Mesh;  // shares the caller's
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,
+        TooManyTriangles = 2,  // at the start already
+        OriginalMeshWithoutSearchTree = 3,
+        // Broken links; a refinement to a deviation or an angle of 0 without MaximumTrianglesCount, which has no end;
+        // an error or a requested stop. The mesh is as sound as it came, and smoothed as far as the work had got.
+        SmoothingFailed = 4,
+    };
+
+    static ExitCode Compute(const Input& iParam, InOut ioParam);
+};
+
+}  // namespace kyl::Algo::Polish

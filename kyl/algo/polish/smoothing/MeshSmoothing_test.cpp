@@ -1,0 +1,217 @@
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Polish {
+namespace {
+
+using namespace Testing;
+using ExitCode = MeshSmoothing::ExitCode;
+using Input = MeshSmoothing::Input;
+constexpr auto Wait = Mesh::SpaceTreeWaitMode::Wait;
+
+constexpr Unit::Radian Degrees(double angle) { return {angle * std::numbers::pi / 180.0}; }
+
+Mesh Smoothed(const Mesh& source, const Input& input) {
+    Mesh mesh = source.Clone();
+    mesh.CreateSpaceTree(Wait);
+    EXPECT_EQ(MeshSmoothing::Compute(input, {mesh}), ExitCode::Success);
+    EXPECT_TRUE(mesh.HasSpaceTree(Wait));
+    ExpectSound(mesh);
+    return mesh;
+}
+
+Mesh NoisySphere(int level, double noise) {
+    Random random;
+    return Shapes::Mapped(Shapes::Sphere(level),
+                          [&](const GPointDouble& p) { return p * (1.0 + random.Gaussian(noise)); });
+}
+
+double SpreadOfRadii(const Mesh& mesh) {
+    double sum = 0.0, squares = 0.0;
+    for (const GPointDouble& p : VerticesOf(mesh))
+        sum += (p - GPointDouble()).Length(), squares += (p - GPointDouble()).SquareLength();
+    const double count = mesh.GetVertexCount();
+    return std::sqrt(squares / count - sum * sum / count / count);
+}
+
+double VolumeOf(const Mesh& mesh) { return mesh.Convert().GetVolume(); }
+
+TEST(MeshSmoothing, RefusesWhatItCannotDo) {
+    const Mesh sphere = Shapes::Sphere(1);
+    const std::pair<Input, ExitCode> cases[] = {
+        {{.MaximumTrianglesCount = 79}, ExitCode::TooManyTriangles},
+        {{.MaxDistance = 0.5, .OriginalMesh = sphere.Clone()}, ExitCode::OriginalMeshWithoutSearchTree},
+        {{.RefineDeviation = 0.0}, ExitCode::SmoothingFailed},
+        {{.Intensity = 0, .OriginalMesh = sphere.Clone(), .MaximumTrianglesCount = 80}, ExitCode::Success}};
+    for (const auto& [input, code] : cases) {
+        const Mesh mesh = sphere.Clone();
+        EXPECT_EQ(MeshSmoothing::Compute(input, {mesh}), code);
+        EXPECT_EQ(CornersOf(mesh), CornersOf(sphere));
+    }
+    EXPECT_EQ(MeshSmoothing::Compute({}, {Mesh()}), ExitCode::EmptyMesh);
+}
+
+TEST(MeshSmoothing, MovesSelectedVerticesByLoopsShareAndBordersAlongThemselves) {
+    Mesh sheet = Shapes::Sheet(12, 12, [](double x, double y) { return x == 3 && (y == 0 || y == 4) ? 0.1 : 0.0; });
+    for (MeshVertex* const v : sheet.Convert().Vertices) v->SetAttribSelect(v->Position.z > 0.0);
+    const auto before = VerticesOf(sheet);
+    for (const bool borders : {false, true}) {
+        const auto after = VerticesOf(Smoothed(sheet, {.SmoothFreeBorders = borders}));
+        for (std::size_t i = 0; i < before.size(); ++i) {
+            const double share = before[i].y > 0.0 ? 0.375 : borders ? 0.609 : 0.0;
+            EXPECT_LT((before[i] - GVector3(0, 0, share * before[i].z) - after[i]).Length(), 1e-12) << i;
+        }
+    }
+}
+
+TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {
+    const Mesh noisy = NoisySphere(4, 0.005);
+    EXPECT_LT(SpreadOfRadii(Smoothed(noisy, {.Intensity = 10})), SpreadOfRadii(noisy) / 3.0);
+
+    for (const double radius : {1.0, 0.001}) {
+        const Mesh clean = Shapes::Sphere(3, radius);
+        const double lost = VolumeOf(clean) - VolumeOf(Smoothed(clean, {.Intensity = 10}));
+        EXPECT_NEAR(VolumeOf(Smoothed(clean, {.Intensity = 10, .KeepDetails = true})), VolumeOf(clean), lost / 50.0);
+    }
+}
+
+TEST(MeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
+    const Mesh spike = Shapes::Sheet(8, 8, [](double x, double y) { return x == 4 && y == 4 ? 3.0 : 0.0; });
+    const Mesh after = Smoothed(spike, {});
+    EXPECT_NE(CornersOf(after), CornersOf(spike));
+    for (std::uint32_t i = 0; i < spike.GetTriangleCount(); ++i)
+        EXPECT_GT(Dot(spike.Convert().Triangles[i]->GetNormal(1), after.Convert().Triangles[i]->GetNormal(1)), 0.86);
+}
+
+TEST(MeshSmoothing, HoldsEveryVertexWithinTheDistance) {
+    const Mesh source = NoisySphere(2, 0.01);
+    for (const double distance : {0.0, 0.02}) {
+        const Mesh held = Smoothed(source, {.Intensity = 10, .MaxDistance = distance});
+        EXPECT_NEAR(FarthestFrom(source, VerticesOf(held)), distance, 1e-9);
+
+        Mesh itself = source.Clone();  // as its own reference
+        itself.CreateSpaceTree(Wait);
+        MeshSmoothing::Compute({.Intensity = 10, .MaxDistance = distance, .OriginalMesh = itself}, {itself});
+        EXPECT_EQ(VerticesOf(itself), VerticesOf(held));
+
+        const auto before = VerticesOf(source);
+        const auto after = VerticesOf(Smoothed(
+            source,
+            {.Intensity = 10, .MaxDistance = distance, .DistanceMode = MeshSmoothing::DistanceMode::OriginalVertex}));
+        for (std::size_t i = 0; i < before.size(); ++i) EXPECT_NEAR((after[i] - before[i]).Length(), distance, 1e-12);
+    }
+}
+
+TEST(MeshSmoothing, ProjectsOnTheSmoothPatchesOfAReference) {
+    Mesh coarse = Shapes::Sphere(1);
+    coarse.CreateSpaceTree(Wait);
+    coarse.UpdateNormals();
+    const auto spread = [&](bool isComplex) {
+        return SpreadOfRadii(
+            Smoothed(Shapes::Sphere(3), {.MaxDistance = 0.0, .OriginalMesh = coarse, .IsComplexSurface = isComplex}));
+    };
+    EXPECT_LT(spread(true), spread(false) / 5.0);
+}
+
+TEST(MeshSmoothing, KeepsACubeWithSharpEdges) {
+    const Mesh cube = Shapes::GriddedCube(4);
+    Input input{.Intensity = 10, .RefineSharpEdgeAngle = Degrees(30)};
+    EXPECT_LT(DistanceBetween(Smoothed(cube, input), cube), 1e-9);
+    input.NeighborLevel = 3;
+    input.RefineDeviation = 0.002;
+    EXPECT_LT(DistanceBetween(Smoothed(cube, input), cube), 1e-9);
+    EXPECT_GT(DistanceBetween(Smoothed(cube, {.Intensity = 10}), cube), 0.1);
+}
+
+TEST(MeshSmoothing, RefinesOntoTheSmoothSurface) {
+    const Mesh coarse = Shapes::Sphere(1);
+    const Input inputs[] = {{.Intensity = 0, .RefineDeviation = 0.005}, {.Intensity = 0, .RefineMaxAngle = Degrees(8)}};
+    for (const Input& input : inputs) {
+        const Mesh fine = Smoothed(coarse, input);
+        ExpectSolid(fine);
+        EXPECT_GT(fine.GetTriangleCount(), 600u);
+        EXPECT_LT(fine.GetTriangleCount(), 5000u);
+        EXPECT_NEAR(VolumeOf(fine), 4.0 / 3.0 * std::numbers::pi, 0.06);
+    }
+    EXPECT_EQ(Smoothed(Shapes::Sheet(4, 4), {.RefineDeviation = 0.01}).GetTriangleCount(), 32u);
+
+    const Mesh bounded = Smoothed(coarse, {.NeighborLevel = 2, .RefineDeviation = 0.0, .MaximumTrianglesCount = 500});
+    ExpectSolid(bounded);
+    EXPECT_EQ(bounded.GetVertexCount(), 250u);
+}
+
+TEST(MeshSmoothing, SplitsNoEdgeOfAnUnselectedTriangle) {
+    Mesh half = Shapes::Sphere(1);
+    for (Triangle* const t : half.Convert().Triangles)
+        if (t->TableIndex % 80 < 40) t->Flags &= ~Triangle::SelectedFlag;
+    const Mesh fine = Smoothed(half, {.Intensity = 0, .RefineDeviation = 0.005});
+    ExpectSolid(fine);
+    EXPECT_GT(fine.GetTriangleCount(), 160u);
+    EXPECT_EQ(fine.GetTriangleCount() - fine.CountSelectedTriangles(), 40u);
+}
+
+TEST(MeshSmoothing, FlipsEdgesIntoACrease) {
+    const auto height = [](double x, double y) { return 0.3 * std::abs(x + y - 8.0); };  // across the diagonals
+    const Mesh roof = Shapes::Sheet(8, 8, height);
+    const auto error = [&](const Mesh& mesh) {
+        double sum = 0.0;
+        for (const Triangle* const t : mesh.Convert().Triangles) {
+            const auto centre = (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0;
+            sum += std::abs(centre.z - height(centre.x, centre.y));
+        }
+        return sum;
+    };
+    const Input input{.Intensity = 3,
+                      .MaxDistance = 0.0,
+                      .DistanceMode = MeshSmoothing::DistanceMode::OriginalVertex,
+                      .NeighborLevel = 2};
+    EXPECT_LT(error(Smoothed(roof, input)), error(roof) / 2.0);
+}
+
+TEST(MeshSmoothing, DoesNotDependOnThreads) {
+    const Mesh noisy = NoisySphere(4, 0.003);
+    const auto [one, eight] = OnOneAndEightThreads([&] {
+        return CornersOf(
+            Smoothed(noisy, {.Intensity = 2, .KeepDetails = true, .NeighborLevel = 2, .RefineDeviation = 0.001}));
+    });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(MeshSmoothing, LeavesTheOctreeWholeAfterAStop) {
+    for (const double lowestSelected : {-2.0, 0.9}) {
+        Mesh mesh = NoisySphere(3, 0.01);
+        for (MeshVertex* const v : mesh.Convert().Vertices) v->SetAttribSelect(v->Position.z > lowestSelected);
+        mesh.CreateSpaceTree(Wait);
+        const HandledExceptions handled;
+        StoppingGauge gauge(0.5);
+        EXPECT_EQ(MeshSmoothing::Compute({.Intensity = 10, .NeighborLevel = 2, .Thermo = &gauge}, {mesh}),
+                  ExitCode::SmoothingFailed);
+        EXPECT_TRUE(mesh.HasSpaceTree(Wait));
+        ExpectSound(mesh);
+    }
+}
+
+TEST(RemoveFlattenedTriangles, TakesEarsBelowTheAngle) {
+    const double length = 1.0 / std::tan(Degrees(5).Value);
+    Mesh mesh = Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, -1, 0}, {0, length, 0}}, {{0, 2, 1}, {3, 0, 1}});
+    mesh.CreateSpaceTree(Wait);
+    EXPECT_FALSE(RemoveFlattenedTriangles(mesh, Degrees(2)));
+    EXPECT_TRUE(RemoveFlattenedTriangles(mesh, Degrees(10)));
+    EXPECT_EQ(mesh.GetTriangleCount(), 1u);
+    ExpectSound(mesh);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Polish

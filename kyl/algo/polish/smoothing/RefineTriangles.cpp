@@ -1,0 +1,88 @@
+// An interpolating subdivision: the old vertices stay, and a new one lies in the middle of the cubic curve that their
+// normals give to its edge. All edges are judged before any is split, so the order of the triangles doesn't matter.
+#include <algorithm>
+#include <optional>
+
+#include "kyl/algo/polish/FlatTriangles_internal.h"
+#include "kyl/algo/polish/ForEachRecord_internal.h"
+#include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/geometry/CubicEdge.h"
+
+namespace kyl::Algo::Polish {
+
+using Data::Primitive::NextCorner;
+using State = iS3_ReorgInfoTri::RefinementState;
+
+namespace {
+
+constexpr short CurveSamples = 5;
+
+enum class Shape : char { Excluded, Even, Bent };
+
+// One without area has no normal to judge by, and its parts would have none either.
+bool IsFlat(const Triangle& t) { return !(RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) > FlatHeight); }
+
+Shape ShapeOf(const Triangle& t, const GVector3& normal, double cosMax) {
+    if (!t.IsSelected() || IsFlat(t)) return Shape::Excluded;
+    const auto isBent = [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < cosMax && !IsFlat(*n); };
+    return cosMax > -1.0 && std::any_of(t.Neighbor, t.Neighbor + 3, isBent) ? Shape::Bent : Shape::Even;
+}
+
+// At a sharp edge the vertex's own normal leans to the other side, and would make a plane face bulge.
+GVector3 NormalAtEnd(const Triangle& t, int edge, const MeshVertex& end) {
+    const auto* const record = iS3_SmoothInfoVrtx::Of(&end);
+    if (!record || !record->IsOnSharpEdge) return end.GetCompressedNormal();
+    const auto* const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
+    return (iS3_ReorgInfoTri::Of(&t)->Normal + (other ? other->Normal : GVector3())).Normalized();
+}
+
+// Nothing for an edge that stays whole.
+std::optional<GPointDouble> SplitPoint(const Triangle& t, int edge, const std::vector<Shape>& shapes,
+                                       double deviation) {
+    const Triangle* const n = t.Neighbor[edge];
+    const Shape own = shapes[t.TableIndex], other = n ? shapes[n->TableIndex] : own;
+    if (own == Shape::Excluded || other == Shape::Excluded) return {};
+    const bool isBent = own == Shape::Bent || other == Shape::Bent;
+    if (!isBent && !(deviation >= 0.0)) return {};
+
+    const MeshVertex &a = *t.Vertex[edge], &b = *t.Vertex[NextCorner(edge)];
+    if ((b.Position - a.Position).Length() < 2.0 * Math::Utility::s_AbsoluteAccuracy) return {};  // halves too short
+    GPointDouble middle;
+    const double square = Math::ComputeCurveSplitPoint(a.Position, b.Position, NormalAtEnd(t, edge, a),
+                                                       NormalAtEnd(t, edge, b), &middle, CurveSamples);
+    if (middle.IsValid() && (isBent || square >= deviation * deviation)) return middle;
+    return {};
+}
+
+// An edge between two triangles is the business of the first.
+bool IsToBeJudged(const Triangle& t, int edge) {
+    if (iS3_ReorgInfoTri::Of(&t)->GetEdgeState(edge) != State::MaySplit) return false;
+    if (!iS3_SmoothInfoVrtx::Of(t.Vertex[edge]) && !iS3_SmoothInfoVrtx::Of(t.Vertex[NextCorner(edge)])) return false;
+    const Triangle* const n = t.Neighbor[edge];
+    return !n || (t.TableIndex < n->TableIndex && Data::Surface::EdgeBack(t, edge) >= 0);
+}
+
+}  // namespace
+
+void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_SmoothInfoVrtx::Table& vertexRecords,
+                     iS3_ReorgInfoTri::Table& triangleRecords) {
+    std::vector<Shape> shapes(mesh.Triangles.size(), Shape::Excluded);
+    ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
+        shapes[t.TableIndex] = ShapeOf(t, record.Normal, cosMax);
+    });
+
+    EdgeSplitter splitter(mesh);
+    for (Triangle* const t : mesh.Triangles) {
+        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
+            if (!IsToBeJudged(*t, k)) continue;
+            iS3_ReorgInfoTri::SetEdgeStateOnBothSides(*t, k, State::LeftWhole);  // halves get their own state
+            if (const auto point = SplitPoint(*t, k, shapes, deviation)) splitter.Add(*t, k, *point);
+        }
+    }
+    splitter.AvoidFolds(EdgeSplitter::Remedy::LeaveWhole);
+    for (MeshVertex* const v : splitter.Split(triangleRecords)) vertexRecords.emplace_back(*v);
+}
+
+}  // namespace kyl::Algo::Polish

@@ -1,0 +1,88 @@
+// What the two smoothings of meshes share. Record is what each of them keeps for a vertex that moves: Record::Of finds
+// it. Triangles take part when they have an iS3_ReorgInfoTri.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "kyl/algo/polish/ForEachRecord_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+
+namespace kyl::Algo::Polish {
+
+// Calls f(vertex, neighbour, whether their edge is free) once for each neighbour of each vertex with a record.
+template <class Record, class F>
+void ForEachNeighbour(const GPolyhedron& mesh, const F& f) {
+    for (const Triangle* const t : mesh.Triangles) {
+        if (!iS3_ReorgInfoTri::Of(t)) continue;
+        for (int k = 0; k < 3; ++k) {
+            const MeshVertex& v = *t->Vertex[k];
+            if (!Record::Of(&v)) continue;
+            const int previous = Data::Primitive::PreviousCorner(k);
+            f(v, *t->Vertex[Data::Primitive::NextCorner(k)], !t->Neighbor[k]);
+            if (!t->Neighbor[previous]) f(v, *t->Vertex[previous], true);
+        }
+    }
+}
+
+namespace Turns {
+
+constexpr double LeastAlignment = 109.982;  // the cosine of 30 degrees, times the 127 of a compressed normal
+constexpr int MostHalvings = 32;
+
+// Never for a triangle that had no normal.
+inline bool HasTurned(const Triangle& t, const iS3_ReorgInfoTri& record) {
+    const GVector3 former(t.CompressedNormal[0], t.CompressedNormal[1], t.CompressedNormal[2]);
+    return Dot(former, record.Normal) < LeastAlignment && former.SquareLength() > 0.0;
+}
+
+// Tells whether the corners went back by more than the accuracy.
+template <class Record>
+bool PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move) {
+    bool hasMoved = false;
+    for (int i = 0; i < MostHalvings && HasTurned(t, record); ++i) {
+        for (MeshVertex* const v : t.Vertex) {
+            Record* const moving = Record::Of(v);
+            if (!moving) continue;
+            moving->*move *= 0.5;
+            v->Position -= moving->*move;
+            hasMoved |= (moving->*move).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare;
+        }
+        record.RecomputeFromTriangle(t, true);
+        if (!hasMoved) break;
+    }
+    return hasMoved;
+}
+
+}  // namespace Turns
+
+// Takes back the moves by halves where a triangle has turned by more than 30 degrees: its record has the new normal,
+// and its compressed normal is the former one. "move" is where a vertex's record has the move that it made.
+template <class Record>
+void TakeBackTurns(GPolyhedron& mesh, GVector3 Record::*move) {
+    std::vector<char> isTurned(mesh.Triangles.size());
+    ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
+        isTurned[t.TableIndex] = Turns::HasTurned(t, record) && std::any_of(t.Vertex, t.Vertex + 3, Record::Of);
+    });
+    std::vector<Triangle*> waiting, next;
+    for (std::size_t i = 0; i < isTurned.size(); ++i)
+        if (isTurned[i]) waiting.push_back(mesh.Triangles[i]);
+
+    for (; !waiting.empty(); waiting.swap(next)) {
+        for (; !waiting.empty(); waiting.pop_back()) {
+            const Triangle& t = *waiting.back();
+            iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(&t);
+            record.RecomputeFromTriangle(t, true);
+            if (!Turns::PullBack(t, record, move)) continue;
+            for (const MeshVertex* const v : t.Vertex) {  // that may have turned the triangles around
+                if (!Record::Of(v)) continue;
+                WalkFan(&t, v, [&](Triangle& other, int) {
+                    if (&other != &t && iS3_ReorgInfoTri::Of(&other)) next.push_back(&other);
+                });
+            }
+        }
+    }
+}
+
+}  // namespace kyl::Algo::Polish

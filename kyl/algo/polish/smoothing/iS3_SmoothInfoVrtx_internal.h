@@ -1,0 +1,63 @@
+// What MeshSmoothing keeps for each selected vertex, and the stages of its iterations.
+//
+// A vertex reaches its record by its Scratch pointer, and one without a record never moves. Its neighbours are found
+// through the triangles that have a record too, see iS3_ReorgInfoTri_internal.h. No stage tells a search octree.
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/data/surface/ScratchOf.h"
+#include "kyl/platform/Small.h"
+
+namespace kyl::Algo::Polish {
+
+struct iS3_SmoothInfoVrtx {
+    using Table = std::deque<iS3_SmoothInfoVrtx>;  // whose records stay where they are when it grows
+    using Scratch = Data::Surface::ScratchOf<MeshVertex, iS3_SmoothInfoVrtx>;
+
+    GVector3 Movement;  // as planned; afterwards as it was made
+    GPointDouble OriginalPosition;
+    GPointDouble PreviousPosition;  // before the last ApplyMovement
+    unsigned NeighbourCount = 0;    // that Movement is the mean of
+    // These are never cleared.
+    bool IsLocked = false;        // it stays, whatever the others say
+    bool IsOnSharpEdge = false;   // one reason for that; its normal then belongs to neither side
+    bool IsOnFreeBorder = false;  // it moves along the border
+
+    explicit iS3_SmoothInfoVrtx(MeshVertex& v) : OriginalPosition(v.Position), PreviousPosition(v.Position) {
+        Scratch::Attach(v, *this);  // becomes its record
+    }
+    static iS3_SmoothInfoVrtx* Of(const MeshVertex* v) { return Scratch::Find(v); }
+
+    // ---- Records
+    static double InitVrtxData(GPolyhedron& mesh, Table& table);  // for the selected vertices; gives their share
+    static void ResetVrtxNeigData(GPolyhedron& mesh);             // between two iterations
+    static void ResetVtxNormalFromTri(GPolyhedron& mesh);         // of all corners of triangles with records
+    static void RemoveVrtxData(GPolyhedron& mesh);                // detaches them, and resets these vertices' normals
+
+    // Sets the flags above, and the RefinementState of the edges, from the normals in the triangles' records. An angle
+    // of 0 leaves only folds sharp. For a refinement with fixed borders, slivers at what is locked are locked too.
+    static void DetectFreeAndSharpEdge(GPolyhedron& mesh, Unit::Radian sharpAngle, bool smoothFreeBorders, bool refine);
+
+    // ---- An iteration, in its order
+    static void ComputeMovement(GPolyhedron& mesh);  // Loop's share of the way to the mean of the neighbours
+    static void ApplyMovement(GPolyhedron& mesh);
+    static void CorrectSwappedFacets(GPolyhedron& mesh);  // see TakeBackTurns
+    // Pushes vertices along their stored normals, by most of the volume that ComputeVolumeModification found lost.
+    static void EqualizeVolume(GPolyhedron& mesh);
+    // Vertices that are farther come straight back to that distance; one without a projection stays.
+    static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
+                                             double maxDistance);
+    static void LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistance);
+};
+
+// One pass of splits (RefineTriangles.cpp), at the edges that may be split and lie in selected triangles only: where
+// the curve over the edge departs from it by the deviation (negative for none), or one of its triangles has a cosine
+// below cosMax with a neighbour. The others are LeftWhole afterwards. The normals of the vertices and of the triangles'
+// records are current; what is new gets records in the tables.
+void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_SmoothInfoVrtx::Table& vertexRecords,
+                     iS3_ReorgInfoTri::Table& triangleRecords);
+
+}  // namespace kyl::Algo::Polish
