@@ -263,6 +263,18 @@ public:
     int SetGradientRange(float min, float max);
     int GetGradientRange(float& min, float& max) const;
     int GetGradientRange(float& min, float& max, int recompute);  // from the values of the vertices, if asked
+    struct FarVertices {                                          // those without a coloured point near them
+        enum : int { KeepTheirColour = 0, GetDefaultColour = 1 };
+    };
+    struct ColouringResult {
+        enum : int {
+            Done = 0,
+            NotAllClouds = 1,  // some had no colours; nothing is done if none has, or if the first that has is empty
+            Failure = 2,
+        };
+    };
+    // Gives each vertex the colour of the nearest point within the distance; 0 or less takes a hundredth of the mesh's
+    // size. The mode is one of FarVertices. The default colour is red, green and blue; null: grey. Values stay.
     int PutColorOnVertex(const Collection::TableSimpleOf<Cloud::GCloud>& clouds, double maximumDistance, int mode,
                          const unsigned char* defaultColour, Thermometer* progress);  // (GPolyhedronColouring.cpp)
 
@@ -401,7 +413,9 @@ public:
         };
     };
     short ManifoldCheck(bool checkOnly, int* repairs, Thermometer* progress, bool oldMethod);
-    void RemoveNonManifoldFans();  // leaves one fan of triangles around each vertex
+    // Where fans of triangles meet in a vertex, the largest stays. If it is closed the others go, else those of their
+    // triangles that face against it. Holes that this opens away from borders are filled. (GPolyhedronFans.cpp)
+    void RemoveNonManifoldFans();
 
     // ---- Compressed normals (GPolyhedronNormals.cpp)
     struct NormalUpdate {
@@ -600,7 +614,9 @@ public:
     struct TriangleFilter {  // added up
         enum : int { Remove = 1, LongEdges = 2, SteepAlongDirection = 4, SteepFromViewpoint = 8 };
     };
-    // Lists triangles with long edges, or that are seen at a steep angle. 0, or 1 on failure.
+    // Finds the triangles with long edges, or whose normal is more degrees away from the direction or from the way to
+    // the viewpoint. The list, which may be null, gets them in the order of the table. Removed ones are the caller's
+    // then, without corners or neighbours, and unused vertices go. 0, or 1 on failure. (GPolyhedronFilter.cpp)
     int FilterTriangles_Private(double maximumEdgeLength, const GVector3& direction, const GPointDouble& viewpoint,
                                 double maximumAngle, std::vector<Triangle*>* found, int flags);
 
@@ -827,25 +843,53 @@ public:
     static int SelfInt_Undefined(const std::vector<const GPolyhedron*>& candidates, void* context);
 
     // ---- Curvature (GPolyhedronCurvature.cpp)
-    // Fills a table for each type asked for, with a float for each vertex. Of the lists, those after the tables may
-    // hold nulls or be null.
+    // Answers so many requests from one estimate; Curvature.h has the types, the smoothings and the results. Each
+    // fills its table, by the indices of the vertices; without one, the vertices get the floats as their values. Values
+    // are brought within the bounds, and those changed are counted, but for radii. All lists after the types may hold
+    // nulls or be null. Missing normals of vertices are computed, and all Scratch pointers cleared.
     int CurvatureGetTable(int count, const int* types, Collection::TableCluster** tables, const int* smoothing,
                           float** lowerBounds, float** upperBounds, int** clampedCounts, int* extra,
                           Thermometer* progress, char* message = nullptr);
 
     // ---- Parts in colours (GPolyhedronSplitEData.cpp)
-    class SplitEDataContainer;  // a snapshot of the parts
-    int InitSplitEData(unsigned color);
+    // Each triangle is in one of up to 65536 parts. They go by table indices, so an edit of the mesh makes them stale.
+    // What is asked of a part that doesn't exist is 0.
+    class SplitEDataContainer;           // a snapshot of the parts, see SplitEDataContainer.h
+    int InitSplitEData(unsigned color);  // one part with all triangles; 0, or 1 on failure
     int RemoveSplitEData();
     unsigned GetSplitEDataPartNumber() const;
     unsigned GetSplitEDataColor(unsigned short part) const;
     unsigned GetSplitEDataColorFromTriangleIndex(unsigned triangle) const;
+    struct SplitColorType {  // added up; but for the last, by the low 28 bits, of which 0FFFFFFF is none
+        enum : unsigned {
+            Ordinary = 1,
+            ReservedFEFE = 2,  // 0FFFFEFE
+            ReservedFFFE = 4,  // 0FFFFFFE
+            Flagged = 8,       // the high four bits are 1
+        };
+    };
     unsigned GetSplitEDataColorTypes() const;
     unsigned GetSplitEDataEltsNumber(unsigned short part) const;
-    unsigned GetSplitEDataVisibleEltsNumber() const;
-    int SetSplitEDataColor(unsigned short part, unsigned color);
+    unsigned GetSplitEDataVisibleEltsNumber() const;              // without parts, all triangles
+    int SetSplitEDataColor(unsigned short part, unsigned color);  // always 1
+    // 0; or 1 when the mesh has no parts, or the snapshot to apply doesn't fit it.
     int DuplicateSplitEDataToContainer(SplitEDataContainer& container) const;
     int ApplySplitEDataContainer(const SplitEDataContainer& container);
+    enum SplitEDataFlags : unsigned {
+        SplitIntoExisting = 2,  // into the existing part "part"
+        SplitGoOn = 4,          // with "work" as it is, which else becomes a snapshot of the mesh first
+    };
+    struct SplitResult {
+        enum : int {
+            Changed = 0,         // the count of some part
+            Unchanged = 1,       // or a failure, or a stop: some triangles may have moved, and the counts are right
+            WrongArguments = 2,  // or stale parts
+        };
+    };
+    // The triangles of the listed parts, or without a list of all that aren't hidden, move into a new hidden part,
+    // whose number goes to "part". With "work", that snapshot is changed instead of the mesh. Invert sends those that
+    // are in "part" already to their parts in the reference. Populate takes the selected triangles, each listed once
+    // (null: all), and with a reference sends them all there instead.
     int InvertSplitEDataParts(unsigned short& part, const SplitEDataContainer* reference, unsigned options,
                               Collection::Span<const unsigned short> parts, SplitEDataContainer* work,
                               Thermometer* progress);
@@ -853,6 +897,7 @@ public:
                                             unsigned options, Collection::Span<const unsigned short> parts,
                                             SplitEDataContainer* work, const SplitEDataContainer* reference,
                                             Thermometer* progress);
+    // A new mesh of some parts; null when they are empty, stale or don't exist, and on failure.
     std::unique_ptr<GPolyhedron> CreateFromSplitEData(Collection::Span<const unsigned short> parts,
                                                       Thermometer* progress) const;
     std::unique_ptr<GPolyhedron> CreateFromSplitEData(unsigned short part, Thermometer* progress) const;
@@ -902,9 +947,23 @@ public:
     enum BooleanMode : int { BooleanBoth = 0, BooleanOnlyFirst = 1 };  // whose pieces the result holds
     static std::unique_ptr<MeshTable> BooleanOperation_Private(const GPolyhedron& a, const GPolyhedron& b,
                                                                Thermometer* progress, int mode);
-    // Replaces the triangles that aren't marked by a smooth patch. (GPolyhedronReplacePart.cpp)
+    struct ReplaceResult {
+        enum : short {
+            Done = 0,
+            Failure = 1,  // pieces where it failed have their triangles still; after an exception nothing is changed
+            AllSelected = 2,  // with these two, nothing is changed
+            NoneSelected = 3,
+        };
+    };
+    // Replaces the triangles that aren't selected by patches with the tension of FillHole3D, piece by piece. Those that
+    // touch a border of the main selected region are smoothed instead. Of a piece that falls apart only the largest
+    // part stays; a piece without any selected triangle stays whole. All is selected afterwards.
+    // (GPolyhedronReplacePart.cpp)
     short ReplacePart_Private(double tension);
-    // Lines that run away from an axis, with points ring by ring. (GPolyhedronQuadRadial.cpp)
+    // The lines of a mesh of quadrangles around a pole, where the axis meets this mesh: sections by half-planes, from
+    // the pole outwards, with a point on each ring. The step to the next ring is the same on all lines, lies between
+    // the lengths, and is shorter where they bend. Null without an axis, a pole, three sections or a range of lengths,
+    // and on failure. (GPolyhedronQuadRadial.cpp)
     std::unique_ptr<Collection::TableSimpleDOf<Line::GMultiLine>> QuadRadialMesh_Private(
         const GPointDouble& axisFirst, const GPointDouble& axisSecond, const GPointDouble* firstPlanePoint,
         int sectionCount, double minimumLength, double maximumLength, Thermometer* progress);
