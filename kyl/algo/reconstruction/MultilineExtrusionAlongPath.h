@@ -20,7 +20,7 @@ public:
     struct Input {
         const Multiline& Profile;
         const Multiline& PathToFollow;
-        bool ClosedVolume = false;  // fills the ends, unless the path is closed
+        bool ClosedVolume = false;  // fills the ends; round a closed path, twists the sweep so that they meet
         bool TurnWithPath = false;  // with its tangent; else the profile is only shifted
         // The point that the profile turns about, and that follows the path; else its centre of mass as a wire.
         std::optional<GPointDouble> ProfileOrigin = {};

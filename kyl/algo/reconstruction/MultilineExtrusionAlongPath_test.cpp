@@ -48,6 +48,23 @@ TEST(MultilineExtrusionAlongPath, TurnsIntoATorusAboutTheOriginOfTheProfile) {
     }
 }
 
+TEST(MultilineExtrusionAlongPath, AClosedVolumeRoundAWarpedLoopHasNoSeam) {
+    const Multiline path = Polylines::Curve(200, [](double t) {
+        const double a = 2 * pi * t, radius = 5 + std::cos(3 * a);
+        return GPointDouble(radius * std::cos(a), radius * std::sin(a), std::sin(3 * a));
+    });
+    for (const unsigned at : {0u, 70u, 200u}) {
+        SCOPED_TRACE(at);
+        const GVector3 tangent = (path[at % 200 + 1] - path[(at + 199) % 200]).Normalized();
+        const GVector3 u = 0.2 * Cross(tangent, GVector3::ZDir).Normalized(), v = Cross(tangent, u);
+        const Multiline square = Polylines::Polygon({path[at] + u, path[at] + v, path[at] - u, path[at] - v});
+        const Mesh ring = Sweep({square, path, true, true, {}, path[at]});
+        ExpectSolid(ring, 0);
+        EXPECT_NEAR(ring.Convert().GetVolume() / path.GetLength(), 0.08, 0.001);
+        for (const Triangle* const t : ring.GetTriangles()) EXPECT_LT(t->LongestEdge(), 0.4);  // no sudden twist
+    }
+}
+
 TEST(MultilineExtrusionAlongPath, RunsBothWaysFromTheIntersection) {
     const Multiline square = Polylines::Rectangle(1, 1), path{{0, 0, -2}, {0, 0, -1}, {0, 0, 3}};
     for (const double z : {-2.0, -1.0, 0.0, 3.0}) {
