@@ -9,6 +9,8 @@
 //
 // Each line is projected onto the mesh, and becomes a chain of its edges. Breaklines come first, then the boundary, the
 // exclusions that are cut, and those that are fitted. Where fitted lines cross, the earlier one decides the height.
+// A cut splits triangles, and only vertices very near a line give way: what stays keeps its shape, textures and
+// colours. Contours must not cross themselves.
 //
 // A line is passed over, and is missing from the output, when its projection misses the mesh (so is a boundary all
 // around it) or is the very same line (it lies in one triangle, or has a point at each edge that it crosses).

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/Matrix3x4.h"
@@ -146,6 +147,47 @@ TEST(ConstrainMesh, BreaklinesBecomeRidgesOfEdges) {
             EXPECT_EQ(EulerNumber(mesh), 1);
             EXPECT_NEAR(AreaFromAbove(mesh), 100.0, 1e-6);
             for (const Multiline& line : lines) EXPECT_NEAR(LengthAlong(mesh, line), line.GetLength(), 1e-5);
+        }
+    }
+}
+
+TEST(ConstrainMesh, CutsLeaveRoughGroundAndItsBreaklinesAsTheyAre) {
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Mesh ridged(Shapes::Sheet(10, 10, [&](double, double) { return random.Number(0.0, 0.6); }));
+        const Multiline ridge{{0.5, random.Number(4, 6), 1}, {9.5, random.Number(4, 6), 0.8}};
+        Mesh mesh = ridged.Clone();
+        ASSERT_EQ(Constrain(ridged, {{ridge, Fit, Breakline}}, GVector3::ZDir), Code::Success);
+
+        const Multiline outline = Polylines::Star(5, 4.2, 2.6, {5.03, 5.02, 2}),
+                        pit = Polylines::Circle(0.9, 7, {5.1, 4.8, 2});
+        ASSERT_EQ(
+            Constrain(mesh, {{outline, Cut, Boundary}, {ridge, Fit, Breakline}, {pit, Cut, Exclusion}}, GVector3::ZDir),
+            Code::Success);
+        ExpectSound(mesh);
+        EXPECT_LT(DistanceFromTo(mesh, ridged), 2e-3);
+    }
+}
+
+TEST(ConstrainMesh, CutsKeepTexturesAndColours) {
+    using Data::ExtraData::TriangleUVCoords;
+    Mesh mesh(Shapes::Sheet(10, 10));
+    for (MeshVertex* const v : mesh.Convert().Vertices) v->Colour.SetValueFloat(7.0f);
+    for (Triangle* const t : mesh.Convert().Triangles) {
+        auto* const uv = new TriangleUVCoords;
+        for (unsigned short k = 0; k < 3; ++k) uv->SetCoords(k, {t->Corner(k).x / 10, t->Corner(k).y / 10});
+        t->ExtraData.AddExtraData(*uv);
+    }
+    ASSERT_EQ(Constrain(mesh, {{Polylines::Circle(3.0, 50, {5.1, 4.8, 2}), Cut, Exclusion}}), Code::Success);
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const auto* const uv = static_cast<const TriangleUVCoords*>(
+            t->ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+        ASSERT_NE(uv, nullptr);
+        for (unsigned short k = 0; k < 3; ++k) {
+            EXPECT_LT((GPointDouble(10 * uv->GetCoords(k).x, 10 * uv->GetCoords(k).y, 0.0) - t->Corner(k)).Length(),
+                      1e-4);
+            EXPECT_EQ(t->Vertex[k]->Colour.GetValueFloat(), 7.0f);
         }
     }
 }

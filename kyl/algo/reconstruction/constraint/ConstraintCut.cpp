@@ -16,6 +16,7 @@
 #include "kyl/algo/toolbox/mesh/RepresentedSegments.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -191,7 +192,9 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     const bool drops = group.Type != ContourType::Breakline;
     ProgressStages progress(gauge, {2.0, drops ? 1.0 : 0.0, 1.0});
 
+    // MeshContour would make the triangles round each new vertex anew, and so cut through earlier breaklines.
     Mesh work = mesh.Clone();
+    SplitAtPoints(work, lines);
     std::vector<Mesh> pieces = GPolyhedron::MeshContour(
         PointCloud(), direction, work, lines, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Always,
         GPolyhedron::MeshContourDivide, progress.Next(), GPolyhedron::VertexPass::Close, /*angleLimit=*/-1.0);

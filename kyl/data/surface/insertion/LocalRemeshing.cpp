@@ -22,8 +22,7 @@ namespace {
 
 // Gives a part of t, (edge's start, edge's end, p), its share of the texture coordinates that it has from t.
 void CutTextureCoordinates(Triangle& part, const Triangle& t, int edge, int cutEdge, const GPointDouble& p) {
-    auto* const coordinates =
-        static_cast<TriangleUVCoords*>(part.ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+    TriangleUVCoords* const coordinates = TextureCoordinatesOf(part);
     if (!coordinates) return;
     const auto at = [&](int corner) { return coordinates->GetCoords(static_cast<unsigned short>(corner)); };
     const GVector3 along = t.Corner(NextCorner(cutEdge)) - t.Corner(cutEdge);
@@ -36,6 +35,10 @@ void CutTextureCoordinates(Triangle& part, const Triangle& t, int edge, int cutE
 }
 
 }  // namespace
+
+TriangleUVCoords* TextureCoordinatesOf(Triangle& t) {
+    return static_cast<TriangleUVCoords*>(t.ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+}
 
 TrackedMesh::TrackedMesh(GPolyhedron& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
     // The tables see to that one.

@@ -9,7 +9,13 @@
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
+namespace kyl::Data::ExtraData {
+class TriangleUVCoords;
+}
+
 namespace kyl::Data::Surface {
+
+ExtraData::TriangleUVCoords* TextureCoordinatesOf(Primitive::Triangle& t);  // null when it has none
 
 // A mesh and one more search structure that follows its edits. Null is allowed, and so is the mesh's own octree.
 class TrackedMesh {
