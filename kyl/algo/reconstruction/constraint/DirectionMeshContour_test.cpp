@@ -43,6 +43,23 @@ TEST(DirectionMeshContour, TakesThePointsInsideThatStandOut) {
 
 TEST(DirectionMeshContour, NeedsSomethingToMesh) { EXPECT_TRUE(MeshOf({}, ExitCode::NothingToMesh).IsEmpty()); }
 
+TEST(DirectionMeshContour, ContoursSideBySideAreIslands) {
+    using Testing::Polylines::Rectangle;
+    const Multiline small = Rectangle(2, 2), large = Rectangle(3, 3, {5, 0, 0});
+    const std::pair<std::vector<Multiline>, double> cases[] = {
+        {{small, large}, 13.0},
+        {{small, large, Rectangle(1, 1, {6, 1, 0})}, 12.0},  // with a lake
+        {{small, large, Rectangle(1, 4, {11, -1, 0})}, 17.0},
+    };
+    for (const auto& [contours, area] : cases) {
+        Mesh mesh;
+        DirectionMeshContour::InOut inOut{&mesh};
+        EXPECT_EQ(DirectionMeshContour::Compute({.Contours = contours}, inOut),
+                  DirectionMeshContour::ExitCode::Success);
+        EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-9);
+    }
+}
+
 TEST(DirectionMeshContour, HardInput) {
     OnHardLines([](Multiline& line, const HardCase&) { MeshOf({.Contours = {line}}); });
 }

@@ -12,6 +12,7 @@ namespace kyl::Data::Surface {
 namespace {
 
 bool IsInternal(const Triangle& t) { return t.Flags & Triangle::InternalFlag; }
+bool IsOfFrame(const MeshVertex* v) { return v->GetAttribInternal() != 0; }
 
 // Numbers for the triangles: border zones from 1 on, then inner zones, then what else gets one.
 class Zones {
@@ -45,6 +46,21 @@ public:
         return m_Last;
     }
 
+    bool IsInner(int number) const { return number > BorderCount && number <= BorderCount + InnerCount; }
+    // Whether contours alone were meshed in a frame: then the border zones have no vertex of their own, and are only
+    // the gaps between islands.
+    bool AreIslands() const {
+        if (InnerCount < 2 || std::ranges::none_of(m_Mesh.Vertices, IsOfFrame)) return false;
+        std::vector<bool> isOnContour(m_Mesh.Vertices.size());
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (t->GetAttribEdge(k)) isOnContour[t->Vertex[k]->TableIndex] = true;
+        return std::ranges::all_of(m_Mesh.Triangles, [&](const Triangle* t) {
+            return Of(*t) <= None || Of(*t) > BorderCount ||
+                   std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return isOnContour[v->TableIndex]; });
+        });
+    }
+
     int BorderCount = 0, InnerCount = 0;
 
 private:
@@ -60,11 +76,10 @@ private:
     }
 
     void FindOutside() {
-        const auto isOfFrame = [](const MeshVertex* v) { return v->GetAttribInternal() != 0; };
         for (Triangle* const t : m_Mesh.Triangles) {
             if (Of(*t) != None) continue;
             const bool hasFreeEdge = !t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2];
-            if (!(IsInternal(*t) && hasFreeEdge) && std::none_of(t->Vertex, t->Vertex + 3, isOfFrame)) continue;
+            if (!(IsInternal(*t) && hasFreeEdge) && std::none_of(t->Vertex, t->Vertex + 3, IsOfFrame)) continue;
             t->Flags |= Triangle::InternalFlag;
             Flood(*t, Outside,
                   [](const Triangle& from, int k) { return !from.GetAttribEdge(k) && IsInternal(*from.Neighbor[k]); });
@@ -112,6 +127,12 @@ int GPolyhedron::MarkContourTriangles_Private(int mode) {
         for (Triangle* const t : Triangles)
             t->Flags =
                 std::uint8_t(zones.Of(*t) == kept ? t->Flags & ~Triangle::InternalFlag : t->Flags | Triangle::ZoneFlag);
+        return ZoneResult::SomeGoes;
+    }
+
+    if (zones.AreIslands()) {
+        for (Triangle* const t : Triangles)
+            if (!zones.IsInner(zones.Of(*t))) t->Flags |= Triangle::ZoneFlag;
         return ZoneResult::SomeGoes;
     }
 
