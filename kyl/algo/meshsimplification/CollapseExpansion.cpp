@@ -1,5 +1,7 @@
 // Each collapse gets a row of all edges that leave its two ends. Sorted, the row shows side by side the edges that will
 // become one; verification and the update read little else. The graph doesn't change here.
+#include <oneapi/tbb/parallel_sort.h>
+
 #include <cassert>
 
 #include "kyl/algo/meshsimplification/Collapses_internal.h"
@@ -8,6 +10,15 @@ namespace vg::meshsimplification {
 namespace {
 
 constexpr std::size_t Grain = 256;
+
+void expandVisitingOrder(CollapsesWorkspace& collapses, const ExpansionRange& range) {
+    std::vector<std::uint64_t> byEdge(range.end - range.begin);  // the edge above the collapse, sorted as one number
+    for (std::uint32_t c = range.begin; c < range.end; ++c)
+        byEdge[c - range.begin] = std::uint64_t(collapses.selectedEdges[c]) << 32 | c;
+    tbb::parallel_sort(byEdge.begin(), byEdge.end());
+    collapses.visitingOrder.resize(range.begin);
+    for (const std::uint64_t key : byEdge) collapses.visitingOrder.push_back(std::uint32_t(key));
+}
 
 void fillCollapseNeighborhood(CollapsesWorkspace& collapses, std::uint32_t c, const Graph& graph) {
     const std::uint32_t collapsing = collapses.selectedEdges[c];
@@ -35,6 +46,7 @@ void enterIntoEarlierRows(Neighborhoods<Connection>& rows, std::uint32_t c, std:
 
 void expandCollapses(CollapsesWorkspace& collapses, const ExpansionRange& range, const Graph& graph,
                      bool computePositions, const QuadricSettings& settings) {
+    expandVisitingOrder(collapses, range);
     collapses.collapseNeighborhoods.layOut(range.begin, range.end, [&](std::uint32_t c) {
         const auto [a, b] = graph.edges[collapses.selectedEdges[c]];
         collapses.collapseIndexPerVertex[a] = collapses.collapseIndexPerVertex[b] = c;
@@ -42,7 +54,8 @@ void expandCollapses(CollapsesWorkspace& collapses, const ExpansionRange& range,
     });
     if (computePositions) collapses.collapsePositions.resize(range.end);
 
-    forEachIndex(range.begin, range.end, Grain, [&](std::uint32_t c) {
+    forEachIndex(range.begin, range.end, Grain, [&](std::uint32_t i) {
+        const std::uint32_t c = collapses.visit(i);
         fillCollapseNeighborhood(collapses, c, graph);
         enterIntoEarlierRows(collapses.collapseNeighborhoods, c, range.begin);
         if (!computePositions) return;

@@ -76,9 +76,9 @@ void collectSideNeighbors(SideNeighbors (&sides)[2], Row row, std::uint32_t c) {
 // Whether the triangle with the corners x and y turns too far, or loses its area, when its third corner moves.
 bool turnsTooFar(const Vector3& from, const Vector3& to, const Vector3& x, const Vector3& y, double minCosine) {
     const Vector3 before = Cross(from - y, x - from), after = Cross(to - y, x - to);
-    const double lengthBefore = before.Length(), lengthAfter = after.Length();
-    if (!(lengthBefore > 0.0)) return false;
-    return lengthAfter == 0.0 || Dot(before, after) < minCosine * lengthBefore * lengthAfter;
+    const double squareBefore = before.SquareLength(), squareAfter = after.SquareLength();
+    if (!(squareBefore > 0.0)) return false;
+    return squareAfter == 0.0 || Dot(before, after) < minCosine * std::sqrt(squareBefore * squareAfter);
 }
 
 // Of the triangles around the end v of collapse c. When the other end has just two more neighbours, they are joined
@@ -151,9 +151,10 @@ void testUnknownCollapses(CollapsesWorkspace& collapses, const ExpansionRange& r
     using namespace kyl::Multithread;
     TBBHelper::ParallelForRange(Indices(range.begin, range.end, Grain), [&](const auto& chunk) {
         SideNeighbors sides[2];
-        for (const std::uint32_t c : chunk) {
-            CollapseState& state = collapses.collapseStates[c];
+        for (const std::uint32_t i : chunk) {
+            CollapseState& state = collapses.collapseStates[collapses.visitingOrder[i]];
             if (state != CollapseState::Unknown) continue;
+            const std::uint32_t c = collapses.visit(i);
             state = isAllowed(c, collapses, graph, rules, sides) ? CollapseState::Successful : CollapseState::Failed;
         }
     });

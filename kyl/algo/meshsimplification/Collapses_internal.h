@@ -31,12 +31,26 @@ struct ExpansionRange {
 
 struct CollapsesWorkspace {
     std::vector<std::uint32_t> selectedEdges;
-    // These three are as long as the slices so far.
+    // These four are as long as the slices so far.
+    // The collapses of each slice by their edges. They are numbered by cost, which jumps all over the mesh; passes that
+    // may take them in any order follow this one, and find in the cache what the last collapse has read.
+    std::vector<std::uint32_t> visitingOrder;
     std::vector<CollapseState> collapseStates;
     std::vector<math::Vector3> collapsePositions;       // only for the test of normals
     Neighborhoods<Connection> collapseNeighborhoods;    // each row was sorted when it was made
     std::vector<std::uint32_t> collapseIndexPerVertex;  // none for the ends of removed collapses, too
 
+    // The collapse at a place of the visiting order. What is kept for one a few places on is fetched meanwhile.
+    std::uint32_t visit(std::size_t i) const {
+        constexpr std::size_t Ahead = 4, PerCacheLine = 64 / sizeof(Connection);
+        if (i + 2 * Ahead < visitingOrder.size()) {
+            __builtin_prefetch(&collapseNeighborhoods.offsets[visitingOrder[i + 2 * Ahead]]);
+            __builtin_prefetch(&selectedEdges[visitingOrder[i + Ahead]]);
+            const Row row = collapseNeighborhoods[visitingOrder[i + Ahead]];
+            for (std::size_t k = 0; k < row.size(); k += PerCacheLine) __builtin_prefetch(&row[k]);
+        }
+        return visitingOrder[i];
+    }
     bool isSuccessful(std::uint32_t c) const { return collapseStates[c] == CollapseState::Successful; }
 };
 

@@ -194,7 +194,7 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
             });
             findEdges(graph, triangles, vertexTriangles);
         },
-        [&] { graph.vertices.resize(points.size()); });
+        [&] { resizeLarge(graph.vertices, points.size()); });
     graph.triangleCount = vertexTriangles.values.size() / 3;
     if (!progress.Advance(0.5)) return {};
 
@@ -209,7 +209,7 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
                          },
                          [&] {
                              initializeEdgeStates(graph, border, settings.rules);
-                             graph.edgeCosts.resize(graph.edges.size());
+                             resizeLarge(graph.edgeCosts, graph.edges.size());
                          });
     return graph;
 }

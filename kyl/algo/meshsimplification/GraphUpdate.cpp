@@ -16,7 +16,8 @@ constexpr double RemovalMark = -100.0;  // as the weight of a vertex
 
 template <class Body>
 void forEachSuccessful(const CollapsesWorkspace& collapses, const Body& body) {
-    forEachIndex(0, collapses.collapseStates.size(), 512, [&](std::uint32_t c) {
+    forEachIndex(0, collapses.collapseStates.size(), 512, [&](std::uint32_t i) {
+        const std::uint32_t c = collapses.visit(i);
         if (collapses.isSuccessful(c)) body(c, collapses.selectedEdges[c]);
     });
 }
@@ -53,6 +54,7 @@ void subtractRemovedTriangles(Graph& graph, const CollapsesWorkspace& collapses)
 // Fills the join map, and gives each edge around a collapse its new multiplicity and state. The edges between two
 // collapses are left to the higher one: only its row is sure to have them side by side.
 void joinEdges(std::vector<std::uint32_t>& joinMap, Graph& graph, const CollapsesWorkspace& collapses) {
+    kyl::ReserveLarge(joinMap, graph.edges.size());
     joinMap.assign(graph.edges.size(), survives);
     std::vector<std::uint8_t>& multiplicities = graph.valences.edgeMultiplicities;
     forEachSuccessful(collapses, [&](std::uint32_t c, std::uint32_t collapsed) {
@@ -95,7 +97,7 @@ void applyVertexMapToEdges(std::vector<Edge>& edges, const VertexMap& vertexMap)
 void buildNewNeighbors(UpdatingWorkspace& workspace, const Neighborhoods<std::uint32_t>& vertexEdges,
                        const VertexMap& vertexMap, const CollapsesWorkspace& collapses) {
     std::vector<std::uint32_t>& newIndex = workspace.newEdgeIndex;
-    newIndex.resize(workspace.edgeJoinMap.size());
+    resizeLarge(newIndex, workspace.edgeJoinMap.size());
     std::uint32_t edgeCount = 0;
     for (std::size_t e = 0; e < newIndex.size(); ++e) {
         const bool stays = workspace.edgeJoinMap[e] == survives;

@@ -12,6 +12,7 @@
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/platform/LargePages.h"
 
 namespace vg::meshsimplification {
 
@@ -108,7 +109,14 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
 bool selectEdgesToCollapse(std::vector<std::uint32_t>& selectedEdges, std::vector<std::uint32_t>& favoredEdges,
                            Graph& graph, const SimplificationTarget& target, const Settings& settings);
 
-// ---- Parallel loops over 32-bit indices
+// ---- Large arrays, and parallel loops over their 32-bit indices
+
+template <class T>
+void resizeLarge(std::vector<T>& array, std::size_t size) {
+    // Room that stays untouched costs nothing, and spares a move when a later slice or cycle needs a little more.
+    if (size > array.capacity()) kyl::ReserveLarge(array, size + size / 4);
+    array.resize(size);
+}
 
 template <class Body>
 void forEachIndex(std::size_t first, std::size_t last, std::size_t grain, const Body& body) {
@@ -162,10 +170,10 @@ void poke(T& slot, T value) {
 template <class Value, class Index>
 template <class LengthOf>
 void Neighborhoods<Value, Index>::layOut(std::size_t first, std::size_t last, const LengthOf& lengthOf) {
-    offsets.resize(last + 1);
+    resizeLarge(offsets, last + 1);
     forEachIndex(first, last, 1024, [&](std::uint32_t i) { offsets[i + 1] = Index(lengthOf(i)); });
     for (std::size_t i = first; i < last; ++i) offsets[i + 1] += offsets[i];
-    values.resize(offsets[last]);
+    resizeLarge(values, offsets[last]);
 }
 
 }  // namespace vg::meshsimplification

@@ -6,6 +6,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -21,8 +22,8 @@ namespace {
 
 Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
     const GPolyhedron& mesh = iParam.Mesh.Convert();
-    std::vector<Simplifier::InputPoint> points(mesh.Vertices.size());
-    std::vector<Simplifier::InputTriangle> triangles(mesh.Triangles.size());
+    auto points = MakeLarge<Simplifier::InputPoint>(mesh.Vertices.size());
+    auto triangles = MakeLarge<Simplifier::InputTriangle>(mesh.Triangles.size());
     ParallelForEach(Indices(points), [&](std::size_t v) {
         const GPointDouble& p = mesh.Vertices[v]->Position;
         points[v] = {p.x, p.y, p.z};
