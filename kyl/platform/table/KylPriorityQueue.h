@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/platform/LargePages.h"
+
 namespace kyl::Collection {
 
 template <class Record>
@@ -21,7 +23,7 @@ public:
 
     std::uint32_t size() const { return std::uint32_t(m_Heap.size() - 1); }
     bool empty() const { return size() == 0; }
-    void Reserve(std::size_t count) { m_Heap.reserve(count + 1); }
+    void Reserve(std::size_t count) { ReserveLarge(m_Heap, count + 1); }
 
     bool Insert(Record* record) {  // false for null
         if (!record) return false;
@@ -32,6 +34,10 @@ public:
     void Update(Record* record) {  // after the cost of a record in the queue has changed
         SiftUp(record->Index);
         SiftDown(record->Index);
+    }
+    [[gnu::always_inline]] void Prefetch(const Record* record) const {  // of a record in the queue, before its Update
+        const std::size_t i = record->Index;
+        for (const std::size_t near : {i / 2, i, std::min(2 * i, m_Heap.size() - 1)}) __builtin_prefetch(&m_Heap[near]);
     }
     Record* Pop() {  // of a queue that isn't empty
         Record* const cheapest = m_Heap[1].Owner;
@@ -78,6 +84,7 @@ private:
                 for (std::size_t k = 0; k < 8; k += 2) __builtin_prefetch(&m_Heap[4 * child + k]);
             child += child + 1 < m_Heap.size() && m_Heap[child + 1] < m_Heap[child];
             if (!(m_Heap[child] < entry)) break;
+            __builtin_prefetch(&m_Heap[child].Owner->Index, 1);  // stores would wait for their memory one by one
             Place(i, m_Heap[child]);
         }
         Place(i, entry);

@@ -12,6 +12,19 @@ namespace kyl::Algo::Deformation {
 
 struct iS3_EdgeForReduce;
 
+// For millions of lists of a few elements, which come and go in any order: the general allocator is slow at that.
+template <class T>
+struct FromPools {
+    using value_type = T;
+    FromPools() = default;
+    template <class U>
+    FromPools(const FromPools<U>&) {}
+    T* allocate(std::size_t count) { return static_cast<T*>(PooledObject::operator new(count * sizeof(T))); }
+    void deallocate(T* block, std::size_t count) { PooledObject::operator delete(block, count * sizeof(T)); }
+    friend bool operator==(FromPools, FromPools) { return true; }
+};
+using SamplePoints = std::vector<GPointDouble, FromPools<GPointDouble>>;
+
 class ReduceVertexED : public Data::ExtraData::MeshExtraData<ReduceVertexED> {
 public:
     static std::string GetStaticType() { return "ReduceVertexED"; }
@@ -26,10 +39,10 @@ class ReduceTriangleED : public Data::ExtraData::MeshExtraData<ReduceTriangleED>
 public:
     static std::string GetStaticType() { return "ReduceTriangleED"; }
 
-    std::vector<Math::Algebra::GPointDouble> Points;          // samples of the surface that the triangle stands for
-    std::vector<Math::Algebra::GPointDouble> AssignedPoints;  // by the checks of a collapse
-    iS3_EdgeForReduce* Edges[3] = {};                         // from vertex k to vertex k + 1; null until created
-    Math::Algebra::GVector3 InitialNormal;                    // both as long as twice the area
+    SamplePoints Points;                    // samples of the surface that the triangle stands for
+    SamplePoints AssignedPoints;            // by the checks of a collapse
+    iS3_EdgeForReduce* Edges[3] = {};       // from vertex k to vertex k + 1; null until created
+    Math::Algebra::GVector3 InitialNormal;  // both as long as twice the area
     Math::Algebra::GVector3 Normal;
 };
 

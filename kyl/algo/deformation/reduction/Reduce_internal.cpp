@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <span>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -39,6 +40,58 @@ double SquareLimit(double deviation) { return deviation * deviation + Math::Util
 bool IsOnSharpEdge(const MeshVertex* v) {
     const ReduceVertexED* const data = ReduceDataOf(v);
     return data && data->OnSharpEdge;
+}
+
+// Collapses jump all over the mesh, and each follows some hundred pointers to memory that is in no cache. One by one,
+// that is most of the time. So they are asked for ahead, level by level, and all of a level are under way together.
+// Inlined by force: the compiler drops a call of a function that does nothing else.
+template <class T>
+[[gnu::always_inline]] inline void Prefetch(const T* object) {
+    constexpr std::uintptr_t CacheLine = 64;
+    const auto address = reinterpret_cast<std::uintptr_t>(object);  // may be null
+    for (std::uintptr_t line = address & ~(CacheLine - 1); line < address + sizeof(T); line += CacheLine)
+        __builtin_prefetch(reinterpret_cast<const void*>(line));
+}
+
+// Without a look at it, which would wait: the record is the datum that was added last.
+template <class Record, class Element>
+[[gnu::always_inline]] inline void PrefetchRecord(const Element* element) {
+    Prefetch(reinterpret_cast<const Record*>(element->ExtraData.GetFirst()));
+}
+
+// What the criteria read.
+void PrefetchForJudging(const TriangleList& around) {
+    for (const Triangle* const t : around) Prefetch(t);
+    for (const Triangle* const t : around) {
+        PrefetchRecord<ReduceTriangleED>(t);
+        for (const MeshVertex* const v : t->Vertex) Prefetch(v);
+    }
+    for (const Triangle* const t : around) {
+        const ReduceTriangleED& data = *ReduceDataOf(t);
+        Prefetch(data.Points.data());
+        Prefetch(data.AssignedPoints.data());
+        for (const MeshVertex* const v : t->Vertex) PrefetchRecord<ReduceVertexED>(v);
+    }
+}
+
+// What pricing the edges at the kept vertex reads: their records and places in the queue, and the fans of their ends.
+void PrefetchForPricing(const MeshVertex* kept, const TriangleList& around, const EdgeQueue& queue) {
+    const auto fanBeyond = [kept](const Triangle* t) {
+        const ReduceVertexED* const data = ReduceDataOf(t->Vertex[NextCorner(t->FindVertexIndex(kept))]);
+        return data ? std::span(data->Triangles) : std::span<Triangle* const>();
+    };
+    for (const Triangle* const t : around) {
+        Prefetch(fanBeyond(t).data());
+        for (const iS3_EdgeForReduce* const record : ReduceDataOf(t)->Edges) Prefetch(record);
+    }
+    for (const Triangle* const t : around) {
+        for (const Triangle* const beyond : fanBeyond(t)) Prefetch(&beyond->Vertex);
+        for (const iS3_EdgeForReduce* const record : ReduceDataOf(t)->Edges)
+            if (record && record->InQueue) queue.Prefetch(record);
+    }
+    for (const Triangle* const t : around)
+        for (const Triangle* const beyond : fanBeyond(t))
+            for (const MeshVertex* const v : beyond->Vertex) Prefetch(&v->Position);
 }
 
 }  // namespace
@@ -180,11 +233,13 @@ void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
     if (!a->GetAttribSelect() || !b->GetAttribSelect()) return;
     EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
+    PrefetchForJudging(m_Around);
     const bool moves = m_Input.MoveVertices && !a->GetAttribFreeEdge() && !b->GetAttribFreeEdge();
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position) || !EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true)) return;
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
+    PrefetchForPricing(b, m_Around, m_Queue);
     UpdateAllEdgeInfo(b, m_Around, m_Queue, m_Edges);
     m_VertexData.Detach(a);
     DeleteVertex(a);
