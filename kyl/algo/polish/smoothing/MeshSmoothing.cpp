@@ -127,10 +127,12 @@ private:
     void GiveVolumeBack() {
         m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
         const double swept = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
-        iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh);
+        const double side = swept > 0.0 ? -1.0 : 1.0;  // a mesh that faces inwards shrinks along its normals
+        iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh, side);
         for (int i = 1; i < MostEqualisations && swept != 0.0; ++i) {
             const double left = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
-            iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh);
+            if (side * left >= 0.0) break;  // all is back, and pushes go one way only
+            iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh, side);
             if (!(std::abs(left) > VolumeLeft * std::abs(swept))) break;
         }
     }

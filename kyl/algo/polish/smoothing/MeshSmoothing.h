@@ -26,8 +26,8 @@ public:
 
     struct Input {
         std::uint32_t Intensity = 1;  // the number of iterations; with 0 there is only the last refinement
-        // Gives back the volume that an iteration has taken away. It only pushes along the normals, never against them:
-        // ridges are kept, grooves fill, and a noisy surface swells by a part of its noise.
+        // Gives back the volume that an iteration has taken away. It pushes to one side only, that on which more was
+        // lost: the ridges of a solid are kept, and its grooves fill.
         bool KeepDetails = false;
         // Their vertices move along them, and at the end their thinnest ears go, see RemoveFlattenedTriangles.h.
         bool SmoothFreeBorders = false;
@@ -43,8 +43,9 @@ public:
 
         // Either of these two turns the refinement on: selected triangles are split in each iteration, and in up to 20
         // passes at the end. New vertices lie on the smooth surface through the old ones.
-        double RefineDeviation = -1.0;                    // of that surface from an edge; negative for none
-        std::optional<Unit::Radian> RefineMaxAngle = {};  // between the normals of neighbours
+        double RefineDeviation = -1.0;  // of that surface from an edge; negative for none
+        std::optional<Unit::Radian> RefineMaxAngle =
+            {};  // between neighbours' normals; sharp edges and slivers may stay above
         // Between normals, above which an edge is sharp, also without refinement. Folds beyond 154 degrees always are.
         std::optional<Unit::Radian> RefineSharpEdgeAngle = {};
         // The refinement stops beyond it, and the mesh is decimated to half as many vertices, as far as MeshQuickReduce

@@ -46,7 +46,7 @@ double SpreadOfRadii(const Mesh& mesh) {
     return std::sqrt(squares / count - sum * sum / count / count);
 }
 
-double VolumeOf(const Mesh& mesh) { return mesh.Convert().GetVolume(); }
+double VolumeOf(const Mesh& mesh) { return std::abs(mesh.Convert().GetVolume()); }
 
 TEST(MeshSmoothing, RefusesWhatItCannotDo) {
     const Mesh sphere = Shapes::Sphere(1);
@@ -79,9 +79,10 @@ TEST(MeshSmoothing, MovesSelectedVerticesByLoopsShareAndBordersAlongThemselves) 
 TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {
     const Mesh noisy = NoisySphere(4, 0.005);
     EXPECT_LT(SpreadOfRadii(Smoothed(noisy, {.Intensity = 10})), SpreadOfRadii(noisy) / 3.0);
+    EXPECT_NEAR(VolumeOf(Smoothed(noisy, {.Intensity = 10, .KeepDetails = true})) / VolumeOf(noisy), 1.0, 0.003);
 
-    for (const double radius : {1.0, 0.001}) {
-        const Mesh clean = Shapes::Sphere(3, radius);
+    for (const double radius : {1.0, 0.001, -1.0}) {  // the last faces inwards
+        const Mesh clean = Shapes::Mapped(Shapes::Sphere(3), [&](const GPointDouble& p) { return p * radius; });
         const double lost = VolumeOf(clean) - VolumeOf(Smoothed(clean, {.Intensity = 10}));
         EXPECT_NEAR(VolumeOf(Smoothed(clean, {.Intensity = 10, .KeepDetails = true})), VolumeOf(clean), lost / 50.0);
     }
@@ -150,6 +151,19 @@ TEST(MeshSmoothing, RefinesOntoTheSmoothSurface) {
     const Mesh bounded = Smoothed(coarse, {.NeighborLevel = 2, .RefineDeviation = 0.0, .MaximumTrianglesCount = 500});
     ExpectSolid(bounded);
     EXPECT_EQ(bounded.GetVertexCount(), 250u);
+}
+
+TEST(MeshSmoothing, RefinementByAngleSettles) {
+    const Input input{.Intensity = 0, .RefineMaxAngle = Degrees(20), .MaximumTrianglesCount = 40'000};
+    const std::uint32_t rough = Smoothed(NoisySphere(2, 0.05), input).GetTriangleCount();
+    EXPECT_GT(rough, 1000u);
+    EXPECT_LT(rough, 20'000u);
+
+    Input withRims = input;  // of long strips
+    withRims.SmoothFreeBorders = true;
+    const Mesh tube = Smoothed(Shapes::Tube(1.0, 10.0, 12, 1), withRims);
+    EXPECT_GE(tube.GetTriangleCount(), 96u);
+    EXPECT_LT(tube.GetTriangleCount(), 1000u);
 }
 
 TEST(MeshSmoothing, SplitsNoEdgeOfAnUnselectedTriangle) {

@@ -18,17 +18,12 @@ using State = iS3_ReorgInfoTri::RefinementState;
 namespace {
 
 constexpr short CurveSamples = 5;
+constexpr double MostBow = 0.2;  // of a sliver's height; the strips of a cylinder stay below it up to right angles
 
 enum class Shape : char { Excluded, Even, Bent };
 
 // One without area has no normal to judge by, and its parts would have none either.
 bool IsFlat(const Triangle& t) { return !(RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) > FlatHeight); }
-
-Shape ShapeOf(const Triangle& t, const GVector3& normal, double cosMax) {
-    if (!t.IsSelected() || IsFlat(t)) return Shape::Excluded;
-    const auto isBent = [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < cosMax && !IsFlat(*n); };
-    return cosMax > -1.0 && std::any_of(t.Neighbor, t.Neighbor + 3, isBent) ? Shape::Bent : Shape::Even;
-}
 
 // At a sharp edge the vertex's own normal leans to the other side, and would make a plane face bulge.
 GVector3 NormalAtEnd(const Triangle& t, int edge, const MeshVertex& end) {
@@ -36,6 +31,36 @@ GVector3 NormalAtEnd(const Triangle& t, int edge, const MeshVertex& end) {
     if (!record || !record->IsOnSharpEdge) return end.GetCompressedNormal();
     const auto* const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
     return (iS3_ReorgInfoTri::Of(&t)->Normal + (other ? other->Normal : GVector3())).Normalized();
+}
+
+// How far the curve over an edge departs from it. "middle" may be null.
+double SquareBow(const Triangle& t, int edge, GPointDouble* middle) {
+    const MeshVertex &a = *t.Vertex[edge], &b = *t.Vertex[NextCorner(edge)];
+    return Math::ComputeCurveSplitPoint(a.Position, b.Position, NormalAtEnd(t, edge, a), NormalAtEnd(t, edge, b),
+                                        middle, CurveSamples);
+}
+
+// A sliver whose edges bow by much of its height: its parts would face anywhere. The strips of a cylinder don't.
+bool WouldCrumple(const Triangle& t) {
+    const double relativeHeight = RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2));
+    if (relativeHeight >= SliverHeight) return false;
+    const double mostBow = MostBow * relativeHeight * t.LongestEdge();
+    for (int k = 0; k < 3; ++k)
+        if (!(SquareBow(t, k, nullptr) < mostBow * mostBow)) return true;
+    return false;
+}
+
+// Only those bends count that splits can flatten. Across an edge that stays whole the angle stays too, and in a
+// crumpled sliver it grows: there every pass would find twice as many bent triangles as the last.
+Shape ShapeOf(const Triangle& t, const iS3_ReorgInfoTri& record, double cosMax) {
+    if (!t.IsSelected() || IsFlat(t)) return Shape::Excluded;
+    for (int k = 0; k < 3; ++k) {
+        const auto* const other = iS3_ReorgInfoTri::Of(t.Neighbor[k]);
+        if (other && record.GetEdgeState(k) == State::MaySplit && Dot(record.Normal, other->Normal) < cosMax &&
+            !WouldCrumple(t) && !WouldCrumple(*t.Neighbor[k]))
+            return Shape::Bent;
+    }
+    return Shape::Even;
 }
 
 // Nothing for an edge that stays whole.
@@ -47,11 +72,10 @@ std::optional<GPointDouble> SplitPoint(const Triangle& t, int edge, const std::v
     const bool isBent = own == Shape::Bent || other == Shape::Bent;
     if (!isBent && !(deviation >= 0.0)) return {};
 
-    const MeshVertex &a = *t.Vertex[edge], &b = *t.Vertex[NextCorner(edge)];
-    if ((b.Position - a.Position).Length() < 2.0 * Math::Utility::s_AbsoluteAccuracy) return {};  // halves too short
+    const double length = (t.Corner(NextCorner(edge)) - t.Corner(edge)).Length();
+    if (length < 2.0 * Math::Utility::s_AbsoluteAccuracy) return {};  // its halves would have none
     GPointDouble middle;
-    const double square = Math::ComputeCurveSplitPoint(a.Position, b.Position, NormalAtEnd(t, edge, a),
-                                                       NormalAtEnd(t, edge, b), &middle, CurveSamples);
+    const double square = SquareBow(t, edge, &middle);
     if (middle.IsValid() && (isBent || square >= deviation * deviation)) return middle;
     return {};
 }
@@ -70,7 +94,7 @@ void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_Smo
                      iS3_ReorgInfoTri::Table& triangleRecords) {
     std::vector<Shape> shapes(mesh.Triangles.size(), Shape::Excluded);
     ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
-        shapes[t.TableIndex] = ShapeOf(t, record.Normal, cosMax);
+        shapes[t.TableIndex] = ShapeOf(t, record, cosMax);
     });
 
     EdgeSplitter splitter(mesh);

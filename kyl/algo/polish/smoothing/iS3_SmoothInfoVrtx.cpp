@@ -23,8 +23,7 @@ using State = iS3_ReorgInfoTri::RefinementState;
 
 namespace {
 
-constexpr double FoldCosine = -0.9;   // between normals: 154 degrees
-constexpr double SliverHeight = 0.2;  // of the edge below it
+constexpr double FoldCosine = -0.9;  // between normals: 154 degrees
 // A third of what its triangles have lost is a vertex's own. It takes a little less, and comes again.
 constexpr double VolumeShare = 0.274;
 constexpr double MostGrowth = 3.0;   // of the area around a vertex that is pushed
@@ -95,9 +94,9 @@ double SweptVolumeOf(const Triangle& t) {
     return VolumeTetra(qa, qc, pb, pc) + VolumeTetra(qa, pa, pc, pb) + VolumeTetra(qa, qb, pb, qc);
 }
 
-// How far along its normal the vertex must go to gain that volume: the height of a cone over its triangles, as they are
-// seen along the normal. Never backwards.
-double ComputeVolumeDisplacement(const MeshVertex& v, double target) {
+// How far the vertex must go on its normal to sweep that volume: the height of a cone over its triangles, as they are
+// seen along the normal. 0 for a volume that is not positive.
+double ComputeVolumeDisplacement(const MeshVertex& v, double target, double side) {
     if (!(target > 0.0)) return 0.0;
     const GVector3 normal = v.GetCompressedNormal();
     const auto forEachArea = [&v](const GPointDouble& tip, const auto& f) {  // as a vector, with the vertex at the tip
@@ -110,7 +109,7 @@ double ComputeVolumeDisplacement(const MeshVertex& v, double target) {
     if (!(area > Math::Utility::s_AbsoluteAccuracySquare && base > 0.0)) return 0.0;
 
     const double height = 3.0 * target / base;
-    forEachArea(v.Position + height * normal, [&](const GVector3& a) { newArea += a.Length(); });
+    forEachArea(v.Position + side * height * normal, [&](const GVector3& a) { newArea += a.Length(); });
     if (!std::isfinite(newArea)) return 0.0;
     return newArea > MostGrowth * area ? height * MostGrowth * area / newArea : height;
 }
@@ -221,7 +220,7 @@ double iS3_ReorgInfoTri::ComputeVolumeModification(GPolyhedron& mesh) {
     return std::accumulate(volumes.begin(), volumes.end(), 0.0);
 }
 
-void Record::EqualizeVolume(GPolyhedron& mesh) {
+void Record::EqualizeVolume(GPolyhedron& mesh, double side) {
     struct Push {
         double Swept = 0.0;   // by the triangles around the vertex
         double Own = 0.0;     // the distance that would make up for it
@@ -235,7 +234,7 @@ void Record::EqualizeVolume(GPolyhedron& mesh) {
                 if (Of(v)) pushes[v->TableIndex].Swept += record->SweptVolume;
     ForEachRecord<Record>(mesh.Vertices, [&](const MeshVertex& v, const Record& record) {
         Push& push = pushes[v.TableIndex];
-        if (!record.IsLocked) push.Own = ComputeVolumeDisplacement(v, -VolumeShare * push.Swept);
+        if (!record.IsLocked) push.Own = ComputeVolumeDisplacement(v, -side * VolumeShare * push.Swept, side);
     });
 
     // Half of a push is the neighbours' mean, or it would bring the noise back.
@@ -246,7 +245,7 @@ void Record::EqualizeVolume(GPolyhedron& mesh) {
     ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, const Record& record) {
         const Push& push = pushes[v.TableIndex];
         if (record.IsLocked || push.Count == 0) return;
-        v.Position += 0.5 * (push.Own + push.Around / push.Count) * v.GetCompressedNormal().Normalized();
+        v.Position += side * 0.5 * (push.Own + push.Around / push.Count) * v.GetCompressedNormal().Normalized();
     });
 }
 

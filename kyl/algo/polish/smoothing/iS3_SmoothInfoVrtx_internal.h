@@ -13,6 +13,8 @@
 
 namespace kyl::Algo::Polish {
 
+constexpr double SliverHeight = 0.2;  // of the edge below it: a lower triangle is too thin to be refined
+
 struct iS3_SmoothInfoVrtx {
     using Table = std::deque<iS3_SmoothInfoVrtx>;  // whose records stay where they are when it grows
     using Scratch = Data::Surface::ScratchOf<MeshVertex, iS3_SmoothInfoVrtx>;
@@ -45,8 +47,9 @@ struct iS3_SmoothInfoVrtx {
     static void ComputeMovement(GPolyhedron& mesh);  // Loop's share of the way to the mean of the neighbours
     static void ApplyMovement(GPolyhedron& mesh);
     static void CorrectSwappedFacets(GPolyhedron& mesh);  // see TakeBackTurns
-    // Pushes vertices along their stored normals, by most of the volume that ComputeVolumeModification found lost.
-    static void EqualizeVolume(GPolyhedron& mesh);
+    // Pushes vertices back by most of the volume that ComputeVolumeModification found swept. They all go one way: along
+    // their stored normals for the side 1, against them for -1.
+    static void EqualizeVolume(GPolyhedron& mesh, double side);
     // Vertices that are farther come straight back to that distance; one without a projection stays.
     static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
                                              double maxDistance);
