@@ -12,6 +12,7 @@ using math::Vector3;
 namespace {
 
 constexpr std::size_t Grain = 128;
+constexpr double FlatHeight = 1e-8;  // in lengths of its edges: a triangle no higher has an area by rounding only
 
 bool hasBothSides(Row run) {
     return std::ranges::any_of(run, [&](const Connection& k) { return k.side != run.front().side; });
@@ -78,7 +79,8 @@ bool turnsTooFar(const Vector3& from, const Vector3& to, const Vector3& x, const
     const Vector3 before = Cross(from - y, x - from), after = Cross(to - y, x - to);
     const double squareBefore = before.SquareLength(), squareAfter = after.SquareLength();
     if (!(squareBefore > 0.0)) return false;
-    return squareAfter == 0.0 || Dot(before, after) < minCosine * std::sqrt(squareBefore * squareAfter);
+    const double flat = FlatHeight * std::max((to - y).SquareLength(), (x - to).SquareLength());
+    return squareAfter <= flat * flat || Dot(before, after) < minCosine * std::sqrt(squareBefore * squareAfter);
 }
 
 // Of the triangles around the end v of collapse c. When the other end has just two more neighbours, they are joined

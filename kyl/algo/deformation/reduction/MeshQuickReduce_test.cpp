@@ -69,13 +69,14 @@ TEST(Decimate, AStopLeavesTheMeshSoundWithItsOctree) {
 }
 
 TEST(MeshQuickReduce, BringsASphereToATenth) {
-    Mesh mesh(Shapes::Sphere(4));
+    constexpr double Radius = 0.01;  // a small part, in metres
+    Mesh mesh(Shapes::Sphere(4, Radius));
     const auto [output, code] = Reduce(mesh, 256);
     EXPECT_EQ(code, ExitCode::Success);
     EXPECT_EQ(mesh.GetVertexCount(), 256u);
     EXPECT_EQ(output.NumberOfRemovedVertices, 2562u - 256u);
     ExpectSolid(mesh);
-    EXPECT_LT(DistanceBetween(mesh, Shapes::Sphere(4)), 0.06);
+    EXPECT_LT(DistanceBetween(mesh, Shapes::Sphere(4, Radius)), 0.06 * Radius);
 }
 
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {

@@ -33,7 +33,7 @@ TEST(ReduceMesh, MeetsTheCountAndKeepsShapeAndGenus) {
              Case{Shapes::Sphere(4), 512, 0.02},
              Case{Shapes::Torus(2.0, 0.5, 80, 30), 480, 0.08},
              Case{Shapes::Moved(Shapes::Sphere(4), HardInput::MapOrigin - GPointDouble()), 512, 0.02},
-             Case{Shapes::GriddedCube(24), 200, 0.002},
+             Case{Shapes::GriddedCube(60), 200, 0.002},
          }) {
         const auto [reduced, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = triangles});
         ASSERT_EQ(code, ExitCode::Success);

@@ -96,7 +96,7 @@ void MeasureAngles(const MeshVertex& v, GPCritereData& record) {
         const GVector3 e2 = t->Corner(PreviousCorner(corner)) - v.Position;
         const GVector3 normal = Cross(e1, e2);
         const double twiceArea = normal.Length();
-        if (!(twiceArea > Math::Utility::s_AbsoluteAccuracy)) continue;
+        if (!(twiceArea > Math::Utility::s_AbsoluteAccuracySquare)) continue;
         const double cotangent = Dot(e1, e2) / twiceArea, angle = Math::Trigo::Angle(e1, e2);
         angles += angle;
         weights += (cotangent < 0.0 ? angle - pi : angle) * cotangent;  // atan(1 / cotangent) * cotangent
