@@ -15,28 +15,6 @@ std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double, RemeshRefineFreeB
     NotBuiltYet("refining a mesh towards a cloud");
 }
 
-// Colouring
-int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<Cloud::GCloud>&, double, int, const unsigned char*,
-                                  Thermometer*) {
-    NotBuiltYet("colouring a mesh from clouds");
-}
-
-// Manifold
-void GPolyhedron::RemoveNonManifoldFans() { NotBuiltYet("leaving one fan at each vertex"); }
-
-// Regions
-int GPolyhedron::FilterTriangles_Private(double, const GVector3&, const GPointDouble&, double, std::vector<Triangle*>*,
-                                         int) {
-    NotBuiltYet("filtering long and steep triangles");
-}
-
-// Curvature
-int GPolyhedron::CurvatureGetTable(int, const int*, Collection::TableCluster**, const int*, float**, float**, int**,
-                                   int*, Thermometer*, char*) {
-    NotBuiltYet("curvatures of a mesh");
-}
-int GPolyhedron::CurvatureCompute(Thermometer*, unsigned) { NotBuiltYet("curvatures of a mesh"); }
-
 // SplitEData
 int GPolyhedron::InitSplitEData(unsigned) { NotBuiltYet("parts of a mesh in colours"); }
 int GPolyhedron::RemoveSplitEData() { NotBuiltYet("parts of a mesh in colours"); }
