@@ -7,7 +7,7 @@
 #include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleUtils.h"
-#include "kyl/data/surface/attribute/SplitEDataParts_internal.h"
+#include "kyl/data/SplitEData.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/TriangleSearchBasic.h"
@@ -88,7 +88,7 @@ struct Ray {
 
     bool IsHidden(const Triangle& t) const {
         return Mesh.GetSplitEDataPartNumber() != 0 &&
-               Mesh.GetSplitEDataColorFromTriangleIndex(t.TableIndex) == Data::Surface::SplitEDataParts::HiddenColor;
+               Mesh.GetSplitEDataColorFromTriangleIndex(t.TableIndex) == Data::SplitEData::HiddenColor;
     }
     double DepthOf(const GPointDouble& p) const {  // the smallest wins
         const double depth = Dot(p - Origin, Direction);

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "kyl/data/GCompFactory.h"
-#include "kyl/data/surface/attribute/SplitEDataParts_internal.h"
+#include "kyl/data/surface/attribute/SplitEDataParts.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Async.h"

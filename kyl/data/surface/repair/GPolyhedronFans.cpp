@@ -111,9 +111,9 @@ private:
     }
 
     GPolyhedron& m_Mesh;
-    std::vector<Fan> m_Users;                 // by the index of the vertex
+    std::vector<Fan> m_Users;                // by the index of the vertex
     std::vector<const MeshVertex*> m_MetAt;  // by that of the triangle: the last vertex around which it was walked
-    std::vector<MeshVertex*> m_Bared;         // that have lost their last triangle
+    std::vector<MeshVertex*> m_Bared;        // that have lost their last triangle
 };
 
 }  // namespace
