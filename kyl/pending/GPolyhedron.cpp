@@ -15,13 +15,4 @@ std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double, RemeshRefineFreeB
     NotBuiltYet("refining a mesh towards a cloud");
 }
 
-// ReplacePart
-short GPolyhedron::ReplacePart_Private(double) { NotBuiltYet("replacing triangles by a smooth patch"); }
-
-// QuadRadial
-std::unique_ptr<Collection::TableSimpleDOf<Line::GMultiLine>> GPolyhedron::QuadRadialMesh_Private(
-    const GPointDouble&, const GPointDouble&, const GPointDouble*, int, double, double, Thermometer*) {
-    NotBuiltYet("radial lines on a mesh");
-}
-
 }  // namespace kyl::Data::Surface

@@ -15,6 +15,9 @@
 namespace kyl::Data::Primitive {
 class TriangleSearch;
 }
+namespace kyl::General {
+class ThermProgress;
+}
 
 namespace kyl::Data::Surface {
 
@@ -81,6 +84,48 @@ public:
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, GPolyhedron& mesh,
                                 Primitive::TriangleSearch* search);
+
+    // ---- Spikes (GPCritereSpikes.cpp). The records exist. Searches may be null, and are kept in step.
+    struct SpikeType {  // which vertices go
+        enum : int {
+            All = -4,
+            RoughlyFlat = -3,
+            NearlyFlat = -2,
+            Flat = -1,
+            None = 0,
+            Low = 1,  // the sharpest spikes
+            Intermediate = 2,
+            High = 3,  // blunt ones too
+        };
+    };
+    struct SpikeOptions {
+        int Passes = 1;
+        int Propagation = 0;  // how many rings around a removed spike are judged at once
+        int Type = SpikeType::None;
+        bool Flip = false;  // sharp edges, at vertices that don't stick out
+        // Vertices farther than this from the mean plane of their neighbours go too; if it is negative, those nearer.
+        double PlaneThreshold = 0.0;
+        bool Relax = false;                 // spikes that can't go are moved to that plane
+        double MaximumDisplacement = -2.0;  // if it is positive, Displacement stays between 0 and this
+    };
+    struct SpikeCounts {
+        unsigned Removed = 0;
+        unsigned Moved = 0;  // a vertex counts each time
+
+        bool operator==(const SpikeCounts&) const = default;
+    };
+    enum class Action { Keep = 0, RemoveAndSpread = 1, Flip = 2, Remove = 3 };
+
+    static SpikeCounts RemoveSpikes(GPolyhedron& mesh, const SpikeOptions& options, General::ThermProgress* progress);
+    static Action ClassifyPoint(const MeshVertex& v, const SpikeOptions& options);
+    // Does what the vertex's class asks for, and adds to the counts. Vertices that it removes are deleted.
+    static void TreatPoint(MeshVertex& v, GPolyhedron& mesh, Primitive::TriangleSearch* search,
+                           const SpikeOptions& options, SpikeCounts& counts);
+    // Flips an edge at the vertex whose normals differ by more than the angle, and goes on around it to that depth.
+    static void FlipAroundPoint(MeshVertex& v, double threshold, int depth, Primitive::TriangleSearch* search);
+    // Moves it that part of the way to the mean plane of its neighbours; 0: all the way. False when there is no such
+    // plane, or its Displacement is 0 or the maximum.
+    static bool RelaxPoint(MeshVertex& v, double maximum, double factor, Primitive::TriangleSearch* search);
 };
 
 }  // namespace kyl::Data::Surface

@@ -1,0 +1,52 @@
+// Removes the vertices that stick out of a mesh, and closes the surface behind them.
+//
+//     RemoveSpikesFromMesh::InOut inOut{mesh};
+//     RemoveSpikesFromMesh::Compute({.NumberOfIterations = 3, .Type = RemoveSpikesFromMesh::Type::LowSuppression},
+//     inOut);
+//
+// First the fans go that touch the surface in one vertex only, see GPolyhedron::RemoveNonManifoldFans, and the vertices
+// that no triangle uses; neither are counted. Vertices on a border stay, and those next to one can only be moved.
+// Spikes are told by angles alone, so true corners count too. A pass may miss one vertex for each that it removes.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Polish {
+
+class RemoveSpikesFromMesh {
+public:
+    enum class Type : std::uint32_t {
+        OnlyNonManifold = 0,
+        LowSuppression = 1,  // the sharpest spikes
+        IntermediateSuppression = 2,
+        HighSuppression = 3,  // blunt ones too
+    };
+    struct Input {
+        std::uint32_t NumberOfIterations = 1;                // passes over all vertices
+        std::optional<std::uint32_t> PropagationLevel = {};  // rings around a removed vertex that are judged at once
+        RemoveSpikesFromMesh::Type Type = RemoveSpikesFromMesh::Type::OnlyNonManifold;
+        bool UpdateIfNotRemovable = false;  // such a spike moves to the mean plane of its neighbours
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh& Mesh;
+    };
+    struct Output {  // 0 on failure
+        std::uint32_t NumberOfRemovedSpikes = 0;
+        std::uint32_t NumberOfUpdatedSpikes = 0;  // a vertex counts each time that it moves
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,
+        NoIteration = 2,
+        UnexpectedError = 3,  // or a requested stop: the mesh is sound, and cleaned as far as the work had got
+    };
+
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Polish
