@@ -577,4 +577,23 @@ void KDTree::RadiusSearch(const GPointDouble& query, double squareRadius, Visito
         [&](const KNNResult& point) { visitor.Visit(point); });
 }
 
+// ---- Searches among points of like normals
+
+void KDTree::FilteredKnnSearch(const GPointDouble& query, KNNResultSet& found, bool toWorld,
+                               const NormalFilter& filter) const {
+    if (!filter.Normal.IsValid()) return KnnSearch(query, found, toWorld);
+    const GVector3 own = filter.Normal.Normalized();
+    KnnSearch(query, found, toWorld, [&](const KNNResult& point) {
+        const GVector3& normal = filter.Normals[point.Index];
+        return !normal.IsValid() || Dot(own, normal.Normalized()) >= filter.LeastCosine;
+    });
+}
+
+void KDTree::FilteredRadiusSearch(const GPointDouble& query, RadiusResultSet& found, bool toWorld,
+                                  const NormalFilter& filter) const {
+    RadiusSearch(query, found, toWorld, [&](const KNNResult& point) {
+        return Dot(filter.Normal, filter.Normals[point.Index]) >= filter.LeastCosine;
+    });
+}
+
 }  // namespace kyl::Partition::Octree3D

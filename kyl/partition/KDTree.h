@@ -22,6 +22,7 @@
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/GVector3.h"
 #include "kyl/platform/Memory.h"
 
 namespace kyl::Data::Cloud {
@@ -82,6 +83,13 @@ public:
     // Whether a point that is near enough may be taken. Its coordinates are relative to the centre of the tree.
     using Filter = std::function<bool(const KNNResult&)>;
 
+    // Takes only the points whose normals are near a given one: so a search stays on one side of an edge or a wall.
+    struct NormalFilter {
+        std::span<const GVector3> Normals;  // of all points, by their indices
+        GVector3 Normal;
+        double LeastCosine = -1.0;
+    };
+
     // What becomes of the points within a radius, for callers who need no list of them.
     class Visitor {
     public:
@@ -111,6 +119,12 @@ public:
     void RadiusSearch(const GPointDouble& query, RadiusResultSet& found, bool toWorld, const Filter& accept = {}) const;
     void RadiusSearch(const GPointDouble& query, LightRadiusResultSet& found) const;
     void RadiusSearch(const GPointDouble& query, double squareRadius, Visitor& visitor) const;
+    // Normals may have any length. Where one of the two is null or no number, the point is taken.
+    void FilteredKnnSearch(const GPointDouble& query, KNNResultSet& found, bool toWorld,
+                           const NormalFilter& filter) const;
+    // The dot product of the normals as they are stands for the cosine: a null one is perpendicular to all.
+    void FilteredRadiusSearch(const GPointDouble& query, RadiusResultSet& found, bool toWorld,
+                              const NormalFilter& filter) const;
 
 private:
     // The layout is described in KDTree.cpp.

@@ -1,0 +1,96 @@
+#include "kyl/algo/polish/cloud/CloudSmoothing.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/StoppingGauge.h"
+
+namespace kyl::Algo::Polish {
+namespace {
+
+using namespace Testing;
+using enum CloudSmoothing::ExitCode;
+using Clouds::PointsOf;
+
+CloudSmoothing::ExitCode Smooth(PointCloud& cloud, const CloudSmoothing::Input& input) {
+    CloudSmoothing::InOut inOut{cloud};
+    return CloudSmoothing::Compute(input, inOut);
+}
+
+TEST(CloudSmoothing, LeavesTheCloudWhenRefusedOrStopped) {
+    PointCloud empty, cloud = Clouds::InCube(100, 1.0);
+    const auto before = PointsOf(cloud);
+    EXPECT_EQ(Smooth(empty, {0, 7}), NoIteration);
+    EXPECT_EQ(Smooth(cloud, {1, 7}), NeighborhoodTooSmall);
+    EXPECT_EQ(Smooth(empty, {1, 8}), EmptyCloud);
+    const HandledExceptions handled;
+    StoppingGauge gauge;
+    EXPECT_EQ(Smooth(cloud, {1, 8, -1.0, &gauge}), UnexpectedError);
+    EXPECT_EQ(PointsOf(cloud), before);
+}
+
+TEST(CloudSmoothing, HalvesTheNoiseOfAPlaneWhereverItLies) {
+    for (const GPointDouble& origin : {GPointDouble(), GPointDouble(6e5, 5.6e6, 300.0)}) {
+        Random random;
+        PointCloud cloud;
+        for (int i = 0; i < 2500; ++i) cloud.AddPoint(origin + GVector3(i % 50, i / 50, random.Gaussian(1.0 / 3.0)));
+        const auto noiseOf = [&](const PointCloud& points) {
+            double sum = 0.0;
+            for (const GPointDouble& p : points) sum += (p.z - origin.z) * (p.z - origin.z);
+            return std::sqrt(sum / 2500);
+        };
+        const PointCloud clone = cloud.Clone();
+        ASSERT_EQ(Smooth(cloud, {3, 20}), Success);
+        EXPECT_NEAR(noiseOf(clone), 1.0 / 3.0, 0.02);
+        EXPECT_LT(noiseOf(cloud), 0.11);
+    }
+}
+
+TEST(CloudSmoothing, FewerPointsThanNeighboursGoOntoOnePlane) {
+    PointCloud cloud = Clouds::From({{5, 0, 1}, {-5, 0, 1}, {0, 5, -1}, {0, -5, -1}});
+    ASSERT_EQ(Smooth(cloud, {1, 4'000'000'000}), Success);
+    for (const GPointDouble& p : PointsOf(cloud)) EXPECT_NEAR(p.z, 0.0, 1e-6);
+}
+
+TEST(CloudSmoothing, NormalsKeepTheEdgeOfAScan) {
+    const auto largestMove = [](bool isScanned, double threshold) {
+        PointCloud cloud;
+        const GVector3 direction(0, 0, -1);
+        if (isScanned) cloud.NewPatch(1, nullptr, &direction, nullptr);
+        for (int i = 0; i < 400; ++i) cloud.AddPoint({i % 20 - 9.5, double(i / 20), -std::abs(i % 20 - 9.5)});
+        namespace Component = Data::Cloud::Component;
+        for (auto [p, normal] : Data::Cloud::CloudRange(cloud, Component::Coordinate(), Component::WriteNormal))
+            normal = GVector3(std::copysign(1.0, p.x), 0, 1).Normalized();
+        const auto before = PointsOf(cloud);
+        EXPECT_EQ(Smooth(cloud, {2, 16, threshold}), Success);
+        const auto after = PointsOf(cloud);
+        double largest = 0.0;
+        for (std::size_t i = 0; i < before.size(); ++i) largest = std::max(largest, (after[i] - before[i]).Length());
+        return largest;
+    };
+    EXPECT_LT(largestMove(true, 0.9), 1e-4);
+    EXPECT_EQ(largestMove(true, 2.0), 0.0);  // nobody has a neighbour
+    EXPECT_GT(largestMove(true, -1.0), 0.2);
+    EXPECT_GT(largestMove(false, 0.9), 0.2);
+}
+
+TEST(HardClouds, CloudSmoothing) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        const auto before = PointsOf(cloud);
+        c.Succeeds(Smooth(cloud, {2, 12}) == Success, {"empty"});
+        const auto after = PointsOf(cloud);
+        ASSERT_EQ(after.size(), before.size());
+        const double allowed = c.Is({"one point", "all equal", "on a line", "on a plane"}) ? 1e-5 : 0.7;
+        for (std::size_t i = 0; i < before.size(); ++i) {
+            if (!IsFinite(before[i]) || (before[i] - c.origin).Length() > 1e6 * c.size) continue;
+            ASSERT_LE((after[i] - before[i]).Length(), allowed * c.size) << i;
+        }
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Polish
