@@ -3,8 +3,8 @@
 // finds all new places first and then stores them: no point sees another that has moved already.
 #include "kyl/algo/polish/cloud/CloudSmoothing.h"
 
-#include <Eigen/Eigenvalues>
 #include <algorithm>
+#include <Eigen/Eigenvalues>
 #include <limits>
 #include <vector>
 

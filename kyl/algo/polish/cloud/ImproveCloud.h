@@ -22,7 +22,7 @@ struct ImproveCloud {
     struct Input {
         double RadiusDisplacement = 0.0;  // about how far centres lie apart; a surface is fitted over 2.5 times as much
         Unit::Radian CompatibilityAngle = {};  // the largest between the normals of a centre and its neighbour
-        bool StoreStats = false;          // how far each point moved, as CloudImprovementStatsExtraData
+        bool StoreStats = false;               // how far each point moved, as CloudImprovementStatsExtraData
         Thermometer* ProgressBar = nullptr;
     };
     struct InOut {
@@ -80,7 +80,7 @@ struct ImproveCloud_details {
     struct InOut {
         PointCloud& Cloud;
     };
-    struct Output {  // all 0 after a failure
+    struct Output {                  // all 0 after a failure
         std::uint64_t FitCount = 0;  // the sum of the next five
         std::uint64_t PlaneCount = 0, Degree3Count = 0, Degree5Count = 0, Degree7Count = 0, FailedFitCount = 0;
         std::int64_t TotalTime = 0;  // in milliseconds, as are those of the stages

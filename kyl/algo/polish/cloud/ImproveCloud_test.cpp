@@ -78,7 +78,8 @@ TEST(ImproveCloud, RemovesTheStrayOfACloudWithGapsAndExportsAllPoints) {
     cloud.Convert().SetFlagGlobal(0, 99, false);  // now point indices aren't places in the storage
     const TempFolder folder;
     const IO::FilePath path(folder / "state.npy");
-    const auto [output, code] = RunEngine(cloud, {.RadiusDisplacement = 3.0, .CompatibilityAngle = Angle, .ExportPath = path});
+    const auto [output, code] =
+        RunEngine(cloud, {.RadiusDisplacement = 3.0, .CompatibilityAngle = Angle, .ExportPath = path});
     ASSERT_EQ(code, Success);
     EXPECT_EQ(output.Degree3Count, output.FitCount);
     EXPECT_EQ(cloud.GetPointCount(), 2400u);
@@ -152,7 +153,9 @@ TEST(HardClouds, ImproveCloud) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const std::size_t count = cloud.GetPointCount();
         if (!c.Succeeds(Improve(cloud, {0.3 * c.size, Angle, true}) == Success, {"empty"})) return;
-        if (!c.Is({"one point", "all equal", "on a line"})) { EXPECT_GT(cloud.GetPointCount(), 0.9 * double(count)); }
+        if (!c.Is({"one point", "all equal", "on a line"})) {
+            EXPECT_GT(cloud.GetPointCount(), 0.9 * double(count));
+        }
         for (const GPointDouble& p : PointsOf(cloud)) ASSERT_LT((p - c.origin).Length(), 3.0 * c.size);
     });
 }

@@ -69,10 +69,15 @@ bool LocalSurfaceFitter::Fit(std::uint8_t mode, const UVPlane& frame, const GVec
     }
 
     switch (mode) {
-        case Mode::Degree3: return FitPolynomial<3>(frame, neighbours, Degree3Count);
-        case Mode::Degree5: return FitPolynomial<5>(frame, neighbours, Degree5Count);
-        case Mode::Degree7: return FitPolynomial<7>(frame, neighbours, Degree7Count);
-        default: ++FailedFitCount; return false;
+        case Mode::Degree3:
+            return FitPolynomial<3>(frame, neighbours, Degree3Count);
+        case Mode::Degree5:
+            return FitPolynomial<5>(frame, neighbours, Degree5Count);
+        case Mode::Degree7:
+            return FitPolynomial<7>(frame, neighbours, Degree7Count);
+        default:
+            ++FailedFitCount;
+            return false;
     }
 }
 

@@ -1,0 +1,240 @@
+// In a frame whose z is the view direction, each side is built in one walk over the corners. At a corner the end of the
+// offset so far is either cut back, if it is too near to the next segment, or led on by a join. A closed offset may
+// still have loops, at its seam and where distant parts of the contour come near each other: its outline is free of
+// them. The side point then chooses between the two sides.
+#include "kyl/algo/deformation/MultilineContourOffset.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "kyl/algo/analysis/MultilineArea.h"
+#include "kyl/algo/deformation/OffsetJoins_internal.h"
+#include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
+#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Matrix3x4.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+using namespace Details;
+using ExitCode = MultilineContourOffset::ExitCode;
+using Side = MultilineContourOffset::Side;
+using Math::Distance::DistPoints2D;
+using Math::Utility::s_AbsoluteAccuracy;
+using Points = std::vector<GPointDouble>;
+
+enum class Hand { Right, Left };
+
+std::optional<GVector3> FindViewDirection(const Multiline& contour, const GVector3& given) {
+    using enum Multiline::ExitCodeNormal;
+    GVector3 normal;
+    GPointDouble onPlane;
+    const auto flatness = contour.GetAverageNormal(normal, onPlane);
+    if (given.MaxAbs() == 0.0) return flatness == NoNormal ? std::nullopt : std::optional(normal);
+    if (!given.IsValid() || (flatness == Success && GVector3::IsPerpendicular(normal, given))) return {};
+    return given;
+}
+
+// The points that are apart in the view. A closed contour doesn't repeat its first.
+Points CornersOf(const Multiline& contour) {
+    Points points = contour.Convert().GetPoints();
+    if (contour.IsClosed()) {  // what coincides with the first point comes first
+        points.pop_back();
+        auto start = points.end();
+        while (start != points.begin() && CoincideInView(start[-1], points.front())) --start;
+        std::rotate(points.begin(), start, points.end());
+    }
+    Points corners;
+    for (const GPointDouble& p : points)
+        if (corners.empty() || !CoincideInView(p, corners.back())) corners.push_back(p);
+    return corners;
+}
+
+// The inner side of a closed contour, if that is far too narrow for the distance.
+std::optional<Hand> FindSideWithoutRoom(const Multiline& contour, double distance) {
+    if (!contour.IsClosed()) return {};
+    GPointDouble low, high;
+    contour.Convert().GetBoundingBox(low, high);
+    if (distance / 2.0 <= std::min(high.x - low.x, high.y - low.y)) return {};
+    const auto area = Analysis::MultilineArea::Compute({contour, GVector3::ZDir}).Output;
+    // Without area it turns back on itself, and the right side is the one that goes round the tips.
+    return area.PositiveArea >= area.NegativeArea ? Hand::Left : Hand::Right;
+}
+
+// One side of a contour that has at least two corners, in the view frame.
+class SideBuilder {
+public:
+    SideBuilder(const Multiline& contour, const Points& corners, Hand hand, double distance, double accuracy)
+        : m_Contour(contour), m_Corners(corners), m_Hand(hand), m_Distance(distance), m_Accuracy(accuracy) {}
+
+    Multiline Build() { return m_Contour.IsClosed() ? BuildClosed() : BuildOpen(); }
+
+private:
+    Multiline BuildOpen() {
+        for (const GPointDouble& p : m_Contour) {
+            if (!CoincideInView(p, m_Corners[0])) break;
+            Append(m_Line, p + ShiftOf(0), p);
+        }
+        for (std::size_t i = 1; i + 1 < m_Corners.size(); ++i) PassCorner(i);
+
+        Multiline offset = ToMultiline();
+        const GPointDouble& end = m_Contour.GetLastPoint();
+        if (offset.IsEmpty() || DistPoints2D(end, offset.GetLastPoint()) - m_Distance > s_AbsoluteAccuracy)
+            offset.InsertBack(end + ShiftOf(m_Corners.size() - 2), 0.0);
+        return offset;
+    }
+
+    Multiline BuildClosed() {
+        for (std::size_t i = 0; i < m_Corners.size(); ++i) PassCorner(i);
+        if (m_Line.size() >= 2 && !EndsMeet() && !TrimSeam()) DropOvershoot();
+        Multiline offset = ToMultiline();
+        offset.Close();
+        if (offset.GetPointCount() <= 2) return {};
+
+        using Outline = Extraction::ExtractMultilineContour;
+        const std::vector<Multiline> lines{offset};
+        std::vector<Multiline> loops =
+            Outline::Compute({lines, Outline::ContourType::Contour3D, GVector3::ZDir}).Output.Contours;
+        if (loops.empty()) loops = lines;
+        const auto loop = std::ranges::find_if(loops, [&](const Multiline& line) { return KeepsDistance(line); });
+        return loop == loops.end() ? Multiline() : *loop;
+    }
+
+    const GPointDouble& Corner(std::size_t i) const { return m_Corners[i % m_Corners.size()]; }
+    // From the segment that begins at a corner to its offset.
+    GVector3 ShiftOf(std::size_t i) const {
+        return LeftNormal(Corner(i), Corner(i + 1)) * (m_Hand == Hand::Left ? m_Distance : -m_Distance);
+    }
+    bool Trim(std::size_t from, std::size_t to) {
+        return TrimOffsetTail(Corner(from), Corner(to), m_Distance, m_Line, m_Accuracy);
+    }
+    bool EndsMeet() const { return (m_Line.back().Position - m_Line[0].Position).Length() <= s_AbsoluteAccuracy; }
+
+    void PassCorner(std::size_t i) {
+        if (Trim(i, i + 1)) return;
+        const std::size_t previous = i + m_Corners.size() - 1;
+        const OffsetCorner corner{Corner(previous), Corner(i), Corner(i + 1), ShiftOf(previous), ShiftOf(i)};
+        const GPointDouble* const last = m_Line.empty() ? nullptr : &m_Line.back().Position;
+        for (const OffsetPoint& point : BuildCornerJoin(corner, m_Distance, last, m_Accuracy))
+            Append(m_Line, {point.Position.x, point.Position.y, corner.Point.z}, corner.Point);
+    }
+
+    // Cuts back the start by a segment before the seam, or else the end by the one after it.
+    bool TrimSeam() {
+        const std::size_t last = m_Corners.size() - 1;
+        std::ranges::reverse(m_Line);
+        const bool cutsStart = Trim(last, last - 1);
+        std::ranges::reverse(m_Line);
+        return cutsStart || Trim(0, 1);
+    }
+
+    // Where both ends lie on an arc around a corner at the seam, the end may have run past the start.
+    void DropOvershoot() {
+        constexpr std::size_t FewestPoints = 6;  // three at either end
+        for (const bool atEnd : {true, false}) {
+            while (m_Line.size() >= FewestPoints && !EndsMeet()) {
+                const GPointDouble &first = m_Line.front().Position, &last = m_Line.back().Position;
+                const GPointDouble& third = m_Line[atEnd ? m_Line.size() - 2 : 1].Position;
+                const auto lieAround = [&](const GPointDouble& centre) {
+                    return std::ranges::all_of(std::array{first, last, third}, [&](const GPointDouble& p) {
+                        return std::abs(DistPoints2D(p, centre) - m_Distance) <= s_AbsoluteAccuracy;
+                    });
+                };
+                if (Dot(atEnd ? last - third : third - first, first - last) > 0.0) break;
+                if (!lieAround(m_Corners[0]) && !lieAround(atEnd ? m_Corners.back() : m_Corners[1])) break;
+                m_Line.pop_back();
+            }
+        }
+    }
+
+    // Where the contour is too narrow, the offsets of opposite sides pass each other and enclose a loop that is inside
+    // out. Nearly all of its points are too near to the contour, so a sample tells it from a true one.
+    bool KeepsDistance(const Multiline& loop) const {
+        constexpr std::size_t Samples = 32;
+        const double least = 0.99 * m_Distance;
+        const auto isClear = [&](const GPointDouble& p) {
+            for (std::size_t i = 0; i < m_Corners.size(); ++i)
+                if (Math::Distance::SquareDistPtLine2D(p, Corner(i), Corner(i + 1)) < least * least) return false;
+            return true;
+        };
+        std::size_t clear = 0;
+        for (std::size_t k = 0; k < Samples; ++k)
+            clear += isClear(loop[unsigned(k * (loop.GetPointCount() - 1) / Samples)]);
+        return 2 * clear > Samples;
+    }
+
+    Multiline ToMultiline() const {
+        Multiline line;
+        for (const OffsetPoint& point : m_Line) {
+            line.InsertBack(point.Position, 0.0);
+            line.Convert().VectorAttach(line.GetPointCount() - 1, point.Source - point.Position);
+        }
+        return line;
+    }
+
+    const Multiline& m_Contour;
+    const Points& m_Corners;
+    const Hand m_Hand;
+    const double m_Distance, m_Accuracy;
+    OffsetLine m_Line;
+};
+
+std::size_t NearerOf(const std::vector<Multiline>& sides, const GPointDouble& p) {
+    return std::size_t(
+        Projection::ProjectPointOnClosestMultiline::Compute({p, sides, GVector3::ZDir}).Output.MultilineIndex);
+}
+
+Result<MultilineContourOffset::Output, ExitCode> Run(const MultilineContourOffset::Input& iParam) {
+    DebugTool::Dump().Multiline("MultilineContourOffset_Contour", iParam.Contour);
+    if (iParam.Contour.IsEmpty()) return {{}, ExitCode::EmptyContour};
+    const std::optional<GVector3> view = FindViewDirection(iParam.Contour, iParam.ViewDirection);
+    if (!view) return {{}, ExitCode::NoViewDirection};
+    const double distance = std::abs(iParam.DistOffset);
+    if (distance < s_AbsoluteAccuracy) return {{iParam.Contour.Clone()}, ExitCode::Success};
+    if (!std::isfinite(distance)) return {{}, ExitCode::NoOffset};
+    for (const GPointDouble& p : iParam.Contour)
+        if (!p.IsValid()) return {{}, ExitCode::NoOffset};
+
+    // The origin lies on the contour: at map coordinates, rounding would blur the rims of the bands.
+    Matrix3x3 axes;
+    axes.InitLandmarkZ(*view);
+    const GVector3 origin(iParam.Contour.GetFirstPoint());
+    Multiline contour = iParam.Contour.Clone();
+    contour.Translate(-origin);
+    contour.Transform(Matrix3x4(axes, GVector3()));
+    const Points corners = CornersOf(contour);
+    if (corners.size() < 2) return {{}, ExitCode::SeenAsPoint};
+
+    const std::optional<Hand> withoutRoom = FindSideWithoutRoom(contour, distance);
+    std::vector<Multiline> sides;
+    for (const Hand hand : {Hand::Right, Hand::Left}) {
+        if (hand == withoutRoom) continue;
+        const Multiline side = SideBuilder(contour, corners, hand, distance, iParam.RelativeAccuracy).Build();
+        if (side.GetPointCount() >= 2) sides.push_back(side);
+    }
+    if (sides.empty()) return {{}, ExitCode::NoOffset};
+
+    Multiline offset = sides[0];
+    if (sides.size() == 2) {
+        const bool wantsNearer = (iParam.GoodSide == Side::SameSide) == (iParam.DistOffset > 0.0);
+        const std::size_t nearer = NearerOf(sides, GPointDouble() + axes * (GVector3(iParam.SidePt) - origin));
+        offset = sides[wantsNearer ? nearer : 1 - nearer];
+    }
+    offset.Transform(Matrix3x4(axes.Transpose(), origin));
+    return {{offset}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<MultilineContourOffset::Output, ExitCode> MultilineContourOffset::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Contour, iParam.SidePt, iParam.DistOffset, iParam.GoodSide, iParam.RelativeAccuracy,
+              iParam.ViewDirection, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Deformation

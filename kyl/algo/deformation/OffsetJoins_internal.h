@@ -1,0 +1,44 @@
+// The pieces from which the offset of a contour is put together. All decisions are made in x and y; heights are carried
+// along. The distance is positive, and the accuracy is the RelativeAccuracy of MultilineContourOffset.
+#pragma once
+
+#include <vector>
+
+#include "kyl/Fwd.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Algo::Deformation::Details {
+
+struct OffsetPoint {
+    GPointDouble Position;
+    GPointDouble Source;  // the point of the contour from which it keeps the distance
+};
+using OffsetLine = std::vector<OffsetPoint>;
+
+bool CoincideInView(const GPointDouble& a, const GPointDouble& b);
+GVector3 LeftNormal(const GPointDouble& from, const GPointDouble& to);  // of length 1, or null
+
+// A point within the absolute accuracy of the last one only gives that its source.
+void Append(OffsetLine& line, const GPointDouble& position, const GPointDouble& source);
+
+// The points of the shorter arc from one point to another, without these two: up to 2^(depth + 1) - 1. Returns how
+// many.
+constexpr unsigned ArcDepth = 10;
+unsigned AppendArcPoints(const GPointDouble& centre, const GPointDouble& from, const GPointDouble& to, double accuracy,
+                         double radius, unsigned depth, OffsetLine& line);
+
+struct OffsetCorner {
+    GPointDouble Previous, Point, Next;
+    GVector3 ShiftBefore, ShiftAfter;  // from the two segments to their offsets
+};
+// What leads from the offset of one segment to that of the next: an arc on the outer side of the corner, at most one
+// point on the inner side. "last" is the end of the offset so far, or null.
+OffsetLine BuildCornerJoin(const OffsetCorner& corner, double distance, const GPointDouble* last, double accuracy);
+
+// Cuts off the end of the line where it is nearer than the distance to the segment from a to b, and ends it where it
+// meets that segment's offset. False when there is nothing to cut or no such place; a line that is too near all along
+// is then left empty.
+bool TrimOffsetTail(const GPointDouble& a, const GPointDouble& b, double distance, OffsetLine& line, double accuracy);
+
+}  // namespace kyl::Algo::Deformation::Details
