@@ -1,0 +1,177 @@
+// Incremental isotropic remeshing (Botsch and Kobbelt, 2004): split long edges, collapse short ones, flip towards
+// regular valences, relax tangentially, and again. The adaptive lengths are those of Dunyach et al., 2013.
+//
+// Wanted lengths and sharp edges are found once, on the mesh as it comes, and then travel with the vertices.
+#include "kyl/algo/deformation/remesh/Remesh.h"
+
+#include <cmath>
+#include <numbers>
+#include <stdexcept>
+
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/query/Curvature.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/table/TableCluster.h"
+
+namespace kyl::Algo::Deformation {
+namespace RemeshInternal {
+namespace {
+
+using namespace Multithread::TBBHelper;
+using Data::ExtraData::SharpEdgeDataForRemeshing;
+using Data::ExtraData::VertexSizingForAdaptiveRemeshing;
+using ExitCode = Remesh::ExitCode;
+
+constexpr std::uint8_t RelaxationsPerIteration = 5;
+
+// A record on every vertex, for as long as this lives.
+template <class Record>
+class VertexRecords {
+public:
+    explicit VertexRecords(Mesh& mesh) : m_Mesh(mesh) {
+        Remove();  // a mesh from a file may bring some
+        if (m_Mesh.AddVertexExtraData(General::GetFactoryTypeId<Record>(), nullptr)) return;
+        Remove();
+        throw std::bad_alloc();
+    }
+    ~VertexRecords() { Remove(); }
+    VertexRecords(const VertexRecords&) = delete;
+    VertexRecords& operator=(const VertexRecords&) = delete;
+
+private:
+    void Remove() {
+        for (MeshVertex* const v : m_Mesh.GetVertices())
+            v->ExtraData.DeleteExtraData(General::GetFactoryTypeId<Record>());
+    }
+
+    Mesh& m_Mesh;
+};
+
+ExitCode Check(const Remesh::Input& iParam, const Mesh& mesh) {
+    if (!(iParam.TargetEdgeLength >= 0.0)) return ExitCode::InvalidTargetEdgeLength;
+    if (!(iParam.MinEdgeLength >= 0.0)) return ExitCode::InvalidMinEdgeLength;
+    if (!(iParam.MaxEdgeLength >= 0.0)) return ExitCode::InvalidMaxEdgeLength;
+    if (iParam.MinEdgeLength > iParam.MaxEdgeLength) return ExitCode::MinAboveMaxEdgeLength;
+    if (!(iParam.Tolerance > 0.0)) return ExitCode::InvalidTolerance;
+    if (!(iParam.SharpEdgeAngle > 0.0)) return ExitCode::InvalidSharpEdgeAngle;
+    // Flat regions would want the length 0, and be split without end.
+    if (iParam.Adaptive && iParam.MaxEdgeLength == 0.0) return ExitCode::InvalidMaxEdgeLength;
+    return mesh.IsEmpty() ? ExitCode::EmptyMesh : ExitCode::Success;
+}
+
+// The side of an equilateral triangle whose corners lie on a sphere of that curvature, and whose centre lies the
+// tolerance below it.
+double WantedLength(double curvature, const Remesh::Input& iParam) {
+    if (curvature <= Math::Utility::EPSIL_DBLE) return iParam.MaxEdgeLength;
+    const double radius = 1.0 / curvature, e = iParam.Tolerance;
+    const double length = radius > e ? std::sqrt(6.0 * e * radius - 3.0 * e * e) : e * std::numbers::sqrt3;
+    return std::clamp(length, iParam.MinEdgeLength, iParam.MaxEdgeLength);
+}
+
+void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
+    const int type = Data::Surface::CurvatureType::MaxAbs;
+    Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
+    Collection::TableCluster* table = &curvatures;
+    if (mesh.Convert().CurvatureGetTable(1, &type, &table, nullptr, nullptr, nullptr, nullptr,
+                                         nullptr, nullptr) != Data::Surface::CurvatureResult::Done)
+        throw std::runtime_error("The curvatures of the mesh can't be estimated");
+    ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
+        SizingOf(&mesh.GetVertex(i)) = WantedLength(std::abs(double(curvatures[i])), iParam);
+    });
+}
+
+void LinkSharpEdges(Mesh& mesh, double angleInDegrees) {
+    const double cosine = std::cos(angleInDegrees * std::numbers::pi / 180.0);
+    for (Triangle* const t : mesh.GetTriangles()) {
+        const GVector3 normal = t->GetNormal(1);
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (!n || n->TableIndex < t->TableIndex || !(Dot(normal, n->GetNormal(1)) < cosine)) continue;
+            MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+            SharpLinksOf(a).insert(b);
+            SharpLinksOf(b).insert(a);
+        }
+    }
+}
+
+// False when an operator fails. A stop is heeded between the operators, where it can't be taken for such a failure.
+bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
+             General::ThermProgress& progress) {
+    const auto limitedTo = [&](double limit) {
+        return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit, iParam.RemeshOnFreeEdges, iParam.UseSelection,
+                               iParam.PreserveSharpEdges, iParam.Adaptive};
+    };
+    const auto succeeds = [&progress](auto code) {
+        progress.Progress(0.25, ProgressMode::Increment);
+        return code == decltype(code)::Success;
+    };
+    Remesh::InOut inOut{mesh};
+    return succeeds(RemeshSplitEdge::Compute(limitedTo(length * SplitAbove), inOut)) &&
+           succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) &&
+           succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges}, inOut)) &&
+           succeeds(RemeshRelocateVertex::Compute(
+               {iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference, RelaxationsPerIteration},
+               inOut));
+}
+
+ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    ProgressStages stages(iParam.ProgressBar, {0.1, 0.9});
+    stages.Next();
+    const double length = iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
+    std::optional<Mesh> reference;
+    if (iParam.IsProjectionNeeded) {
+        reference = mesh.Clone();
+        reference->CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    }
+    mesh.UpdateNormals();
+
+    std::optional<VertexRecords<VertexSizingForAdaptiveRemeshing>> sizing;
+    if (iParam.Adaptive) {
+        sizing.emplace(mesh);
+        ComputeSizing(mesh, iParam);
+    }
+    std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
+    if (iParam.PreserveSharpEdges) {
+        sharpLinks.emplace(mesh);
+        LinkSharpEdges(mesh, iParam.SharpEdgeAngle);
+    }
+
+    General::ThermProgress progress(stages.Next(), iterations);
+    for (std::uint32_t i = 0; i < iterations; ++i) {
+        if (Iterate(mesh, iParam, length, reference, progress)) continue;
+        DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
+        return ExitCode::BadTopology;
+    }
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+void SelectInnerVertices(Mesh& mesh) {
+    mesh.SelectAllVertices();
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (!t->IsSelected())
+            for (MeshVertex* const v : t->Vertex) v->SetAttribSelect(0);
+}
+
+ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
+    if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
+    DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
+    const ExitCode code = PrepareAndIterate(iParam, iterations, mesh);
+    if (code == ExitCode::Success) DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
+    return code;
+}
+
+}  // namespace RemeshInternal
+
+Remesh::ExitCode Remesh::Compute(const Input& iParam, InOut& ioParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, RemeshInternal::RemeshRepeatedly, iParam, iParam.Iterations,
+                        ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Deformation

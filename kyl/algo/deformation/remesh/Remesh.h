@@ -1,0 +1,53 @@
+// Makes the triangles of a mesh even, in place: edges of about one length, or of a length that suits the curvature.
+//
+//     Remesh::InOut inOut{mesh};
+//     const auto code = Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 2.0}, inOut);
+//
+// An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
+// Only the shape is looked after: colours, texture coordinates and other data of the elements aren't interpolated.
+// A search octree is made anew at the end.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::Deformation {
+
+struct Remesh {
+    struct Input {
+        // Free edges are split and collapsed too, which may cut the corners of a border and close a tiny hole.
+        bool RemeshOnFreeEdges = false;
+        // Only the selected triangles. Afterwards those vertices are selected that have no other triangle.
+        bool UseSelection = false;
+        bool IsProjectionNeeded = false;  // vertices go back onto the surface as it was; without, it shrinks a little
+        bool PreserveSharpEdges = false;  // they are only split, and their vertices stay
+        double SharpEdgeAngle = 30.0;     // between normals, in degrees; above 0, also when it isn't used
+        bool Adaptive = false;            // a length for each vertex, from its curvature and the last three values
+        double TargetEdgeLength = 0.0;    // when not adaptive; 0: the mean of the mesh
+        double MinEdgeLength = 0.0;       // at most the maximum
+        double MaxEdgeLength = 0.0;       // also the length in flat regions; above 0 when adaptive
+        double Tolerance = 0.1;           // aimed at, between triangles and curved surface; above 0, also when not used
+        std::uint8_t Iterations = 10;
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh& Mesh;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,  // the parameters are checked first
+        InvalidTargetEdgeLength = 2,
+        InvalidMinEdgeLength = 3,
+        InvalidMaxEdgeLength = 4,
+        MinAboveMaxEdgeLength = 5,
+        InvalidTolerance = 6,
+        InvalidSharpEdgeAngle = 7,
+        // After these two, the changes made so far stay.
+        BadTopology = 8,      // an operator failed
+        UnexpectedError = 9,  // also when the user stops it
+    };
+    static ExitCode Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Deformation

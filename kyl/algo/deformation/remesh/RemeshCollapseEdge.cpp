@@ -1,0 +1,199 @@
+// The short edges wait in a queue by their squared length, and are collapsed by the steps of the reduction. Unlike
+// there an edge has one record, which both its triangles point to. After a collapse the records around the vertex that
+// stays are measured again. An edge that only then becomes short has none, and waits for the next sweep.
+#include <deque>
+
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation::RemeshInternal {
+namespace {
+
+using namespace GPolyEdgeCollapse;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Input = RemeshCollapseEdge::Input;
+using ExitCode = RemeshCollapseEdge::ExitCode;
+
+constexpr double NeedleCosine = 0.9998477;  // of one degree
+// With no more triangles than these, nothing is collapsed.
+constexpr std::uint32_t SmallestClosedMesh = 4;
+constexpr std::uint32_t SmallestOpenMesh = 3;
+
+std::size_t TriangleCountAt(const MeshVertex* v) { return ReduceDataOf(v)->Triangles.size(); }
+
+// Whether collapsing the edge would pinch the border, leave an inner vertex with two triangles, or delete a triangle
+// that is a piece by itself.
+bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex* b) {
+    const Triangle* const n = t.Neighbor[t.GetEdge(a, b)];
+    if (n && a->GetAttribFreeEdge() && b->GetAttribFreeEdge()) return true;
+    if (std::ranges::count(t.Neighbor, nullptr) == 3) return true;
+    const auto facesTripod = [&](const Triangle& side) {
+        const MeshVertex* const opposite = side.Vertex[PreviousCorner(side.GetEdge(a, b))];
+        return !opposite->GetAttribFreeEdge() && TriangleCountAt(opposite) == 3;
+    };
+    return facesTripod(t) || (n && facesTripod(*n));
+}
+
+class EdgeCollapse_internal {
+public:
+    EdgeCollapse_internal(const Input& iParam, Mesh& mesh)
+        : m_Param(iParam), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
+
+    void Compute() {
+        ProgressStages stages(m_Param.Thermo, {0.25, 0.75});
+        InitPriorityQueue(stages.Next());
+        General::ThermProgress progress(stages.Next(), m_Queue.size());
+        while (!m_Queue.empty()) {
+            iS3_EdgeForReduce& edge = *m_Queue.Pop();
+            edge.InQueue = false;
+            progress.Progress(1, ProgressMode::Increment);
+            if (std::exchange(edge.Invalid, true)) continue;
+            const bool touchesBorder = edge.VertexDestination->GetAttribFreeEdge();
+            if (m_Mesh.GetTriangleCount() <= (touchesBorder ? SmallestOpenMesh : SmallestClosedMesh)) return;
+            TryCollapse(edge.VertexToSuppress, edge.VertexDestination, *edge.Triangle);
+        }
+    }
+
+private:
+    bool TakesPart(const Triangle* t) const { return !m_Param.UseSelection || t->IsSelected(); }
+    bool IsSharp(MeshVertex* v) const { return m_Param.UseSharpEdges && !SharpLinksOf(v).empty(); }
+    // Whether v keeps its place when its edge to the other vertex collapses.
+    bool MustStay(MeshVertex* v, const MeshVertex* other) const {
+        return IsSharp(v) || (v->GetAttribFreeEdge() && !other->GetAttribFreeEdge());
+    }
+
+    // The lists of the vertices are filled from the triangles, so they have all fans of a pinched vertex.
+    void InitTrianglesAndVerticesExtraData() {
+        constexpr std::size_t UsualValence = 8;
+        m_TriangleData.Attach([this](const Triangle* t) { return TakesPart(t); });
+        m_VertexData.Attach([](const MeshVertex*) { return true; });
+        for (Triangle* const t : m_Mesh.GetTriangles()) {
+            if (ReduceTriangleED* const data = ReduceDataOf(t)) data->InitialNormal = data->Normal = t->GetNormal(0);
+            for (const MeshVertex* const v : t->Vertex) {
+                TriangleList& around = ReduceDataOf(v)->Triangles;
+                around.reserve(UsualValence);
+                around.push_back(t);
+            }
+        }
+    }
+
+    void InitPriorityQueue(Thermometer* gauge) {
+        if (m_Param.UseSelection) SelectInnerVertices(m_Mesh);
+        InitTrianglesAndVerticesExtraData();
+        m_Mesh.Convert().SetAttribFreeEdge();
+        General::ThermProgress progress(gauge, m_Mesh.GetTriangleCount());
+        for (Triangle* const t : m_Mesh.GetTriangles()) {
+            for (int k = 0; k < 3 && TakesPart(t); ++k)
+                if (!t->Neighbor[k] || t->Neighbor[k]->TableIndex > t->TableIndex) AddEdge(*t, k, nullptr);
+            progress.Progress(1, ProgressMode::Increment);
+        }
+    }
+
+    bool MayCollapse(MeshVertex* a, MeshVertex* b) const {
+        if (m_Param.UseSelection && !(a->GetAttribSelect() && b->GetAttribSelect())) return false;
+        if (!m_Param.ProcessBorderEdges && (a->GetAttribFreeEdge() || b->GetAttribFreeEdge())) return false;
+        return !(MustStay(a, b) && MustStay(b, a));
+    }
+
+    // Queues edge k if it is short and may go, with the record given or a new one.
+    void AddEdge(Triangle& t, int k, iS3_EdgeForReduce* record) {
+        MeshVertex *a = t.Vertex[k], *b = t.Vertex[NextCorner(k)];
+        const double square = (b->Position - a->Position).SquareLength();
+        if (!(square < m_Param.SquaredLimit(a, b, CollapseBelow)) || !MayCollapse(a, b)) return;
+        if (MustStay(a, b) || (!MustStay(b, a) && TriangleCountAt(b) < TriangleCountAt(a))) std::swap(a, b);
+
+        if (!record) record = &m_Records.emplace_back();
+        record->VertexToSuppress = a;
+        record->VertexDestination = b;
+        record->Triangle = &t;
+        record->Cost = square;
+        record->Invalid = false;
+        if (record->InQueue)
+            m_Queue.Update(record);
+        else
+            record->InQueue = m_Queue.Insert(record);
+        for (iS3_EdgeForReduce** const slot : SlotsOf(t, k)) *slot = record;
+    }
+
+    // Where the triangles on both sides point to the record of an edge; twice the same at a free edge.
+    static std::array<iS3_EdgeForReduce**, 2> SlotsOf(const Triangle& t, int k) {
+        iS3_EdgeForReduce** const own = &ReduceDataOf(&t)->Edges[k];
+        const int back = Data::Surface::EdgeBack(t, k);
+        return {own, back < 0 ? own : &ReduceDataOf(t.Neighbor[k])->Edges[back]};
+    }
+
+    // Where two edges have fallen together there may be two records, of which one is kept.
+    void UpdateEdge(Triangle& t, int k) {
+        iS3_EdgeForReduce* record = nullptr;
+        for (iS3_EdgeForReduce** const slot : SlotsOf(t, k)) {
+            if (!*slot) continue;
+            record = *slot;
+            record->Invalid = true;
+        }
+        if (record) AddEdge(t, k, record);
+    }
+
+    void UpdateEdgesAroundVertex(const MeshVertex* v) {
+        for (Triangle* const t : m_Around) {
+            const int corner = t->FindVertexIndex(v);
+            UpdateEdge(*t, corner);
+            if (!t->Neighbor[PreviousCorner(corner)]) UpdateEdge(*t, PreviousCorner(corner));
+        }
+    }
+
+    void TryCollapse(MeshVertex* a, MeshVertex* b, Triangle& t) {
+        if (SpoilsSurroundings(t, a, b)) return;
+        EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
+        const GPointDouble target = MustStay(b, a) ? b->Position : (a->Position + b->Position) * 0.5;
+        if (!CheckNormalCriterion(a, b, target, m_Around, NeedleCosine, nullptr, true, false)) return;
+        if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
+        if (!EdgeCollapse(a, b, target, t, m_Around, true)) return;
+        UpdateEdgesAroundVertex(b);
+        m_VertexData.Detach(a);
+        m_Mesh.Convert().DeleteVertex(a);
+    }
+
+    // Whether only t and its neighbour have the edge, and their links can be followed.
+    bool IsPlainEdge(const Triangle& t, const MeshVertex* a, const MeshVertex* b) const {
+        const Triangle* const n = t.Neighbor[t.GetEdge(a, b)];
+        return std::ranges::all_of(m_Around, [&](const Triangle* each) {
+            return !Holds(each, a) || !Holds(each, b) || ((each == &t || each == n) && IsSound(*each));
+        });
+    }
+
+    const Input& m_Param;
+    Mesh& m_Mesh;
+    std::deque<iS3_EdgeForReduce> m_Records;
+    EdgeQueue m_Queue;
+    TriangleList m_Around;  // the edge in hand
+    Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;
+    Data::ExtraData::MeshExtraDataHelper<ReduceVertexED, MeshVertex> m_VertexData;
+};
+
+ExitCode Run(const Input& iParam, Mesh& mesh) {
+    if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    if (!iParam.HasLimit()) return ExitCode::InvalidEdgeLength;
+    DebugTool::Dump().Mesh("RemeshCollpaseEdge_Mesh", mesh);
+
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    EdgeCollapse_internal(iParam, mesh).Compute();
+    mesh.Convert().UpdateTriUsing();  // for pinched vertices
+    DebugTool::Dump().Mesh("RemeshCollpaseEdge_Mesh", mesh);
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode RemeshCollapseEdge::Compute(const Input& iParam, InOut& ioParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Deformation::RemeshInternal

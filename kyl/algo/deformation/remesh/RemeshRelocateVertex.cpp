@@ -1,0 +1,147 @@
+// Tangential relaxation: Laplacian smoothing without the part of each move that goes along the normal. All moves of a
+// round are worked out from the same positions. The normal is taken from the triangles as they are then: a stored one
+// is compressed, and would lead a vertex out of a tilted plane.
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation::RemeshInternal {
+namespace {
+
+using namespace Multithread::TBBHelper;
+using Multithread::Indices;
+using Input = RemeshRelocateVertex::Input;
+using ExitCode = RemeshRelocateVertex::ExitCode;
+
+// Of a triangle, seen from one of its corners: the two others, in their order.
+struct FarEdge {
+    MeshVertex *From, *To;
+};
+using Ring = std::span<const FarEdge>;
+
+class Rings {
+public:
+    explicit Rings(const Mesh& mesh) : m_First(mesh.GetVertexCount() + 1), m_Edges(3 * std::size_t(mesh.GetTriangleCount())) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex];
+        std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k)
+                m_Edges[--m_First[t->Vertex[k]->TableIndex]] = {t->Vertex[Data::Primitive::NextCorner(k)],
+                                                                t->Vertex[Data::Primitive::PreviousCorner(k)]};
+    }
+    Ring Around(const MeshVertex* v) const {
+        return {m_Edges.data() + m_First[v->TableIndex], m_Edges.data() + m_First[v->TableIndex + 1]};
+    }
+
+private:
+    std::vector<std::size_t> m_First;  // for each vertex, where its edges begin
+    std::vector<FarEdge> m_Edges;
+};
+
+std::vector<MeshVertex*> FindCandidates(const Input& iParam, Mesh& mesh) {
+    mesh.Convert().SetAttribFreeEdge();
+    if (iParam.UseSelection) SelectInnerVertices(mesh);
+    std::vector<MeshVertex*> candidates;
+    for (MeshVertex* const v : mesh.GetVertices())
+        if (!v->GetAttribFreeEdge() && (!iParam.UseSelection || v->GetAttribSelect()) &&
+            (!iParam.UseSharpEdges || SharpLinksOf(v).empty()))
+            candidates.push_back(v);
+    return candidates;
+}
+
+// To the mean of the vertex and its neighbours.
+GVector3 ToPlainCentre(const MeshVertex* v, Ring ring) {
+    GVector3 sum;
+    for (const FarEdge& edge : ring) sum += edge.From->Position - v->Position;
+    return sum / double(ring.size() + 1);
+}
+
+// To the mean of the triangles' centroids, each weighted by its area over its wanted length squared.
+GVector3 ToWeightedCentre(MeshVertex* v, Ring ring) {
+    GVector3 sum;
+    double weights = 0.0;
+    for (const FarEdge& edge : ring) {
+        const GVector3 from = edge.From->Position - v->Position, to = edge.To->Position - v->Position;
+        const double length = (SizingOf(v) + SizingOf(edge.From) + SizingOf(edge.To)) / 3.0;
+        const double weight = Cross(from, to).Length() / (length * length);
+        sum += (from + to) * (weight / 3.0);
+        weights += weight;
+    }
+    return weights > 0.0 && std::isfinite(weights) ? sum / weights : GVector3();
+}
+
+// How many triangles of the ring show their back when their common corner lies at the apex.
+std::ptrdiff_t CountTurned(Ring ring, const GPointDouble& apex, const GVector3& normal) {
+    return std::ranges::count_if(ring, [&](const FarEdge& edge) {
+        return Dot(Cross(edge.From->Position - apex, edge.To->Position - apex), normal) <= 0.0;
+    });
+}
+
+// Beside a hole with a dense rim the centre may lie beyond the rim, where triangles would turn over: then there is no
+// move.
+GVector3 TangentialMove(MeshVertex* v, Ring ring, bool isAdaptive) {
+    GVector3 normal;
+    for (const FarEdge& edge : ring) normal += Cross(edge.From->Position - v->Position, edge.To->Position - v->Position);
+    const double square = normal.SquareLength();
+    if (!(square > 0.0)) return {};
+    const GVector3 toCentre = isAdaptive ? ToWeightedCentre(v, ring) : ToPlainCentre(v, ring);
+    const GVector3 move = toCentre - normal * (Dot(toCentre, normal) / square);
+    const std::ptrdiff_t turned = CountTurned(ring, v->Position + move, normal);
+    return turned == 0 || turned <= CountTurned(ring, v->Position, normal) ? move : GVector3();
+}
+
+void Relax(const Input& iParam, Mesh& mesh, const std::vector<MeshVertex*>& candidates, Thermometer* gauge) {
+    if (candidates.empty()) return;
+    const Rings rings(mesh);
+    std::vector<GVector3> moves(candidates.size());
+    General::ThermProgress progress(gauge, iParam.Iterations);
+    for (int round = 0; round < iParam.Iterations; ++round) {
+        ParallelForEach(Indices(candidates), [&](std::size_t i) {
+            moves[i] = TangentialMove(candidates[i], rings.Around(candidates[i]), iParam.UseAdaptiveSizing);
+        });
+        ParallelForEach(Indices(candidates), [&](std::size_t i) { candidates[i]->Position += moves[i]; });
+        DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
+        progress.Progress(1, ProgressMode::Increment);
+    }
+}
+
+void Project(Mesh& mesh, const Mesh& reference, Thermometer* gauge) {
+    using Projection::ProjectPointOnMesh;
+    const auto project = [&reference](MeshVertex* v) {
+        const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = reference, .PointToProject = v->Position});
+        if (code == ProjectPointOnMesh::ExitCode::Success) v->Position = foot.ProjectedPoint;
+    };
+    const auto vertices = mesh.GetVertices();
+    ParallelForEach(MakeBlockedRange(vertices), project, gauge);
+}
+
+ExitCode Run(const Input& iParam, Mesh& mesh) {
+    if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
+    DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
+
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    ProgressStages stages(iParam.Thermo, {0.8, 0.2});
+    Relax(iParam, mesh, candidates, stages.Next());
+    const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
+    if (iParam.ReferenceMesh && !isReferenceEmpty) Project(mesh, *iParam.ReferenceMesh, stages.Next());
+    mesh.UpdateNormals();
+    return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode RemeshRelocateVertex::Compute(const Input& iParam, InOut& ioParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Deformation::RemeshInternal

@@ -1,0 +1,217 @@
+#include "kyl/algo/deformation/remesh/Remesh.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+using namespace Testing;
+using namespace RemeshInternal;
+using ExitCode = Remesh::ExitCode;
+
+Mesh Remeshed(const Mesh& source, const Remesh::Input& input) {
+    Mesh mesh = source.Clone();
+    Remesh::InOut inOut{mesh};
+    EXPECT_EQ(Remesh::Compute(input, inOut), ExitCode::Success);
+    for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_TRUE(v->ExtraData.IsEmpty());
+    return mesh;
+}
+
+template <class Operator>
+int Apply(Mesh& mesh, const typename Operator::Input& input) {
+    typename Operator::InOut inOut{mesh};
+    return int(Operator::Compute(input, inOut));
+}
+
+// Of the edges that start at a place for which the condition holds.
+double ShareOfEdgesBetween(const Mesh& mesh, double least, double most,
+                           bool (*counts)(const GPointDouble&) = nullptr) {
+    double all = 0.0, within = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        for (int k = 0; k < 3; ++k) {
+            if (counts && !counts(t->Corner(k))) continue;
+            const double length = (t->Corner((k + 1) % 3) - t->Corner(k)).Length();
+            ++all;
+            within += length >= least && length <= most;
+        }
+    }
+    return within / all;
+}
+
+TEST(Remesh, ChecksParametersBeforeTheMesh) {
+    const std::pair<Remesh::Input, ExitCode> cases[] = {
+        {{.TargetEdgeLength = -1.0, .MinEdgeLength = -1.0}, ExitCode::InvalidTargetEdgeLength},
+        {{.MinEdgeLength = -1.0, .MaxEdgeLength = -1.0}, ExitCode::InvalidMinEdgeLength},
+        {{.MaxEdgeLength = -1.0}, ExitCode::InvalidMaxEdgeLength},
+        {{.Adaptive = true}, ExitCode::InvalidMaxEdgeLength},
+        {{.MinEdgeLength = 2.0, .MaxEdgeLength = 1.0}, ExitCode::MinAboveMaxEdgeLength},
+        {{.SharpEdgeAngle = 0.0, .Tolerance = 0.0}, ExitCode::InvalidTolerance},
+        {{.SharpEdgeAngle = 0.0}, ExitCode::InvalidSharpEdgeAngle},
+        {{.MinEdgeLength = 1.0, .MaxEdgeLength = 1.0}, ExitCode::EmptyMesh}};
+    Mesh empty;
+    Remesh::InOut inOut{empty};
+    for (const auto& [input, code] : cases) EXPECT_EQ(Remesh::Compute(input, inOut), code);
+}
+
+TEST(Remesh, EvensOutAGlobeOnAnyNumberOfThreads) {
+    const Mesh globe = Shapes::Globe(2000);
+    const auto [mesh, onEight] =
+        OnOneAndEightThreads([&] { return Remeshed(globe, {.IsProjectionNeeded = true, .TargetEdgeLength = 0.11}); });
+    ExpectSolid(mesh);
+    EXPECT_LT(FarthestFrom(globe, VerticesOf(mesh)), 1e-9);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.055, 0.165), 0.99);
+    EXPECT_EQ(CornersOf(mesh), CornersOf(onEight));
+}
+
+TEST(Remesh, KeepsSharpEdges) {
+    const Mesh cube = Shapes::Cube();
+    const Mesh mesh = Remeshed(cube, {.PreserveSharpEdges = true, .TargetEdgeLength = 0.15});
+    ExpectSolid(mesh);
+    EXPECT_LT(DistanceBetween(mesh, cube), 1e-9);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.075, 0.225), 0.95);
+}
+
+TEST(Remesh, AdaptsToTheCurvature) {
+    const Mesh balls = Shapes::Together(Shapes::Sphere(3), Shapes::Moved(Shapes::Sphere(3, 4.0), {10.0, 0.0, 0.0}));
+    const Mesh mesh = Remeshed(
+        balls, {.IsProjectionNeeded = true, .Adaptive = true, .MaxEdgeLength = 5.0, .Tolerance = 0.03, .Iterations = 5});
+    ExpectSolid(mesh, 4);
+    // sqrt(6 e r - 3 e^2) is 0.42 and 0.85.
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.28, 0.58, [](const GPointDouble& p) { return p.x < 3.0; }), 0.9);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.58, 1.15, [](const GPointDouble& p) { return p.x > 3.0; }), 0.9);
+}
+
+TEST(Remesh, ChangesBordersOnlyWhenAsked) {
+    const Mesh sheet = Shapes::Sheet(8, 8, [](double x, double y) { return 0.3 * x + 0.7 * y; });
+    for (const double length : {0.5, 2.5}) {
+        const Mesh kept = Remeshed(sheet, {.TargetEdgeLength = length, .Iterations = 4});
+        EXPECT_EQ(CountFreeEdges(kept), 32u);
+        EXPECT_NEAR(kept.ComputeSurface(), sheet.ComputeSurface(), 1e-9);
+        const Mesh changed = Remeshed(sheet, {.RemeshOnFreeEdges = true, .TargetEdgeLength = length, .Iterations = 4});
+        EXPECT_EQ(CountFreeEdges(changed) > 32u, length < 1.0);
+        EXPECT_NE(CountFreeEdges(changed), 32u);
+        EXPECT_EQ(EulerNumber(changed), 1);
+    }
+}
+
+TEST(Remesh, LeavesWhatIsNotSelected) {
+    Mesh ball = Shapes::Sphere(3);
+    for (Triangle* const t : ball.GetTriangles())
+        if (t->Corner(0).z < 0.0) t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+    const auto unselected = [](const Mesh& mesh) {
+        std::multiset<std::array<double, 3>> sums;
+        for (const Triangle* const t : mesh.GetTriangles())
+            if (const GPointDouble sum = t->Corner(0) + t->Corner(1) + t->Corner(2); !t->IsSelected())
+                sums.insert({sum.x, sum.y, sum.z});
+        return sums;
+    };
+    for (const double length : {0.08, 0.4}) {
+        const Mesh mesh = Remeshed(ball, {.UseSelection = true, .TargetEdgeLength = length, .Iterations = 3});
+        ExpectSolid(mesh);
+        EXPECT_EQ(unselected(mesh), unselected(ball));
+        EXPECT_GT(ShareOfEdgesBetween(mesh, length / 2, length * 1.5, [](const GPointDouble& p) { return p.z > 0.5; }), 0.9);
+    }
+}
+
+TEST(Remesh, KeepsTheGenusHoweverCoarse) {
+    const Mesh mesh = Remeshed(Shapes::Torus(2.0, 0.1, 40, 4), {.TargetEdgeLength = 5.0});
+    ExpectSound(mesh);
+    EXPECT_EQ(EulerNumber(mesh), 0);
+}
+
+TEST(Remesh, AStopLeavesNoRecords) {
+    const HandledExceptions handled;
+    Mesh mesh = Shapes::Sphere(2);
+    StoppingGauge gauge(0.3);
+    Remesh::InOut inOut{mesh};
+    EXPECT_EQ(Remesh::Compute({.PreserveSharpEdges = true, .ProgressBar = &gauge}, inOut), ExitCode::UnexpectedError);
+    ExpectSolid(mesh);
+    EXPECT_TRUE(mesh.GetVertex(0).ExtraData.IsEmpty());
+}
+
+TEST(Remesh, HardMeshes) {
+    for (const bool isCoarse : {false, true}) {
+        OnHardMeshes([isCoarse](Mesh& mesh, const HardCase& c) {
+            const Mesh before = mesh.Clone();
+            Remesh::InOut inOut{mesh};
+            const ExitCode code = Remesh::Compute({.RemeshOnFreeEdges = true,
+                                                   .IsProjectionNeeded = true,
+                                                   .PreserveSharpEdges = !isCoarse,
+                                                   .TargetEdgeLength = (isCoarse ? 2.0 : 0.15) * c.size,
+                                                   .Iterations = 3},
+                                                  inOut);
+            if (!c.Succeeds(code == ExitCode::Success, {"empty"})) return;
+            EXPECT_EQ(mesh.CountPieces(true), before.CountPieces(true));
+            EXPECT_LT(FarthestFrom(before, VerticesOf(mesh)), 1e-6);
+        });
+    }
+}
+
+TEST(RemeshSplitEdge, HalvesEachLongEdgeOnce) {
+    const struct {
+        double square;
+        bool onBorder;
+        unsigned vertices;
+    } cases[] = {{2.0, true, 4}, {1.0, true, 5}, {0.01, false, 5}, {0.01, true, 9}};
+    for (const auto& [square, onBorder, vertices] : cases) {
+        Mesh mesh = Shapes::Sheet(1, 1);
+        EXPECT_EQ(Apply<RemeshSplitEdge>(mesh, {square, onBorder}), 0);
+        EXPECT_EQ(mesh.GetVertexCount(), vertices);
+        ExpectSound(mesh);
+    }
+    Mesh mesh = Shapes::Sheet(1, 1);
+    EXPECT_EQ(Apply<RemeshSplitEdge>(mesh, {0.0}), int(RemeshSplitEdge::ExitCode::InvalidEdgeLength));
+}
+
+TEST(RemeshCollapseEdge, AnEndOnTheBorderStays) {
+    const Mesh square = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0.5, 0.5, 0}},
+                                           {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
+    for (const bool onBorder : {false, true}) {
+        Mesh mesh = square.Clone();
+        EXPECT_EQ(Apply<RemeshCollapseEdge>(mesh, {1.0, onBorder}), 0);
+        EXPECT_EQ(mesh.GetTriangleCount(), onBorder ? 2u : 4u);
+        EXPECT_DOUBLE_EQ(mesh.ComputeSurface(), 16.0);
+    }
+}
+
+TEST(RemeshFlipEdge, FlipsWhatIsNeitherRegularNorDelaunay) {
+    // A regular grid, sheared so that its diagonals are the short ones; then one of them is made the long one.
+    Mesh mesh = Shapes::Sheet(5, 5);
+    const auto lengthOf = [](const Triangle& t, int k) { return (t.Corner((k + 1) % 3) - t.Corner(k)).Length(); };
+    Triangle& t = mesh.GetTriangle(24);
+    const int diagonal = lengthOf(t, 0) > 1.1 ? 0 : lengthOf(t, 1) > 1.1 ? 1 : 2;
+    const GVector3 along = t.Corner((diagonal + 1) % 3) - t.Corner(diagonal);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Position.x -= 0.5 * v->Position.y * along.x * along.y;
+    mesh.Convert().SetAttribFreeEdge();
+    ASSERT_TRUE(mesh.Convert().FlipEdge(t, diagonal));
+    ASSERT_LT(ShareOfEdgesBetween(mesh, 0.0, 1.2), 1.0);
+
+    EXPECT_EQ(Apply<RemeshFlipEdge>(mesh, {}), 0);
+    EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.0, 1.2), 1.0);
+}
+
+TEST(RemeshRelocateVertex, MovesTowardsTheMeanOfItselfAndItsNeighbours) {
+    Mesh mesh = Shapes::FromArrays({{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}, {0.5, 0, 0}},
+                                   {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
+    EXPECT_EQ(Apply<RemeshRelocateVertex>(mesh, {.ReferenceMesh = Mesh(), .Iterations = 1}),
+              int(RemeshRelocateVertex::ExitCode::EmptyReferenceMesh));
+    EXPECT_NEAR(mesh.GetVertex(4).Position.x, 0.1, 1e-12);
+}
+
+TEST(RemeshRelocateVertex, StaysWhereTheMeanWouldTurnATriangleOver) {
+    // An arrowhead, whose corners have their mean in its notch.
+    Mesh mesh = Shapes::FromArrays({{-2, -4, 0}, {0, 0, 0}, {2, -4, 0}, {0, 1, 0}, {0, 0.5, 0}},
+                                   {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
+    EXPECT_EQ(Apply<RemeshRelocateVertex>(mesh, {}), 0);
+    for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(0).z, 0.0);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Deformation
