@@ -29,7 +29,8 @@ using Ring = std::span<const FarEdge>;
 
 class Rings {
 public:
-    explicit Rings(const Mesh& mesh) : m_First(mesh.GetVertexCount() + 1), m_Edges(3 * std::size_t(mesh.GetTriangleCount())) {
+    explicit Rings(const Mesh& mesh)
+        : m_First(mesh.GetVertexCount() + 1), m_Edges(3 * std::size_t(mesh.GetTriangleCount())) {
         for (const Triangle* const t : mesh.GetTriangles())
             for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex];
         std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
@@ -90,7 +91,8 @@ std::ptrdiff_t CountTurned(Ring ring, const GPointDouble& apex, const GVector3& 
 // move.
 GVector3 TangentialMove(MeshVertex* v, Ring ring, bool isAdaptive) {
     GVector3 normal;
-    for (const FarEdge& edge : ring) normal += Cross(edge.From->Position - v->Position, edge.To->Position - v->Position);
+    for (const FarEdge& edge : ring)
+        normal += Cross(edge.From->Position - v->Position, edge.To->Position - v->Position);
     const double square = normal.SquareLength();
     if (!(square > 0.0)) return {};
     const GVector3 toCentre = isAdaptive ? ToWeightedCentre(v, ring) : ToPlainCentre(v, ring);

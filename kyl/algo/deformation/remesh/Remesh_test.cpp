@@ -31,8 +31,7 @@ int Apply(Mesh& mesh, const typename Operator::Input& input) {
 }
 
 // Of the edges that start at a place for which the condition holds.
-double ShareOfEdgesBetween(const Mesh& mesh, double least, double most,
-                           bool (*counts)(const GPointDouble&) = nullptr) {
+double ShareOfEdgesBetween(const Mesh& mesh, double least, double most, bool (*counts)(const GPointDouble&) = nullptr) {
     double all = 0.0, within = 0.0;
     for (const Triangle* const t : mesh.GetTriangles()) {
         for (int k = 0; k < 3; ++k) {
@@ -81,7 +80,8 @@ TEST(Remesh, KeepsSharpEdges) {
 TEST(Remesh, AdaptsToTheCurvature) {
     const Mesh balls = Shapes::Together(Shapes::Sphere(3), Shapes::Moved(Shapes::Sphere(3, 4.0), {10.0, 0.0, 0.0}));
     const Mesh mesh = Remeshed(
-        balls, {.IsProjectionNeeded = true, .Adaptive = true, .MaxEdgeLength = 5.0, .Tolerance = 0.03, .Iterations = 5});
+        balls,
+        {.IsProjectionNeeded = true, .Adaptive = true, .MaxEdgeLength = 5.0, .Tolerance = 0.03, .Iterations = 5});
     ExpectSolid(mesh, 4);
     // sqrt(6 e r - 3 e^2) is 0.42 and 0.85.
     EXPECT_GT(ShareOfEdgesBetween(mesh, 0.28, 0.58, [](const GPointDouble& p) { return p.x < 3.0; }), 0.9);
@@ -116,7 +116,8 @@ TEST(Remesh, LeavesWhatIsNotSelected) {
         const Mesh mesh = Remeshed(ball, {.UseSelection = true, .TargetEdgeLength = length, .Iterations = 3});
         ExpectSolid(mesh);
         EXPECT_EQ(unselected(mesh), unselected(ball));
-        EXPECT_GT(ShareOfEdgesBetween(mesh, length / 2, length * 1.5, [](const GPointDouble& p) { return p.z > 0.5; }), 0.9);
+        EXPECT_GT(ShareOfEdgesBetween(mesh, length / 2, length * 1.5, [](const GPointDouble& p) { return p.z > 0.5; }),
+                  0.9);
     }
 }
 

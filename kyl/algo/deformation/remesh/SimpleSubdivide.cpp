@@ -1,0 +1,172 @@
+// Midpoint subdivision. The children are made and linked beside the mesh, and take their parents' place at the end.
+//
+// A parent has six points: its corners 0, 1, 2, and the middles 3, 4, 5 of its edges 0, 1, 2.
+//
+//             2
+//           5   4
+//         0   3   1
+#include "kyl/algo/deformation/remesh/SimpleSubdivide.h"
+
+#include <array>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/primitive/VertexPair.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+using namespace Multithread::TBBHelper;
+using Data::ExtraData::MeshClassificationExtraData;
+using Data::ExtraData::TriangleUVCoords;
+using Data::Primitive::NextCorner;
+using General::GetFactoryTypeId;
+
+constexpr int ChildCount = 4;
+constexpr int ChildPoints[ChildCount][3] = {{0, 3, 5}, {3, 1, 4}, {2, 5, 4}, {5, 3, 4}};
+
+struct ChildEdge {
+    int Child, Edge;
+};
+// The halves of edge k of the parent; and what lies along edge k of the last child, the inner one.
+constexpr ChildEdge FirstHalf[3] = {{0, 0}, {1, 1}, {2, 0}};
+constexpr ChildEdge SecondHalf[3] = {{1, 0}, {2, 2}, {0, 2}};
+constexpr ChildEdge AlongInnerChild[3] = {{0, 1}, {1, 2}, {2, 1}};
+
+struct Side {  // of an edge
+    const Triangle* Parent = nullptr;
+    int Edge = 0;
+};
+struct SharedEdge {
+    Side First, Opposite;
+};
+
+class Subdivision {
+public:
+    explicit Subdivision(Mesh& mesh) : m_Mesh(mesh) {}
+
+    void MakeChildren(Thermometer* gauge) {
+        const bool hasUV = m_Mesh.IsExtraDataDefinedOnAllTriangles(GetFactoryTypeId<TriangleUVCoords>());
+        const bool hasLabels = m_Mesh.IsExtraDataDefinedOnAllTriangles(GetFactoryTypeId<MeshClassificationExtraData>());
+        const std::size_t count = m_Mesh.GetTriangleCount();
+        m_Children.reserve(ChildCount * count);
+        m_EdgeNumbers.reserve(count + m_Mesh.GetVertexCount());  // Euler's formula
+        General::ThermProgress progress(gauge, double(count));
+        for (const Triangle* const t : m_Mesh.GetTriangles()) {
+            MeshVertex* const points[] = {t->Vertex[0],    t->Vertex[1],    t->Vertex[2],
+                                          MiddleOf(*t, 0), MiddleOf(*t, 1), MiddleOf(*t, 2)};
+            for (const auto& corners : ChildPoints) {
+                Triangle& child = *m_Children.emplace_back(std::make_unique<Triangle>());
+                for (int k = 0; k < 3; ++k) child.Vertex[k] = points[corners[k]];
+            }
+            if (hasUV) HandOnTexture(*t);
+            if (hasLabels) HandOnLabel(*t);
+            progress.Progress(1, ProgressMode::Increment);
+        }
+    }
+
+    void LinkChildren(Thermometer* gauge) const {
+        for (const Triangle* const t : m_Mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) Link(t, {ChildCount - 1, k}, t, AlongInnerChild[k]);
+        const auto linkHalves = [this](const SharedEdge& edge) {
+            const auto& [a, b] = edge;
+            if (!b.Parent) return;
+            Link(a.Parent, FirstHalf[a.Edge], b.Parent, SecondHalf[b.Edge]);
+            Link(a.Parent, SecondHalf[a.Edge], b.Parent, FirstHalf[b.Edge]);
+        };
+        ParallelForEach(MakeBlockedRange(m_Edges), linkHalves, gauge);
+    }
+
+    void ReplaceParents() {
+        GPolyhedron& mesh = m_Mesh.Convert();
+        const Data::Surface::MeshEdit edit(mesh);
+        for (MeshVertex* const v : m_Mesh.GetVertices()) v->TriUsing = nullptr;
+        for (auto& middle : m_Middles) mesh.Vertices.RecordNewElm(middle.release());
+        for (std::uint32_t i = m_Mesh.GetTriangleCount(); i-- > 0;) mesh.RemoveTriAndDel(&m_Mesh.GetTriangle(i));
+        for (auto& child : m_Children) {
+            for (MeshVertex* const v : child->Vertex)
+                if (!v->TriUsing) v->TriUsing = child.get();
+            mesh.InsertInTable(child.release());
+        }
+    }
+
+private:
+    Triangle& ChildOf(const Triangle* parent, int child) const {
+        return *m_Children[std::size_t(parent->TableIndex) * ChildCount + std::size_t(child)];
+    }
+    void Link(const Triangle* s, ChildEdge a, const Triangle* t, ChildEdge b) const {
+        ChildOf(s, a.Child).Neighbor[a.Edge] = &ChildOf(t, b.Child);
+        ChildOf(t, b.Child).Neighbor[b.Edge] = &ChildOf(s, a.Child);
+    }
+
+    // Also notes the triangle as a side of the edge.
+    MeshVertex* MiddleOf(const Triangle& t, int k) {
+        const auto [entry, isNew] = m_EdgeNumbers.try_emplace({t.Vertex[k], t.Vertex[NextCorner(k)]}, m_Edges.size());
+        if (isNew) {
+            m_Edges.push_back({{&t, k}, {}});
+            m_Middles.push_back(std::make_unique<MeshVertex>((t.Corner(k) + t.Corner(NextCorner(k))) * 0.5));
+        }
+        SharedEdge& edge = m_Edges[entry->second];
+        if (edge.First.Parent->Vertex[edge.First.Edge] != t.Vertex[k]) edge.Opposite = {&t, k};
+        return m_Middles[entry->second].get();
+    }
+
+    template <class Datum>
+    static const Datum& DatumOf(const Triangle& t) {
+        return *static_cast<const Datum*>(t.ExtraData.GetExtraData(GetFactoryTypeId<Datum>()));
+    }
+
+    void HandOnTexture(const Triangle& t) const {
+        std::array<Math::Algebra::Point2D, 6> points;
+        for (unsigned short k = 0; k < 3; ++k) points[k] = DatumOf<TriangleUVCoords>(t).GetCoords(k);
+        for (std::size_t k = 0; k < 3; ++k) points[3 + k] = (points[k] + points[(k + 1) % 3]) * 0.5;
+        for (int child = 0; child < ChildCount; ++child) {
+            auto& uv = *new TriangleUVCoords;
+            ChildOf(&t, child).ExtraData.AddExtraData(uv);
+            ChildOf(&t, child).Texture = t.Texture;
+            for (unsigned short k = 0; k < 3; ++k) uv.SetCoords(k, points[std::size_t(ChildPoints[child][k])]);
+        }
+    }
+
+    void HandOnLabel(const Triangle& t) const {
+        for (int child = 0; child < ChildCount; ++child)
+            ChildOf(&t, child).ExtraData.AddExtraData(
+                *new MeshClassificationExtraData(DatumOf<MeshClassificationExtraData>(t)));
+    }
+
+    Mesh& m_Mesh;
+    std::unordered_map<Data::Primitive::VertexPair, std::size_t> m_EdgeNumbers;  // in the next two
+    std::vector<SharedEdge> m_Edges;
+    std::vector<std::unique_ptr<MeshVertex>> m_Middles;
+    std::vector<std::unique_ptr<Triangle>> m_Children;  // last, since they are destroyed before their corners
+};
+
+SimpleSubdivide::ExitCode Run(const SimpleSubdivide::Input& iParam, Mesh& mesh) {
+    DebugTool::Dump().Mesh("SimpleSubdivideMesh_Mesh", mesh);
+    if (mesh.IsEmpty()) return SimpleSubdivide::ExitCode::EmptyMesh;
+
+    ProgressStages stages(iParam.Thermo, {0.5, 0.5});
+    Subdivision subdivision(mesh);
+    subdivision.MakeChildren(stages.Next());
+    subdivision.LinkChildren(stages.Next());
+    subdivision.ReplaceParents();
+    return SimpleSubdivide::ExitCode::Success;
+}
+
+}  // namespace
+
+SimpleSubdivide::ExitCode SimpleSubdivide::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(ioParam.Mesh);
+    return RunAlgorithm(ExitCode::Error, Run, iParam, *ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Deformation

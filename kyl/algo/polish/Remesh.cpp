@@ -1,0 +1,60 @@
+#include "kyl/algo/polish/Remesh.h"
+
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshExt.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::Polish {
+namespace {
+
+using ExitCode = Remesh::ExitCode;
+
+// Places, corners and neighbours; no colours, textures or extra data, which remeshing would leave on some elements
+// only.
+Mesh CopyShape(const Mesh& mesh) {
+    Data::Surface::MeshExt copy;
+    for (const MeshVertex* const v : mesh.GetVertices()) copy.AddVertex(new MeshVertex(v->Position));
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const auto corner = [&](int k) { return &copy.GetVertex(t->Vertex[k]->TableIndex); };
+        copy.AddTriangle(new Triangle(corner(0), corner(1), corner(2)));
+    }
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (const Triangle* const n = t->Neighbor[k])
+                copy.GetTriangle(t->TableIndex).Neighbor[k] = &copy.GetTriangle(n->TableIndex);
+    copy.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+    copy.UpdateFreeEdgeAttrib();
+    return copy;
+}
+
+Result<Remesh::Output, ExitCode> Run(const Remesh::Input& iParam) {
+    DebugTool::Dump().Mesh("AlgoDuTURFU_Mesh", iParam.MeshToBeRemeshed);
+    if (!(iParam.MinumumEdgeSize > 0.0)) return {{}, ExitCode::InvalidMinimumEdgeSize};
+    if (!(iParam.MaximumEdgeSize > 0.0)) return {{}, ExitCode::InvalidMaximumEdgeSize};
+    if (iParam.MinumumEdgeSize >= iParam.MaximumEdgeSize) return {{}, ExitCode::MinimumNotBelowMaximum};
+    if (!(iParam.TargetError > 0.0)) return {{}, ExitCode::InvalidTargetError};
+    if (iParam.MeshToBeRemeshed.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+
+    Mesh mesh = CopyShape(iParam.MeshToBeRemeshed);
+    const Deformation::Remesh::Input adaptive{.RemeshOnFreeEdges = true,
+                                              .IsProjectionNeeded = iParam.IsProjectionNeeded,
+                                              .Adaptive = true,
+                                              .MinEdgeLength = iParam.MinumumEdgeSize,
+                                              .MaxEdgeLength = iParam.MaximumEdgeSize,
+                                              .Tolerance = iParam.TargetError};
+    if (Deformation::RemeshInternal::RemeshRepeatedly(adaptive, iParam.Iterations, mesh) !=
+        Deformation::Remesh::ExitCode::Success)
+        return {{}, ExitCode::UnexpectedError};
+    return {{mesh}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<Remesh::Output, ExitCode> Remesh::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.MeshToBeRemeshed, iParam.MinumumEdgeSize, iParam.MaximumEdgeSize, iParam.TargetError,
+              iParam.Iterations, iParam.IsProjectionNeeded);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Polish
