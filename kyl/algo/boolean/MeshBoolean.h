@@ -9,8 +9,13 @@
 // The surfaces must meet. Solids that are apart, or one within the other, give BooleanFailed, even for their union.
 // Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.
 //
-// Faces may lie in common planes. Details below the absolute accuracy are lost at the cut, and may make it fail; so do
-// equal solids, and an empty result. A result of the first three operations is always closed.
+// Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
+// MeshCutOut. Faces that coincide only nearly, as after rounding to floats, may leave thin sheets, or make the
+// operation fail. Equal solids and an empty result always fail. Details below the absolute accuracy may be lost at the
+// cut.
+//
+// A result of the first three operations is always closed. Where it touches itself along a line, four triangles may
+// share an edge, and a further operation across that line may fail.
 #pragma once
 
 #include <cstdint>

@@ -105,10 +105,50 @@ TEST(MeshBoolean, ResultsAddUpInAnyPose) {
         b.Transform(random.Motion(0.4));
         const double common = VolumeOf<MeshIntersect>(a, b);
         EXPECT_GT(common, 0.0);
-        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + common, a.ComputeVolume() + b.ComputeVolume(), 1e-4);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + common, a.ComputeVolume() + b.ComputeVolume(), 1e-7);
         EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b) + common, a.ComputeVolume(), 1e-4);
         EXPECT_NEAR(AreaOf<MeshCutIn>(a, b) + AreaOf<MeshCutOut>(a, b), a.ComputeSurface(), 1e-4);
     }
+}
+
+// Turned cubes with faces in common planes, each vertex shaken by about the accuracy.
+TEST(MeshBoolean, NoisyFacesNeverGiveAWrongSolid) {
+    int failures = 0;
+    const std::pair<unsigned, double> cases[] = {{13, 1e-5}, {43, 1e-5}, {12, 1e-4},
+                                                 {58, 1e-4}, {10, 1e-6}, {44, 1e-6}};
+    for (const auto& [seed, noise] : cases) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        GPointDouble shift;
+        shift.z = 0.5 * double(random.Index(3)) - 0.5;
+        shift.y = 0.25 * double(random.Index(3)) - 0.25;
+        shift.x = 0.25 * double(random.Index(7)) - 0.75;
+        const int cellsOfA = 1 + int(random.Index(4)), cellsOfB = 1 + int(random.Index(4));
+        const Matrix3x4 motion = random.Motion();
+        const auto shaken = [&](const GPointDouble& p) { return motion * p + random.Vector() * noise; };
+        const Mesh a(Shapes::Mapped(Shapes::GriddedCube(cellsOfA), shaken));
+        const Mesh b(Shapes::Mapped(Shapes::GriddedCube(cellsOfB, 1.0, shift), shaken));
+        const double common = (1.0 - std::abs(shift.x)) * (1.0 - std::abs(shift.y)) * (1.0 - std::abs(shift.z));
+        const double expected[] = {2.0 - common, common, 1.0 - common};
+        for (int i = 0; i < 3; ++i) {
+            const auto [output, code] = Operations[i]({a, b});
+            double volume = 0.0;
+            for (const Mesh& mesh : output.Meshes) volume += mesh.ComputeVolume();
+            if (code == ExitCode::Success)
+                EXPECT_NEAR(volume, expected[i], 5e-4);
+            else
+                ++failures;
+        }
+    }
+    EXPECT_LE(failures, 3);
+}
+
+TEST(MeshBoolean, SolidsWithEdgesNearTheAccuracy) {
+    constexpr double Radius = 2e-4;
+    const GPointDouble site(500.0, -300.0, 20.0);
+    const Mesh a(Shapes::Globe(1000, Radius, site));
+    const Mesh b(Shapes::Globe(1000, Radius, site + Radius * GVector3(0.71, 0.33, 0.17)));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) / a.ComputeVolume(), 1.57, 0.01);
 }
 
 // In this pose the curve passes a vertex at three times the accuracy, and only one of the two cuts takes it in.

@@ -4,7 +4,9 @@
 // face the same way, that of the first solid stands for both.
 //
 // One edge decides for a whole piece. All others then bear it out, or the operation fails: the pieces kept must meet
-// two by two. A piece that no cut decides, such as the wall of a cavity, is tested by a ray.
+// two by two. A piece that no cut decides, such as the wall of a cavity, is tested by a ray. Where the
+// surfaces graze each other, a cut may have a gap that no edge shows, and a piece then lies on both sides: so unless
+// all edges are plain crossings, rays must bear out every piece.
 #include "kyl/data/surface/boolean/BooleanPieces_internal.h"
 
 #include <algorithm>
@@ -13,6 +15,7 @@
 #include <limits>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <unordered_set>
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
@@ -32,7 +35,8 @@ using Primitive::NextCorner;
 
 namespace {
 
-constexpr int MostSplitRounds = 8;  // hardly ever is more than one stray vertex on an edge
+constexpr int MostSplitRounds = 8;      // hardly ever is more than one stray vertex on an edge
+constexpr double ClearDistance = 10.0;  // in accuracies: the cuts move no surface so far
 
 enum class Verdict { Open, Kept, Dropped };
 
@@ -164,12 +168,18 @@ void SortAround(iS3_BoolEdge& edge) {
     std::ranges::stable_sort(edge.Triangles, {}, &iS3_BoolTriangle::Angle);
 }
 
+double AngleBetween(const iS3_BoolTriangle& a, const iS3_BoolTriangle& b) {
+    return std::abs(std::remainder(a.Angle - b.Angle, 2.0 * std::numbers::pi));
+}
+
 // The walls of the gaps that are outside both solids, at a sorted edge of both surfaces.
 std::vector<Pair> FindOuterGaps(const iS3_BoolEdge& edge) {
     const auto count = std::ptrdiff_t(edge.Triangles.size());
     const auto leaf = [&](std::ptrdiff_t i) { return &edge.Triangles[std::size_t((i + count) % count)]; };
-    const auto lieOnEachOther = [](const iS3_BoolTriangle* a, const iS3_BoolTriangle* b) {
-        return std::abs(std::remainder(a->Angle - b->Angle, 2.0 * std::numbers::pi)) <= s_AbsoluteAccuracy;
+    // They part by no more than the accuracy, over their height or over a unit of length.
+    const double leastGap = s_AbsoluteAccuracy / std::max(1.0, edge.LeastHeight);
+    const auto lieOnEachOther = [&](const iS3_BoolTriangle* a, const iS3_BoolTriangle* b) {
+        return AngleBetween(*a, *b) <= leastGap;
     };
     const auto nearestOf = [&](bool isOfA, std::ptrdiff_t i, int step) {
         while (leaf(i)->Piece->IsOfA != isOfA) i += step;
@@ -200,29 +210,85 @@ bool DecideAt(const iS3_BoolEdge& edge) {
     return !isClear || (uncutWalls[0] != 1 && uncutWalls[1] != 1);
 }
 
-// A ray from inside meets the back of a triangle first; or nothing, if the solid is the complement of a bounded one.
-bool LiesInside(const GPolyhedron& shell, const Mesh& solid, bool isComplement) {
-    using Algo::Projection::ProjectPointOnMesh;
-    constexpr GVector3 Askew(0.5377, 0.3188, 0.7805);  // along no edge or face of the usual parts
-    const Triangle& t = *shell.Triangles[0];
-    const GPointDouble centre = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
-    const auto [hit, code] = ProjectPointOnMesh::Compute({.Mesh = solid,
-                                                          .PointToProject = centre,
-                                                          .ProjDirection = Askew,
-                                                          .ConsiderThePointToProjectAsTheOriginOfProjDir = true});
-    if (code == ProjectPointOnMesh::ExitCode::NoProjection) return isComplement;
-    if (code != ProjectPointOnMesh::ExitCode::Success) throw Exception::ImpossibleOperation();
-    return Dot(hit.ProjectionTriangle->GetNormal(0), Askew) > 0.0;
+// Each surface passes through the other at a clear angle there, and has come apart.
+bool IsPlainCrossing(const iS3_BoolEdge& edge) {
+    constexpr double LeastAngle = 0.01;
+    const std::vector<iS3_BoolTriangle>& leaves = edge.Triangles;
+    if (leaves.size() != 4) return false;
+    for (std::size_t i = 0; i < 4; ++i) {
+        const iS3_BoolTriangle &t = leaves[i], &next = leaves[(i + 1) % 4];
+        if (!t.IsFree() || t.Piece->IsOfA == next.Piece->IsOfA || t.Piece->Fate == leaves[(i + 2) % 4].Piece->Fate ||
+            AngleBetween(t, next) < LeastAngle)
+            return false;
+    }
+    return true;
 }
 
-void DecideByRays(Pieces& pieces, bool ofA, const GPolyhedron& other) {
-    const auto isOpen = [ofA](const iS3_BoolPiece& piece) { return piece.IsOfA == ofA && piece.Fate == Verdict::Open; };
-    if (std::ranges::none_of(pieces, isOpen)) return;
-    Mesh solid(std::make_unique<GPolyhedron>(other));  // the caller's mesh gets no octree
-    solid.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const bool isComplement = solid.ComputeVolume() < 0.0;
-    for (iS3_BoolPiece& piece : pieces)
-        if (isOpen(piece)) piece.Fate = LiesInside(*piece.Mesh, solid, isComplement) ? Verdict::Dropped : Verdict::Kept;
+class Solid {
+public:
+    explicit Solid(const GPolyhedron& surface)
+        : m_Surface(std::make_unique<GPolyhedron>(surface)),  // the caller's mesh gets no octree
+          m_IsComplement(m_Surface.ComputeVolume() < 0.0) {
+        m_Surface.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    }
+
+    // Of another surface at p: it is dropped inside this solid. A ray from there meets the back of a triangle first; or
+    // nothing, if the solid is the complement of a bounded one.
+    Verdict FateAt(const GPointDouble& p) const {
+        constexpr GVector3 Askew(0.5377, 0.3188, 0.7805);  // along no edge or face of the usual parts
+        const auto [hit, code] = Projection::Compute({.Mesh = m_Surface,
+                                                      .PointToProject = p,
+                                                      .ProjDirection = Askew,
+                                                      .ConsiderThePointToProjectAsTheOriginOfProjDir = true});
+        const bool isMiss = code == Projection::ExitCode::NoProjection;
+        if (!isMiss && code != Projection::ExitCode::Success) throw Exception::ImpossibleOperation();
+        const bool isInside = isMiss ? m_IsComplement : Dot(hit.ProjectionTriangle->GetNormal(0), Askew) > 0.0;
+        return isInside ? Verdict::Dropped : Verdict::Kept;
+    }
+
+    bool IsClearOf(const GPointDouble& p) const {
+        const auto [foot, code] = Projection::Compute({.Mesh = m_Surface, .PointToProject = p});
+        if (code != Projection::ExitCode::Success) throw Exception::ImpossibleOperation();
+        return (foot.ProjectedPoint - p).Length() > ClearDistance * s_AbsoluteAccuracy;
+    }
+
+private:
+    using Projection = Algo::Projection::ProjectPointOnMesh;
+
+    Mesh m_Surface;
+    bool m_IsComplement;
+};
+
+GPointDouble CentreOf(const Triangle& t) {
+    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+}
+
+// Whether a piece lies on the side of the other surface that its fate says, at triangles spread evenly over its area.
+bool LiesAsDecided(const iS3_BoolPiece& piece, const Solid& other) {
+    constexpr double SampleCount = 256.0;
+    const double share = piece.Mesh->GetSurface() / SampleCount;
+    double area = share;  // since the last sample
+    for (const Triangle* const t : piece.Mesh->Triangles) {
+        area += t->GetArea();
+        if (area < share) continue;
+        area = 0.0;
+        const GPointDouble centre = CentreOf(*t);
+        if (other.FateAt(centre) != piece.Fate && other.IsClearOf(centre)) return false;
+    }
+    return true;
+}
+
+// Decides the pieces of one surface that are still open. If the cuts are in doubt, the others are tested as well: false
+// when one lies on the wrong side.
+bool JudgeByRays(Pieces& pieces, bool ofA, const GPolyhedron& other, bool isInDoubt) {
+    std::optional<Solid> solid;
+    for (iS3_BoolPiece& piece : pieces) {
+        if (piece.IsOfA != ofA || (piece.Fate != Verdict::Open && !isInDoubt)) continue;
+        if (!solid) solid.emplace(other);
+        if (piece.Fate == Verdict::Open) piece.Fate = solid->FateAt(CentreOf(*piece.Mesh->Triangles[0]));
+        if (isInDoubt && !LiesAsDecided(piece, *solid)) return false;
+    }
+    return true;
 }
 
 // ---- Sewing them together
@@ -328,8 +394,10 @@ std::unique_ptr<GPolyhedron> UnitePieces(CutSurface& a, CutSurface& b, bool only
         if (edge.JoinsBothSurfaces() && !DecideAt(edge)) return nullptr;
     }
     if (std::ranges::count(pieces, Verdict::Kept, &iS3_BoolPiece::Fate) == 0) return nullptr;
-    DecideByRays(pieces, /*ofA=*/true, b.Whole);
-    DecideByRays(pieces, /*ofA=*/false, a.Whole);
+    const bool isInDoubt = !std::ranges::all_of(edges, IsPlainCrossing);
+    if (!JudgeByRays(pieces, /*ofA=*/true, b.Whole, isInDoubt) ||
+        !JudgeByRays(pieces, /*ofA=*/false, a.Whole, isInDoubt))
+        return nullptr;
 
     std::vector<Pair> seams;
     for (const iS3_BoolEdge& edge : edges)

@@ -18,7 +18,8 @@ struct CutSurface {
 };
 
 // A new mesh of places and links only; with onlyOfA, the pieces of b are left out of it in the end. Null when no piece
-// is kept, or when those kept don't meet two by two along the cuts. The pieces may gain vertices.
+// is kept, when one lies on both sides of the other surface, or when those kept don't meet two by two along the cuts.
+// The pieces may gain vertices.
 std::unique_ptr<GPolyhedron> UnitePieces(CutSurface& a, CutSurface& b, bool onlyOfA, Thermometer* progress);
 
 }  // namespace kyl::Data::Surface::Details

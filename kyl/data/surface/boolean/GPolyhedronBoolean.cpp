@@ -1,7 +1,9 @@
 // The union of two oriented solids, by cutting and sewing: the curves in which the surfaces meet become edges of a copy
 // of each, the copies fall into pieces there, and the pieces outside the other solid are joined (BooleanPieces.cpp).
+// Each stage checks its work. What fails is tried again with the full curves, and then on magnified copies.
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
@@ -12,6 +14,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
 
@@ -74,19 +77,48 @@ std::vector<Multiline> FindCurves(const Copies& meshes, Thermometer* progress) {
     return code == IntersectionBetweenMeshes::ExitCode::Success ? found.Multilines : std::vector<Multiline>();
 }
 
+struct Measures {
+    double Area = 0.0, Volume = 0.0;
+};
+
+Measures MeasuresOf(const GPolyhedron& mesh, const GPointDouble& origin) {
+    Measures sums;
+    for (const Triangle* const t : mesh.Triangles) {
+        const GVector3 normal = Cross(t->Corner(1) - t->Corner(0), t->Corner(2) - t->Corner(0));
+        sums.Area += normal.Length() / 2.0;
+        sums.Volume += Dot(normal, t->Corner(0) - origin) / 6.0;
+    }
+    return sums;
+}
+
+// Whether a surface has changed by more than the accuracy explains, all over it or along the curves. Among slivers,
+// whose normals mislead it, a cut may take a short way across a crease.
+bool HasMoved(const Measures& before, const Measures& after, const std::vector<Multiline>& curves) {
+    double length = 0.0;
+    for (const Multiline& curve : curves) length += curve.GetLength();
+    return std::abs(after.Volume - before.Volume) > s_AbsoluteAccuracy * before.Area ||
+           std::abs(after.Area - before.Area) > 4.0 * s_AbsoluteAccuracy * length;
+}
+
 // The pieces, which take the mesh's triangles; none on failure. This is what MeshContour does, but that first collapses
 // the vertices very near the curves: it would take the corners off a part, and the surface away from under the curves.
 std::vector<Mesh> Cut(Mesh& mesh, const std::vector<Multiline>& curves, Thermometer* progress) try {
-    constexpr double FlatCosine = 0.9999;  // only triangles within a degree of one plane are made anew together
+    // Only triangles in one plane are made anew together. Flipping an edge with a bend of just a degree would move the
+    // surface far enough to cross the other one where they meet at a sharp angle.
+    constexpr double FlatCosine = 1.0;
     Thermometer half(0.5, progress);
     std::vector<Multiline> lines;  // of this thread's own
     for (const Multiline& curve : curves) lines.push_back(curve.Clone());
     Line::GMultiLine::MultiLineList contours;
     for (Multiline& line : lines) contours.Add(&line.Convert());
     for (Triangle* const t : mesh.GetTriangles()) t->Flags = Triangle::SelectedFlag;
+    const GPointDouble origin = curves[0].GetFirstPoint();
+    const Measures before = MeasuresOf(mesh.Convert(), origin);
     GPolyhedron::Tolerance3DMeshContour(nullptr, mesh.Convert(), &contours, 0.0, GPolyhedron::EdgeSplit::Always,
                                         GPolyhedron::VertexPass::Close, GPolyhedron::ContourZone::Number, /*cleanUp=*/1,
                                         /*interleave=*/1, FlatCosine, &half, nullptr);
+    if (HasMoved(before, MeasuresOf(mesh.Convert(), origin), curves)) return {};
+
     auto whole = std::make_unique<GPolyhedron>();
     GPolyhedron::Swap(*whole, mesh.Convert());
     std::vector<Mesh> pieces;
@@ -134,24 +166,66 @@ std::unique_ptr<GPolyhedron::MeshTable> SplitIntoComponents(std::unique_ptr<GPol
     return components;
 }
 
+struct Attempt {
+    std::unique_ptr<GPolyhedron::MeshTable> Components;  // null on failure
+    bool SurfacesMeet = false;
+};
+
+bool IsStopped(Thermometer* progress) { return progress && progress->IsStopRequested(); }
+
+Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA, Thermometer* progress) {
+    ProgressStages stages(progress, {2, 8});
+    Copies copies = CopyForCutting(a, b);
+    const std::vector<Multiline> curves = FindCurves(copies, stages.Next());
+    if (curves.empty()) return {};
+
+    auto united = CutAndUnite(a, b, copies, Simplified(curves, copies), onlyOfA, stages.Next());
+    if (!united && !IsStopped(progress)) {
+        // A long segment may find different ways through the two meshes. Those of the full curves cross no edge.
+        copies = CopyForCutting(a, b);
+        united = CutAndUnite(a, b, copies, curves, onlyOfA, nullptr);
+    }
+    return {united ? SplitIntoComponents(std::move(united)) : nullptr, /*SurfacesMeet=*/true};
+}
+
+// What is about as small as the accuracy, be it a detail or the noise between faces that should coincide, is one point
+// to one step and two to the next. Magnified, it is plain geometry to all. Null on failure.
+std::unique_ptr<GPolyhedron::MeshTable> UniteMagnified(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA) {
+    constexpr double SizeInAccuracies = 1e10;  // far above the noise of floats, far below the precision of doubles
+    GPointDouble low, high;
+    a.GetBoundingBox(low, high);
+    const double size = (high - low).Length();
+    // Powers of two, and an origin of few digits, bring the vertices back as they were.
+    const double factor = std::exp2(std::floor(std::log2(SizeInAccuracies * s_AbsoluteAccuracy / size)));
+    if (!std::isfinite(factor) || factor <= 1.0) return nullptr;
+    const double step = std::exp2(std::ceil(std::log2(4.0 * size)));
+    const GVector3 origin =
+        step * GVector3(std::trunc(low.x / step), std::trunc(low.y / step), std::trunc(low.z / step));
+    const auto scaling = [](double s) { return Matrix3x3(s, 0.0, 0.0, 0.0, s, 0.0, 0.0, 0.0, s); };
+
+    std::array<GPolyhedron, 2> large{a, b};
+    for (GPolyhedron& mesh : large) {
+        mesh += -origin;
+        mesh.TransformAllVertices(scaling(factor));
+    }
+    auto components = Unite(large[0], large[1], onlyOfA, nullptr).Components;
+    if (!components) return nullptr;
+    for (GPolyhedron* const mesh : *components) {
+        mesh->TransformAllVertices(scaling(1.0 / factor));
+        *mesh += origin;
+    }
+    return components;
+}
+
 }  // namespace
 
 std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron& a,
                                                                               const GPolyhedron& b,
                                                                               Thermometer* progress, int mode) {
-    ProgressStages stages(progress, {2, 8});
-    Copies copies = CopyForCutting(a, b);
-    const std::vector<Multiline> curves = FindCurves(copies, stages.Next());
-    if (curves.empty()) return nullptr;
-
     const bool onlyOfA = mode & BooleanOnlyFirst;
-    auto united = CutAndUnite(a, b, copies, Simplified(curves, copies), onlyOfA, stages.Next());
-    if (!united && !(progress && progress->IsStopRequested())) {
-        // A long segment may find different ways through the two meshes. Those of the full curves cross no edge.
-        copies = CopyForCutting(a, b);
-        united = CutAndUnite(a, b, copies, curves, onlyOfA, nullptr);
-    }
-    return united ? SplitIntoComponents(std::move(united)) : nullptr;
+    Attempt first = Unite(a, b, onlyOfA, progress);
+    if (first.Components || !first.SurfacesMeet || IsStopped(progress)) return std::move(first.Components);
+    return UniteMagnified(a, b, onlyOfA);
 }
 
 }  // namespace kyl::Data::Surface
