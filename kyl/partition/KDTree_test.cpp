@@ -282,5 +282,25 @@ TEST(KDTree, TakesTheVerticesOfAMesh) {
     EXPECT_TRUE(KDTree(Data::Surface::GPolyhedron()).IsEmpty());
 }
 
+TEST(KDTree, NormalFiltersDifferOnNormalsThatAreNoUnitVectors) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}};
+    const std::vector<GVector3> normals{{0, 0, 1}, {0, 0, -1}, {}, {0, 0, 0.1}, {0, 0, 1}};
+    const KDTree tree(points);
+    using Indices = std::vector<std::uint64_t>;
+    const auto indicesOf = [](const std::vector<KNNResult>& results) {
+        Indices indices;
+        for (const KNNResult& result : results) indices.push_back(result.Index);
+        return indices;
+    };
+    KNNResultSet nearest(3);
+    tree.FilteredKnnSearch(points[0], nearest, true, {normals, {0, 0, 0.2}, 0.5});
+    EXPECT_EQ(indicesOf(nearest.GetResults()), Indices({0, 2, 3}));
+    tree.FilteredKnnSearch(points[0], nearest, true, {normals, {}, 0.5});
+    EXPECT_EQ(indicesOf(nearest.GetResults()), Indices({0, 1, 2}));
+    RadiusResultSet within(4.0);
+    tree.FilteredRadiusSearch(points[0], within, true, {normals, normals[0], 0.5});
+    EXPECT_EQ(indicesOf(within.Results), Indices({0}));
+}
+
 }  // namespace
 }  // namespace kyl::Partition::Octree3D
