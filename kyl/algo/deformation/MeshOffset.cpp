@@ -2,9 +2,11 @@
 // so there the sums of the vertices around are mixed in.
 #include "kyl/algo/deformation/MeshOffset.h"
 
-#include <unordered_map>
+#include <algorithm>
 #include <vector>
 
+#include "kyl/algo/deformation/MeshOffset_internal.h"
+#include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -12,78 +14,195 @@
 namespace kyl::Algo::Deformation {
 
 using ExitCode = MeshOffset::ExitCode;
+using namespace MeshOffsetInternal;
 
 namespace {
 
-constexpr float NoValue = 1e37f;  // and above
+constexpr float NoValue = 1e37f;     // and above
+constexpr double OwnShare = -2.0;    // of a border vertex's sum, which then comes again with each of its triangles
+constexpr std::size_t UsualFan = 6;  // triangles around a vertex
 
-struct Way {
-    GVector3 NormalSum, Direction;
-    int Borders = 0;  // free edges that start at the vertex
+// Without a policy, so that copies of a mesh leave them out.
+[[maybe_unused]] const int RecordTypes[] = {Data::ExtraData::Details::RegisterProduct<BlocInfoNormVrtx>(),
+                                            Data::ExtraData::Details::RegisterProduct<BlocInfoOffsetTri>(),
+                                            Data::ExtraData::Details::RegisterProduct<iS3_InfoOffsetPoly>()};
+
+// A fresh record for each element, in place of an older one. By the elements' indices.
+template <class Record, class Elements>
+std::vector<Record*> Attach(Elements& elements) {
+    std::vector<Record*> records(elements.size());
+    for (auto* const element : elements) {
+        element->ExtraData.DeleteExtraData(General::GetFactoryTypeId<Record>());
+        element->ExtraData.AddExtraData(*(records[element->TableIndex] = new Record));
+    }
+    return records;
+}
+
+// ---- The plain offset
+
+struct Records {
+    explicit Records(GPolyhedron& mesh)
+        : Vertices(Attach<BlocInfoNormVrtx>(mesh.Vertices)), Triangles(Attach<BlocInfoOffsetTri>(mesh.Triangles)) {}
+    BlocInfoNormVrtx& operator[](const MeshVertex* v) const { return *Vertices[v->TableIndex]; }
+    BlocInfoOffsetTri& operator[](const Triangle* t) const { return *Triangles[t->TableIndex]; }
+
+    std::vector<BlocInfoNormVrtx*> Vertices;
+    std::vector<BlocInfoOffsetTri*> Triangles;
 };
 
-// By the vertices' indices. mixesAtPinches: also where several borders meet.
-std::vector<Way> FindWays(const GPolyhedron& mesh, bool mixesAtPinches) {
-    std::vector<Way> ways(mesh.Vertices.size());
-    const auto at = [&ways](const Triangle* t, int corner) -> Way& { return ways.at(t->Vertex[corner]->TableIndex); };
+void MakeSet(std::vector<std::uint32_t>& indices) {
+    std::ranges::sort(indices);
+    indices.erase(std::unique(indices.begin(), indices.end()), indices.end());
+}
+
+void NoteTopology(const GPolyhedron& mesh, const Records& records, Thermometer* gauge) {
+    for (BlocInfoNormVrtx* const record : records.Vertices) {
+        record->NeighbourVertices.reserve(UsualFan);
+        record->IncidentTriangles.reserve(UsualFan);
+    }
+    General::ThermProgress progress(gauge, mesh.Triangles.size());
     for (const Triangle* const t : mesh.Triangles) {
-        const GVector3 normal = t->GetNormal(0);
+        progress.Progress(1, ProgressMode::Increment);
         for (int k = 0; k < 3; ++k) {
-            at(t, k).NormalSum += normal;
-            at(t, k).Borders += !t->Neighbor[k];
+            MeshVertex *const v = t->Vertex[k], *const next = t->Vertex[(k + 1) % 3];
+            BlocInfoNormVrtx& record = records[v];
+            record.NeighbourVertices.push_back(next->TableIndex);
+            record.IncidentTriangles.push_back(t->TableIndex);
+            if (t->Neighbor[k]) continue;
+            records[next].NeighbourVertices.push_back(v->TableIndex);
+            record.MultipleBorders |= record.BorderSuccessor != nullptr;
+            record.BorderSuccessor = record.MultipleBorders ? nullptr : next;
         }
     }
-    const auto isMixed = [&](const Way& way) { return way.Borders == 1 || (mixesAtPinches && way.Borders > 1); };
-    for (Way& way : ways) way.Direction = way.NormalSum * (isMixed(way) ? -2.0 : 1.0);
-    for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3; ++k)
-            if (isMixed(at(t, k))) at(t, k).Direction += at(t, 0).NormalSum + at(t, 1).NormalSum + at(t, 2).NormalSum;
-    for (Way& way : ways) way.Direction.Normalize();
-    return ways;
-}
-
-bool MoveWithoutTurning(GPolyhedron& mesh, const std::vector<Way>& ways, double offset,
-                        General::Thermometer* progress) {
-    std::unordered_map<const MeshVertex*, GVector3> moves;  // indices change as vertices go
-    for (const MeshVertex* const v : mesh.Vertices) moves[v] = ways[v->TableIndex].Direction * offset;
-    mesh.UpdateTriUsing();
-    const auto destination = [&moves](const MeshVertex& v) { return v.Position + moves[&v]; };
-    return GPolyhedron::RemoveInvertedTriangles(mesh, destination, false, progress) == 0;
-}
-
-Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
-    DebugTool::Dump().Mesh("InputMesh", iParam.MeshToBeOffset);
-    const GPolyhedron& source = iParam.MeshToBeOffset.Convert();
-    if (iParam.MeshToBeOffset.IsEmpty()) return {{}, ExitCode::EmptyMesh};
-    if (iParam.WithoutAutoIntersection && (iParam.MoveBorders || iParam.ScaleByVertexValues))
-        return {{}, ExitCode::IncompatibleOptions};
-    float lowest = 0.0f, highest = 0.0f;
-    if (iParam.ScaleByVertexValues && source.GetGradientRange(lowest, highest) != 0) return {{}, ExitCode::Failure};
-
-    ProgressStages stages(iParam.ProgressBar, {1, 1});
-    stages.Next();
-    GPolyhedron mesh(source, false);
-    const std::vector<Way> ways = FindWays(mesh, iParam.WithoutAutoIntersection);
-    const double offset = iParam.AlongNormals ? iParam.Offset : -iParam.Offset;
-    if (iParam.WithoutAutoIntersection) {
-        if (!MoveWithoutTurning(mesh, ways, offset, stages.Next())) return {{}, ExitCode::Failure};
-        return {{std::move(mesh)}, ExitCode::Success};
+    for (BlocInfoNormVrtx* const record : records.Vertices) {
+        MakeSet(record->NeighbourVertices);
+        MakeSet(record->IncidentTriangles);
     }
+}
 
+// Needs the topology. The directions aren't of length 1 yet.
+void FindDirections(const GPolyhedron& mesh, const Records& records, Thermometer* gauge) {
+    General::ThermProgress progress(gauge, mesh.Triangles.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        progress.Progress(1, ProgressMode::Increment);
+        records[t].Normal = t->GetNormal(0);
+        records[t].NormalLength = records[t].Normal.Length();
+    }
+    for (BlocInfoNormVrtx* const record : records.Vertices) {
+        for (const std::uint32_t t : record->IncidentTriangles) record->Direction += records.Triangles[t]->Normal;
+        if (record->BorderSuccessor) record->RawNormal = record->Direction;
+    }
+    for (BlocInfoNormVrtx* const record : records.Vertices) {
+        if (!record->BorderSuccessor) continue;
+        record->Direction = record->RawNormal * OwnShare;
+        for (const std::uint32_t t : record->IncidentTriangles)
+            for (const MeshVertex* const v : mesh.Triangles[t]->Vertex)
+                record->Direction += records[v].BorderSuccessor ? records[v].RawNormal : records[v].Direction;
+    }
+}
+
+// Lets the records of a mesh and of its copy, whose elements have the same indices, point at each other, and gives the
+// copy the topology.
+void Pair(GPolyhedron& source, const Records& ofSource, GPolyhedron& copy, const Records& ofCopy) {
+    for (Triangle* const t : source.Triangles) {
+        ofSource[t].Counterpart = copy.Triangles[t->TableIndex];
+        ofCopy[t].Counterpart = t;
+    }
+    for (MeshVertex* const v : source.Vertices) {
+        BlocInfoNormVrtx &from = ofSource[v], &to = ofCopy[v];
+        from.Counterpart = copy.Vertices[v->TableIndex];
+        to.Counterpart = v;
+        to.BorderSuccessor = from.BorderSuccessor ? copy.Vertices[from.BorderSuccessor->TableIndex] : nullptr;
+        to.MultipleBorders = from.MultipleBorders;
+        to.NeighbourVertices = from.NeighbourVertices;
+        to.IncidentTriangles = from.IncidentTriangles;
+    }
+}
+
+std::optional<Mesh> OffsetPlainly(const MeshOffset::Input& iParam) {
+    Mesh handle = iParam.MeshToBeOffset;  // its records change, and nothing else
+    GPolyhedron& source = handle.Convert();
+    float lowest = 0.0f, highest = 0.0f;
+    if (iParam.ScaleByVertexValues && source.GetGradientRange(lowest, highest) != 0) return {};
+
+    ProgressStages stages(iParam.ProgressBar, {15, 30, 30, 25});
+    Mesh result(GPolyhedron(source, false));
+    GPolyhedron& mesh = result.Convert();
+    const Records ofSource(source), ofResult(mesh);
+    NoteTopology(source, ofSource, stages.Next());
+    FindDirections(source, ofSource, stages.Next());
+
+    const double offset = iParam.AlongNormals ? iParam.Offset : -iParam.Offset;
     const bool keepsBorders = !iParam.MoveBorders && (iParam.ScaleByVertexValues || iParam.KeepVertexValues);
     General::ThermProgress progress(stages.Next(), mesh.Vertices.size());
     for (MeshVertex* const v : mesh.Vertices) {
         progress.Progress(1, ProgressMode::Increment);
-        const Way& way = ways[v->TableIndex];
+        BlocInfoNormVrtx& record = ofSource[v];
+        record.Direction.Normalize();
+        if (keepsBorders && (record.BorderSuccessor || record.MultipleBorders)) continue;
         const float scale = iParam.ScaleByVertexValues ? v->Colour.GetValue(lowest, highest) : 1.0f;
-        if (scale < NoValue && !(keepsBorders && way.Borders > 0)) v->Position += way.Direction * (scale * offset);
+        if (scale < NoValue) v->Position += record.Direction * (scale * offset);
     }
-    Math::Algebra::GPointDouble low, high;
+    GPointDouble low, high;
     mesh.GetBoundingBox(low, high, 1);
-    return {{std::move(mesh)}, ExitCode::Success};
+
+    Pair(source, ofSource, mesh, ofResult);
+    FindDirections(mesh, ofResult, stages.Next());
+    return result;
+}
+
+// ---- Without auto-intersection
+
+void AttachDisplacements(GPolyhedron& mesh, double offset) {
+    const std::vector<iS3_InfoOffsetPoly*> records = Attach<iS3_InfoOffsetPoly>(mesh.Vertices);
+    const auto at = [&](const Triangle* t, int corner) { return records[t->Vertex[corner]->TableIndex]; };
+    for (const Triangle* const t : mesh.Triangles) {
+        const GVector3 normal = t->GetNormal(0);
+        for (int k = 0; k < 3; ++k) {
+            at(t, k)->NormalSum += normal;
+            at(t, k)->OnBorder |= !t->Neighbor[k];
+        }
+    }
+    for (iS3_InfoOffsetPoly* const record : records)
+        record->Displacement = record->NormalSum * (record->OnBorder ? OwnShare : 1.0);
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (at(t, k)->OnBorder)
+                at(t, k)->Displacement += at(t, 0)->NormalSum + at(t, 1)->NormalSum + at(t, 2)->NormalSum;
+    for (iS3_InfoOffsetPoly* const record : records) record->Displacement = record->Displacement.Normalized() * offset;
+}
+
+GPointDouble DestinationOf(const MeshVertex& v) {
+    const auto* const record = v.ExtraData.GetExtraData(General::GetFactoryTypeId<iS3_InfoOffsetPoly>());
+    return record ? v.Position + static_cast<const iS3_InfoOffsetPoly*>(record)->Displacement : v.Position;
+}
+
+Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
+    DebugTool::Dump().Mesh("InputMesh", iParam.MeshToBeOffset);
+    if (iParam.MeshToBeOffset.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (iParam.WithoutAutoIntersection && (iParam.MoveBorders || iParam.ScaleByVertexValues))
+        return {{}, ExitCode::IncompatibleOptions};
+
+    const std::optional<Mesh> mesh = iParam.WithoutAutoIntersection ? OffsetPolyhedronWithoutAutoIntersection(
+                                                                          iParam.MeshToBeOffset, iParam.AlongNormals,
+                                                                          iParam.Offset, iParam.ProgressBar)
+                                                                    : OffsetPlainly(iParam);
+    if (!mesh) return {{}, ExitCode::Failure};
+    return {{*mesh}, ExitCode::Success};
 }
 
 }  // namespace
+
+std::optional<Mesh> MeshOffsetInternal::OffsetPolyhedronWithoutAutoIntersection(const Mesh& mesh, int alongNormals,
+                                                                                double offset, Thermometer* progress) {
+    ProgressStages stages(progress, {1, 1});
+    stages.Next();
+    GPolyhedron copy(mesh.Convert(), false);
+    copy.UpdateTriUsing();
+    AttachDisplacements(copy, alongNormals ? offset : -offset);
+    if (GPolyhedron::RemoveInvertedTriangles(copy, DestinationOf, false, stages.Next()) != 0) return {};
+    return Mesh(std::move(copy));
+}
 
 Result<MeshOffset::Output, ExitCode> MeshOffset::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Offset, iParam.MeshToBeOffset);

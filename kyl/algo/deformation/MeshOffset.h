@@ -1,4 +1,7 @@
 // A copy of a mesh whose vertices are moved along their normals.
+//
+// Unless WithoutAutoIntersection is set, the input mesh gets working records as extra data, and keeps them: no other
+// thread may use it meanwhile.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kyl/algo/deformation/MeshOffset_internal.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Deformation {
@@ -47,6 +48,28 @@ TEST(MeshOffset, ScalesByValuesAndMovesBordersIfAsked) {
             EXPECT_EQ(z, x != 3 && (movesBorders || (y == 1 && x < 4)) ? 0.5 * x : 0.0);
         }
     }
+}
+
+TEST(MeshOffset, LeavesOneRecordOnEachVertexThatLeadsToTheOtherMesh) {
+    using Record = MeshOffsetInternal::BlocInfoNormVrtx;
+    const int type = General::IFactory::GetInstance().GetTypeId("BlocInfoNormVtx");
+    const auto recordOf = [&](const MeshVertex* v) {
+        return static_cast<const Record*>(v->ExtraData.GetExtraData(type));
+    };
+    Mesh sheet = Shapes::Sheet(3, 3);
+    MeshOffset::Compute({sheet, 5.0});
+    const Mesh moved = MeshOffset::Compute({sheet, 1.0}).Output.OffsetMesh;
+    for (const MeshVertex* const v : sheet.GetVertices()) {
+        const Record* const record = recordOf(v);
+        ASSERT_TRUE(record && !v->ExtraData.GetNext(*record));
+        EXPECT_EQ(record->Counterpart->Position, v->Position + GVector3::ZDir);
+        EXPECT_EQ(record->NeighbourVertices.size(), record->IncidentTriangles.size() + !!record->BorderSuccessor);
+        const Record* const other = recordOf(record->Counterpart);
+        EXPECT_EQ(other->Counterpart, v);
+        EXPECT_EQ(other->BorderSuccessor ? recordOf(other->BorderSuccessor)->Counterpart : nullptr,
+                  record->BorderSuccessor);
+    }
+    EXPECT_FALSE(moved.Clone().IsExtraDataDefinedOnAllVertices(type));
 }
 
 TEST(MeshOffset, TakesOutWhatWouldTurnOver) {
