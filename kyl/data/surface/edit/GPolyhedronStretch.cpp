@@ -110,18 +110,39 @@ void RemeshAround(GPolyhedron& mesh, const std::vector<Triangle*>& triangles) {
     }
 }
 
+// By table index: whether a vertex has several fans of triangles.
+std::vector<bool> FindPinched(const GPolyhedron& mesh) {
+    std::vector<int> outsideFan(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex) ++outsideFan[v->TableIndex];
+    for (const MeshVertex* const v : mesh.Vertices)
+        WalkFan(v->TriUsing, v, [&](const Triangle&, int) { --outsideFan[v->TableIndex]; });
+    return {outsideFan.begin(), outsideFan.end()};
+}
+
+// Never onto a pinched vertex: the removal sees only one of its fans, and could repeat an edge of another.
+bool RemoveVertex(MeshVertex& v, unsigned option, const std::vector<bool>& isPinched) {
+    const auto removeOnto = [&](MeshVertex* target, Triangle& t) {
+        return GPolyhedron::RemoveVertex_Private(v, target, t, option, GPolyhedron::VertexRemovalCriterion::SweptVolume,
+                                                 nullptr, -2.0) == GPolyhedron::VertexRemovalResult::Removed;
+    };
+    std::vector<std::pair<MeshVertex*, Triangle*>> ring;
+    WalkFan(v.TriUsing, &v, [&](Triangle& t, int corner) { ring.emplace_back(t.Vertex[NextCorner(corner)], &t); });
+    if (std::erase_if(ring, [&](const auto& next) { return isPinched[next.first->TableIndex]; }) == 0)
+        return removeOnto(nullptr, *v.TriUsing);
+    return std::ranges::any_of(ring, [&](const auto& next) { return removeOnto(next.first, *next.second); });
+}
+
 // Takes out the vertices from an index on, as far as that goes.
 void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     using Option = GPolyhedron::VertexRemovalOption;
     for (const unsigned option : {Option::AvoidFlatTriangles, Option::ReverseNormalsIfNeeded}) {
+        const std::vector<bool> isPinched = FindPinched(mesh);
         int count = 0;
         for (std::uint32_t i = mesh.Vertices.size(); i-- > first;) {
             MeshVertex* const v = mesh.Vertices.GetElm(i);
-            if (v && v->TriUsing)
-                count += GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, option,
-                                                           GPolyhedron::VertexRemovalCriterion::SweptVolume, nullptr,
-                                                           -2.0) == GPolyhedron::VertexRemovalResult::Removed;
+            if (v && v->TriUsing) count += RemoveVertex(*v, option, isPinched);
         }
         mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
         if (count == 0) return;
