@@ -10,6 +10,7 @@
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/data/line/ValidPoints_internal.h"
+#include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
@@ -41,21 +42,6 @@ double LeastCosine(const Multiline& line) {
     return least;
 }
 
-struct EdgeCounts {
-    explicit EdgeCounts(const Mesh& mesh) {
-        std::vector<std::pair<unsigned, unsigned>> edges;
-        for (const Triangle* const t : mesh.Convert().Triangles) {
-            for (int k = 0; k < 3; ++k) {
-                edges.emplace_back(t->Vertex[k]->TableIndex, t->Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
-                Free += !t->Neighbor[k];
-            }
-        }
-        std::ranges::sort(edges);
-        Doubled = std::ranges::unique(edges).size();
-    }
-    std::size_t Free = 0, Doubled = 0;
-};
-
 // A band may bend as sharply as its contours do: a fold begins two thirds of the way from there to a full reversal.
 Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const Multiline& b, Thermometer* progress) {
     const double least = std::min(LeastCosine(a), LeastCosine(b)), foldCosine = least + (-1.0 - least) / 1.5;
@@ -67,7 +53,7 @@ Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const M
         if (Data::Surface::GPolyhedron2::StretchPoly(opened.Convert(), false, foldCosine, &share) != 0)
             return {{}, ExitCode::UnexpectedError};
         // Where a band touches itself, the repair may tear off a piece or make an edge twice. Then the folds stay.
-        const EdgeCounts before(part), after(opened);
+        const Data::Surface::EdgeCounts before(part.Convert()), after(opened.Convert());
         if (after.Free == before.Free && after.Doubled <= before.Doubled) part = opened;
     }
     return {{Together(std::move(parts))}, ExitCode::Success};

@@ -1,13 +1,18 @@
 // The constraints are sorted into four groups. The lines of each are projected onto the mesh and cut into it, and the
 // pieces on their wrong side are dropped. For lines that are fitted, the new vertices are then lifted onto the lines
 // themselves. All of it happens near the origin, where the absolute accuracy is far above the rounding.
+//
+// Lifting a breakline from its closest points also moves vertices sideways, on rough ground over their neighbours. Then
+// it is done again along one direction, in which no triangle can turn over.
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -88,6 +93,39 @@ private:
     GVector3 m_Offset;
 };
 
+void Restore(Mesh& mesh, Mesh& backup) { GPolyhedron::Swap(mesh.Convert(), backup.Convert()); }
+
+// Where a mesh came with doubled edges, a cut through them rightly makes more.
+bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
+    using Data::Surface::EdgeCounts;
+    return EdgeCounts(mesh.Convert()).Doubled > 0 && EdgeCounts(before.Convert()).Doubled == 0;
+}
+
+bool HasGotCrossings(const Mesh& mesh, const Mesh& before) {
+    const auto count = [](const Mesh& each) {
+        Collection::TableSimpleOf<Triangle> crossing;
+        each.Convert().HasSelfIntersection(&crossing, nullptr);
+        return crossing.size();
+    };
+    const auto now = count(mesh);
+    return now > 0 && now > count(before);
+}
+
+// z for a height field, else the mean normal. None for a mesh that faces no way in particular, as a solid does.
+std::optional<GVector3> FacingDirection(const Mesh& mesh) {
+    constexpr double LeastShareSeen = 0.1;  // of the area
+    GVector3 sum;
+    double all = 0.0, fromAbove = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const GVector3 normal = t->GetNormal(0);
+        sum += normal;
+        all += normal.Length();
+        fromAbove += std::abs(normal.z);
+    }
+    if (std::abs(sum.z) > std::max(0.999 * fromAbove, LeastShareSeen * all)) return GVector3::ZDir;
+    return sum.Length() > LeastShareSeen * all ? std::optional(sum.Normalized()) : std::nullopt;
+}
+
 std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, const ConstraintsGroup& breaklines,
                                            const ConstrainMesh::Input& input, Thermometer* gauge) {
     const bool fits = group.Mode == ConstraintMode::Fit;
@@ -96,6 +134,57 @@ std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, 
     if (!projected || !fits) return projected;
     if (!FitGroupLines(mesh, group, input, &group == &breaklines ? nullptr : &breaklines, progress.Next())) return {};
     return projected;
+}
+
+// Nothing also when the mesh would pass through itself.
+std::optional<Lines> ApplyWithoutFolds(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
+                                       Thermometer* gauge) {
+    ProgressStages progress(gauge, {1, 1});
+    std::optional<Lines> projected = ApplyConstraints(mesh, breaklines, input, progress.Next());
+    if (!projected || projected->empty()) return projected;
+    const Mesh unlifted = mesh.Clone();
+    if (!FitGroupLines(mesh, breaklines, input, nullptr, progress.Next())) return {};
+    if (HasGotDoubledEdges(mesh, unlifted) || HasGotCrossings(mesh, unlifted)) return {};
+    return projected;
+}
+
+std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
+                                          Thermometer* gauge) {
+    ProgressStages progress(gauge, {3, 1});
+    Mesh before = mesh.Clone();
+    ConstraintsGroup again = breaklines;
+    std::optional<Lines> projected = ApplyWithoutFolds(mesh, breaklines, input, progress.Next());
+    if (projected && !HasGotDoubledEdges(mesh, before)) return projected;
+
+    Restore(mesh, before);
+    ConstrainMesh::Input directed = input;
+    directed.ProjectBreaklinesAlongDirection = true;
+    if (!directed.Direction) directed.Direction = FacingDirection(mesh);
+    if (!directed.Direction) return {};
+    projected = ApplyWithoutFolds(mesh, again, directed, progress.Next());
+    const auto isKept = [](const ConstraintLine& first, const ConstraintLine& second) {
+        return first.ProjectedPieces.empty() || !second.ProjectedPieces.empty();
+    };
+    return std::ranges::equal(breaklines.Lines, again.Lines, isKept) ? projected : std::nullopt;
+}
+
+std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const GVector3& offset,
+                                 const ConstrainMesh::Input& input) {
+    const WorkingFrame frame(mesh, offset);
+    DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
+    Lines all;
+    for (ConstraintsGroup* const group : groups.InOrder()) {
+        if (group->Lines.empty()) continue;
+        Thermometer progress(double(group->Lines.size()) / double(input.Constraints.size()), input.ProgressBar);
+        const std::optional<Lines> projected =
+            group == &groups.Breaklines && !input.ProjectBreaklinesAlongDirection
+                ? ApplyToClosestPoints(mesh, *group, input, &progress)
+                : ApplyConstraintsGroup(mesh, *group, groups.Breaklines, input, &progress);
+        if (!projected) return {};
+        all.insert(all.end(), projected->begin(), projected->end());
+    }
+    for (Multiline& line : all) line.Translate(-offset);
+    return all;
 }
 
 Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, Mesh& mesh) {
@@ -109,19 +198,11 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
     for (const ConstrainMesh::Constraint& constraint : iParam.Constraints)
         if (const ExitCode code = groups.Add(constraint, offset); code != ExitCode::Success) return {{}, code};
 
-    const WorkingFrame frame(mesh, offset);
-    DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
-    Lines all;
-    for (ConstraintsGroup* const group : groups.InOrder()) {
-        if (group->Lines.empty()) continue;
-        Thermometer progress(double(group->Lines.size()) / double(iParam.Constraints.size()), iParam.ProgressBar);
-        const std::optional<Lines> projected =
-            ApplyConstraintsGroup(mesh, *group, groups.Breaklines, iParam, &progress);
-        if (!projected) return {{}, ExitCode::ConstraintApplicationFailed};
-        all.insert(all.end(), projected->begin(), projected->end());
-    }
-    for (Multiline& line : all) line.Translate(-offset);
-    return {{std::move(all)}, ExitCode::Success};
+    Mesh before = mesh.Clone();
+    std::optional<Lines> projected = ApplyGroups(mesh, groups, offset, iParam);
+    if (projected && !HasGotDoubledEdges(mesh, before)) return {{std::move(*projected)}, ExitCode::Success};
+    Restore(mesh, before);
+    return {{}, ExitCode::ConstraintApplicationFailed};
 }
 
 }  // namespace

@@ -51,7 +51,9 @@ struct ConstrainMesh {
         std::optional<GVector3> Direction = {};  // of the projection; none: each line's average normal
         bool CutAlongDirection = false;          // false: lines in the mode Cut are projected along z
         // False: to the closest points, and from there to the closest of the line. That may miss the ends and corners
-        // of a line that is inclined to the surface.
+        // of a line that is inclined to the surface. Where the mesh would then pass through itself, as on rough ground,
+        // all breaklines go along the direction after all; without one along z, or the mean normal of a mesh that is no
+        // height field.
         bool ProjectBreaklinesAlongDirection = false;
         Thermometer* ProgressBar = nullptr;
     };
@@ -61,7 +63,7 @@ struct ConstrainMesh {
     struct Output {
         std::vector<Multiline> ProjectedLines;  // on the mesh as it was before they were fitted, in the order above
     };
-    // The codes 1 to 5 leave the mesh untouched. After 6 and 7 it keeps what was done until then.
+    // The codes 1 to 5 leave the mesh untouched, and 6 puts a copy of it back. After 7 it keeps what was done.
     enum class ExitCode : std::uint8_t {
         Success = 0,
         EmptyMesh = 1,
@@ -69,8 +71,9 @@ struct ConstrainMesh {
         InvalidDirection = 3,
         InvalidConstraint = 4,  // an empty line, an open exclusion or boundary, an unknown type or mode
         SeveralBoundaries = 5,
-        ConstraintApplicationFailed = 6,  // contours don't part the mesh or leave nothing, or it can't be extended
-        UnexpectedError = 7,              // also after a stop
+        // A contour doesn't part the mesh, nothing is left, it can't be extended, or it would be folded.
+        ConstraintApplicationFailed = 6,
+        UnexpectedError = 7,  // also after a stop
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
 };

@@ -6,6 +6,7 @@
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -151,6 +152,34 @@ TEST(ConstrainMesh, BreaklinesBecomeRidgesOfEdges) {
     }
 }
 
+TEST(ConstrainMesh, BreaklinesFarAboveRoughGroundDontFoldIt) {
+    for (unsigned seed = 1; seed <= 3; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Mesh mesh(Shapes::Sheet(10, 10, [&](double, double) { return random.Number(0.0, 2.0); }));
+        const Multiline ridge{{1.3, 2.2, 4}, {5.4, 7.1, 5}, {8.7, 3.4, 4}};
+        ASSERT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}}), Code::Success);
+        ExpectSound(mesh);
+        EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_NEAR(LengthAlong(mesh, ridge), ridge.GetLength(), 1e-4);
+    }
+}
+
+TEST(ConstrainMesh, OneContourThatPartsNothingFailsAllAndLeavesTheMeshAsItWas) {
+    const Multiline slit = Polygon({{6.2, 1.3, 1}, {8.4, 5.6, 1}, {7.1, 8.7, 1}, {8.4, 5.6, 1}}),
+                    ridge{{1, 8.5, 1}, {4, 8.5, 1}}, yard = Rectangle(4, 4, {1.3, 1.6, 1});
+    Mesh mesh = Shapes::Sheet(10, 10);
+    const auto before = CornersOf(mesh);
+    EXPECT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}, {yard, Cut, Exclusion}, {slit, Cut, Exclusion}}),
+              Code::ConstraintApplicationFailed);
+    EXPECT_EQ(CornersOf(mesh), before);
+
+    // One that goes with the inside of another is no fault.
+    ASSERT_EQ(Constrain(mesh, {{yard, Cut, Exclusion}, {Rectangle(1, 1, {2.5, 2.7, 1}), Cut, Exclusion}}),
+              Code::Success);
+    EXPECT_NEAR(mesh.ComputeSurface(), 84.0, 1e-3);
+}
+
 TEST(ConstrainMesh, CutsLeaveRoughGroundAndItsBreaklinesAsTheyAre) {
     for (unsigned seed = 1; seed <= 6; ++seed) {
         SCOPED_TRACE(seed);
@@ -232,6 +261,7 @@ TEST(ConstrainMesh, AFittedBoundaryCutsAndExtends) {
         Rectangle(16, 3, {-3, 2.2, 0.5}),
         Polygon({{-2, 3.5, 0}, {3.5, -2, 0}, {12, -2, 0}, {12, 12, 0}, {-2, 12, 0}}),  // only cuts a corner off
         Polygon({{1.5, -1, 1}, {4, 0, 1}, {6.5, -1, 1}, {7, 4.5, 1}, {1.2, 4.5, 1}}),  // touches the border
+        Polygon({{7, 2, 1}, {2.5, 6.5, 1}, {-2, 2, 1}, {2.5, -2.5, 1}}),               // grazes a corner
         Polygon({{9.3, 4.2, 0}, {11, 4.2, 0}, {11, 4.9, 0}, {9.3, 4.9, 0}})};          // less area than the skirt
     for (const Multiline& boundary : boundaries) {
         for (const auto direction : {std::optional<GVector3>(), std::optional(GVector3::ZDir)}) {
@@ -241,6 +271,7 @@ TEST(ConstrainMesh, AFittedBoundaryCutsAndExtends) {
             ExpectSound(mesh);
             EXPECT_EQ(EulerNumber(mesh), 1);
             EXPECT_NEAR(AreaFromAbove(mesh), std::abs(Polylines::AreaFromAbove(boundary)), 1e-3);
+            for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(0).z, -1e-9);
             EXPECT_NEAR(LengthAlong(mesh, boundary), boundary.GetLength(), 1e-3);
         }
     }

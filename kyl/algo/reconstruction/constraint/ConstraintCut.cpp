@@ -225,12 +225,22 @@ double ShareOnBorder(const Lines& lines, const Mesh& mesh) {
     return all > 0.0 ? represented / all : 0.0;
 }
 
-// A gap in a contour's chain leaves both sides in one piece, and so none of it on a border.
-bool HasParted(const Mesh& cut, const ConstraintsGroup& group) {
-    Lines lines = Gather(group, &ConstraintLine::Cuts);
-    std::erase_if(lines, [](const Multiline& line) { return line.GetPointCount() < 2; });
-    return lines.empty() ||
-           std::ranges::any_of(lines, [&](const Multiline& l) { return ShareOnBorder({l}, cut) > 0.0; });
+// A gap in a contour's chain leaves both sides in one piece, and so none of it on a border. A contour may be gone
+// altogether, with what another one removed; but some must be left.
+bool HasParted(Mesh& cut, const ConstraintsGroup& group) {
+    cut.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    bool hasSegments = false, hasBorder = false;
+    for (const ConstraintLine& contour : group.Lines) {
+        std::size_t edges = 0, freeEdges = 0;
+        for (const Multiline& line : contour.Cuts) {
+            hasSegments |= line.GetPointCount() > 1;
+            edges += MeshToolbox::CountRepresentedSegmentsInMesh(line, cut, /*borderOnly=*/false, /*tolerance=*/-1.0);
+            freeEdges += MeshToolbox::CountRepresentedSegmentsInMesh(line, cut, /*borderOnly=*/true, -1.0);
+        }
+        if (edges > 0 && freeEdges == 0) return false;
+        hasBorder |= freeEdges > 0;
+    }
+    return hasBorder || !hasSegments;
 }
 
 // Cuts along the surface and along the direction, and gives the better; the mesh itself when neither changes it.

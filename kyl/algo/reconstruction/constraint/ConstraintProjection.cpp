@@ -2,6 +2,7 @@
 // again, and a contour that is to be cut is closed along the mesh's outline instead. Each point of a line that is to be
 // fitted is then projected back onto that line: there its vertex will go.
 #include <algorithm>
+#include <map>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
@@ -100,6 +101,34 @@ Lines PartsOnMesh(const Mesh& mesh, const Direction& direction, Lines& lines) {
     return parts;
 }
 
+// A segment beside the mesh may graze a corner of it. That becomes a point of the line, and so is lifted like the
+// others; left below, it would pinch the gap that is to be filled.
+Multiline WithGrazedCorners(const Mesh& mesh, const Lines& borders, const GVector3& direction, const Multiline& line) {
+    const GVector3 axis = direction.Normalized();
+    const auto flat = [&](const GPointDouble& p) { return p - axis * Dot(GVector3(p), axis); };
+    std::vector<GPointDouble> seen, points;
+    for (const GPointDouble& p : line) seen.push_back(flat(p));
+    const Partition::Segment::PolylineTree tree(seen);
+    if (tree.GetPoints().size() != seen.size()) return line;  // some point isn't valid
+
+    std::vector<std::map<double, GPointDouble>> grazed(seen.size());  // for each segment, by the distance along it
+    for (const Multiline& border : borders) {
+        for (const GPointDouble& corner : border) {
+            const auto near = tree.FindNearest(flat(corner), s_AbsoluteAccuracySquare);
+            if (!near) continue;
+            const unsigned i = near->Segment;
+            const double along = (flat(corner) - seen[i]).Length(), rest = (flat(corner) - seen[i + 1]).Length();
+            if (std::min(along, rest) > s_AbsoluteAccuracy && !IsSegmentKept(mesh, {}, direction, line[i], line[i + 1]))
+                grazed[i].emplace(along, corner);
+        }
+    }
+    for (unsigned i = 0; i < line.GetPointCount(); ++i) {
+        points.push_back(line[i]);
+        for (const auto& [along, corner] : grazed[i]) points.push_back(corner);
+    }
+    return points.size() > line.GetPointCount() ? Multiline(points) : line;
+}
+
 Lines SplitContoursAtPoints(Lines contours, const std::vector<GPointDouble>& points) {
     using MultilineToolbox::SplitMultiline;
     for (const GPointDouble& p : points) {
@@ -169,6 +198,12 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
         const bool isBroken = parts.size() > 1 || !parts[0].IsClosed();
         if (!fits && isBroken && !CloseAlongSilhouette(parts, pieces, *direction)) return false;
         pieces = std::move(parts);
+    }
+
+    if (m_Type == ContourType::Boundary && fits) {
+        if (!m_Borders) m_Borders = Extraction::ExtractMeshAllFreeContour::Compute({m_Mesh}).Output.Contours;
+        for (Multiline& piece : pieces)
+            if (piece.GetPointCount() > 1) piece = WithGrazedCorners(m_Mesh, *m_Borders, *direction, piece);
     }
 
     result.TargetPoints.clear();

@@ -69,8 +69,14 @@ TEST(Stretch, JoinsNoVerticesTwice) {
 
 // Between a segment and a ring, the band touches itself where the ring closes.
 TEST(Stretch, JoinsNoVerticesTwiceAtAPinch) {
-    GPolyhedron band = Shapes::FromArrays({{1.25, 0.74, 0.13}, {1.93, 0.03, 0.58}, {1, 0, 1}, {0.31, 0.95, 1}, {-0.81, 0.59, 1}, {-0.81, -0.59, 1}, {0.31, -0.95, 1}},
-        {{3, 2, 0}, {4, 3, 0}, {5, 4, 0}, {0, 1, 5}, {6, 5, 1}, {2, 6, 1}});
+    GPolyhedron band = Shapes::FromArrays({{1.25, 0.74, 0.13},
+                                           {1.93, 0.03, 0.58},
+                                           {1, 0, 1},
+                                           {0.31, 0.95, 1},
+                                           {-0.81, 0.59, 1},
+                                           {-0.81, -0.59, 1},
+                                           {0.31, -0.95, 1}},
+                                          {{3, 2, 0}, {4, 3, 0}, {5, 4, 0}, {0, 1, 5}, {6, 5, 1}, {2, 6, 1}});
     EXPECT_EQ(GPolyhedron2::StretchPoly(band, false, -0.67, nullptr), 0);
     EXPECT_EQ(band.GetBrokenInvariant(), "");
     EXPECT_FALSE(HasAnEdgeTwice(band));
