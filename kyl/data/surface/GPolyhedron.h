@@ -835,7 +835,7 @@ public:
     void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
                                std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
                                void* context, Thermometer* progress) const;
-    // The largest candidate of that split, as a rule the outer skin; null unless the split gives exactly one mesh.
+    // The split's largest candidate. If that fails, crosses, strays or opens solids: their exact union, or else null.
     std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;
     // Choices. The first takes a pointer to a bool: the candidate with the most vertices, or else with the fewest, even
     // none. The second never decides.

@@ -2,14 +2,20 @@
 // (DistinctGroups.cpp). A group of one piece is only welded. Any other has gaps where the crossings were, so it is
 // meshed anew: coarsely from even samples first, and then its own vertices and the ends of the crossing segments go
 // into that mesh, which brings back the detail and the creases.
+//
+// That suits smooth, evenly meshed surfaces, and spoils those with long triangles or thin walls. So the removal checks
+// what it gets, and unites crossing solids exactly where the new mesh won't do.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -109,6 +115,79 @@ void SortLargestFirst(GPolyhedron::TriangleGroups& groups) {
     for (std::size_t i = 0; i < sorted.size(); ++i) groups[i] = std::move(sorted[i]);
 }
 
+// ---- Checking a removal, and the other way
+
+std::vector<GPointDouble> CentresOf(const GPolyhedron& mesh) {
+    std::vector<GPointDouble> centres;
+    for (const Triangle* const t : mesh.Triangles)
+        centres.push_back(t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0);
+    return centres;
+}
+
+// Notes the centres of the chosen triangles, in a vector of points.
+int ChooseLargest(const std::vector<const GPolyhedron*>& candidates, void* centres) {
+    bool takeLargest = true;
+    const int chosen = GPolyhedron::SelfInt_Boolean(candidates, &takeLargest);
+    if (chosen != Undecided) *static_cast<std::vector<GPointDouble>*>(centres) = CentresOf(*candidates[chosen]);
+    return chosen;
+}
+
+bool AreAllNear(const std::vector<GPointDouble>& points, const GPolyhedron& mesh, double distance) {
+    using Algo::Projection::ProjectPointOnMesh;
+    mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const Mesh onlyRead(const_cast<GPolyhedron*>(&mesh), Conversion::DontTakeOwnership());
+    return std::ranges::all_of(points, [&](const GPointDouble& p) {
+        const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = onlyRead, .PointToProject = p});
+        return code == ProjectPointOnMesh::ExitCode::Success && (foot.ProjectedPoint - p).Length() <= distance;
+    });
+}
+
+// Whether the new mesh covers all that was chosen, and has nothing that the source hasn't.
+bool IsFaithful(const GPolyhedron& rebuilt, const std::vector<GPointDouble>& chosen, const GPolyhedron& source) {
+    constexpr double ShareOfDiagonal = 0.01;  // half the step of the samples
+    GPointDouble low, high;
+    rebuilt.GetBoundingBox(low, high);
+    const double distance = ShareOfDiagonal * (high - low).Length();
+    return AreAllNear(chosen, rebuilt, distance) && AreAllNear(CentresOf(rebuilt), source, distance);
+}
+
+// Copies of the connected components that take part in a crossing, the largest first.
+std::vector<Mesh> CrossingComponents(const GPolyhedron& mesh) {
+    auto copy = std::make_unique<GPolyhedron>(mesh);
+    Collection::TableSimpleOf<Triangle> crossing;
+    copy->HasSelfIntersection(&crossing, nullptr);
+    std::vector<Triangle*> seeds;
+    for (Triangle* const t : crossing) seeds.push_back(t);
+    for (Triangle* const t : copy->Triangles) t->Scratch = nullptr;
+    for (Triangle* const t : FloodTriangles(seeds, [](const Triangle&, int) { return true; }))
+        t->Scratch = reinterpret_cast<void*>(std::uintptr_t(1));  // the zone number
+    std::vector<Mesh> components;
+    for (OwnedMesh& zone : GPolyhedron::DivideZones(std::move(copy), /*deleteUnmarked=*/true))
+        components.emplace_back(std::move(zone));
+    return components;
+}
+
+// With its cavities. Null unless all solids go into it and no crossing is left.
+OwnedMesh Unite(std::vector<Mesh> solids, Thermometer* progress) {
+    using namespace Algo::Boolean;
+    if (solids.size() < 2) return nullptr;
+    auto united = std::make_unique<GPolyhedron>(std::move(solids.front().Convert()));
+    solids.erase(solids.begin());
+    const auto absorb = [&](const Mesh& solid) {
+        Thermometer onlyForStop(0.0, progress);
+        auto [sum, code] =
+            MeshUnion::Compute({Mesh(united.get(), Conversion::DontTakeOwnership()), solid, &onlyForStop});
+        if (code != MeshBooleanExitCode::Success) return false;
+        united = std::make_unique<GPolyhedron>(std::move(sum.Meshes[0].Convert()));
+        for (std::size_t i = 1; i < sum.Meshes.size(); ++i)
+            united->AddCompound(sum.Meshes[i].Convert(), /*orient=*/0, nullptr);
+        return true;
+    };
+    while (!solids.empty())  // one may meet the union only after another has gone in
+        if (std::erase_if(solids, absorb) == 0) return nullptr;
+    return united->IsClosed() && !united->HasSelfIntersection(nullptr, nullptr) ? std::move(united) : nullptr;
+}
+
 }  // namespace
 
 void GPolyhedron::SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
@@ -159,9 +238,17 @@ void GPolyhedron::SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGr
 OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
     TriangleGroups intersecting, pieces;
     std::vector<OwnedMesh> meshes;
-    bool takeLargest = true;
-    SelfIntersectionSplit(intersecting, pieces, &meshes, SelfInt_Boolean, &takeLargest, progress);
-    return meshes.size() == 1 ? std::move(meshes[0]) : nullptr;
+    std::vector<GPointDouble> chosen;
+    SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, progress);
+    OwnedMesh rebuilt = meshes.size() == 1 ? std::move(meshes[0]) : nullptr;
+    if (intersecting.size() == 0) return rebuilt;
+
+    std::vector<Mesh> components = CrossingComponents(*this);
+    const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
+    if (rebuilt && (!areSolids || rebuilt->IsClosed()) && !rebuilt->HasSelfIntersection(nullptr, nullptr) &&
+        IsFaithful(*rebuilt, chosen, *this))
+        return rebuilt;
+    return areSolids ? Unite(std::move(components), progress) : nullptr;
 }
 
 int GPolyhedron::SelfInt_Boolean(const std::vector<const GPolyhedron*>& candidates, void* takeLargest) {

@@ -36,6 +36,25 @@ TEST(SelfIntersectionSplit, RemovalLeavesTheOuterSkin) {
     EXPECT_NEAR(skin->GetSurface(), 1.5 * SphereArea, 0.03 * SphereArea);
 }
 
+// A chain, whose ends don't meet, and a cube that touches nothing.
+TEST(SelfIntersectionSplit, RemovalUnitesSolidsTooCoarseToBeMeshedAnew) {
+    GPolyhedron mesh = Shapes::Cube(5.0, {200.0, 0.0, 0.0});
+    for (const double step : {0.0, 2.0, 1.0})
+        mesh = Shapes::Together(mesh, Shapes::Cube(10.0, {6.0 * step, 4.0 * step, 3.0 * step}));
+    const auto skin = mesh.RemoveSelfIntersection(nullptr);
+    ASSERT_TRUE(skin);
+    ExpectSolid(*skin);
+    EXPECT_NEAR(skin->GetVolume(), 3000.0 - 2.0 * (4.0 * 6.0 * 7.0), 1e-6);
+}
+
+TEST(SelfIntersectionSplit, RemovalFailsRatherThanOpenASolid) {
+    const GPolyhedron pushedThrough = Shapes::Mapped(Shapes::GriddedCube(4, 4.0), [](const GPointDouble& p) {
+        return p == GPointDouble(2.0, 2.0, 4.0) ? GPointDouble(2.3, 2.1, -2.0) : p;
+    });
+    ASSERT_TRUE(pushedThrough.HasSelfIntersection(nullptr, nullptr));
+    EXPECT_FALSE(pushedThrough.RemoveSelfIntersection(nullptr));
+}
+
 TEST(SelfIntersectionSplit, WithoutAValidChoiceAllGroupsAreRebuilt) {
     const Meshes meshes = Split(TwoSpheres(), [](const std::vector<const GPolyhedron*>& candidates, void*) {
         EXPECT_EQ(candidates.size(), 4u);
