@@ -1,0 +1,227 @@
+// The band around the lines is found and its vertices are sorted out (SharpEdgeBand.cpp). Those in the way are
+// collapsed, and the others move onto the flanks, which leaves a chamfer. The points of the lines go into the chamfer
+// where they project on it, and are then lifted to their true places: so each is inserted into a surface that it lies
+// on. At last the lines are made chains of edges, and the flanks are smoothed.
+#include "kyl/algo/polish/RemeshSharpEdge.h"
+
+#include <algorithm>
+#include <set>
+
+#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/polish/SharpEdgeBand_internal.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Polish {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::MeshEdit;
+using General::ThermProgress;
+using ExitCode = RemeshSharpEdge::ExitCode;
+using Moves = std::vector<SharpEdgeBand::Move>;
+
+namespace {
+
+constexpr double AnySquareDistance = 1e30;
+constexpr double AnyCosine = -2.0;
+constexpr double SliverHeight = 0.5;     // in steps along the guide: only its point nearest to a border is that near
+constexpr double WideAngleLimit = 0.01;  // a cosine: triangles up to nearly a right angle apart are made anew together
+
+// A search octree for the time of the work, if the mesh has none.
+class TemporaryOctree {
+public:
+    explicit TemporaryOctree(Mesh& mesh) : m_Mesh(mesh), m_HadOne(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) {
+        mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    }
+    ~TemporaryOctree() {
+        if (!m_HadOne) m_Mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    }
+    TemporaryOctree(const TemporaryOctree&) = delete;
+    TemporaryOctree& operator=(const TemporaryOctree&) = delete;
+
+private:
+    Mesh& m_Mesh;
+    const bool m_HadOne;
+};
+
+std::vector<Triangle*> TrianglesAround(const GPolyhedron& mesh, const Moves& moves) {
+    std::vector<bool> moving(mesh.Vertices.size());
+    for (const auto& move : moves) moving[move.Vertex->TableIndex] = true;
+    std::vector<Triangle*> around;
+    for (Triangle* const t : mesh.Triangles)
+        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return bool(moving[v->TableIndex]); }))
+            around.push_back(t);
+    return around;
+}
+
+void FlipAround(GPolyhedron& mesh, const Moves& moves) {
+    std::vector<Triangle*> around = TrianglesAround(mesh, moves);
+    ReorganizeAlgo<Collection::Span<Triangle*>>::Compute({.MaxIteration = 3, .NeighborLevel = 1}, {around});
+    mesh.UpdateTriUsing();
+}
+
+void Apply(GPolyhedron& mesh, const Moves& moves) {
+    std::vector<Triangle*> around = TrianglesAround(mesh, moves);
+    const MeshEdit edit(mesh, around);
+    for (const auto& [vertex, target] : moves) vertex->Position = target;
+    for (Triangle* const t : around) {
+        t->GetNormal(1);  // stores it
+        for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
+    }
+}
+
+void ForEachMarkedFreeEdge(GPolyhedron& mesh, const auto& visit) {
+    for (Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k] && t->GetAttribEdge(k)) visit(*t, k);
+}
+
+// A vertex that no collapse suits stays. So does one on a free border, unless it crowds the guide: left down on the
+// rounding, it would fold the end of the ridge.
+void Remove(GPolyhedron& mesh, const std::vector<SharpEdgeBand::Removal>& removals) {
+    using Option = GPolyhedron::VertexRemovalOption;
+    // A collapse along a border marks the free edge that it leaves, and no point could go into that.
+    std::set<const MeshVertex*> onMarkedBorder;
+    ForEachMarkedFreeEdge(mesh, [&](const Triangle& t, int k) {
+        onMarkedBorder.insert({t.Vertex[k], t.Vertex[NextCorner(k)]});
+    });
+    for (const auto& [v, crowdsGuide] : removals) {
+        if (!v->TriUsing) continue;
+        const unsigned options = Option::FlipAfterwards | (crowdsGuide ? unsigned(Option::AlsoOnBorders) : 0u);
+        GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, options,
+                                          GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr, AnyCosine);
+    }
+    ForEachMarkedFreeEdge(mesh, [&](Triangle& t, int k) {
+        t.SetAttribEdge(k, onMarkedBorder.contains(t.Vertex[k]) && onMarkedBorder.contains(t.Vertex[NextCorner(k)]));
+    });
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+}
+
+// Puts a vertex into the mesh under each point of the guides, and tells where it belongs. Some may be refused.
+Moves InsertUnder(Mesh& handle, const std::vector<Multiline>& guides, double squareRadius, Thermometer* progress) {
+    using Projection::ProjectPointOnMesh;
+    std::vector<std::pair<GPointDouble, GPointDouble>> points;  // each with its foot
+    for (const Multiline& guide : guides)
+        for (const GPointDouble& p : guide) {
+            const auto [foot, code] = ProjectPointOnMesh::Compute({handle, p});
+            points.emplace_back(p, code == ProjectPointOnMesh::ExitCode::Success ? foot.ProjectedPoint : p);
+        }
+
+    GPolyhedron& mesh = handle.Convert();
+    ThermProgress steps(progress, double(points.size()));
+    Moves lifts;
+    std::set<const MeshVertex*> taken;
+    for (const auto& [p, foot] : points) {
+        MeshVertex record(foot);
+        Triangle* nearest = nullptr;
+        const int code = mesh.AddPointVoro3D(GPolyhedron::UsualDepth, record, 0.0, AnySquareDistance, 0.0, nullptr,
+                                             GPolyhedron::BorderMode::SplitEdges, 0, nullptr,
+                                             GPolyhedron::FrameMode::Surroundings, WideAngleLimit, &nearest);
+        MeshVertex* v = nullptr;
+        if (code == GPolyhedron::Voro3D::Done) {
+            v = mesh.Vertices[mesh.Vertices.size() - 1];
+        } else if (nearest && (p - foot).SquareLength() <= squareRadius) {  // one that is there already will do
+            if (const int corner = nearest->FindVertexIndexAt(foot); corner >= 0) v = nearest->Vertex[corner];
+        }
+        if (v && taken.insert(v).second) lifts.push_back({v, p});
+        steps.Progress(1, ProgressMode::Increment);
+    }
+    return lifts;
+}
+
+// A sliver between a vertex and the free edge next to it would stand up as a fin when that vertex is lifted.
+void RemoveBorderSlivers(GPolyhedron& mesh, const Moves& lifts, double height) {
+    std::set<const MeshVertex*> lifted;
+    for (const auto& lift : lifts) lifted.insert(lift.Vertex);
+    const std::vector<Triangle*> around = TrianglesAround(mesh, lifts);
+    MeshEdit edit(mesh, Collection::Span<Triangle* const>());
+    for (Triangle* const t : around) {
+        const auto isThinAt = [&](int edge) {
+            const int tip = PreviousCorner(edge);
+            const double base = (t->Corner(NextCorner(edge)) - t->Corner(edge)).Length();
+            return !t->Neighbor[edge] && lifted.contains(t->Vertex[tip]) && t->GetNormal(0).Length() < height * base &&
+                   t->IsOnFreeBorder(unsigned(tip)) == Triangle::FreeBorder::None;
+        };
+        if (isThinAt(0) || isThinAt(1) || isThinAt(2)) edit.Delete(t);
+    }
+    mesh.UpdateTriUsing();
+}
+
+// Flips aim at small angles between neighbours, and would take the new ridge apart.
+void MarkRidge(GPolyhedron& mesh, const std::vector<Multiline>& guides, const Moves& lifts) {
+    std::set<std::pair<GVector3, GVector3>> segments;
+    const auto key = [](const GPointDouble& a, const GPointDouble& b) -> std::pair<GVector3, GVector3> {
+        return std::minmax({GVector3(a), GVector3(b)});
+    };
+    for (const Multiline& guide : guides)
+        for (unsigned i = 1; i < guide.GetPointCount(); ++i) segments.insert(key(guide[i - 1], guide[i]));
+    for (Triangle* const t : TrianglesAround(mesh, lifts))
+        for (int k = 0; k < 3; ++k)
+            if (segments.contains(key(t->Corner(k), t->Corner(NextCorner(k))))) t->SetAttribEdge(k, 1);
+}
+
+void Conform(GPolyhedron& mesh, const std::vector<Multiline>& guides) {
+    const auto lines = Data::Line::ToGMultiLineTable(guides);
+    GPolyhedron::Tolerance3DMeshContour(nullptr, mesh, &lines, 0.0, GPolyhedron::EdgeSplit::Always,
+                                        GPolyhedron::VertexPass::Close, GPolyhedron::ContourZone::None, /*cleanUp=*/1,
+                                        /*interleave=*/1, 0.0, nullptr, nullptr);
+}
+
+// The moved vertices are known by their places: conforming may have deleted some.
+void SmoothFlanks(Mesh& mesh, const Moves& moves) {
+    std::set<GVector3> targets;
+    for (const auto& move : moves) targets.emplace(move.Target);
+    std::vector<MeshVertex*> selected;
+    for (MeshVertex* const v : mesh.Convert().Vertices) {
+        if (v->GetAttribSelect()) selected.push_back(v);
+        v->SetAttribSelect(targets.contains(GVector3(v->Position)));
+    }
+    MeshSmoothing::Compute({.Intensity = 5, .NeighborLevel = 2}, {mesh});
+    for (MeshVertex* const v : selected) v->SetAttribSelect(1);
+}
+
+ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
+    DebugTool::Dump().ListOfMultilines("lines", in.Lines);
+    DebugTool::Dump().Mesh("mesh", handle);
+    ProgressStages progress(in.Thermo, {1, 3, 1, 2, 3});
+    const auto band = SharpEdgeBand::Around(handle, in.Lines, in.ReferencePoint, progress.Next());
+    const auto guides = band ? band->ResampledGuides() : std::nullopt;
+    if (!guides) return ExitCode::PreparationFailed;
+
+    GPolyhedron& mesh = handle.Convert();
+    const TemporaryOctree octree(handle);
+    mesh.UpdateTriUsing();
+    const auto [removals, moves] = band->Classify(handle, progress.Next());
+    progress.Next();  // without a stop, which would leave collapsed vertices in the table
+    Remove(mesh, removals);
+    FlipAround(mesh, moves);
+    Apply(mesh, moves);
+
+    const Moves lifts = InsertUnder(handle, *guides, band->SquareRadius, progress.Next());
+    mesh.UpdateTriUsing();
+    RemoveBorderSlivers(mesh, lifts, SliverHeight * band->Step);
+    Apply(mesh, lifts);
+
+    progress.Next();
+    MarkRidge(mesh, *guides, lifts);
+    for (Triangle* const t : mesh.Triangles) GPolyhedron::CorrectFacetOrientation(*t, nullptr, 1);
+    FlipAround(mesh, lifts);
+    Conform(mesh, *guides);
+    SmoothFlanks(handle, moves);
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode RemeshSharpEdge::Compute(const Input& iParam, InOut ioParam) {
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Polish

@@ -1,0 +1,154 @@
+#include "kyl/algo/polish/RemeshSharpEdge.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "kyl/algo/polish/SharpEdgeBand_internal.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Polish {
+namespace {
+
+using namespace Testing;
+using ExitCode = RemeshSharpEdge::ExitCode;
+
+// The planes z = 0 and x = 0, on their negative halves, with a fillet of radius 1 between them; y runs from 0 to 8.
+GPolyhedron RoundedAngle(int across, int along, double jitter) {
+    constexpr double Arc = std::numbers::pi / 2;
+    return Shapes::Patch(across, along, [&](double u, double v) {
+        if (u > 0 && u < 1 && v > 0 && v < 1) {
+            const double seed = 1234.5 * u + 6789.1 * v;
+            u += jitter * std::sin(seed) / across, v += jitter * std::sin(7.3 * seed) / along;
+        }
+        const double s = u * (6 + Arc) - 3, angle = std::clamp(s, 0.0, Arc);
+        return GPointDouble(std::sin(angle) - 1 + std::min(s, 0.0), 8 * v,
+                            std::cos(angle) - 1 - std::max(s - Arc, 0.0));
+    });
+}
+
+// Of the marked edges that lie on the line.
+double ChainLength(const Mesh& mesh, const Multiline& line) {
+    double length = 0.0;
+    for (const Triangle* const t : mesh.Convert().Triangles)
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble a = t->Corner(k), b = t->Corner((k + 1) % 3);
+            if (t->GetAttribEdge(k) && Polylines::DistanceTo(line, a) < 1e-5 && Polylines::DistanceTo(line, b) < 1e-5)
+                length += (b - a).Length() / 2;
+        }
+    return length;
+}
+
+TEST(RemeshSharpEdge, ARoundedRightAngleBecomesSharp) {
+    const struct {
+        int across, along;
+        double jitter, from, to;
+        GVector3 shift;
+    } cases[] = {{30, 30, 0, 0, 8, {}},   {31, 23, 0, 0, 8, {}},   {40, 35, 0.3, 0, 8, {}},
+                 {30, 30, 0.3, 2, 6, {}}, {50, 14, 0.2, 0, 8, {}}, {30, 30, 0.3, 0, 8, {5e5, 5e6, 100}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto at = [&](double x, double y) { return GPointDouble(x, y, 0) + c.shift; };
+        Mesh mesh = Shapes::Moved(RoundedAngle(c.across, c.along, c.jitter), c.shift);
+        const std::vector<Multiline> halves{{at(0, c.from), at(0, 4)}, {at(0, c.to), at(0, 4)}};
+        ASSERT_EQ(RemeshSharpEdge::Compute({halves, at(-1.5, 4)}, {mesh}), ExitCode::Success);
+
+        ExpectSound(mesh);
+        EXPECT_EQ(EulerNumber(mesh), 1);
+        EXPECT_EQ(CountFlatTriangles(mesh), 0u);
+        EXPECT_FALSE(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
+        EXPECT_NEAR(ChainLength(mesh, {at(0, c.from), at(0, c.to)}), c.to - c.from, 1e-5);
+        double offPlanes = 0.0;
+        for (const Triangle* const t : mesh.Convert().Triangles) {
+            const GPointDouble centre =
+                (t->Corner(0) - c.shift + (t->Corner(1) - c.shift) + (t->Corner(2) - c.shift)) * (1 / 3.0);
+            if (std::abs(centre.y - 4) < 1) offPlanes = std::max(offPlanes, std::abs(std::max(centre.x, centre.z)));
+            EXPECT_GT(Dot(t->GetNormal(1), {1, 0, 1}), 0.1) << "a fold or a fin at y = " << centre.y;
+        }
+        EXPECT_LT(offPlanes, 0.01);  // 0.29 before
+    }
+}
+
+TEST(RemeshSharpEdge, ClosedGuidesGiveARoundedBoxItsRims) {
+    const auto rounded = [](const GPointDouble& p) {  // only the edges around the top and the bottom
+        const double out = std::max(std::abs(p.x), std::abs(p.y)), up = std::abs(p.z);
+        if (out <= 3 || up <= 3) return p;
+        const double scale = 1 / std::hypot(out - 3, up - 3), inwards = (3 + (out - 3) * scale) / out;
+        return GPointDouble(p.x * inwards, p.y * inwards, std::copysign(3 + (up - 3) * scale, p.z));
+    };
+    Mesh mesh = Shapes::Mapped(Shapes::GriddedCube(20, 8, {-4, -4, -4}), rounded);
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const std::vector<Multiline> rims{Polylines::Rectangle(8, 8, {-4, -4, 4}),
+                                      Polylines::Rectangle(8, 8, {-4, -4, -4})};
+    ASSERT_EQ(RemeshSharpEdge::Compute({rims, {2.5, 0, 4}}, {mesh}), ExitCode::Success);
+    ExpectSolid(mesh);
+    EXPECT_TRUE(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
+    for (const Multiline& rim : rims) EXPECT_NEAR(ChainLength(mesh, rim), 32, 1e-5);
+    EXPECT_LT(DistanceFromTo(mesh, Shapes::Cube(8, {-4, -4, -4})), 0.25);
+}
+
+TEST(RemeshSharpEdge, OutsideTheBandVerticesKeepPlaceAndSelection) {
+    Mesh mesh = RoundedAngle(30, 30, 0.3);
+    const std::vector<Multiline> lines{{{0, 0, 0}, {0, 8, 0}}};
+    std::vector<std::pair<const MeshVertex*, GPointDouble>> outside;
+    for (MeshVertex* const v : mesh.Convert().Vertices) {
+        v->SetAttribSelect(v->Position.y < 4);
+        if (Polylines::DistanceTo(lines[0], v->Position) > 1.5) outside.emplace_back(v, v->Position);
+    }
+    ASSERT_EQ(RemeshSharpEdge::Compute({lines, {-1.5, 4, 0}}, {mesh}), ExitCode::Success);
+    for (const auto& [v, place] : outside) {
+        EXPECT_EQ((v->Position - place).Length(), 0.0);
+        EXPECT_EQ(v->GetAttribSelect(), place.y < 4);
+    }
+}
+
+TEST(RemeshSharpEdge, RefusalsAndAnEarlyStopLeaveTheMeshAlone) {
+    Mesh mesh = RoundedAngle(12, 12, 0);
+    const auto before = CornersOf(mesh);
+    const std::vector<Multiline> refused[] = {{}, {{{0, 0, 0}, {0, NAN, 0}}}, {{{0, 0, 0}, {0, 1e9, 0}}}};
+    for (const auto& bad : refused)
+        EXPECT_EQ(RemeshSharpEdge::Compute({bad, {-1.5, 4, 0}}, {mesh}), ExitCode::PreparationFailed);
+    const std::vector<Multiline> lines{{{0, 0, 0}, {0, 8, 0}}};
+    EXPECT_EQ(RemeshSharpEdge::Compute({lines, {0.1, 4, 0}}, {mesh}), ExitCode::PreparationFailed);  // too thin a band
+
+    const HandledExceptions handled;
+    Thermometer gauge;
+    gauge.RequestStop();
+    EXPECT_EQ(RemeshSharpEdge::Compute({lines, {-1.5, 4, 0}, &gauge}, {mesh}), ExitCode::ExceptionCaught);
+    EXPECT_EQ(CornersOf(mesh), before);
+}
+
+TEST(RemeshSharpEdge, ResamplingDividesLongSegmentsEvenly) {
+    for (const auto& [length, points] : {std::pair{1.0, 2u}, {2.5, 4u}, {40000.5, 40002u}}) {
+        const SharpEdgeBand band{.Guides = {{{0, 0, 0}, {length, 0, 0}}}, .Borders = {}, .Step = 1.0};
+        const Multiline line = band.ResampledGuides().value()[0];
+        ASSERT_EQ(line.GetPointCount(), points);
+        EXPECT_NEAR(line[1].x, length / (points - 1), 1e-12);
+    }
+}
+
+TEST(HardMeshes, RemeshSharpEdge) {
+    int rebuilt = 0;
+    OnHardMeshes([&](Mesh& mesh, const HardCase& c) {
+        for (const double radius : {0.15, 0.4, 0.7}) {
+            SCOPED_TRACE(radius);
+            Mesh copy = mesh.Clone();
+            const std::vector<Multiline> lines{{c.At(-0.3, 0, 0.1), c.At(0.3, 0.1, 0), c.At(0.5, 0.6, 0.4)}};
+            const ExitCode code = RemeshSharpEdge::Compute({lines, c.At(-0.3 - radius, 0, 0.1)}, {copy});
+            EXPECT_NE(code, ExitCode::ExceptionCaught);
+            c.ExpectSound(copy);
+            EXPECT_EQ(EulerNumber(copy), EulerNumber(mesh));
+            EXPECT_TRUE(code == ExitCode::Success || CornersOf(copy) == CornersOf(mesh));
+            rebuilt += code == ExitCode::Success;
+        }
+    });
+    EXPECT_GT(rebuilt, 20);  // the band does meet them
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Polish
