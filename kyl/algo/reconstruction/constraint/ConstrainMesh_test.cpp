@@ -296,6 +296,15 @@ TEST(ConstrainMesh, AllHandlesAndTheOutputEndInTheCallersCoordinates) {
     }
 }
 
+TEST(ConstrainMesh, AStrayPointOfABoundaryDoesNotStallIt) {
+    for (const auto mode : {Cut, Fit}) {
+        Mesh mesh = Shapes::Sheet(5, 5);
+        const Multiline spike = Polygon({{1.2, 1.3, 1}, {1e13, 2, 1}, {1.4, 3.6, 1}});
+        EXPECT_NE(Constrain(mesh, {{spike, mode, Boundary}}), Code::UnexpectedError);
+        ExpectSound(mesh);
+    }
+}
+
 TEST(ConstrainMesh, HardInput) {
     const auto judge = [](const Mesh& mesh, Code code, const HardCase& c) {
         EXPECT_NE(code, Code::UnexpectedError);

@@ -31,7 +31,8 @@ using General::ThermProgress;
 namespace {
 
 constexpr int MaximumPasses = 10;
-constexpr double MostBoundarySteps = 1e5;  // else one stray point would use up the memory
+// A longer boundary stays as it is: the way to a stray point would be filled with needles, which choke the octree.
+constexpr double MostBoundarySteps = 1e4;
 
 DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
 
@@ -45,7 +46,7 @@ void ResampleBoundary(const Mesh& mesh, Multiline& line) {
     if (!borders.empty()) {
         ResampleMultilineBySegmentLength::InOut inOut{line};
         const double step = 5.0 * borders[0].GetLength() / borders[0].GetPointCount();
-        ResampleMultilineBySegmentLength::Compute({std::max(step, line.GetLength() / MostBoundarySteps)}, inOut);
+        if (line.GetLength() < MostBoundarySteps * step) ResampleMultilineBySegmentLength::Compute({step}, inOut);
     }
     Dump().Multiline("ConstrainMesh_ResampleBoundary_Output", line);
 }
