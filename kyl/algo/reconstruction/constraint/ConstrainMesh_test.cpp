@@ -262,6 +262,7 @@ TEST(ConstrainMesh, AFittedBoundaryCutsAndExtends) {
         Polygon({{-2, 3.5, 0}, {3.5, -2, 0}, {12, -2, 0}, {12, 12, 0}, {-2, 12, 0}}),  // only cuts a corner off
         Polygon({{1.5, -1, 1}, {4, 0, 1}, {6.5, -1, 1}, {7, 4.5, 1}, {1.2, 4.5, 1}}),  // touches the border
         Polygon({{7, 2, 1}, {2.5, 6.5, 1}, {-2, 2, 1}, {2.5, -2.5, 1}}),               // grazes a corner
+        Polygon({{11.5, 1.5, 1}, {8.5, 4, 1}, {4, 1.5, 1}, {8.5, -1.5, 1}}),           // with the middle of a side
         Polygon({{9.3, 4.2, 0}, {11, 4.2, 0}, {11, 4.9, 0}, {9.3, 4.9, 0}})};          // less area than the skirt
     for (const Multiline& boundary : boundaries) {
         for (const auto direction : {std::optional<GVector3>(), std::optional(GVector3::ZDir)}) {

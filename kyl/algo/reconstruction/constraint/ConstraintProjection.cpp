@@ -118,7 +118,7 @@ Multiline WithGrazedCorners(const Mesh& mesh, const Lines& borders, const GVecto
             if (!near) continue;
             const unsigned i = near->Segment;
             const double along = (flat(corner) - seen[i]).Length(), rest = (flat(corner) - seen[i + 1]).Length();
-            if (std::min(along, rest) > s_AbsoluteAccuracy && !IsSegmentKept(mesh, {}, direction, line[i], line[i + 1]))
+            if (std::min(along, rest) > s_AbsoluteAccuracy && !IsSegmentKept(mesh, {}, direction, line[i], corner))
                 grazed[i].emplace(along, corner);
         }
     }
