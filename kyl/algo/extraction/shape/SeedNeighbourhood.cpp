@@ -1,0 +1,50 @@
+#include "kyl/algo/extraction/shape/SeedNeighbourhood.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Extraction {
+
+double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, GCloud& selection,
+                               General::ThermProgress* progress) {
+    constexpr std::size_t Most = 100;
+    const std::size_t fewest = std::min<std::size_t>(10, cloud.GetPointCount());
+    const double size = std::clamp(cloud.ComputeMaxDimension(), 0.0, double(std::numeric_limits<float>::max()));
+
+    double radius = size / 100.0;
+    const auto select = [&] {
+        selection.ResetBits(false);
+        for (const GPointDouble& seed : seeds) {
+            GPointDouble unusedAverage;
+            if (seed.IsValid()) cloud.Convert().GetPointAvr(seed, radius, unusedAverage, &selection);
+            if (progress) progress->Progress(progress->GetStep(), ProgressMode::Increment);
+        }
+        return selection.GetNumber();
+    };
+
+    std::size_t count = select();
+    double beforeLastLoss = radius;
+    while (count > Most) {
+        if (radius < Math::Utility::s_AbsoluteAccuracy) {
+            radius = beforeLastLoss;
+            select();
+            return radius;
+        }
+        radius /= 2.0;
+        const std::size_t before = std::exchange(count, select());
+        if (count < before) beforeLastLoss = 2.0 * radius;
+    }
+    while (count < fewest) {
+        radius *= 2.0;
+        if (!(radius < 2.0 * size)) break;
+        count = select();
+    }
+    return radius;
+}
+
+}  // namespace kyl::Algo::Extraction
