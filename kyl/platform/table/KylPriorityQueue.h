@@ -35,10 +35,7 @@ public:
         SiftUp(record->Index);
         SiftDown(record->Index);
     }
-    [[gnu::always_inline]] void Prefetch(const Record* record) const {  // of a record in the queue, before its Update
-        const std::size_t i = record->Index;
-        for (const std::size_t near : {i / 2, i, std::min(2 * i, m_Heap.size() - 1)}) __builtin_prefetch(&m_Heap[near]);
-    }
+    Record* Top() const { return m_Heap[1].Owner; }  // what Pop would give
     Record* Pop() {  // of a queue that isn't empty
         Record* const cheapest = m_Heap[1].Owner;
         const Entry last = m_Heap.back();
@@ -63,7 +60,6 @@ public:
         Place(j, first);
     }
 
-private:
     // With a copy of the keys: the records lie all over the memory, and comparing would wait for each of them.
     struct Entry {
         double Cost = 0.0, TieBreak = 0.0;
@@ -74,6 +70,7 @@ private:
     };
     static Entry EntryOf(Record* record) { return {record->Cost, record->TieBreak, record}; }
 
+private:
     void Place(std::size_t i, const Entry& entry) {
         m_Heap[i] = entry;
         entry.Owner->Index = std::uint32_t(i);

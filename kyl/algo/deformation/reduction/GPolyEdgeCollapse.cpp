@@ -39,10 +39,10 @@ void Price(EdgeQueue& queue, iS3_EdgeForReduce& record, MeshVertex* from, MeshVe
     record.Invalid = !(cost >= 0.0);
     record.Cost = record.Invalid ? 0.0 : cost;
     record.TieBreak = record.Invalid ? 0.0 : SizeOf(from, to);
-    if (record.InQueue)
+    if (std::exchange(record.InQueue, true))
         queue.Update(&record);
     else
-        record.InQueue = queue.Insert(&record);
+        queue.Insert(&record);
 }
 
 void Enter(const Triangle& t, int edge, iS3_EdgeForReduce* record) {

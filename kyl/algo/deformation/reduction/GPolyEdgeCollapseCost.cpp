@@ -119,8 +119,8 @@ GPointDouble EdgeCollapseNewPosition(const MeshVertex* iVertexToSuppress, const 
 }
 
 SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
-                                              const MeshVertex* newVertex) {
-    SimulatedSurface surface;
+                                              const MeshVertex* newVertex, std::pmr::memory_resource* memory) {
+    SimulatedSurface surface(memory);
     surface.Triangles.reserve(around.size());
     bool isFan = true;
     for (const Triangle* const t : around) {

@@ -26,6 +26,7 @@ namespace {
 constexpr double UsualMaxCosine = 0.9950041652780258;  // of 0.1 radians: a sharper corner makes a triangle flat
 constexpr double LeastSquareCosineOfTurn = 0.5;        // a normal may turn 45 degrees from where it was at first
 constexpr double SmallestSquareSine = 1e-20;           // below it a triangle has a normal by rounding only
+constexpr std::size_t UsualMostTriangles = 32;  // around an edge
 
 const ScanningScoreVertexExtraData* ScoresOf(const MeshVertex* v) {
     return static_cast<const ScanningScoreVertexExtraData*>(
@@ -163,7 +164,9 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
     }
 
     const MeshVertex moved(iFinalVertexPosition);
-    const SimulatedSurface surface = SimulateSurfaceAfterCollapse(a, b, around, &moved);
+    std::byte room[UsualMostTriangles * sizeof(SimulatedTriangle)];  // the allocator is slow at blocks of this size
+    std::pmr::monotonic_buffer_resource memory(room, sizeof room);
+    const SimulatedSurface surface = SimulateSurfaceAfterCollapse(a, b, around, &moved, &memory);
     const auto isNear = [&](const GPointDouble& p) {
         return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax);
     };

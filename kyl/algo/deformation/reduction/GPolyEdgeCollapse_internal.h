@@ -20,13 +20,13 @@
 #include "kyl/foundation/ArgumentContent.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/Small.h"
-#include "kyl/platform/table/KylPriorityQueue.h"
+#include "kyl/platform/table/BandedPriorityQueue.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using TriangleList = std::vector<Triangle*>;
-using EdgeQueue = Collection::KylPriorityQueue<iS3_EdgeForReduce>;
+using EdgeQueue = Collection::BandedPriorityQueue<iS3_EdgeForReduce>;
 using EdgeTable = Collection::TableClusterOf<iS3_EdgeForReduce>;
 
 inline constexpr double AlongZ = 2.0;
@@ -84,7 +84,7 @@ GPointDouble EdgeCollapseNewPosition(const MeshVertex* a, const MeshVertex* b, c
 
 // The triangles that stay, with a vertex in the place of a and b.
 SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
-                                              const MeshVertex* newVertex);
+                                              const MeshVertex* newVertex, std::pmr::memory_resource* memory);
 // Whether a point is within a limit of the surface. It then joins the AssignedPoints of the nearest triangle's source.
 bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const GPointDouble& p, double squareLimit);
 

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <string>
+#include <typeinfo>
 #include <vector>
 
 #include "kyl/data/extradata/ExtraDataBase.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
 namespace kyl::Algo::Deformation {
@@ -47,13 +49,14 @@ public:
 };
 
 // The record that an element carries, or null. It is the working data of an algorithm, and no part of the element.
-inline ReduceVertexED* ReduceDataOf(const Data::Primitive::MeshVertex* v) {
-    auto& data = const_cast<Data::Primitive::MeshVertex*>(v)->ExtraData;
-    return static_cast<ReduceVertexED*>(data.GetExtraData(General::GetFactoryTypeId<ReduceVertexED>()));
+template <class Record>
+Record* RecordAmong(const Data::ExtraData::PrimitiveExtraData& data) {
+    // Nearly always it is the datum that was added last, and no search with its virtual calls is needed.
+    const Data::ExtraData::MeshExtraDataBase* found = data.GetFirst();
+    if (found && &typeid(*found) != &typeid(Record)) found = data.GetExtraData(General::GetFactoryTypeId<Record>());
+    return const_cast<Record*>(static_cast<const Record*>(found));
 }
-inline ReduceTriangleED* ReduceDataOf(const Data::Primitive::Triangle* t) {
-    auto& data = const_cast<Data::Primitive::Triangle*>(t)->ExtraData;
-    return static_cast<ReduceTriangleED*>(data.GetExtraData(General::GetFactoryTypeId<ReduceTriangleED>()));
-}
+inline ReduceVertexED* ReduceDataOf(const MeshVertex* v) { return RecordAmong<ReduceVertexED>(v->ExtraData); }
+inline ReduceTriangleED* ReduceDataOf(const Triangle* t) { return RecordAmong<ReduceTriangleED>(t->ExtraData); }
 
 }  // namespace kyl::Algo::Deformation

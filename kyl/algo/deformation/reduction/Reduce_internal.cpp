@@ -11,6 +11,7 @@
 #include "kyl/algo/deformation/reduction/Reduce_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <span>
@@ -48,7 +49,8 @@ bool IsOnSharpEdge(const MeshVertex* v) {
 template <class T>
 [[gnu::always_inline]] inline void Prefetch(const T* object) {
     constexpr std::uintptr_t CacheLine = 64;
-    const auto address = reinterpret_cast<std::uintptr_t>(object);  // may be null
+    if (!object) return;  // harmless, but it would cost a search of the page tables each time
+    const auto address = reinterpret_cast<std::uintptr_t>(object);
     for (std::uintptr_t line = address & ~(CacheLine - 1); line < address + sizeof(T); line += CacheLine)
         __builtin_prefetch(reinterpret_cast<const void*>(line));
 }
@@ -59,36 +61,56 @@ template <class Record, class Element>
     Prefetch(reinterpret_cast<const Record*>(element->ExtraData.GetFirst()));
 }
 
-// What the criteria read.
-void PrefetchForJudging(const TriangleList& around) {
-    for (const Triangle* const t : around) Prefetch(t);
-    for (const Triangle* const t : around) {
-        PrefetchRecord<ReduceTriangleED>(t);
+std::span<Triangle* const> FanOf(const MeshVertex* v) {  // empty for null, and without a record
+    const ReduceVertexED* const data = v ? ReduceDataOf(v) : nullptr;
+    return data ? std::span(data->Triangles) : std::span<Triangle* const>();
+}
+
+// The way from an edge to the records of its triangles has five steps, each of which needs the one before. The edges
+// that come next take them a few turns apart.
+[[gnu::always_inline]] inline void PrefetchUpcoming(const EdgeQueue& queue) {
+    constexpr std::size_t TurnsForAStep = 2;
+    const auto endsAt = [&queue](std::size_t stepsLeft) -> std::array<const MeshVertex*, 2> {
+        const iS3_EdgeForReduce* const edge = queue.Upcoming(stepsLeft * TurnsForAStep);
+        if (!edge || edge->Invalid) return {};
+        return {edge->VertexToSuppress, edge->VertexDestination};
+    };
+    for (const MeshVertex* const v : endsAt(5)) Prefetch(v);
+    for (const MeshVertex* const v : endsAt(4))
+        if (v) PrefetchRecord<ReduceVertexED>(v);
+    for (const MeshVertex* const v : endsAt(3)) Prefetch(FanOf(v).data());
+    for (const MeshVertex* const v : endsAt(2))
+        for (const Triangle* const t : FanOf(v)) Prefetch(t);
+    for (const MeshVertex* const v : endsAt(1))
+        for (const Triangle* const t : FanOf(v)) PrefetchRecord<ReduceTriangleED>(t);
+}
+
+// What the criteria read beyond that.
+[[gnu::always_inline]] inline void PrefetchForJudging(const TriangleList& around) {
+    for (const Triangle* const t : around)
         for (const MeshVertex* const v : t->Vertex) Prefetch(v);
-    }
     for (const Triangle* const t : around) {
         const ReduceTriangleED& data = *ReduceDataOf(t);
         Prefetch(data.Points.data());
         Prefetch(data.AssignedPoints.data());
-        for (const MeshVertex* const v : t->Vertex) PrefetchRecord<ReduceVertexED>(v);
     }
 }
 
-// What pricing the edges at the kept vertex reads: their records and places in the queue, and the fans of their ends.
-void PrefetchForPricing(const MeshVertex* kept, const TriangleList& around, const EdgeQueue& queue) {
-    const auto fanBeyond = [kept](const Triangle* t) {
-        const ReduceVertexED* const data = ReduceDataOf(t->Vertex[NextCorner(t->FindVertexIndex(kept))]);
-        return data ? std::span(data->Triangles) : std::span<Triangle* const>();
-    };
+// What a collapse changes beside the triangles.
+[[gnu::always_inline]] inline void PrefetchForCollapsing(const TriangleList& around) {
     for (const Triangle* const t : around) {
-        Prefetch(fanBeyond(t).data());
+        for (const MeshVertex* const v : t->Vertex) PrefetchRecord<ReduceVertexED>(v);
+        for (const Triangle* const neighbor : t->Neighbor) Prefetch(neighbor);
         for (const iS3_EdgeForReduce* const record : ReduceDataOf(t)->Edges) Prefetch(record);
     }
-    for (const Triangle* const t : around) {
+}
+
+// What pricing the edges at the kept vertex reads: the fans of their ends.
+[[gnu::always_inline]] inline void PrefetchForPricing(const MeshVertex* kept, const TriangleList& around) {
+    const auto fanBeyond = [kept](const Triangle* t) { return FanOf(t->Vertex[NextCorner(t->FindVertexIndex(kept))]); };
+    for (const Triangle* const t : around) Prefetch(fanBeyond(t).data());
+    for (const Triangle* const t : around)
         for (const Triangle* const beyond : fanBeyond(t)) Prefetch(&beyond->Vertex);
-        for (const iS3_EdgeForReduce* const record : ReduceDataOf(t)->Edges)
-            if (record && record->InQueue) queue.Prefetch(record);
-    }
     for (const Triangle* const t : around)
         for (const Triangle* const beyond : fanBeyond(t))
             for (const MeshVertex* const v : beyond->Vertex) Prefetch(&v->Position);
@@ -164,7 +186,6 @@ void Reduce_Internal::QueueEdges() {
     }
     Logger().LogFormatted(Verbosity::Detail, "Allocate {} iS3_EdgeForReduce", count);
     m_Edges.Resize(count);
-    m_Queue.Reserve(count);
     Logger().Log(Verbosity::Progress, "Initialization of the PriorityQueue with all the edges and their evaluation");
     InsertEdgeInPriorityQueue(*this, m_Queue, m_Edges);
     assert(m_Queue.size() <= count);
@@ -223,6 +244,7 @@ void Reduce_Internal::Reduce() {
         m_Progress.Progress(5.0 + std::trunc((count - m_Queue.size()) / count * 90.0), ProgressMode::Position);
         iS3_EdgeForReduce& edge = *m_Queue.Pop();
         edge.InQueue = false;
+        PrefetchUpcoming(m_Queue);
         if (m_Queue.empty() || edge.Invalid) continue;  // the very last record gets no try
         edge.Invalid = true;
         TryCollapse(edge);
@@ -236,10 +258,12 @@ void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     PrefetchForJudging(m_Around);
     const bool moves = m_Input.MoveVertices && !a->GetAttribFreeEdge() && !b->GetAttribFreeEdge();
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
-    if (!IsAcceptable(edge, position) || !EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true)) return;
+    if (!IsAcceptable(edge, position)) return;
+    PrefetchForCollapsing(m_Around);
+    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true)) return;
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
-    PrefetchForPricing(b, m_Around, m_Queue);
+    PrefetchForPricing(b, m_Around);
     UpdateAllEdgeInfo(b, m_Around, m_Queue, m_Edges);
     m_VertexData.Detach(a);
     DeleteVertex(a);

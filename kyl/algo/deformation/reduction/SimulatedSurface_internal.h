@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory_resource>
 #include <utility>
 #include <vector>
 
@@ -44,7 +45,10 @@ class SimulatedSurface {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
 
-    std::vector<SimulatedTriangle> Triangles;
+    SimulatedSurface() = default;
+    explicit SimulatedSurface(std::pmr::memory_resource* memory) : Triangles(memory) {}
+
+    std::pmr::vector<SimulatedTriangle> Triangles;
 
     // The nearest triangle, the first of equal ones; null when all are beyond the limit.
     const SimulatedTriangle* FindNearest(const GPointDouble& p, double squareLimit) const;

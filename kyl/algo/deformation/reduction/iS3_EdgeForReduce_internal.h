@@ -20,7 +20,8 @@ struct iS3_EdgeForReduce : AllocatedObject, DebugTool::TrackableObject {
     iS3_EdgeForReduce* Twin = nullptr;
     bool Invalid = false;     // then its vertices and its triangle may be gone
     bool InQueue = false;     // inserted, and not popped since
-    std::uint32_t Index = 0;  // these three are for KylPriorityQueue
+    std::uint16_t Band = 0;  // these four are for the queue
+    std::uint32_t Index = 0;
     double Cost = 0.0;
     double TieBreak = 0.0;
 

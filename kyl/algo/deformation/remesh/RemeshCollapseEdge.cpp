@@ -144,6 +144,7 @@ private:
     void UpdateEdgesAroundVertex(const MeshVertex* v) {
         for (Triangle* const t : m_Around) {
             const int corner = t->FindVertexIndex(v);
+            if (corner < 0) continue;
             UpdateEdge(*t, corner);
             if (!t->Neighbor[PreviousCorner(corner)]) UpdateEdge(*t, PreviousCorner(corner));
         }
@@ -172,7 +173,7 @@ private:
     const Input& m_Param;
     Mesh& m_Mesh;
     std::deque<iS3_EdgeForReduce> m_Records;
-    EdgeQueue m_Queue;
+    Collection::KylPriorityQueue<iS3_EdgeForReduce> m_Queue;
     TriangleList m_Around;  // the edge in hand
     Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;
     Data::ExtraData::MeshExtraDataHelper<ReduceVertexED, MeshVertex> m_VertexData;
