@@ -77,6 +77,37 @@ void ReadCurvatures(const Cubic& cubic, const GVector3& e1, const GVector3& e2, 
     record.CubicNorm = std::sqrt(record.Cubic1 * record.Cubic1 + record.Cubic2 * record.Cubic2);
 }
 
+// Brings the many equations of a fit down to seven that have the same singular values and the same solution: the
+// Cholesky factor of the normal equations. They stay as they are when a column nearly depends on the others, so that
+// the squaring would cost too many digits.
+void Condense(std::vector<double>& matrix, std::vector<double>& sides) {
+    constexpr double SmallestSquareSine = 1e-6;  // between a column and those before it
+    double r[Unknowns][Unknowns + 1] = {};       // the right side is the last column
+    for (std::size_t row = 0; row < sides.size(); ++row) {
+        const double* const a = &matrix[row * Unknowns];
+#pragma GCC unroll 7
+        for (int i = 0; i < Unknowns; ++i) {
+#pragma GCC unroll 7
+            for (int j = i; j < Unknowns; ++j) r[i][j] += a[i] * a[j];
+            r[i][Unknowns] += a[i] * sides[row];
+        }
+    }
+    for (int i = 0; i < Unknowns; ++i) {
+        const double squareLength = r[i][i];
+        for (int k = 0; k < i; ++k)
+            for (int j = i; j <= Unknowns; ++j) r[i][j] -= r[k][i] * r[k][j];
+        if (!(r[i][i] > SmallestSquareSine * squareLength)) return;
+        const double scale = 1.0 / std::sqrt(r[i][i]);
+        for (int j = i; j <= Unknowns; ++j) r[i][j] *= scale;
+    }
+    matrix.clear();
+    sides.clear();
+    for (const auto& row : r) {
+        matrix.insert(matrix.end(), row, row + Unknowns);
+        sides.push_back(row[Unknowns]);
+    }
+}
+
 // The fit, with the memory that a thread needs for it.
 class CubicFit {
 public:
@@ -127,11 +158,12 @@ private:
     }
 
     bool Solve(const MeshVertex& v, const GVector3& e1, const GVector3& e2, Cubic& cubic) {
-        m_Matrix.clear();
-        m_Sides.clear();
-        const auto equate = [this](const Cubic& row, double side) {
-            m_Matrix.insert(m_Matrix.end(), row.begin(), row.end());
-            m_Sides.push_back(side);
+        m_Sides.resize(3 * m_Around.size());
+        m_Matrix.resize(Unknowns * m_Sides.size());
+        std::size_t count = 0;
+        const auto equate = [&](const Cubic& row, double side) {
+            for (int k = 0; k < Unknowns; ++k) m_Matrix[Unknowns * count + k] = row[k];
+            m_Sides[count++] = side;
         };
         for (const auto& [w, cosine] : m_Around) {
             const GVector3 step = w->Position - v.Position;
@@ -143,6 +175,7 @@ private:
             equate({x, y, 0.0, 3.0 * x * x, 2.0 * x * y, y * y, 0.0}, Dot(normal, e1) / up);
             equate({0.0, x, y, 0.0, x * x, 2.0 * x * y, 3.0 * y * y}, Dot(normal, e2) / up);
         }
+        Condense(m_Matrix, m_Sides);
         m_U.resize(m_Matrix.size());
         double w[Unknowns], V[Unknowns * Unknowns], work[Unknowns];
         if (!Math::Utility::SolveFromSVD(m_Matrix.data(), int(m_Sides.size()), Unknowns, m_U.data(), w, V,
