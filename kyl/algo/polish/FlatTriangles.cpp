@@ -21,6 +21,10 @@ double RelativeHeight(const GPointDouble& a, const GPointDouble& b, const GPoint
     return longest > 0.0 ? Cross(b - a, c - a).Length() / longest : 0.0;
 }
 
+bool IsFlat(const Triangle& t, double flatHeight) {
+    return !(RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) > flatHeight);
+}
+
 namespace {
 
 bool TakesPart(const Triangle& t) { return t.IsSelected() && !(t.Flags & Triangle::InternalFlag); }

@@ -15,6 +15,7 @@ constexpr double FlatHeight = 1e-6;
 
 // The height over the longest edge, divided by that edge: 0.87 at best; 0 also for a point.
 double RelativeHeight(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c);
+bool IsFlat(const Triangle& t, double flatHeight = FlatHeight);  // also with a corner that is no number
 
 // Gets rid of the caps among the triangles, and of those next to them, by flipping their longest edge: the surface
 // stays the same, and so do marked lines. Only selected triangles take part. A cap on a free edge is deleted if that is

@@ -27,11 +27,7 @@ bool SurroundOnePlace(const Multiline& a, const Multiline& b) {
     return (ComputeInertiaCenter(a) - ComputeInertiaCenter(b)).Length() < size / 5.0;
 }
 
-// The rule of Triangle::IsDegenerated, for a triangle that isn't made yet.
-bool IsFlat(const GPointDouble& p, const GPointDouble& q, const GPointDouble& r) {
-    const double shortest = std::min({(q - p).SquareLength(), (r - q).SquareLength(), (p - r).SquareLength()});
-    return shortest <= Math::Utility::s_AbsoluteAccuracySquare || GVector3().VectProdParal(q - p, r - q, 1e-5f) != 0;
-}
+constexpr double ParallelTolerance = 1e-5f;  // of the edges of a triangle without area
 
 struct Walker {
     Walker(const Contour& contour, double scale) : Way(contour), Scale(scale) {}
@@ -100,7 +96,7 @@ Mesh StitchContours(const Contour& first, const Contour& second, bool sameSide, 
     std::vector<unsigned> corners;
     const auto add = [&](unsigned p, unsigned q, unsigned r) {
         if (!sameSide) std::swap(p, q);
-        if (!IsFlat(points[p], points[q], points[r])) corners.insert(corners.end(), {p, q, r});
+        if (!Triangle::IsDegenerated(points[p], points[q], points[r], 0.0, ParallelTolerance)) corners.insert(corners.end(), {p, q, r});
     };
     while (!a.IsDone() || !b.IsDone()) {
         const bool isShared = a.IsOnSharedSegment() && b.IsOnSharedSegment();

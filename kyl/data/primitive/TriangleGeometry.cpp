@@ -147,11 +147,15 @@ double Triangle::GetRadiusAspectRatio() const {
 }
 
 bool Triangle::IsDegenerated(double minimumLength, double parallelTolerance) const {
+    return IsDegenerated(Corner(0), Corner(1), Corner(2), minimumLength, parallelTolerance);
+}
+
+bool Triangle::IsDegenerated(const GPointDouble& p, const GPointDouble& q, const GPointDouble& r, double minimumLength,
+                             double parallelTolerance) {
     const double shortest = minimumLength == 0.0 ? s_AbsoluteAccuracySquare : minimumLength * minimumLength;
-    for (int i = 0; i < 3; ++i)
-        if ((Corner(NextCorner(i)) - Corner(i)).SquareLength() <= shortest) return true;
-    GVector3 normal;
-    return normal.VectProdParal(Corner(1) - Corner(0), Corner(2) - Corner(1), parallelTolerance) != 0;
+    for (const GVector3& edge : {q - p, r - q, p - r})
+        if (edge.SquareLength() <= shortest) return true;
+    return GVector3().VectProdParal(q - p, r - q, parallelTolerance) != 0;
 }
 
 MeshVertex* Triangle::NeighborEdgeToVector(const MeshVertex& v, GVector3& a, GVector3& b) const {

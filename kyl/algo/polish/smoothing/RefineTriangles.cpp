@@ -22,9 +22,6 @@ constexpr double MostBow = 0.2;  // of a sliver's height; the strips of a cylind
 
 enum class Shape : char { Excluded, Even, Bent };
 
-// One without area has no normal to judge by, and its parts would have none either.
-bool IsFlat(const Triangle& t) { return !(RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) > FlatHeight); }
-
 // At a sharp edge the vertex's own normal leans to the other side, and would make a plane face bulge.
 GVector3 NormalAtEnd(const Triangle& t, int edge, const MeshVertex& end) {
     const auto* const record = iS3_SmoothInfoVrtx::Of(&end);
@@ -53,7 +50,7 @@ bool WouldCrumple(const Triangle& t) {
 // Only those bends count that splits can flatten. Across an edge that stays whole the angle stays too, and in a
 // crumpled sliver it grows: there every pass would find twice as many bent triangles as the last.
 Shape ShapeOf(const Triangle& t, const iS3_ReorgInfoTri& record, double cosMax) {
-    if (!t.IsSelected() || IsFlat(t)) return Shape::Excluded;
+    if (!t.IsSelected() || IsFlat(t)) return Shape::Excluded;  // without area, it has no normal to judge by
     for (int k = 0; k < 3; ++k) {
         const auto* const other = iS3_ReorgInfoTri::Of(t.Neighbor[k]);
         if (other && record.GetEdgeState(k) == State::MaySplit && Dot(record.Normal, other->Normal) < cosMax &&

@@ -24,9 +24,6 @@ enum EdgeState { Smooth = 0, BesideRidge = 1, Ridge = 2, Kept = 4 };
 int StateOf(const Triangle& t, int edge) { return iS3_ReorgInfoTri::Of(&t)->GetEdgeState(edge); }
 bool IsSplit(const Triangle& t, int edge) { return StateOf(t, edge) == BesideRidge || StateOf(t, edge) == Ridge; }
 
-// It has no normal, so no angle can be told at its edges; and its parts would have no area either.
-bool IsFlat(const Triangle& t) { return RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) <= FlatHeight; }
-
 void ClassifyEdges(const std::vector<Triangle*>& triangles, double lowAngle, double highAngle) {
     const double flattest = std::cos(lowAngle * Degree), sharpest = std::cos(highAngle * Degree);
     for (const Triangle* const t : triangles) iS3_ReorgInfoTri::Of(t)->RecomputeFromTriangle(*t, true);
@@ -35,6 +32,7 @@ void ClassifyEdges(const std::vector<Triangle*>& triangles, double lowAngle, dou
         for (int k = 0; k < 3; ++k) {
             const iS3_ReorgInfoTri* const other = iS3_ReorgInfoTri::Of(t->Neighbor[k]);
             record.SetEdgeState(k, Kept);
+            // A flat triangle has no normal to tell an angle by, and its parts would have no area either.
             if (!other || EdgeBack(*t, k) < 0 || IsFlat(*t) || IsFlat(*t->Neighbor[k])) continue;
             const double cosine = Dot(record.Normal, other->Normal);
             if (!(cosine < sharpest)) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/edit/GPCritere_internal.h"
@@ -122,9 +123,8 @@ void MeasureHeight(const MeshVertex& v, GPCritereData& record) {
     record.Flatness = (farthest - record.PlaneDistance) / AwayFromZero(farthest + record.PlaneDistance);
 }
 
-bool IsFlat(const Triangle* t) {
-    const double longest = t->LongestEdge();
-    return !(2.0 * t->GetArea() > FlatHeight * longest * longest);
+bool HasFlat(const std::vector<Triangle*>& triangles) {
+    return std::ranges::any_of(triangles, [](const Triangle* t) { return Algo::Polish::IsFlat(*t, FlatHeight); });
 }
 
 // The triangles around a vertex, out of the mesh. Unless Commit is called, they return at the end.
@@ -286,7 +286,7 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     LiftedFan lifted(mesh, *v, fan);
     if (!FillPointHole(mesh, seed)) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
-    if (std::ranges::any_of(patch, IsFlat) && std::ranges::none_of(fan, IsFlat)) return 0;
+    if (HasFlat(patch) && !HasFlat(fan)) return 0;
 
     removed.push_back(v);
     // The mesh has told its own octree.

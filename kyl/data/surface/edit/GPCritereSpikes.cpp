@@ -22,6 +22,7 @@ using Type = GPCritere::SpikeType;
 namespace {
 
 constexpr double SharpAngle = 1.4;  // between normals: such an edge is flipped
+constexpr double RoughRatio = 0.15;  // see GPCritereData::DihedralRatio
 constexpr int FlipDepth = 4;
 constexpr std::size_t SmallestFan = 3;
 
@@ -50,28 +51,58 @@ private:
     std::vector<Triangle*> m_Triangles;
 };
 
-bool IsSpike(const GPCritereData& r, int type) {
-    const auto standsOut = [&](double ratio, double flatness) {
-        return r.DihedralRatio > ratio && r.Flatness < flatness;
-    };
-    if (type == Type::High &&
-        ((standsOut(0.09, 0.2) && (r.DihedralSum > 3.75 || r.TotalAngle < 5.8)) || r.Criterion > 0.2))
-        return true;
-    if (type == Type::Intermediate &&
-        ((standsOut(0.12, 0.15) && (r.DihedralSum > 4.0 || r.TotalAngle < 5.0)) || r.Criterion > 0.25))
-        return true;
-    return type >= Type::Low && type <= Type::High &&
-           ((standsOut(0.2, 0.1) && r.DihedralSum > 3.5 && r.TotalAngle < 6.1) ||
-            (r.Criterion > 0.1 && r.DihedralRatio > 0.15));
+// A spike is creased all around and stands out of its neighbours' plane; or it is pointed, by its angle deficit.
+struct SpikeLimits {
+    double DihedralRatio, Flatness, DihedralSum, TotalAngle, Criterion;
+
+    bool StandsOut(const GPCritereData& r) const { return r.DihedralRatio > DihedralRatio && r.Flatness < Flatness; }
+    bool IsCreased(const GPCritereData& r) const { return r.DihedralSum > DihedralSum; }
+    bool IsNarrow(const GPCritereData& r) const { return r.TotalAngle < TotalAngle; }
+    bool IsPointed(const GPCritereData& r) const { return r.Criterion > Criterion; }
+};
+constexpr SpikeLimits LowLimits{
+    .DihedralRatio = 0.2, .Flatness = 0.1, .DihedralSum = 3.5, .TotalAngle = 6.1, .Criterion = 0.1};
+constexpr SpikeLimits IntermediateLimits{
+    .DihedralRatio = 0.12, .Flatness = 0.15, .DihedralSum = 4.0, .TotalAngle = 5.0, .Criterion = 0.25};
+constexpr SpikeLimits HighLimits{
+    .DihedralRatio = 0.09, .Flatness = 0.2, .DihedralSum = 3.75, .TotalAngle = 5.8, .Criterion = 0.2};
+
+bool IsRough(const GPCritereData& r) { return r.DihedralRatio > RoughRatio; }
+
+bool IsSharpSpike(const GPCritereData& r) {
+    return (LowLimits.StandsOut(r) && LowLimits.IsCreased(r) && LowLimits.IsNarrow(r)) ||
+           (LowLimits.IsPointed(r) && IsRough(r));
 }
 
-bool IsFlat(const GPCritereData& r, int type) {
-    const bool isFullTurn = r.TotalAngle > 6.28 && r.TotalAngle < 6.28637;
-    const bool isAboutFullTurn = r.TotalAngle > 6.278 && r.TotalAngle < 6.28837;
-    if (type == Type::RoughlyFlat && (r.DihedralSum < 0.3 || isAboutFullTurn)) return true;
-    if (type == Type::NearlyFlat && (r.DihedralSum < 0.25 || isFullTurn)) return true;
-    return type <= Type::Flat && type >= Type::RoughlyFlat && r.DihedralSum < 0.6 && isFullTurn;
+bool IsBluntSpike(const GPCritereData& r, const SpikeLimits& limits) {
+    return (limits.StandsOut(r) && (limits.IsCreased(r) || limits.IsNarrow(r))) || limits.IsPointed(r);
 }
+
+bool IsSpike(const GPCritereData& r, int type) {
+    if (type == Type::High) return IsSharpSpike(r) || IsBluntSpike(r, HighLimits);
+    if (type == Type::Intermediate) return IsSharpSpike(r) || IsBluntSpike(r, IntermediateLimits);
+    return type == Type::Low && IsSharpSpike(r);
+}
+
+// A flat vertex has little bend at its edges, and angles that add up to a full turn.
+struct FlatLimits {
+    double DihedralSum, LeastAngle, MostAngle;
+
+    bool IsSmooth(const GPCritereData& r) const { return r.DihedralSum < DihedralSum; }
+    bool IsFullTurn(const GPCritereData& r) const { return r.TotalAngle > LeastAngle && r.TotalAngle < MostAngle; }
+};
+constexpr FlatLimits Flat{.DihedralSum = 0.6, .LeastAngle = 6.28, .MostAngle = 6.28637};
+constexpr FlatLimits NearlyFlat{.DihedralSum = 0.25, .LeastAngle = 6.28, .MostAngle = 6.28637};
+constexpr FlatLimits RoughlyFlat{.DihedralSum = 0.3, .LeastAngle = 6.278, .MostAngle = 6.28837};
+
+bool IsFlat(const GPCritereData& r, int type) {
+    if (type == Type::RoughlyFlat) return RoughlyFlat.IsSmooth(r) || RoughlyFlat.IsFullTurn(r);
+    if (type == Type::NearlyFlat) return NearlyFlat.IsSmooth(r) || NearlyFlat.IsFullTurn(r);
+    return type == Type::Flat && Flat.IsSmooth(r) && Flat.IsFullTurn(r);
+}
+
+// Rough, but neither standing out nor pointed: it is the edges that lie badly.
+bool WantsFlips(const GPCritereData& r) { return IsRough(r) && r.Flatness > 0.0 && r.Criterion < HighLimits.Criterion; }
 
 // The edge from v to w, between the triangles (v, w, u) and (w, v, x), becomes the one from u to x.
 struct Flip {
@@ -109,7 +140,7 @@ Flip FlipFirstSharpEdge(MeshVertex& v, double threshold, TriangleSearch* search)
 GPCritere::Action GPCritere::ClassifyPoint(const MeshVertex& v, const SpikeOptions& options) {
     const GPCritereData& r = Record(v);
     if (r.State == GPCritereData::Fixed) return Action::Keep;
-    if (options.Flip && r.DihedralRatio > 0.15 && r.Flatness > 0.0 && r.Criterion < 0.2) return Action::Flip;
+    if (options.Flip && WantsFlips(r)) return Action::Flip;
     if (options.Type == Type::All || IsSpike(r, options.Type)) return Action::RemoveAndSpread;
     const double limit = options.PlaneThreshold;
     const bool isBeyondLimit = limit > 0.0 ? r.PlaneDistance > limit : r.PlaneDistance < -limit;

@@ -26,7 +26,7 @@ struct Limits {
             for (int i = 0; i < 3; ++i)
                 if ((t.Corner(Primitive::NextCorner(i)) - t.Corner(i)).SquareLength() > SquareLength) return true;
         if (!(Flags & (Filter::SteepAlongDirection | Filter::SteepFromViewpoint))) return false;
-        const GVector3 normal = t.GetNormal(1);
+        const GVector3 normal = t.GetNormal(1);  // of length 1
         if (Flags & Filter::SteepAlongDirection && Dot(normal, Direction) < Cosine) return true;
         const GVector3 view = (Viewpoint - t.Corner(0)) + (Viewpoint - t.Corner(1)) + (Viewpoint - t.Corner(2));
         return Flags & Filter::SteepFromViewpoint && Dot(normal, view.Normalized()) < Cosine;

@@ -24,6 +24,9 @@ using Multithread::TBBHelper::ParallelForRange;
 
 namespace {
 
+// A mesh smaller than this share of its distance from the origin would lose too many digits in floats.
+constexpr double SmallestShareForFloats = 0.01;
+
 // Three numbers to a slot, of the wide type or the narrow one. Nothing for a null array.
 template <class Wide, class Narrow, class Triple>
 void WriteTriple(void* array, bool isWide, std::size_t slot, const Triple& triple) {
@@ -40,7 +43,7 @@ int GPolyhedron::GetDisplayDataType(int& doublePositions, int& wideIndices) cons
     GPointDouble low, high;
     if (GetBoundingBox(low, high) != 0) return 1;
     const double distance = GVector3((low + high) * 0.5).Length();
-    doublePositions = distance > 0.0 && (high - low).Length() <= 0.01 * distance;
+    doublePositions = distance > 0.0 && (high - low).Length() <= SmallestShareForFloats * distance;
     wideIndices = Vertices.size() > std::numeric_limits<std::uint16_t>::max();
     return 0;
 }
@@ -73,6 +76,14 @@ namespace {
 
 using ClippingPlanes = std::vector<Graphics::GCompSelClippingPlane*>;
 
+struct ViewKind {  // any other than Parallel has an eye; added up, they are options of ProjectPointOnClosestMesh
+    enum : int { Parallel = 0, FromTheEyeOn = 1, AsSurfacePatches = 2, WithBothNormals = 4, BothWays = 8 };
+};
+struct Visibility {
+    enum : int { Done = 0, UnfitInput = 1, Failure = 2 };
+};
+constexpr int ByCentroid = 0;  // the other rules are numbers of corners
+
 // Tells of places whether they can be seen.
 class KylVisiblePoint {
 public:
@@ -98,17 +109,17 @@ public:
 
 private:
     bool Sees(const GPointDouble& p) const {
-        const bool hasEye = m_Kind != 0;
+        const bool hasEye = m_Kind != ViewKind::Parallel;
         const GVector3 direction = hasEye ? p - m_View : GVector3(m_View);
         if (!direction.IsValid()) return false;  // in the eye
         const auto [hit, code] = ProjectPointOnClosestMesh::Compute({
             .Meshes = m_Meshes,
             .PointToProject = hasEye ? m_View : p,
             .ProjDirection = direction,
-            .ConsiderThePointToProjectAsTheOriginOfProjDir = bool(m_Kind & 1),
-            .ConsiderTriangleAsSurfacePatch = bool(m_Kind & 2),
-            .ConsiderBothExactAndCalculatedNormals = bool(m_Kind & 4),
-            .ConsiderProjDirAsUnsignedDirection = bool(m_Kind & 8),
+            .ConsiderThePointToProjectAsTheOriginOfProjDir = bool(m_Kind & ViewKind::FromTheEyeOn),
+            .ConsiderTriangleAsSurfacePatch = bool(m_Kind & ViewKind::AsSurfacePatches),
+            .ConsiderBothExactAndCalculatedNormals = bool(m_Kind & ViewKind::WithBothNormals),
+            .ConsiderProjDirAsUnsignedDirection = bool(m_Kind & ViewKind::BothWays),
             .PreviousPoint = p,
             .ClippingPlanes = &m_Planes,
         });
@@ -173,11 +184,11 @@ int GPolyhedron::GetVisiblePart_Private(const GPolyhedron* mesh, const std::vect
                                         std::vector<Triangle*>* visibleTriangles, int rule,
                                         const ClippingPlanes* planes) {
     const auto lacks = [mesh](const auto* given) { return given ? given->empty() : !mesh; };
-    if (!visibleVertices && !visibleTriangles) return 1;
-    if ((visibleVertices && lacks(vertices)) || (visibleTriangles && lacks(triangles))) return 1;
-    if (!mesh && (!occluders || occluders->empty())) return 1;
-    if (!view || !GPointDouble(view[0], view[1], view[2]).IsValid()) return 1;
-    if (kind == 0 && !GVector3(view[0], view[1], view[2]).IsValid()) return 1;
+    if (!visibleVertices && !visibleTriangles) return Visibility::UnfitInput;
+    if ((visibleVertices && lacks(vertices)) || (visibleTriangles && lacks(triangles))) return Visibility::UnfitInput;
+    if (!mesh && (!occluders || occluders->empty())) return Visibility::UnfitInput;
+    if (!view || !GPointDouble(view[0], view[1], view[2]).IsValid()) return Visibility::UnfitInput;
+    if (kind == ViewKind::Parallel && !GVector3(view[0], view[1], view[2]).IsValid()) return Visibility::UnfitInput;
     try {
         std::vector<const GPolyhedron*> meshes(mesh ? 1 : 0, mesh);
         if (occluders) meshes.insert(meshes.end(), occluders->begin(), occluders->end());
@@ -187,12 +198,12 @@ int GPolyhedron::GetVisiblePart_Private(const GPolyhedron* mesh, const std::vect
 
         std::vector<MeshVertex*> seenVertices;  // the outputs may be the inputs
         std::vector<Triangle*> seenTriangles;
-        if (rule < 1 && ownVertices.empty()) {
+        if (rule <= ByCentroid && ownVertices.empty()) {
             seenTriangles = VisibleByCentroids(ownTriangles, viewer, progress);
             if (triangles) std::ranges::reverse(seenTriangles);
         } else {
             const VisibleVertices isVisible(ownVertices, ownTriangles, viewer, progress);
-            const int needed = rule == 0 ? 3 : rule;
+            const int needed = rule == ByCentroid ? 3 : rule;
             for (MeshVertex* const v : ownVertices)
                 if (isVisible(v)) seenVertices.push_back(v);
             for (Triangle* const t : ownTriangles)
@@ -202,10 +213,10 @@ int GPolyhedron::GetVisiblePart_Private(const GPolyhedron* mesh, const std::vect
         if (visibleVertices) visibleVertices->insert(visibleVertices->end(), seenVertices.begin(), seenVertices.end());
         if (visibleTriangles)
             visibleTriangles->insert(visibleTriangles->end(), seenTriangles.begin(), seenTriangles.end());
-        return 0;
+        return Visibility::Done;
     } catch (...) {
         HandleException();
-        return 2;
+        return Visibility::Failure;
     }
 }
 
