@@ -96,7 +96,8 @@ Mesh StitchContours(const Contour& first, const Contour& second, bool sameSide, 
     std::vector<unsigned> corners;
     const auto add = [&](unsigned p, unsigned q, unsigned r) {
         if (!sameSide) std::swap(p, q);
-        if (!Triangle::IsDegenerated(points[p], points[q], points[r], 0.0, ParallelTolerance)) corners.insert(corners.end(), {p, q, r});
+        if (!Triangle::IsDegenerated(points[p], points[q], points[r], 0.0, ParallelTolerance))
+            corners.insert(corners.end(), {p, q, r});
     };
     while (!a.IsDone() || !b.IsDone()) {
         const bool isShared = a.IsOnSharedSegment() && b.IsOnSharedSegment();

@@ -183,7 +183,8 @@ public:
     double LongestEdge() const;
     double GetRadiusAspectRatio() const;  // circumradius / inradius, 2 at best; -1 for a degenerate triangle
     bool IsDegenerated(double minimumLength, double parallelTolerance) const;
-    static bool IsDegenerated(const Math::Algebra::GPointDouble& p, const Math::Algebra::GPointDouble& q, const Math::Algebra::GPointDouble& r, double minimumLength,
+    static bool IsDegenerated(const Math::Algebra::GPointDouble& p, const Math::Algebra::GPointDouble& q,
+                              const Math::Algebra::GPointDouble& r, double minimumLength,
                               double parallelTolerance);  // for one that isn't made yet
     bool CheckVectorDirection(const Math::Algebra::GVector3& v, double tol);
 

@@ -36,7 +36,7 @@ public:
         SiftDown(record->Index);
     }
     Record* Top() const { return m_Heap[1].Owner; }  // what Pop would give
-    Record* Pop() {  // of a queue that isn't empty
+    Record* Pop() {                                  // of a queue that isn't empty
         Record* const cheapest = m_Heap[1].Owner;
         const Entry last = m_Heap.back();
         m_Heap.pop_back();

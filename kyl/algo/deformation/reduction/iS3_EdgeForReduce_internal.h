@@ -18,8 +18,8 @@ struct iS3_EdgeForReduce : AllocatedObject, DebugTool::TrackableObject {
     Data::Primitive::MeshVertex* VertexDestination = nullptr;
     Data::Primitive::Triangle* Triangle = nullptr;  // one that has the edge
     iS3_EdgeForReduce* Twin = nullptr;
-    bool Invalid = false;     // then its vertices and its triangle may be gone
-    bool InQueue = false;     // inserted, and not popped since
+    bool Invalid = false;    // then its vertices and its triangle may be gone
+    bool InQueue = false;    // inserted, and not popped since
     std::uint16_t Band = 0;  // these four are for the queue
     std::uint32_t Index = 0;
     double Cost = 0.0;

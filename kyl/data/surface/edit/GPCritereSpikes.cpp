@@ -21,7 +21,7 @@ using Type = GPCritere::SpikeType;
 
 namespace {
 
-constexpr double SharpAngle = 1.4;  // between normals: such an edge is flipped
+constexpr double SharpAngle = 1.4;   // between normals: such an edge is flipped
 constexpr double RoughRatio = 0.15;  // see GPCritereData::DihedralRatio
 constexpr int FlipDepth = 4;
 constexpr std::size_t SmallestFan = 3;

@@ -96,7 +96,17 @@ private:
     std::vector<bool> m_IsFlooded;
 };
 
-// Fills the holes that start at a vertex of what was removed.
+bool HasFreeEdgeAmong(const GPolyhedron& mesh, const std::set<GPointDouble>& places) {
+    for (const Triangle* const t : mesh.Triangles)
+        for (int edge = 0; edge < 3; ++edge)
+            if (!t->Neighbor[edge] && places.contains(t->Corner(edge)) &&
+                places.contains(t->Corner(Primitive::NextCorner(edge))))
+                return true;
+    return false;
+}
+
+// Fills the holes that start at a vertex of what was removed. False when an opening is left, as where triangles that
+// are turned against each other break its border.
 bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension) {
     using namespace Algo::Reconstruction;
     std::set<GPointDouble> places;
@@ -106,10 +116,11 @@ bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension) {
         return hole.IsEmpty() || !places.contains(hole.GetContour()->First->BorderVertex->Position);
     });
     mesh.UpdateNormals();
-    return std::ranges::all_of(holes, [&](MeshHole& hole) {
+    const auto fill = [&](MeshHole& hole) {
         return FillHole3D::Compute({.ForceFilling = true, .Tension = tension}, {&mesh, &hole}) ==
                FillHole::ExitCode::Success;
-    });
+    };
+    return std::ranges::all_of(holes, fill) && !HasFreeEdgeAmong(mesh.Convert(), places);
 }
 
 // False when a step failed: the piece has all its triangles then.
@@ -131,6 +142,8 @@ bool ReplaceInPiece(Mesh& piece, double tension) {
     auto [parts, explosion] = MeshExplode::Compute({rest});
     if (explosion != MeshExplode::ExitCode::Success) return false;
     Mesh& largest = parts.Meshes.front();
+    // What is cut off goes with the region. But not most of the piece: that is no island.
+    if (2.0 * largest.Convert().GetSurface() < rest.Convert().GetSurface()) return false;
     if (!FillOpenings(largest, removed.ExtractedMesh, tension)) return false;
     piece = largest;
     return true;

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
+#include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -59,6 +61,27 @@ TEST(ReplacePart, TensionRoundsThePatchOfASphere) {
         return std::abs(sphere.GetVolume() - mesh.GetVolume());
     };
     EXPECT_LT(lossWith(1.0), 0.5 * lossWith(0.0));
+}
+
+TEST(ReplacePart, RefusesToCutOffMostOfAPiece) {
+    GPolyhedron mesh = Shapes::Sphere(3);
+    const std::size_t count = mesh.Triangles.size();
+    const auto isOnCross = [](const GPointDouble& p) { return std::min(std::abs(p.x), std::abs(p.y)) < 0.1; };
+    EXPECT_EQ(Replace(mesh, 0.0, isOnCross), Outcome::Failure);
+    EXPECT_EQ(mesh.Triangles.size(), count);
+    ExpectSolid(mesh);
+}
+
+TEST(ReplacePart, LeavesNoOpeningBesideTurnedTriangles) {
+    const GPolyhedron sphere = Shapes::Sphere(2);
+    std::vector<unsigned> corners;
+    for (const Triangle* const t : sphere.Triangles) {
+        for (const MeshVertex* const v : t->Vertex) corners.push_back(v->TableIndex);
+        if (t->TableIndex % 5 == 0) std::swap(corners.end()[-1], corners.end()[-2]);
+    }
+    Mesh mesh = Algo::Reconstruction::CreateMesh::Compute({VerticesOf(sphere), corners}).Output;
+    Replace(mesh.Convert(), 0.0, [](const GPointDouble& p) { return p.z > 0.8; });
+    for (const Triangle* const t : mesh.Convert().Triangles) ASSERT_EQ(std::ranges::count(t->Neighbor, nullptr), 0);
 }
 
 TEST(ReplacePart, NeedsBothKindsOfTriangles) {

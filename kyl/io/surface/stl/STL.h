@@ -28,6 +28,8 @@ public:
     };
     enum class ExitCodeLoad : std::uint32_t { Success = 0, ImpossibleToOpenFile = 1, NotStl = 2, Failure = 3 };
 
+    // Triangles that share an edge are linked, also where the file has them turned against each other. For operations
+    // that need one orientation, GPolyhedron2::CheckInvertPolyTri mends that.
     // A text file that breaks off gives what stands before.
     static Container::Result<LoadOutput, ExitCodeLoad> Load(const LoadInput& iParam);
 };
