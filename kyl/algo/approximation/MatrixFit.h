@@ -1,6 +1,4 @@
-// The transform that brings points onto their partners: source i onto target i, as well as can be.
-//
-// All return 0, or 1 and the identity when the lists are empty, differ in size, or hold a point that isn't finite.
+// The transform that brings points onto their partners, or whole clouds, meshes and polylines onto each other.
 #pragma once
 
 #include <vector>
@@ -11,6 +9,9 @@ namespace kyl::Collection {
 template <class T>
 class TableSimpleOf;
 }
+namespace kyl::Data {
+class GComp;
+}
 
 namespace kyl::Algo::Approximation {
 
@@ -20,6 +21,8 @@ public:
     using GVector3 = Math::Algebra::GVector3;
     using Matrix3x4 = Math::Algebra::Matrix3x4;
     using PointTable = Collection::TableSimpleOf<GPointDouble>;
+    using ComponentTable = Collection::TableSimpleOf<Data::GComp>;
+    using MatrixTable = Collection::TableSimpleOf<Matrix3x4>;
 
     enum Mode : int {
         Rigid = 0,
@@ -28,8 +31,10 @@ public:
     };
     enum Freedom : unsigned { MoveX = 1, MoveY = 2, MoveZ = 4, TurnX = 8, TurnY = 16, TurnZ = 32, AllFreedoms = 63 };
 
-    // By least squares. Without all freedoms it turns only about a centre that is given: about a single free axis, or
-    // else freely. It then moves along iAxis if that isn't null. Points that tell no rotation give a translation.
+    // ---- Pairs: source i onto target i, as well as can be. All return 0, or 1 and the identity when the lists are
+    // empty, differ in size, or hold a point that isn't finite. By least squares. Without all freedoms it turns only
+    // about a centre that is given: about a single free axis, or else freely. It then moves along iAxis if that isn't
+    // null. Points that tell no rotation give a translation.
     static int InitBestAlign(Matrix3x4& oMatrix, const std::vector<GPointDouble>& iTargetPoints,
                              const std::vector<GPointDouble>& iSourcePoints, int iMode, unsigned iFreedoms,
                              const GPointDouble* iCentre, const GVector3* iAxis);
@@ -39,6 +44,47 @@ public:
     static int InitBestRotate(Matrix3x4& oMatrix, const PointTable& iTargetPoints, const PointTable& iSourcePoints,
                               const GPointDouble& iCentre);
     static int InitBestTranslate(Matrix3x4& oMatrix, const PointTable& iTargetPoints, const PointTable& iSourcePoints);
+
+    // ---- Components, by iterated closest points (kyl/algo/registration/BestFitCompute.cpp)
+    // Registration::BestFit is the same with handles and values, and its header tells what the arguments mean.
+    struct BestFitMode {
+        enum : int {
+            EachOnFirst = 0,  // so does any number that isn't named here
+            AllTogether = 1,
+            EachOnFirstWithScale = 2,
+        };
+    };
+    struct BestFitPrecision {  // the mean distance of pairs that is good enough
+        enum : int {
+            Coarse = 0,  // 10,000 times the absolute accuracy
+            Medium = 1,  // 100 times
+            Fine = 2,    // the accuracy itself
+        };
+    };
+    struct BestFitOption {  // added up
+        enum : unsigned { IgnoreOrientation = 1, MaxDeviation = 2 };
+    };
+    struct BestFitResult {
+        enum : int {
+            Done = 0,
+            Exception = 1,     // the placements are as they were
+            InvalidInput = 2,  // nothing has changed
+            NoPair = 3,        // for one of the components; the others are registered
+        };
+    };
+    // Gives a BestFitResult, and lets critical exceptions pass, such as that of a requested stop. ioMatrices holds the
+    // placement of each component; when it is empty it gets new ones, which the caller frees with FreeAllAndClear. For
+    // n components oStatistics is null, or has room for n root mean squares and then n means of the pairs' distances;
+    // with MaxDeviation also for n greatest distances and then their n indices. Either all components are prepared (see
+    // BestFitPreparation.h), and then iMaxDistance is taken as it is, or none; they are left as they came.
+    static int BestFitCompute(const ComponentTable& iComponents, MatrixTable& ioMatrices, double iMaxDistance,
+                              double iOffset, int iMode, int iPrecision, Thermometer* iThermometer, unsigned iOptions,
+                              double* oStatistics, unsigned iFreedoms, const GPointDouble* iCentre,
+                              const GVector3* iAxis);
+    // Registration::InitTransformsAndScale, whatever the mode, and Registration::ReleaseComponents.
+    static int BestFitInitInternal(const ComponentTable& iComponents, MatrixTable& ioMatrices, double& oScale,
+                                   int iMode, Thermometer* iThermometer);
+    static int BestFitEndInternal(const ComponentTable& iComponents);
 };
 
 }  // namespace kyl::Algo::Approximation

@@ -1,0 +1,78 @@
+// Registers clouds, meshes and polylines onto each other by iterated closest points (ICP).
+//
+//     const std::vector<BestFit::Component> components{model, scan};
+//     const auto [output, code] = BestFit::Compute({.Components = components, .MaxDistance = 0.5});
+//     if (code == BestFit::ExitCode::Success) scan.Transform(output.Matrices[1]);
+//
+// It refines a rough placement, such as that of MatrixFit::BestFitInertia, and moves nothing itself. Component 0 keeps
+// its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a polyline, or where the
+// normals differ by more than 45 degrees. A cloud is searched voxel by voxel, with a plane in each: however great
+// MaxDistance is, some points must start within about a 70th of its size from it, or a fifth for the smallest clouds.
+// In the mode AllTogether the voxels are at least as large as MaxDistance.
+//
+// No other thread may use the components meanwhile: they carry working data.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "kyl/algo/approximation/MatrixFit.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Registration {
+
+struct BestFit {
+    using Component = std::variant<PointCloud, Mesh, Multiline>;
+    using FitMode = Approximation::MatrixFit::BestFitMode;
+    using FitPrecision = Approximation::MatrixFit::BestFitPrecision;
+
+    struct Input {
+        const std::vector<Component>& Components;
+        double MaxDistance = 0.0;  // of a pair, beyond the offset; 0: a hundredth of the size of all together
+        // Fits onto a surface so far above a mesh, as the centres of a probe's ball lie. Needs a mesh among the first
+        // two components, and another mode than AllTogether.
+        double Offset = 0.0;
+        int Mode = FitMode::EachOnFirst;  // AllTogether is for scans that overlap each other, and not all the first
+        int Precision = FitPrecision::Fine;
+        // Else normals must face the same way, where they have a side: on meshes, and on clouds with scanning
+        // directions.
+        bool IgnoreOrientation = false;
+        bool Reserved1 = false, Reserved2 = false;  // not read
+        bool ComputeMaxDeviation = false;           // either one gives both outputs
+        bool ComputeMaxDeviationIndex = false;
+        // Unless all six are free, it turns only about a Centre that is given; see MatrixFit::InitBestAlign.
+        bool FreeTranslationX = true, FreeTranslationY = true, FreeTranslationZ = true;
+        bool FreeRotationX = true, FreeRotationY = true, FreeRotationZ = true;
+        std::optional<GPointDouble> Centre = {};
+        std::optional<GVector3> Axis = {};     // the only direction in which the centre may move
+        std::vector<Matrix3x4> Matrices = {};  // where each component starts; empty: where it is
+        General::Thermometer* Thermometer = nullptr;
+    };
+    // One entry for each component. The deviations are of the pairs of the last pass. They are 0 for a component that
+    // formed none: the first one, unless AllTogether; and then those that hang on the others in a chain, without a
+    // ring.
+    struct Output {
+        std::vector<Matrix3x4> Matrices;  // from its own coordinates into the common frame
+        std::vector<double> RmsDeviation;
+        std::vector<double> MeanDeviation;
+        std::vector<double> MaxDeviation;  // these two are empty unless asked for
+        // Of the point, in a cloud of fewer than 10,000 that takes part whole; else only a place in the walk over it.
+        std::vector<double> MaxDeviationIndex;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        NoComponents = 1,
+        // A single component, or one twice; a wrong number of matrices; a misplaced offset; a length that isn't finite.
+        InvalidInput = 2,
+        PairingFailed = 3,    // no point of a component found a partner; with AllTogether, of any
+        ExceptionRaised = 4,  // or a stop was requested
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Registration

@@ -1,0 +1,234 @@
+// Where the pairs of a best fit come from: sample points of one component, and their partners on another.
+//
+// A partner is the foot of the point on the other surface. What makes the fit robust is what gets refused: where two
+// components overlap in part only, all points beyond the overlap are closest to a border, and would pull it outwards.
+// So there are no partners on borders, on creases, or where the two surfaces face different ways.
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
+#include "kyl/data/primitive/KylTriangleSurf.h"
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/partition/VoxBaseMultiPointCursor.h"
+
+namespace kyl::Algo::Registration {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Normal = std::optional<GVector3>;
+
+namespace {
+
+constexpr std::size_t FewestForCursor = 10'000;  // smaller clouds have too few leaves to stand for them
+constexpr double LeastPairCosine = 0.7;          // between the normals of a pair: about 45 degrees
+constexpr double LeastSmoothCosine = 0.866;      // across an edge or around a vertex: 30 degrees
+constexpr double LeastPatchCosine = 0.9f;        // between a triangle and the normals that bend it
+
+// ---- Samples
+
+SamplePoint PointAt(const BestFitComponent& component, std::size_t index) {
+    const GCloud& cloud = *component.m_pCloud;
+    std::size_t position = 0;
+    unsigned subset = 0;
+    cloud.GetGlobalSubsetIndexFromLocalIndex(index, position, subset);
+    const GPointSimple* const stored = cloud.GetAddressOfPoint(index);
+    const Matrix3x4& frame = cloud.GetMatrix(subset);
+
+    SamplePoint sample{frame * GPointDouble(*stored), {}, index};
+    constexpr unsigned short Smoothed = 1;
+    GVector3 normal;
+    if (component.m_pOctree && sample.Point.IsValid() &&
+        Data::Cloud::GetEstimatedNormalType0or1(frame, stored, component.m_pOctree, Smoothed, normal, nullptr) >=
+            Data::Cloud::EstimatedNormal::OfVoxel) {
+        sample.Normal = normal;
+    }
+    return sample;
+}
+
+// On a mesh, the triangle knows the normal better than the octree.
+SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component, double reach) {
+    int where = 0;
+    double square = 0.0;
+    if (component.m_pTriangleSearch) {
+        if (const Triangle* t =
+                component.m_pTriangleSearch->GetTriangle(sample.Point, 0.0, where, square, reach, nullptr, 0.0))
+            sample.Normal = t->GetNormal(1);
+    }
+    if (sample.Normal) sample.Normal = (component.Placement() * *sample.Normal).Normalized();
+    sample.Point = component.Placement() * sample.Point;
+    return sample;
+}
+
+// ---- Partners, in the coordinates of the target
+
+struct Query {
+    GPointDouble Point;
+    Normal Direction;
+    bool IsSigned;  // the normals must face the same way
+    double Reach;
+
+    bool Reaches(const GPointDouble& p) const { return (p - Point).SquareLength() <= Reach * Reach; }
+};
+
+// The closest place of a mesh.
+struct Contact {
+    GVector3 Normal;
+    std::vector<const Triangle*> Others = {};  // that meet there
+    const Triangle* Closest = nullptr;
+};
+
+std::optional<Contact> ContactOnEdge(const Triangle& t, int edge, const GPointDouble& q) {
+    const Triangle* const neighbour = t.Neighbor[edge];
+    if (!neighbour) return {};
+    const GVector3 own = t.GetNormal(1), other = neighbour->GetNormal(1);
+    if (Dot(own, other) < LeastSmoothCosine) return {};
+
+    const GVector3 along = (t.Corner(NextCorner(edge)) - t.Corner(edge)).Normalized(), fromCorner = q - t.Corner(edge);
+    const GVector3 away = fromCorner - along * Dot(fromCorner, along);
+    const double ownHeight = Dot(own, away), otherHeight = Dot(other, away);
+    const double height = std::abs(otherHeight) < std::abs(ownHeight) ? otherHeight : ownHeight;
+    const GVector3 normal = !away.IsValid() ? own + other : height < 0.0 ? -away : away;
+    return Contact{normal.Normalized(), {neighbour}, &t};
+}
+
+bool HasBothNeighbours(const Triangle& t, int corner) {
+    return corner >= 0 && t.Neighbor[corner] && t.Neighbor[PreviousCorner(corner)];
+}
+
+std::optional<Contact> ContactAtCorner(const Triangle& t, int corner, const GPointDouble& q) {
+    if (!HasBothNeighbours(t, corner)) return {};
+    const GVector3 away = (q - t.Corner(corner)).Normalized();
+    if (!away.IsValid()) return Contact{t.GetNormal(1), {}, &t};
+
+    Contact contact{Dot(away, t.GetNormal(1)) < 0.0 ? -away : away};
+    if (t.TriangleAroundVertex(t.Vertex[corner], contact.Others) != Triangle::FanResult::Done) return {};
+    contact.Others.push_back(&t);
+    double leastCosine = 2.0;
+    for (const Triangle* const around : contact.Others) {
+        const double cosine = std::abs(Dot(around->GetNormal(1), away));
+        if (cosine < LeastSmoothCosine || !HasBothNeighbours(*around, around->FindVertexIndex(t.Vertex[corner])))
+            return {};
+        if (cosine < leastCosine) leastCosine = cosine, contact.Closest = around;
+    }
+    contact.Others.pop_back();
+    return contact;
+}
+
+std::optional<Contact> ContactAt(const Triangle& t, int where, const GPointDouble& q) {
+    if (where == Triangle::Location::Inside) return Contact{t.GetNormal(1), {}, &t};
+    if (where < Triangle::Location::FirstCorner) return ContactOnEdge(t, where, q);
+    return ContactAtCorner(t, where - Triangle::Location::FirstCorner, q);
+}
+
+struct Foot {
+    GPointDouble Point;
+    GVector3 Normal;
+};
+
+// Where the vertices know the normals of the true shape, the triangles are bent to follow them.
+std::optional<Foot> FootOnPatches(const Contact& contact, const GPointDouble& q) {
+    const auto isExact = [](const MeshVertex* v) {
+        return v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact;
+    };
+    if (!std::ranges::all_of(contact.Closest->Vertex, isExact)) return {};
+    Foot foot;
+    const auto liesOn = [&](const Triangle* t) {
+        using Code = Data::Primitive::KylTriangleSurf::ProjectionResult;
+        double weights[3] = {-1.0, -1.0, -1.0};
+        const int code = t->ProjPtTriSurf(q, LeastPatchCosine, foot.Point, &foot.Normal, weights, true);
+        return code == Code::Within || (code == Code::Unsettled && std::ranges::min(weights) >= 0.0);
+    };
+    if (liesOn(contact.Closest) || std::ranges::any_of(contact.Others, liesOn)) return foot;
+    return {};
+}
+
+std::optional<GPointDouble> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q, double offset) {
+    int where = Triangle::Location::Nowhere;
+    double square = 0.0;
+    const Triangle* const t = search.GetTriangle(q.Point, 0.0, where, square, q.Reach,
+                                                 q.IsSigned && q.Direction ? &*q.Direction : nullptr, 0.0);
+    if (!t || where == Triangle::Location::Nowhere || square > q.Reach * q.Reach) return {};
+    const std::optional<Contact> contact = ContactAt(*t, where, q.Point);
+    if (!contact) return {};
+    if (q.Direction) {
+        const double cosine = Dot(*q.Direction, contact->Normal);
+        if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};
+    }
+
+    if (const std::optional<Foot> foot = FootOnPatches(*contact, q.Point)) {
+        if (!q.Reaches(foot->Point)) return {};
+        return foot->Point + offset * foot->Normal;
+    }
+    GPointDouble foot;
+    contact->Closest->ProjPtTri(q.Point, nullptr, foot, nullptr);
+    return foot + offset * contact->Normal;
+}
+
+std::optional<GPointDouble> PartnerOnCloud(const BestFitComponent& target, const Query& q) {
+    GPointDouble foot;
+    const int result =
+        target.m_pCloud->ProjectPoint(q.Point, foot, q.Reach * q.Reach, q.Direction ? &*q.Direction : nullptr,
+                                      q.IsSigned, LeastPairCosine, target.m_pOctree);
+    if (result != GCloud::FootResult::Found) return {};
+    return foot;
+}
+
+std::optional<GPointDouble> PartnerOnPolyline(const Multiline& line, const Query& q) {
+    using Projection::ProjectPointOnMultiline;
+    const auto [foot, code] = ProjectPointOnMultiline::Compute({q.Point, line});
+    if (code != ProjectPointOnMultiline::ExitCode::Success || !q.Reaches(foot.ProjectedPoint)) return {};
+    const bool isAtStart = foot.SegmentIndex == 0 && foot.ProjectedPoint == line.GetFirstPoint();
+    if (isAtStart || unsigned(foot.SegmentIndex) + 1 == line.GetPointCount()) return {};
+    return foot.ProjectedPoint;
+}
+
+}  // namespace
+
+std::size_t SamplingStep(const BestFitComponent& component, std::size_t divisor) {
+    return std::max<std::size_t>(component.m_PointCount / divisor, 1);
+}
+
+bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
+                        const std::function<void(const SamplePoint&)>& visit) {
+    const std::size_t step = SamplingStep(component, divisor);
+    if (!component.m_pOctree || component.m_PointCount < FewestForCursor) {
+        for (std::size_t i = 0; i < component.m_PointCount; i += step) {
+            const SamplePoint sample = PointAt(component, i);
+            if (sample.Point.IsValid()) visit(InWorld(sample, component, context.m_MaxDistance));
+        }
+        return step == 1;
+    }
+
+    // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
+    GVector3 normal;
+    Partition::Octree3D::VoxBaseMultiPointCursor cursor(component.m_pOctree, 0, &normal, nullptr, false);
+    for (std::size_t i = 0; i < component.m_PointCount && !cursor.IsAtEnd(); i += step, cursor.Next()) {
+        const PointInfo& stored = cursor.GetCurrent();
+        const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
+                                 normal.IsValid() ? Normal(normal) : Normal(), i};
+        visit(InWorld(sample, component, context.m_MaxDistance));
+    }
+    return cursor.IsAtEnd() || step == 1;
+}
+
+std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
+                                        const GPointDouble& iPoint, bool iQueryOriented, const Normal& iNormal) {
+    const Matrix3x4& toTarget = iTarget.InversePlacement();
+    const Query query{toTarget * iPoint, iNormal ? Normal((toTarget * *iNormal).Normalized()) : Normal(),
+                      iTarget.m_Oriented && iQueryOriented && !iContext.m_IgnoreOrientation, iContext.m_MaxDistance};
+    if (!query.Point.IsValid()) return {};
+
+    std::optional<GPointDouble> partner;
+    if (iTarget.m_Type == ComponentKind::Cloud)
+        partner = PartnerOnCloud(iTarget, query);
+    else if (iTarget.m_Type == ComponentKind::Mesh)
+        partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext.m_Offset);
+    else
+        partner = PartnerOnPolyline(*iTarget.m_Multiline, query);
+    if (!partner || !partner->IsValid()) return {};
+    return iTarget.Placement() * *partner;
+}
+
+}  // namespace kyl::Algo::Registration

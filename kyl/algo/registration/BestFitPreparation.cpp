@@ -1,0 +1,150 @@
+// Each component that moves, and each cloud that is searched, gets an octree with a normal in every leaf. Its leaves
+// are never finer than a 70th of the component, so a pass of the fit costs the same for a million points as for
+// 100,000.
+#include "kyl/algo/registration/BestFitPreparation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "kyl/algo/registration/BestFitPreparation_internal.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/table/TableSimple.h"
+
+namespace kyl::Algo::Registration {
+
+using Approximation::MatrixFit;
+using Data::GComp;
+using Partition::Octree3D::VoxBaseMulti;
+
+namespace {
+
+// The vertices of a mesh or a polyline; for a mesh also points a step apart on its triangles, unless that is 0.
+std::unique_ptr<GCloud> SamplesOf(GComp& component, double step) {
+    auto samples = std::make_unique<GCloud>();
+    if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component))
+        mesh->Sample(step, *samples, 0, 0, nullptr);
+    else
+        *samples += Multiline(&dynamic_cast<GMultiLine&>(component), Data::Conversion::DontTakeOwnership());
+    return samples;
+}
+
+// The cloud is taken for a square sheet of the area that its box suggests, and gets some ten points to a leaf.
+double LeafSizeOf(const GCloud& cloud) {
+    const double length = cloud.GetMaxDimension();
+    const double diagonalSquare = (cloud.GetUpperPoint() - cloud.GetLowerPoint()).SquareLength();
+    const double width = std::sqrt(std::max(diagonalSquare - length * length, 0.0));
+    const double leavesAlong = std::clamp(std::floor(0.3 * std::sqrt(double(cloud.GetNumber()))), 5.0, 70.0);
+    return std::sqrt(length * width) / leavesAlong;
+}
+
+std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smallestLeaf) {
+    if (cloud.GetNumber() == 0 || cloud.NormalTableGetSize(true) != 0.0) return nullptr;
+    std::unique_ptr<VoxBaseMulti> octree(cloud.OctreeCreate(std::max(smallestLeaf, LeafSizeOf(cloud)), 0, 0,
+                                                            GCloud::OctreeFlag::NearCentroid, 0.0, nullptr, nullptr));
+    if (octree) octree->NormalCompute(VoxBaseMulti::NormalMode::WholeLeaf);
+    return octree;
+}
+
+void Prepare(GComp& component, bool isSampledMesh, double scale, double smallestLeaf) {
+    const ComponentKind kind = KindOf(&component);
+    if (kind == ComponentKind::Other || component.m_pBestFitData) return;
+    auto data = std::make_unique<BestFitData>();
+    if (kind == ComponentKind::Mesh) {
+        data->m_pSearchOctree =
+            std::make_unique<Data::Primitive::TriangleSearchOctree>(static_cast<GPolyhedron&>(component), nullptr);
+    }
+    if (kind == ComponentKind::Cloud) {
+        data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf);
+        if (!data->m_pOctree) return;
+    } else if (kind == ComponentKind::Polyline || isSampledMesh) {
+        data->m_pSampledCloud = SamplesOf(component, scale);
+        data->m_pOctree = OctreeWithNormals(*data->m_pSampledCloud, smallestLeaf);
+    }
+    component.m_pBestFitData = data.release();
+}
+
+}  // namespace
+
+ComponentKind KindOf(const GComp* component) {
+    if (dynamic_cast<const GCloud*>(component)) return ComponentKind::Cloud;
+    if (dynamic_cast<const GMultiLine*>(component)) return ComponentKind::Polyline;
+    return dynamic_cast<const GPolyhedron*>(component) ? ComponentKind::Mesh : ComponentKind::Other;
+}
+
+bool IsBetterReferenceSecond(const ComponentTable& components) {
+    return components.size() == 2 && KindOf(components[0]) != ComponentKind::Other &&
+           KindOf(components[1]) > KindOf(components[0]);
+}
+
+bool IsSampledMesh(const ComponentTable& components, std::size_t i, int mode) {
+    const bool isReference =
+        (i == 0 && mode != MatrixFit::BestFitMode::AllTogether) || IsBetterReferenceSecond(components);
+    return KindOf(components[i]) == ComponentKind::Mesh && !isReference;
+}
+
+void AddIdentities(MatrixTable& matrices, std::size_t count) {
+    matrices.Reserve(std::uint32_t(matrices.size() + count));
+    for (std::size_t i = 0; i < count; ++i)
+        matrices.Add(new (AllocatedObject::operator new(sizeof(Matrix3x4))) Matrix3x4);
+}
+
+double MeasureScale(const ComponentTable& components, std::span<const Matrix3x4> placements, Thermometer* progress) {
+    General::ThermProgress steps(progress, components.size() + 1.0);
+    GCloud all;
+    for (std::size_t i = 0; i < components.size(); ++i) {
+        const auto* const cloud = dynamic_cast<const GCloud*>(components[i]);
+        const auto points = cloud ? std::make_unique<GCloud>(*cloud) : SamplesOf(*components[i], 0.0);
+        if (placements[i] != Matrix3x4()) *points *= placements[i];
+        all += *points;
+        steps.Progress(1.0, ProgressMode::Increment);
+    }
+    return all.GetMaxDimension() / 100.0;
+}
+
+int InitTransformsAndScale(const ComponentTable& iComps, MatrixTable& ioMatrices, double& oScale,
+                           Thermometer* iThermo) {
+    const auto isUnfit = [](const GComp* c) { return KindOf(c) == ComponentKind::Other || c->m_pBestFitData; };
+    if (std::ranges::any_of(iComps, isUnfit)) {
+        ioMatrices.FreeAllAndClear();
+        return MatrixFit::BestFitResult::InvalidInput;
+    }
+    try {
+        if (ioMatrices.size() != iComps.size()) {
+            ioMatrices.FreeAllAndClear();
+            AddIdentities(ioMatrices, iComps.size());
+        }
+        std::vector<Matrix3x4> placements;
+        for (const Matrix3x4* const matrix : ioMatrices) placements.push_back(*matrix);
+        oScale = MeasureScale(iComps, placements, iThermo);
+        return MatrixFit::BestFitResult::Done;
+    } catch (...) {
+        HandleException();
+        ioMatrices.FreeAllAndClear();
+        return MatrixFit::BestFitResult::Exception;
+    }
+}
+
+void InitComponents(const ComponentTable& iComps, double iMaxDistance, double iScale, int iMode, Thermometer* iThermo) {
+    const double smallestLeaf = iMode == MatrixFit::BestFitMode::AllTogether ? iMaxDistance : 0.0;
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices<std::size_t>(0, iComps.size(), 1),
+        [&](std::size_t i) {
+            if (iComps[i]) Prepare(*iComps[i], IsSampledMesh(iComps, i, iMode), iScale, smallestLeaf);
+        },
+        iThermo);
+}
+
+int ReleaseComponents(const ComponentTable& iComps) {
+    for (GComp* const component : iComps) {
+        if (KindOf(component) != ComponentKind::Other)
+            delete static_cast<BestFitData*>(std::exchange(component->m_pBestFitData, nullptr));
+    }
+    return MatrixFit::BestFitResult::Done;
+}
+
+}  // namespace kyl::Algo::Registration

@@ -1,0 +1,103 @@
+#include "kyl/algo/registration/BestFitRecords_internal.h"
+
+#include <algorithm>
+#include <cassert>
+#include <cmath>
+
+#include "kyl/data/line/GMultiLine.h"
+
+namespace kyl::Algo::Registration {
+
+using Approximation::MatrixFit;
+
+BestFitComponent::BestFitComponent(Data::GComp& prepared, std::size_t index, const Matrix3x4& placement)
+    : m_pComponent(&prepared), m_Index(index), m_Type(KindOf(&prepared)) {
+    Place(placement);
+    if (const auto* const data = static_cast<const BestFitData*>(prepared.m_pBestFitData)) {
+        m_pCloud = data->m_pSampledCloud.get();
+        m_pOctree = data->m_pOctree.get();
+        m_pTriangleSearch = data->m_pSearchOctree.get();
+    }
+    if (m_Type == ComponentKind::Cloud) {
+        m_pCloud = static_cast<GCloud*>(&prepared);
+        if (!m_pOctree) m_pOctree = m_pCloud->NormalTableGet();
+        m_Oriented = m_pCloud->IsScanningDirectionDefinedOnAllPoints();
+    } else if (m_Type == ComponentKind::Mesh) {
+        assert(m_pTriangleSearch);
+        m_Oriented = true;
+    } else {
+        m_Multiline.emplace(static_cast<GMultiLine*>(&prepared), Data::Conversion::DontTakeOwnership());
+    }
+    if (m_pCloud) m_PointCount = m_pCloud->GetNumber();
+}
+
+bool BestFitGroup::HoldsFirst() const {
+    return std::ranges::any_of(m_Members, [](const BestFitComponent* member) { return member->m_Index == 0; });
+}
+
+double BestFitSettings::GoodEnoughDistance() const {
+    if (m_Precision == MatrixFit::BestFitPrecision::Coarse) return 10'000.0 * Math::Utility::s_AbsoluteAccuracy;
+    if (m_Precision == MatrixFit::BestFitPrecision::Medium) return 100.0 * Math::Utility::s_AbsoluteAccuracy;
+    return Math::Utility::s_AbsoluteAccuracy;
+}
+
+// ---- Placements
+
+const BestFitGroup& MovingSide(const BestFitGroup& iMoving, const BestFitGroup& iReference) {
+    return iMoving.HoldsFirst() ? iReference : iMoving;
+}
+
+void SaveGroupMatrices(const BestFitGroup& iMoving, const BestFitGroup& iReference) {
+    for (BestFitComponent* member : MovingSide(iMoving, iReference).m_Members)
+        member->m_SavedMatrix = member->Placement();
+}
+
+void RestoreGroupMatrices(const BestFitGroup& iMoving, const BestFitGroup& iReference) {
+    for (BestFitComponent* member : MovingSide(iMoving, iReference).m_Members) member->Place(member->m_SavedMatrix);
+}
+
+void ApplyGroupCorrection(const BestFitGroup& iMoving, const BestFitGroup& iReference, const Matrix3x4& iCorrection) {
+    const Matrix3x4 motion = iMoving.HoldsFirst() ? iCorrection.Inverse() : iCorrection;
+    for (BestFitComponent* member : MovingSide(iMoving, iReference).m_Members) member->Move(motion);
+}
+
+double LargestMove(const Matrix3x4& motion, const GPointDouble& a, const GPointDouble& b) {
+    double largest = 0.0;
+    for (int i = 0; i < 8; ++i) {
+        const GPointDouble corner(i & 1 ? b.x : a.x, i & 2 ? b.y : a.y, i & 4 ? b.z : a.z);
+        largest = std::max(largest, (motion * corner - corner).Length());
+    }
+    return largest;
+}
+
+// ---- Pairs
+
+void BestFitPairs::Add(const GPointDouble& point, std::span<const GPointDouble> partners, std::size_t index) {
+    if (partners.empty()) return;
+    GVector3 way;
+    for (const GPointDouble& partner : partners) way += partner - point;
+    way /= double(partners.size());
+    m_Sources.push_back(point);
+    m_Targets.push_back(point + way);
+
+    const double square = way.SquareLength();
+    m_Sum += std::sqrt(square);
+    m_SquareSum += square;
+    if (square > m_LargestSquare || Count() == 1) m_LargestSquare = square, m_LargestIndex = index;
+}
+
+BestFitStatistics BestFitPairs::Statistics() const {
+    assert(Count() > 0);
+    const double n = double(Count());
+    return {std::sqrt(m_SquareSum / n), m_Sum / n, std::sqrt(m_LargestSquare), double(m_LargestIndex)};
+}
+
+Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
+    const bool scales = context.m_Mode == MatrixFit::BestFitMode::EachOnFirstWithScale;
+    Matrix3x4 motion;
+    MatrixFit::InitBestAlign(motion, m_Targets, m_Sources, scales ? MatrixFit::Similar : MatrixFit::Rigid,
+                             context.m_Freedoms, context.m_pCentre, context.m_pAxis);
+    return motion;
+}
+
+}  // namespace kyl::Algo::Registration

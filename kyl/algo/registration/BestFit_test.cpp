@@ -1,0 +1,388 @@
+#include "kyl/algo/registration/BestFit.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/algo/registration/BestFitAccelerator_internal.h"
+#include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/table/TableSimple.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Registration {
+namespace {
+
+using namespace Testing;
+using Approximation::MatrixFit;
+using Code = BestFit::ExitCode;
+using Components = std::vector<BestFit::Component>;
+
+GPointDouble Hills(double x, double y) {
+    return {x, y, 0.8 * std::sin(0.9 * x + 1.0) * std::cos(0.7 * y) + 0.3 * std::sin(1.1 * y + 0.4 * x)};
+}
+
+// Both over a square of side 10, unless told otherwise.
+Mesh HillsMesh(int cells = 40) {
+    return Shapes::Patch(cells, cells, [](double u, double v) { return Hills(10.0 * u, 10.0 * v); });
+}
+PointCloud HillsCloud(int count, unsigned seed, const GPointDouble& low = {}, const GPointDouble& high = {10, 10, 0}) {
+    Random random(seed);
+    PointCloud cloud;
+    for (int i = 0; i < count; ++i) {
+        const GPointDouble p = random.Point(low, high);
+        cloud.AddPoint(Hills(p.x, p.y));
+    }
+    return cloud;
+}
+
+Matrix3x4 Nudge(double degrees, const GVector3& shift, const GPointDouble& centre = {5, 5, 0}) {
+    Matrix3x4 motion;
+    motion.InitRot(centre, GVector3(1, 2, 3), degrees, 1);
+    motion.t += shift;
+    return motion;
+}
+
+template <class Handle>
+Handle Moved(Handle handle, const Matrix3x4& motion) {
+    handle.Transform(motion);
+    return handle;
+}
+
+// How far it leaves the corners of the hills from where they were.
+double Miss(const Matrix3x4& motion) { return LargestMove(motion, {0, 0, -1}, {10, 10, 1}); }
+
+TEST(BestFit, BringsEveryKindOfComponentBackInEitherOrderFromAnyPlacements) {
+    const auto track = [] {
+        return Polylines::Curve(
+            300, [](double t) { return Hills(5.0 + 4.0 * std::sin(9.0 * t), 5.0 + 4.0 * std::cos(14.0 * t)); });
+    };
+    const struct {
+        const char* name;
+        std::function<Components()> make;
+        double tolerance;
+    } cases[] = {
+        {"mesh, cloud",
+         [] {
+             return Components{HillsMesh(), HillsCloud(900, 1)};
+         },
+         0.01},
+        {"cloud, mesh",
+         [] {
+             return Components{HillsCloud(900, 1), HillsMesh()};
+         },
+         0.01},
+        {"clouds",
+         [] {
+             return Components{HillsCloud(12'000, 1), HillsCloud(12'000, 2)};
+         },
+         0.02},
+        {"polyline, mesh",
+         [&] {
+             return Components{track(), HillsMesh()};
+         },
+         0.02},
+        {"polyline, cloud",
+         [&] {
+             return Components{track(), HillsCloud(12'000, 1)};
+         },
+         0.05},
+        {"polylines",
+         [&] {
+             return Components{track(), track()};
+         },
+         0.001},
+    };
+    // Each is stored in a frame of its own, far turned: normals must be compared in one frame.
+    Random random(3);
+    const Matrix3x4 frames[] = {random.Motion(20.0), random.Motion(20.0)};
+    for (const auto& [name, make, tolerance] : cases) {
+        SCOPED_TRACE(name);
+        Components components = make();
+        for (std::size_t i : {0u, 1u}) std::visit([&](auto& c) { c.Transform(frames[i].Inverse()); }, components[i]);
+        const auto [output, code] =
+            BestFit::Compute({.Components = components,
+                              .MaxDistance = 0.5,
+                              .Matrices = {frames[0], Nudge(1.5, {0.08, -0.05, 0.05}) * frames[1]}});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_EQ(output.Matrices[0], frames[0]);
+        EXPECT_LT(Miss(output.Matrices[1] * frames[1].Inverse()), tolerance);
+        EXPECT_LT(output.RmsDeviation[1], 0.02);
+        EXPECT_TRUE(output.MaxDeviation.empty());
+    }
+}
+
+TEST(BestFit, SamplesAMeshThatMovesAtTheAutomaticScale) {
+    const Matrix3x4 off = Nudge(0.3, {0.02, 0.0, 0.03});
+    const Components components{HillsMesh(12), Moved(HillsMesh(12), off)};
+    const auto [output, code] =
+        BestFit::Compute({.Components = components, .Precision = BestFit::FitPrecision::Medium});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1] * off), 0.02);
+}
+
+TEST(BestFit, CutsALargeCloudWhereTheMeshLiesOnIt) {
+    Random random(5);
+    const Matrix3x4 meshFrame = random.Motion(30.0), cloudFrame = random.Motion(30.0);
+    // Some 600 of the points lie over the mesh.
+    const PointCloud cloud = HillsCloud(9'000, 1, {-15, -15, 0}, {25, 25, 0});
+    const Components components{Moved(HillsMesh(), meshFrame.Inverse()), Moved(cloud, cloudFrame.Inverse())};
+    const auto [output, code] = BestFit::Compute({.Components = components,
+                                                  .MaxDistance = 0.3,
+                                                  .ComputeMaxDeviationIndex = true,
+                                                  .Matrices = {meshFrame, Nudge(1.0, {0.05, 0, 0.05}) * cloudFrame}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1] * cloudFrame.Inverse()), 0.01);
+    EXPECT_LT(output.MaxDeviationIndex[1], 2'500);  // counts in the part
+}
+
+TEST(BestFit, FitsAllTogetherInChainsAndRings) {
+    using Window = std::pair<GPointDouble, GPointDouble>;
+    const Window a{{0, 0, 0}, {7, 7, 0}}, b{{3, 0, 0}, {10, 7, 0}}, c{{3, 3, 0}, {10, 10, 0}}, d{{0, 3, 0}, {7, 10, 0}};
+    const Window left{{-4, 0, 0}, {2.5, 7, 0}}, right{{7.5, 0, 0}, {14, 7, 0}}, middle{{-1, 0, 0}, {11, 7, 0}};
+    const std::pair<const char*, std::vector<Window>> cases[] = {
+        {"ring", {a, b, c, d}},
+        {"chain from its end", {left, middle, right}},
+        {"chain from its middle", {middle, right, left}},
+        {"chain whose first leaf is not the reference", {right, left, middle}},
+    };
+    for (const auto& [name, windows] : cases) {
+        SCOPED_TRACE(name);
+        Components components;
+        std::vector<Matrix3x4> starts;
+        for (const auto& [low, high] : windows) {
+            const double sign = starts.size() % 2 ? 1.0 : -1.0;
+            components.push_back(HillsCloud(3'000, unsigned(starts.size() + 1), low, high));
+            starts.push_back(starts.empty() ? Matrix3x4() : Nudge(sign, {0.05, 0.03 * sign, 0.08}));
+        }
+        const auto [output, code] = BestFit::Compute(
+            {.Components = components, .MaxDistance = 0.3, .Mode = BestFit::FitMode::AllTogether, .Matrices = starts});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_EQ(output.Matrices[0], Matrix3x4());
+        for (std::size_t i = 1; i < windows.size(); ++i) {
+            const double miss = LargestMove(output.Matrices[i], windows[i].first, windows[i].second);
+            EXPECT_LT(miss, 0.4 * LargestMove(starts[i], windows[i].first, windows[i].second)) << i;
+        }
+    }
+}
+
+TEST(BestFit, FindsAScale) {
+    Matrix3x4 shrink;
+    shrink.InitScale({5, 5, 0}, 1.0 / 1.02);
+    const Components components{HillsMesh(80), Moved(HillsCloud(600, 1), shrink)};
+    const auto [output, code] = BestFit::Compute(
+        {.Components = components, .MaxDistance = 0.5, .Mode = BestFit::FitMode::EachOnFirstWithScale});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_NEAR(std::cbrt(output.Matrices[1].Determinant()), 1.02, 0.001);
+}
+
+TEST(BestFit, UsesOnlyTheFreedomsGiven) {
+    const Components components{HillsMesh(), HillsCloud(500, 1)};
+    BestFit::Input input{.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(0.0, {0.01, 0.0, 0.2})}};
+    input.FreeTranslationX = input.FreeTranslationY = false;
+    input.FreeRotationX = input.FreeRotationY = input.FreeRotationZ = false;
+    EXPECT_LT(Miss(Nudge(0.0, {-0.01, 0, 0}) * BestFit::Compute(input).Output.Matrices.at(1)), 0.003);
+    const Matrix3x4 lifted = BestFit::Compute(input).Output.Matrices.at(1);
+    ExpectNear(lifted * GVector3(1, 1, 1), {1, 1, 1});
+    ExpectNear(GVector3(lifted.t.x, lifted.t.y, 0.0), {0.01, 0, 0});
+
+    const GPointDouble pivot(2, 3, 0);
+    input.FreeTranslationZ = false;
+    input.FreeRotationZ = true;
+    input.Centre = pivot;
+    input.Matrices[1].InitRotZ(pivot, 0.03);
+    const Matrix3x4 turned = BestFit::Compute(input).Output.Matrices.at(1);
+    ExpectNear(turned * pivot, pivot, 1e-9);
+    ExpectNear(turned * GVector3::ZDir, GVector3::ZDir, 1e-9);
+    EXPECT_LT(Miss(turned), 0.01);
+}
+
+TEST(BestFit, KeepsAnOffsetAndReportsTheWorstPoint) {
+    for (const int side : {10, 30}) {  // too few points for normals, and enough
+        SCOPED_TRACE(side);
+        PointCloud probes;
+        for (int i = 0; i < side * side; ++i)
+            probes.AddPoint({0.7 + 8.5 * (i % side) / side, 0.6 + 8.5 * (i / side) / side, i == 55 ? 0.65 : 0.6});
+        const Components components{Mesh(Shapes::Sheet(10, 10)), probes};
+        const auto [output, code] = BestFit::Compute(
+            {.Components = components, .MaxDistance = 0.3, .Offset = 0.5, .ComputeMaxDeviation = true});
+        ASSERT_EQ(code, Code::Success);
+        ExpectNear(output.Matrices[1] * GPointDouble(5, 5, 0.6), {5, 5, 0.5}, 1e-3);
+        EXPECT_NEAR(output.MaxDeviation[1], 0.05, 1e-3);
+        EXPECT_EQ(output.MaxDeviationIndex[1], 55.0);
+        EXPECT_LT(output.MeanDeviation[1], output.RmsDeviation[1]);
+    }
+}
+
+TEST(BestFit, NamesWhatIsWrong) {
+    const PointCloud cloud = HillsCloud(200, 1), other = HillsCloud(200, 2);
+    const PointCloud far = Moved(HillsCloud(200, 3), Nudge(0.0, {0, 0, 50})),
+                     farther = Moved(HillsCloud(200, 3), Nudge(0.0, {0, 0, 99}));
+    const auto codeOf = [](const Components& components, double offset = 0.0, int mode = 0, std::size_t matrices = 0) {
+        return BestFit::Compute({.Components = components,
+                                 .MaxDistance = 1.0,
+                                 .Offset = offset,
+                                 .Mode = mode,
+                                 .Matrices = std::vector<Matrix3x4>(matrices)})
+            .ExitCode;
+    };
+    EXPECT_EQ(codeOf({}), Code::NoComponents);
+    EXPECT_EQ(codeOf({cloud}), Code::InvalidInput);
+    EXPECT_EQ(codeOf({cloud, cloud}), Code::InvalidInput);
+    EXPECT_EQ(codeOf({cloud, other}, 0.5), Code::InvalidInput);
+    EXPECT_EQ(codeOf({cloud, other}, 0.0, 0, 1), Code::InvalidInput);
+    EXPECT_EQ(codeOf({HillsMesh(4), cloud, other}, 0.5, BestFit::FitMode::AllTogether), Code::InvalidInput);
+    EXPECT_EQ(codeOf({cloud, other, far}), Code::PairingFailed);
+    EXPECT_EQ(codeOf({cloud, far, farther}, 0.0, BestFit::FitMode::AllTogether), Code::PairingFailed);
+}
+
+TEST(BestFit, GivesTheSameOnAnyNumberOfThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        const Components components{HillsCloud(3'000, 1), Moved(HillsCloud(1'000, 2), Nudge(1.0, {0.05, 0, 0}))};
+        return BestFit::Compute({.Components = components, .MaxDistance = 0.5}).Output.Matrices.at(1);
+    });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(BestFit, StandsHardInput) {
+    const auto fitCopies = [](const auto& handle, const HardCase& c) {
+        for (const int mode : {BestFit::FitMode::EachOnFirst, BestFit::FitMode::AllTogether}) {
+            Components components{handle, handle.Clone()};
+            if (mode == BestFit::FitMode::AllTogether) components.push_back(handle.Clone());
+            const auto [output, code] = BestFit::Compute({.Components = components,
+                                                          .MaxDistance = 0.1 * c.size,
+                                                          .Mode = mode,
+                                                          .Precision = BestFit::FitPrecision::Coarse});
+            ASSERT_TRUE(code == Code::Success || code == Code::PairingFailed);
+            for (const Matrix3x4& matrix : output.Matrices)
+                EXPECT_LT(LargestMove(matrix, c.At(-1, -1, -1), c.At(1, 1, 1)), 2.0 * c.size);
+        }
+    };
+    OnHardClouds(fitCopies);
+    OnHardLines(fitCopies);
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        PointCloud vertices;
+        mesh.Convert().Sample(0.2 * c.size, vertices.Convert(), 0, 0, nullptr);
+        const Components components{vertices, mesh};
+        const auto [output, code] = BestFit::Compute({.Components = components});
+        ASSERT_TRUE(code == Code::Success || code == Code::PairingFailed);
+        for (const Matrix3x4& matrix : output.Matrices) ExpectNear(matrix * c.origin, c.origin, 1e-3 * c.size);
+    });
+}
+
+// ---- The tables' form
+
+struct Tables {
+    Tables(std::initializer_list<Data::GComp*> all) {
+        for (Data::GComp* component : all) components.Add(component);
+    }
+    ~Tables() {
+        MatrixFit::BestFitEndInternal(components);
+        matrices.FreeAllAndClear();
+    }
+    int Fit(Thermometer* gauge = nullptr) {
+        return MatrixFit::BestFitCompute(components, matrices, 0.5, 0.0, 0, 2, gauge, 0, nullptr, 63, nullptr, nullptr);
+    }
+    ComponentTable components;
+    MatrixTable matrices;
+};
+
+TEST(BestFitCompute, LeavesComponentsPreparedOrPlainAsTheyCame) {
+    Mesh mesh = HillsMesh(10);
+    PointCloud cloud = Moved(HillsCloud(500, 1), Nudge(0.0, {0, 0, 0.1}));
+    PointCloud unprepared = HillsCloud(50, 2);
+    Tables tables{&mesh.Convert(), &cloud.Convert()};
+    StoppingGauge gauge(0.15);
+    EXPECT_THROW(tables.Fit(&gauge), Exception::E_Escape);
+    ASSERT_EQ(tables.Fit(), MatrixFit::BestFitResult::Done);
+    EXPECT_FALSE(mesh.Convert().m_pBestFitData || cloud.Convert().m_pBestFitData);
+
+    const Matrix3x4 plain = std::exchange(*tables.matrices[1], Matrix3x4());
+    double scale = 0.0;
+    ASSERT_EQ(MatrixFit::BestFitInitInternal(tables.components, tables.matrices, scale, 0, nullptr), 0);
+    EXPECT_NEAR(scale, 0.1, 1e-3);
+    InitComponents(tables.components, 0.5, scale, 0, nullptr);
+    ASSERT_EQ(tables.Fit(), MatrixFit::BestFitResult::Done);
+    EXPECT_EQ(*tables.matrices[1], plain);
+    EXPECT_TRUE(mesh.Convert().m_pBestFitData && cloud.Convert().m_pBestFitData);
+
+    tables.components.Add(&unprepared.Convert());
+    AddIdentities(tables.matrices, 1);
+    EXPECT_EQ(tables.Fit(), MatrixFit::BestFitResult::InvalidInput);
+    EXPECT_EQ(InitTransformsAndScale(tables.components, tables.matrices, scale, nullptr),
+              MatrixFit::BestFitResult::InvalidInput);
+    EXPECT_TRUE(tables.matrices.empty());
+}
+
+TEST(FindPartner, RefusesBordersCreasesAndOtherNormals) {
+    // A low pyramid with its tip at (2, 2, 0.2), and beside it a steep ridge along x = 6.
+    GPolyhedron mesh = Shapes::Sheet(8, 4, [](double x, double y) {
+        return x == 6 ? 2.0 : x == 2 && y == 2 ? 0.2 : 0.0;
+    });
+    const Tables tables{&mesh};
+    InitComponents(tables.components, 1.0, 1.0, 0, nullptr);
+    const BestFitComponent target(mesh, 0, Matrix3x4());
+    const BestFitContext context{{.m_MaxDistance = 1.0, .m_Offset = 0.25}};
+    const GVector3 up = GVector3::ZDir;
+    const struct {
+        const char* name;
+        GPointDouble point;
+        std::optional<GVector3> normal;
+        bool isOriented;
+        std::optional<GPointDouble> partner;
+    } cases[] = {
+        {"over a face", {4.3, 1.6, 0.1}, up, true, {{4.3, 1.6, 0.25}}},
+        {"under an edge", {4.0, 1.5, -0.5}, up, true, {{4.0, 1.5, 0.25}}},
+        {"over the tip", {2, 2, 0.9}, up, true, {{2, 2, 0.45}}},
+        {"facing away, without a side", {4.3, 1.6, 0.1}, -up, false, {{4.3, 1.6, 0.25}}},
+        {"facing away", {4.3, 1.6, 0.1}, -up, true, {}},
+        {"facing across", {4.3, 1.6, 0.1}, GVector3(0.8, 0, 0.6), false, {}},
+        {"too far", {0.6, 3.7, 1.01}, {}, false, {}},
+        {"beyond the border", {-0.2, 1.5, 0}, {}, false, {}},
+        {"beyond a vertex of the border", {-0.2, 1.0, 0}, {}, false, {}},
+        {"over the ridge", {6, 1.5, 2.5}, {}, false, {}},
+        {"over a vertex of the ridge", {6, 2, 2.5}, {}, false, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto partner = FindPartner(target, context, c.point, c.isOriented, c.normal);
+        ASSERT_EQ(partner.has_value(), c.partner.has_value());
+        if (partner) ExpectNear(*partner, *c.partner);
+    }
+}
+
+TEST(FindPartner, FollowsExactNormalsBetweenTheVertices) {
+    GPolyhedron ball = Shapes::Sphere(2);
+    for (MeshVertex* v : ball.Vertices) v->SetCompressedNormal(GVector3(v->Position), MeshVertex::NormalKind::Exact);
+    const Tables tables{&ball};
+    InitComponents(tables.components, 1.0, 1.0, 0, nullptr);
+    const BestFitComponent target(ball, 0, Matrix3x4());
+    Random random;
+    for (int i = 0; i < 50; ++i) {
+        const auto partner =
+            FindPartner(target, {{.m_MaxDistance = 1.0}}, GPointDouble(random.Direction() * 1.1), false, {});
+        ASSERT_TRUE(partner);
+        EXPECT_NEAR(GVector3(*partner).Length(), 1.0, 0.004);  // the flat triangles lie up to 0.018 below
+    }
+}
+
+TEST(BestFitAccelerator, JumpsToTheEndOfStepsThatShrinkEvenly) {
+    BestFitAccelerator accelerator({});
+    GVector3 left(3, 0, 4);
+    for (int pass = 0; pass < 3; ++pass) {
+        Matrix3x4 step(Matrix3x3(), left * 0.1);
+        EXPECT_EQ(accelerator.Update(step), pass == 2);
+        left -= step.t;
+    }
+    ExpectNear(left, {}, 1e-9);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Registration

@@ -1,0 +1,161 @@
+// Iterated closest points (Besl and McKay, 1992), for one group of components onto another. A pass pairs sample points
+// with their partners, and applies the motion that fits the pairs best.
+//
+// A few hundred samples do while the steps are large. Whenever the steps become small against the distances that are
+// left, the samples are doubled, and the fit ends when that happens with all of them. A fit that slides off loses
+// pairs: then it goes back to the pass that had the most.
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/registration/BestFitAccelerator_internal.h"
+#include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Registration {
+
+namespace {
+
+constexpr std::size_t FewestForNormals = 400;  // the normals of sparser clouds can't be trusted
+// How many times the mean distance must exceed a step, for more samples, and for the end.
+constexpr double StalledRatio = 5.0, SettledRatio = 50.0;
+
+struct Box {
+    GPointDouble Low, High;
+};
+
+// Only a measure for the steps, so two corners of each member do.
+Box ProbeBoxOf(const BestFitGroup& group) {
+    Box box;
+    GPointDouble::BoundingBox_Init(box.Low, box.High);
+    for (const BestFitComponent* member : group.m_Members) {
+        if (member->m_PointCount == 0) continue;
+        for (const GPointDouble& corner : {member->m_pCloud->GetLowerPoint(), member->m_pCloud->GetUpperPoint()})
+            (member->Placement() * corner).BoundingBox_Update(box.Low, box.High);
+    }
+    return box;
+}
+
+// Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
+bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference,
+               std::size_t divisor, BestFitPairs& pairs) {
+    const auto& overlaps = context.m_OverlapRows;
+    bool isComplete = true;
+    std::vector<GPointDouble> partners;
+    for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {
+        const BestFitComponent& member = **at;
+        isComplete &= ForEachSamplePoint(member, context, divisor, [&](const SamplePoint& sample) {
+            std::optional<GVector3> normal = sample.Normal;
+            if (member.m_Type == ComponentKind::Polyline) normal.reset();
+            const auto covers = [&](const BestFitComponent* earlier) {
+                return overlaps[member.m_Index][earlier->m_Index] != 0.0 &&
+                       FindPartner(*earlier, context, sample.Point, member.m_Oriented, normal);
+            };
+            if (std::any_of(moving.m_Members.begin(), at, covers)) return;
+
+            if (member.m_PointCount < FewestForNormals) normal.reset();
+            partners.clear();
+            for (const BestFitComponent* target : reference.m_Members) {
+                if (!overlaps.empty() && !(overlaps[member.m_Index][target->m_Index] > 0.0)) continue;
+                if (const auto partner = FindPartner(*target, context, sample.Point, member.m_Oriented, normal))
+                    partners.push_back(*partner);
+            }
+            pairs.Add(sample.Point, partners, sample.Index);
+        });
+    }
+    return isComplete;
+}
+
+// Watches the number of pairs since the last restart.
+class PairCounts {
+public:
+    void Restart() { m_IsFresh = true; }
+    int BestPass() const { return m_BestPass; }  // -1 before the first
+
+    // True when no pass since the restart had more.
+    bool Record(double count, int pass) {
+        // The first pass counts for half, so that a lucky start isn't taken for the rule.
+        m_Mean = m_IsFresh ? count / 2.0 : Decay * m_Mean + (1.0 - Decay) * count;
+        const bool isBest = std::exchange(m_IsFresh, false) || count >= m_BestCount;
+        if (isBest) m_BestCount = count, m_BestPass = pass;
+        return isBest;
+    }
+    bool IsCollapse(double count) const { return count < ToleratedShare * (m_Mean - 1.0); }
+
+private:
+    static constexpr double Decay = 0.7, ToleratedShare = 0.8;
+
+    bool m_IsFresh = true;
+    double m_Mean = 0.0;  // exponentially weighted
+    double m_BestCount = 0.0;
+    int m_BestPass = -1;
+};
+
+// Takes back what the steps have moved the centre in directions that aren't free.
+void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
+    const GPointDouble& centre = *context.m_pCentre;
+    GVector3 back = centre - MovingSide(moving, reference).m_Members.front()->Placement() * centre;
+    if (context.m_pAxis) {
+        const GVector3 axis = context.m_pAxis->Normalized();
+        back -= Dot(back, axis) * axis;
+    } else {
+        for (unsigned i = 0; i < 3; ++i)
+            if (context.m_Freedoms & (Approximation::MatrixFit::MoveX << i)) back[i] = 0.0;
+    }
+    for (BestFitComponent* member : MovingSide(moving, reference).m_Members) member->Move(Matrix3x4(Matrix3x3(), back));
+}
+
+}  // namespace
+
+bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
+                         Thermometer* iThermometer) {
+    const Box box = ProbeBoxOf(iMoving);
+    BestFitAccelerator accelerator((box.Low + box.High) * 0.5);
+    PairCounts counts;
+    General::ThermProgress progress(iThermometer, PassLimit);
+    std::size_t divisor = FirstDivisor;  // grows only while the sampling is incomplete, so not beyond the points
+    int steps = 0, lastUndoPass = -1;
+
+    for (int pass = 0; pass < PassLimit; ++pass) {
+        BestFitPairs pairs;
+        const bool isComplete = FormPairs(iContext, iMoving, iReference, divisor, pairs);
+        const double count = double(pairs.Count());
+        if (count == 0.0 && counts.BestPass() < 0) return false;
+        if (count > 0.0 && counts.Record(count, pass)) SaveGroupMatrices(iMoving, iReference);
+
+        if (count == 0.0 || counts.IsCollapse(count)) {
+            RestoreGroupMatrices(iMoving, iReference);
+            pass = counts.BestPass() - 1;
+            counts.Restart();
+            accelerator.Mistrust();
+            const bool isSecondUndo = std::exchange(lastUndoPass, counts.BestPass()) == counts.BestPass();
+            if (isSecondUndo && isComplete) break;
+            if (isSecondUndo) divisor *= 2;
+            continue;
+        }
+
+        Matrix3x4 step = pairs.BestMotion(iContext);
+        const bool isJump = accelerator.Update(step);
+        const BestFitStatistics statistics = pairs.Statistics();
+        if (iMoving.m_Members.size() == 1) iMoving.m_Members.front()->m_Statistics = statistics;
+        ApplyGroupCorrection(iMoving, iReference, step);
+        if (iContext.m_pCentre) HoldCentre(iContext, iMoving, iReference);
+
+        const double stepsLeft = std::max(PassLimit - steps++, 1);
+        progress.Progress(1.0, ProgressMode::Increment);
+        if (isJump) continue;
+
+        const double move = LargestMove(step, box.Low, box.High);
+        const bool isGoodEnough = statistics.Mean < iContext.GoodEnoughDistance();
+        if (isComplete) {
+            const bool leadsNowhere = stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
+            if (isGoodEnough || leadsNowhere || statistics.Mean > SettledRatio * move) break;
+        } else if (isGoodEnough || statistics.Mean > StalledRatio * move) {
+            divisor *= 2;
+            counts.Restart();
+            accelerator.Restart();
+        }
+    }
+    return true;
+}
+
+}  // namespace kyl::Algo::Registration
