@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/experimental/ExperimentalRefineWithCloud_internal.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
@@ -135,13 +136,14 @@ const Scopes ExtraDataRegistrations = [] {
                   CloudGridPositionIndexExtraData, CloudSplitColorExtraData, CloudSegmentationExtraData,
                   CloudScanIDExtraData, CloudDensityExtraData, CloudMaxProbabilityExtraData,
                   CloudMultiReturnValuesExtraData, CloudSamplingDistExtraData>(scopes);
+    using Refine = Algo::Experimental::Polish::ExperimentalRefineWithCloud_internal;
     AddMeshTypes<TriangleUVCoords, MeshClassificationExtraData, Scanner::ScanningScoreVertexExtraData,
                  TriangleExtraLegacyID, TriangleLayeredIndices, Algo::Deformation::ReduceTriangleED,
-                 Algo::Deformation::ReduceVertexED, MeshExtraDataColor, IndexExtraData, MeshScanDirExtraData,
-                 LineVertexTrajectoryExtraData, MeshCloudDensityExtraData, MeshClassificationProbabilityExtraData,
-                 MeshCloudRMSEExtraData, CurvatureSelectionExtraData, DefectExtraData, MeshMorphoOpResultExtraData,
-                 MeshHealingInfoExtraData, MeshTriangleCoherency, MeshTriangleMaxSqEdgeLength,
-                 ProjectionLocationExtraData>(scopes);
+                 Algo::Deformation::ReduceVertexED, Refine::ExpRefineTriInfo, Refine::ExpRefineVrtxInfo,
+                 MeshExtraDataColor, IndexExtraData, MeshScanDirExtraData, LineVertexTrajectoryExtraData,
+                 MeshCloudDensityExtraData, MeshClassificationProbabilityExtraData, MeshCloudRMSEExtraData,
+                 CurvatureSelectionExtraData, DefectExtraData, MeshMorphoOpResultExtraData, MeshHealingInfoExtraData,
+                 MeshTriangleCoherency, MeshTriangleMaxSqEdgeLength, ProjectionLocationExtraData>(scopes);
     AddCloudTypes<CloudHspcNodeIndexExtraData>(scopes);
     AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing, SurfProjPointExtraData>(scopes);
     AddMeshTypes<Algo::Intersection::Details::MeshMeshIntersectionTriangleExtraData>(scopes);

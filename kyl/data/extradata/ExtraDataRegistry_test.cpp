@@ -54,6 +54,8 @@ constexpr struct StoredClass {
     {"__TriangleLayeredIndices", 0, 4},
     {"ReduceTriangleED", 0, -1},
     {"ReduceVertexED", 0, -1},
+    {"ExpRifiTriInfo", 0, -1},
+    {"ExpRifiVrtxInfo", 0, -1},
     {"__KylMeshExtraDataColor", 0, 4},
     {"IndexExtraData", 0, -1},
     {"Kyl_Trajectory_Label", 0, 72},

@@ -112,6 +112,21 @@ void EdgeSplitter::AvoidFolds(Remedy remedy) {
 }
 
 std::vector<MeshVertex*> EdgeSplitter::Split(iS3_ReorgInfoTri::Table& records) {
+    return Split([&](std::span<const Part> parts) {
+        const auto states = std::to_array(iS3_ReorgInfoTri::Of(parts.front().Piece)->EdgeStates);
+        for (const Part& part : parts) {
+            if (&part != &parts.front()) iS3_ReorgInfoTri::NewInTable(records, part.Piece);
+            iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(part.Piece);
+            for (int k = 0; k < 3; ++k) {
+                const int edge = part.OldEdge[k];
+                record.SetEdgeState(k, edge < 0 ? State::New : part.IsHalf[k] ? State::MaySplit : int(states[edge]));
+            }
+            record.IsNormalValid = false;
+        }
+    });
+}
+
+std::vector<MeshVertex*> EdgeSplitter::Split(const std::function<void(std::span<const Part>)>& made) {
     std::vector<MeshVertex*> added;
     for (auto& v : m_Vertices) {
         if (!v) continue;
@@ -119,17 +134,21 @@ std::vector<MeshVertex*> EdgeSplitter::Split(iS3_ReorgInfoTri::Table& records) {
         m_Mesh.Vertices.RecordNewElm(v.get());
         added.push_back(v.release());
     }
-    for (const auto& cut : m_Cuts)
-        if (cut) MakeParts(*cut, records);
+    std::vector<Part> parts;
+    for (const auto& cut : m_Cuts) {
+        if (!cut) continue;
+        MakeParts(*cut, parts);
+        made(parts);
+    }
     for (const auto& cut : m_Cuts)
         if (cut) LinkParts(*cut);
     return added;
 }
 
 // The first part is the triangle itself.
-void EdgeSplitter::MakeParts(Cut& cut, iS3_ReorgInfoTri::Table& records) {
+void EdgeSplitter::MakeParts(Cut& cut, std::vector<Part>& parts) {
     const int marks[] = {cut.Whole->GetAttribEdge(0), cut.Whole->GetAttribEdge(1), cut.Whole->GetAttribEdge(2)};
-    const auto states = std::to_array(iS3_ReorgInfoTri::Of(cut.Whole)->EdgeStates);
+    parts.clear();
     for (const auto& corners : cut.Plan()) {
         Triangle* part = cut.Whole;
         if (!cut.Parts.empty()) {
@@ -137,18 +156,17 @@ void EdgeSplitter::MakeParts(Cut& cut, iS3_ReorgInfoTri::Table& records) {
             part->Flags = cut.Whole->Flags;
             part->Texture = cut.Whole->Texture;
             m_Mesh.InsertInTable(part);
-            iS3_ReorgInfoTri::NewInTable(records, part);
         }
-        iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(part);
+        parts.push_back({part, {}, {}});
         for (int k = 0; k < 3; ++k) {
             const int edge = cut.OldEdge(corners[k], corners[NextCorner(k)]);
             part->Vertex[k] = corners[k];
             part->SetAttribEdge(k, edge >= 0 && marks[edge]);
-            record.SetEdgeState(k, edge < 0 ? State::New : cut.Middle[edge] ? State::MaySplit : int(states[edge]));
+            parts.back().OldEdge[k] = edge;
+            parts.back().IsHalf[k] = edge >= 0 && cut.Middle[edge];
             corners[k]->TriUsing = part;
         }
         std::fill_n(part->CompressedNormal, 3, static_cast<signed char>(0));
-        record.IsNormalValid = false;
         cut.Parts.push_back(part);
     }
 }

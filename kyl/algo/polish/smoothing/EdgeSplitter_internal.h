@@ -1,10 +1,12 @@
 // Splits many edges of a mesh at once: a triangle becomes two, three or four.
 //
-// All triangles at these edges have an iS3_ReorgInfoTri, and the mesh has no search octree. It is untouched until
-// Split.
+// The mesh has no search octree. It is untouched until Split.
 #pragma once
 
+#include <array>
+#include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
@@ -23,8 +25,16 @@ public:
     enum class Remedy { SplitInTheMiddle, LeaveWhole };
     void AvoidFolds(Remedy remedy);
 
-    // Gives the new vertices. New triangles get records in the table. Outer edges keep their marks, and those that stay
-    // whole their RefinementState; halves may be split again, and inner edges are new.
+    struct Part {
+        Triangle* Piece;
+        std::array<int, 3> OldEdge;  // of the whole triangle, that each edge lies on; -1 for an inner one
+        std::array<bool, 3> IsHalf;
+    };
+    // Gives the new vertices. Outer edges keep their marks. "made" gets the parts of each triangle, before they are
+    // linked; the first one is the triangle itself.
+    std::vector<MeshVertex*> Split(const std::function<void(std::span<const Part>)>& made);
+    // For triangles that have an iS3_ReorgInfoTri: new ones get theirs in the table. Edges that stay whole keep their
+    // RefinementState; halves may be split again, and inner edges are new.
     std::vector<MeshVertex*> Split(iS3_ReorgInfoTri::Table& records);
 
 private:
@@ -33,7 +43,7 @@ private:
     Cut* CutOf(const Triangle* t) const;  // null for a triangle that had nothing to split
     Cut& MakeCutOf(Triangle& t);
     void SetMiddle(Cut& cut, int edge, MeshVertex* v);
-    void MakeParts(Cut& cut, iS3_ReorgInfoTri::Table& records);
+    void MakeParts(Cut& cut, std::vector<Part>& parts);
     void LinkParts(const Cut& cut) const;
 
     GPolyhedron& m_Mesh;

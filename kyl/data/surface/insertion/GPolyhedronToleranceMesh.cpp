@@ -157,7 +157,8 @@ std::vector<GPointDouble> ChoosePoints(const GCloud& cloud, double spacing, bool
     return chosen;
 }
 
-// After an insertion that broke off.
+}  // namespace
+
 bool WeldAnew(GPolyhedron& mesh, Thermometer* progress) {
     using Algo::Fusion::MergeMeshes;
     Mesh handle(&mesh, Conversion::DontTakeOwnership());
@@ -168,8 +169,6 @@ bool WeldAnew(GPolyhedron& mesh, Thermometer* progress) {
     handle.AddMesh(std::move(merged.Meshes), /*orient=*/false, nullptr);
     return true;
 }
-
-}  // namespace
 
 void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
                                          const Collection::TableSimpleOf<Line::GMultiLine>* lines, double tolerance,

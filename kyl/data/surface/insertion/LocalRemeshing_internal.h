@@ -94,6 +94,9 @@ std::vector<Primitive::Triangle*> CollectTriangleNeighbourhood(Primitive::Triang
 // octree or else in the given one, which may be null; without any, the whole mesh is looked at.
 std::vector<Triangle*> FindUsers(const GPolyhedron& mesh, Primitive::TriangleSearchOctree* search, const MeshVertex& v);
 
+// After an edit that broke off: makes the mesh anew from its triangles. False, and it stays as it is, on failure.
+bool WeldAnew(GPolyhedron& mesh, Thermometer* progress);
+
 // Links edges of two triangles that run in opposite directions. A mark of either counts for both. Null is allowed.
 void Link(Primitive::Triangle* t, int edge, Primitive::Triangle* other, int otherEdge);
 

@@ -1,0 +1,86 @@
+// The passes of the refinement against a cloud. KylRefine and ExperimentalRefineWithCloud_internal both run these; they
+// differ in where the records are kept and in what takes part, which Records tells. KylRefine.h says what each does.
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "kyl/algo/deformation/refine/KylRefine.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+
+using Mark = KylRefine::Mark;
+using Projection = KylRefine::Projection;
+using TriangleRecord = KylRefine::BlocInfoRefineTri;
+using VertexRecord = KylRefine::BlocInfoRefineVrtx;
+using VertexType = KylRefine::VertexType;
+
+// It has no state: all lies in the elements, and threads may ask about different ones together.
+class Records {
+public:
+    virtual VertexRecord* Of(const MeshVertex& v) const = 0;  // or null
+    virtual TriangleRecord* Of(const Triangle& t) const = 0;  // null for one that isn't worked on
+    virtual bool TakesPoints(const Triangle& t) const = 0;    // then it has a record
+    virtual bool IsOutsideSelection(const Triangle& t) const = 0;
+    virtual bool Moves(const MeshVertex& v) const = 0;
+    virtual bool IsOpen(const MeshVertex& v) const = 0;  // to splits of its edges; then it moves too
+    virtual void Lock(MeshVertex& v) const = 0;          // it isn't open any more
+
+    // For what a split has made.
+    virtual void Adopt(MeshVertex& v) const = 0;
+    virtual TriangleRecord& Adopt(Triangle& part, const Triangle& whole) const = 0;
+
+protected:
+    ~Records() = default;
+};
+
+// In parallel, over the triangles or the vertices of a mesh.
+template <class Table, class Body>
+void ForEach(const Table& table, const Body& body) {
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(table), [&](std::size_t i) {
+        if (table[i]) body(*table[i]);
+    });
+}
+
+// ---- Fitting (RefineProjection.cpp)
+void PrepareClones(const Projection& projection);
+void AssignPoints(const Projection& projection, const Records& records);
+void SumContributions(const Projection& projection, const Records& records);
+// These two, and then the displacements. "uncovered" is called on several threads.
+void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
+void Deform(GPolyhedron& mesh, const Records& records, short mode);
+void RegenCloud(GPolyhedron& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
+                int& noiseCount);
+// Tells for each vertex, on several threads, whether a point lies within the distance; for none when the distance is
+// larger than the cloud.
+void TellReach(GPolyhedron& mesh, const GCloud& cloud, double distance,
+               const std::function<void(MeshVertex&, bool isClose)>& tell);
+
+// ---- Shapes and marks (RefineMarks.cpp)
+void Measure(const Triangle& t, TriangleRecord& record);           // normal and angles, and no marks
+void MeasureTriangles(GPolyhedron& mesh, const Records& records);  // which become the links of their corners
+GVector3 VertexNormal(const MeshVertex& v, const Records& records);
+void StoreVertexNormals(GPolyhedron& mesh, const Records& records);
+
+struct MarkRules {
+    short Mode;
+    double MaxDeviation, MinSize;
+    int MaxTriangles;
+    bool UseWeights, WorkOnSelection;
+};
+int MarkEdges(GPolyhedron& mesh, const Records& records, const MarkRules& rules);
+void SetVertexTypes(GPolyhedron& mesh, const Records& records);
+void LockVertices(GPolyhedron& mesh, const Records& records);
+
+// ---- Splitting (RefineSplit.cpp)
+void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles);
+// After each change, "remeshed" gets the new triangles, which have no records yet, and whether the obtuse one lay
+// outside the selection. Marked edges of the mesh stay.
+using Remeshed = std::function<void(std::span<Triangle* const> inserted, bool wasOutsideSelection)>;
+void RelieveObtuseCorners(GPolyhedron& mesh, const Records& records, const Remeshed& remeshed);
+// Meshes points that lie beyond the free borders onto them. Gives a GPolyhedron::ToleranceMeshResult.
+int GrowBorders(GPolyhedron& mesh, const GCloud& cloud, double distance, double averageEdge);
+
+}  // namespace kyl::Algo::Deformation::Refinement

@@ -1,0 +1,325 @@
+// Each point goes to its nearest triangle, and asks the corners to move by its own way from there, weighted by the
+// barycentric coordinates of its foot. A vertex moves by the weighted mean of what it is asked: one step of a
+// least-squares fit, with a lumped mass matrix. The mean of a few points would be as noisy as they are, so a vertex
+// with few borrows those of the rings around it.
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/KylTriangleSurf.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleSearch.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Multithread::Indices;
+using Contribution = KylRefine::TemporaryContribution;
+using Location = Triangle::Location;
+using PointRef = KylRefine::TemporaryPointRef;
+namespace TBBHelper = Multithread::TBBHelper;
+
+namespace {
+
+constexpr std::size_t BatchSize = 1 << 18;  // points that are searched between two rounds of appending to the lists
+constexpr double SearchReach = 4.0;         // times the distance: the smooth patch may be much nearer than its triangle
+constexpr double PatchCosine = double(0.9f);
+constexpr double SmallestShare = double(1e-6f);  // of a corner in a point; below, it is rounding
+constexpr float EnoughWeight = 10.0f;            // so many points average their noise out
+constexpr std::size_t EnoughVertices = 20;       // to borrow from
+constexpr int FarthestRing = 4;
+constexpr double NoLimit = double(1e18f);  // of a distance
+
+bool IsOnBorder(const Triangle& t, int where) {
+    if (where >= Location::FirstCorner) return t.Vertex[where - Location::FirstCorner]->GetAttribFreeEdge();
+    return where >= Location::FirstEdge && !t.Neighbor[where];
+}
+
+// ---- Points to triangles
+
+// The triangle that a point counts for, or null. The direction may be null.
+const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, GVector3* direction, int& where) {
+    if (!p.IsValid()) return nullptr;
+    double square = 0.0;
+    const Triangle* const t =
+        in.Search->GetTriangle(p, 0.0, where, square, SearchReach * in.DistanceMax, direction, in.CosAngleMax);
+    if (!t || (in.RejectBorderPoints && IsOnBorder(*t, where))) return nullptr;
+    const double limit = in.DistanceMax * in.DistanceMax;
+    if (square <= limit) return t;
+
+    GPointDouble foot;
+    const int result = t->ProjPtTriSurf(p, PatchCosine, foot, direction, nullptr, /*inside=*/true);
+    const bool isFound = result <= Data::Primitive::KylTriangleSurf::ProjectionResult::BeyondEdge;
+    return isFound && (p - foot).SquareLength() <= limit ? t : nullptr;
+}
+
+// The search runs in parallel, the appending in the order of the cloud: so the lists need neither lock nor sorting.
+void AssignBatch(const Projection& in, const Records& records, std::size_t first, std::size_t last,
+                 bool testsDirection) {
+    namespace Component = Data::Cloud::Component;
+    struct Found {
+        TriangleRecord* Record = nullptr;
+        PointRef Point;
+    };
+    std::vector<Found> found(last - first);
+    const Data::Cloud::CloudRange points(*in.Cloud, first, last, Component::Coordinate(),
+                                         Component::CloudScanningInfo());
+    TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(points), [&](const auto& chunk) {
+        const auto end = chunk.end();
+        for (auto at = chunk.begin(); at != end; ++at) {
+            auto&& [p, scan] = *at;
+            GVector3 direction = testsDirection ? scan.GetScanningDirection().Normalized() : GVector3();
+            int where = Location::Inside;
+            const Triangle* const t = FindTriangle(in, p, testsDirection ? &direction : nullptr, where);
+            if (!t || !records.TakesPoints(*t)) continue;
+            const auto& cursor = at.GetCursor();
+            found[at.GetPointIndex() - first] = {
+                records.Of(*t), {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
+        }
+    });
+    for (const Found& f : found)
+        if (f.Record) f.Record->Points.push_back(f.Point);
+}
+
+// ---- What the points ask of the corners
+
+GPointDouble FootOf(const GPointDouble& p, const Triangle& t, int where) {
+    if (where >= Location::FirstCorner) return t.Corner(where - Location::FirstCorner);
+    if (where == Location::Inside) {
+        const GVector3 normal = t.GetNormal(1);
+        return p - Dot(p - t.Corner(0), normal) * normal;
+    }
+    const GVector3 along = (t.Corner(NextCorner(where)) - t.Corner(where)).Normalized();
+    return t.Corner(where) + Dot(p - t.Corner(where), along) * along;
+}
+
+// Barycentric. In a triangle without area, the two nearer corners share the point.
+std::array<double, 3> SharesOf(const GPointDouble& foot, const Triangle& t) {
+    const GVector3 to[] = {t.Corner(0) - foot, t.Corner(1) - foot, t.Corner(2) - foot};
+    const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
+    if (const double square = normal.SquareLength(); square > 0.0) {
+        const double first = Dot(Cross(to[1], to[2]), normal) / square;
+        const double second = Dot(Cross(to[2], to[0]), normal) / square;
+        return {first, second, 1.0 - first - second};
+    }
+    const double d[] = {to[0].Length(), to[1].Length(), to[2].Length()};
+    const int farthest = d[0] > std::max(d[1], d[2]) ? 0 : d[1] > std::max(d[0], d[2]) ? 1 : 2;
+    const int a = NextCorner(farthest), b = PreviousCorner(farthest);
+    std::array<double, 3> shares = {};
+    shares[a] = d[a] + d[b] > 0.0 ? d[b] / (d[a] + d[b]) : 0.5;
+    shares[b] = 1.0 - shares[a];
+    return shares;
+}
+
+Contribution ContributionOf(const Triangle& t, const TriangleRecord& record, const GCloud& cloud) {
+    Contribution sums;
+    for (const PointRef& point : record.Points) {
+        const GPointDouble p = cloud.GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
+        const std::array<double, 3> shares = SharesOf(foot, t);
+        for (int k = 0; k < 3; ++k) {
+            if (!(shares[k] > SmallestShare)) continue;
+            sums.Sum[k] += shares[k] * (p - foot);
+            sums.Weight[k] += shares[k];
+        }
+    }
+    return sums;
+}
+
+void FillClones(const Projection& in, const Triangle& t, const TriangleRecord& record) {
+    if (!in.BorderCloud && !in.InnerCloud) return;
+    for (const PointRef& point : record.Points)
+        if (GCloud* const clone = IsOnBorder(t, point.Location) ? in.BorderCloud : in.InnerCloud)
+            clone->SetBit(point.Ref, true);
+}
+
+// ---- Borrowing
+
+struct Pull {
+    GVector3 Sum;
+    double Weight = 0.0;  // 0: the vertex is uncovered
+};
+
+// Adds up the sums of the vertices around one, ring after ring, until they weigh enough. Where the weight lies all to
+// one side, the vertex is beyond the rim of the cloud, and follows the less the farther off that is.
+class Borrower {
+public:
+    Borrower(const Records& records, double distance) : m_Records(records), m_SquareLimit(distance * distance) {}
+
+    Pull Around(const MeshVertex& centre) {
+        if (!centre.TriUsing || centre.TriUsing->FindVertexIndex(&centre) < 0) return {};
+        const VertexRecord& own = *m_Records.Of(centre);
+        Pull pull{own.Displacement, own.Weight};
+        GVector3 side;
+        m_Met.assign(1, &centre);
+        std::size_t ringStart = 0;
+        for (int ring = 1; ring <= FarthestRing && ringStart < m_Met.size() && m_Met.size() < EnoughVertices; ++ring) {
+            FindNextRing(centre, ringStart);
+            ringStart = m_Met.size();
+            for (const MeshVertex* const v : m_Next) {
+                const VertexRecord& record = *m_Records.Of(*v);
+                pull.Sum += record.Displacement;
+                pull.Weight += record.Weight;
+                side += (ring + 1.0) * record.Weight * (v->Position - centre.Position).Normalized();
+                m_Met.push_back(v);
+            }
+            if (pull.Weight * (ring < 3 ? 1.0 : std::max(1.0, side.Length())) >= EnoughWeight) break;
+        }
+        if (pull.Weight != 0.0) pull.Weight = std::max({pull.Weight, side.Length(), double(EnoughWeight)});
+        return pull;
+    }
+
+private:
+    void FindNextRing(const MeshVertex& centre, std::size_t ringStart) {
+        m_Next.clear();
+        const auto meet = [&](const MeshVertex* v) {
+            if ((v->Position - centre.Position).SquareLength() <= m_SquareLimit &&
+                std::ranges::find(m_Met, v) == m_Met.end() && m_Records.Of(*v))
+                m_Next.push_back(v);
+        };
+        for (std::size_t i = ringStart; i < m_Met.size(); ++i) {
+            Data::Primitive::WalkFan(m_Met[i]->TriUsing, m_Met[i], [&](const Triangle& t, int corner) {
+                if (corner < 0) return;
+                meet(t.Vertex[NextCorner(corner)]);
+                if (!t.Neighbor[PreviousCorner(corner)]) meet(t.Vertex[PreviousCorner(corner)]);
+            });
+        }
+        std::ranges::sort(m_Next, {}, &MeshVertex::TableIndex);
+        m_Next.erase(std::unique(m_Next.begin(), m_Next.end()), m_Next.end());
+    }
+
+    const Records& m_Records;
+    double m_SquareLimit;
+    std::vector<const MeshVertex*> m_Met, m_Next;
+};
+
+}  // namespace
+
+void PrepareClones(const Projection& in) {
+    for (GCloud* const clone : {in.BorderCloud, in.InnerCloud})
+        if (clone && !GCloud::IsClone(*in.Cloud, *clone, false))
+            GCloud::Swap(*clone, *std::unique_ptr<GCloud>(in.Cloud->GetClone()));
+}
+
+void AssignPoints(const Projection& in, const Records& records) {
+    if (!in.Search) return;
+    const bool testsDirection = in.CosAngleMax > -1.0 && in.Cloud->IsScanningDirectionDefinedOnAllPoints();
+    const std::size_t count = in.Cloud->GetNumber();
+    General::ThermProgress steps(in.Progress, double(count));
+    for (std::size_t first = 0; first < count; first += BatchSize) {
+        const std::size_t last = std::min(first + BatchSize, count);
+        AssignBatch(in, records, first, last, testsDirection);
+        steps.Progress(double(last), ProgressMode::Position);
+    }
+}
+
+void SumContributions(const Projection& in, const Records& records) {
+    const GPolyhedron& mesh = *in.Poly;
+    std::vector<Contribution> contributions(mesh.Triangles.size());
+    TBBHelper::ParallelForEach(Indices(0, mesh.Triangles.size(), /*grain=*/16), [&](auto i) {  // each may have many
+        const Triangle* const t = mesh.Triangles[i];
+        if (const TriangleRecord* const record = t ? records.Of(*t) : nullptr)
+            contributions[i] = ContributionOf(*t, *record, *in.Cloud);
+    });
+
+    ForEach(mesh.Vertices, [&](MeshVertex& v) {
+        if (VertexRecord* const record = records.Of(v))
+            *record = {.Displacement = {}, .Type = record->Type};
+        else
+            v.Colour.SetValueFloat(0.0f);
+    });
+    for (const Triangle* const t : mesh.Triangles) {
+        const TriangleRecord* const record = t ? records.Of(*t) : nullptr;
+        if (!record) continue;
+        const Contribution& sums = contributions[t->TableIndex];
+        for (int k = 0; k < 3; ++k) {
+            if (VertexRecord* const corner = records.Of(*t->Vertex[k])) {
+                corner->Displacement += sums.Sum[k];
+                corner->Weight = float(corner->Weight + sums.Weight[k]);
+            } else {
+                t->Vertex[k]->Colour.SetValueFloat(t->Vertex[k]->Colour.GetValueFloat() + 1.0f);
+            }
+        }
+        FillClones(in, *t, *record);
+    }
+}
+
+void Project(const Projection& in, const Records& records, const std::function<void(MeshVertex&)>& uncovered) {
+    AssignPoints(in, records);
+    SumContributions(in, records);
+    GPolyhedron& mesh = *in.Poly;
+    const unsigned faults = mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
+    if (faults & GPolyhedron::TriUsingFault::Failure) throw Exception::ImpossibleOperation();
+
+    std::vector<Pull> pulls(mesh.Vertices.size());
+    TBBHelper::ParallelForRange(Indices(pulls), [&](const auto& chunk) {
+        Borrower borrower(records, in.DistanceMax);
+        for (const std::size_t i : chunk) {
+            const MeshVertex* const v = mesh.Vertices[i];
+            if (const VertexRecord* const own = v ? records.Of(*v) : nullptr)
+                pulls[i] = own->Weight < EnoughWeight ? borrower.Around(*v) : Pull{own->Displacement, own->Weight};
+        }
+    });
+    ForEach(mesh.Vertices, [&](MeshVertex& v) {
+        VertexRecord* const record = records.Of(v);
+        if (!record) return;
+        const Pull& pull = pulls[v.TableIndex];
+        if (pull.Weight == 0.0) return uncovered(v);
+        record->Displacement = pull.Sum / pull.Weight;
+        record->Weight = float(pull.Weight);
+    });
+}
+
+void Deform(GPolyhedron& mesh, const Records& records, short mode) {
+    ForEach(mesh.Vertices, [&](MeshVertex& v) {
+        if (!records.Moves(v) || (mode == KylRefine::FixedBorders && v.GetAttribFreeEdge())) return;
+        if (const VertexRecord* const record = records.Of(v)) v.Position += record->Displacement;
+    });
+}
+
+void RegenCloud(GPolyhedron& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
+                int& noiseCount) {
+    const auto countOfType = [&](const Triangle& t, VertexType type) {
+        return std::ranges::count_if(t.Vertex, [&](const MeshVertex* v) {
+            const VertexRecord* const record = records.Of(*v);
+            return record && record->Type == type;
+        });
+    };
+    std::vector<double> noise(mesh.Triangles.size());
+    ForEach(mesh.Triangles, [&](const Triangle& t) {
+        const TriangleRecord* const record = records.Of(t);
+        if (!record || record->Points.empty() || countOfType(t, VertexType::Free) < 3) return;
+        for (const PointRef& point : record->Points)
+            noise[t.TableIndex] += std::abs(Dot(cloud.GetPoint(point.Ref) - t.Corner(0), record->Normal));
+    });
+
+    noiseSum = 0.0;
+    noiseCount = 0;
+    for (const Triangle* const t : mesh.Triangles) {
+        TriangleRecord* const record = t ? records.Of(*t) : nullptr;
+        if (!record || record->Points.empty()) continue;
+        const bool moves = std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return records.Moves(*v); });
+        if ((moves && countOfType(*t, VertexType::BesideSplit) > 0) ||
+            (keepBorder && std::ranges::any_of(t->Vertex, &MeshVertex::GetAttribFreeEdge)))
+            for (const PointRef& point : record->Points) cloud.SetBit(point.Ref, true);
+        if (countOfType(*t, VertexType::Free) == 3) {
+            noiseSum += noise[t->TableIndex];
+            noiseCount += int(record->Points.size());
+        }
+        record->Points = std::vector<PointRef>();  // the next round has smaller triangles
+    }
+}
+
+void TellReach(GPolyhedron& mesh, const GCloud& cloud, double distance,
+               const std::function<void(MeshVertex&, bool)>& tell) {
+    if (distance > NoLimit || distance > cloud.GetMaxDimension()) return;
+    cloud.GetOctree(/*create=*/true);
+    ForEach(mesh.Vertices, [&](MeshVertex& v) { tell(v, cloud.IsPointCloseTo(distance, v.Position)); });
+}
+
+}  // namespace kyl::Algo::Deformation::Refinement

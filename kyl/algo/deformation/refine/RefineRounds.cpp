@@ -1,0 +1,158 @@
+// A round evens the mesh out, pulls it onto the cloud, smooths away what is no more than the cloud's noise, and halves
+// the edges that still bend too much. Vertices without such an edge are done, and the points around them leave the
+// cloud: so later rounds work only where the detail is, and the last one is that which keeps no point.
+#include "kyl/algo/deformation/refine/RefineRounds_internal.h"
+
+#include <array>
+#include <memory>
+
+#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Dump.h"
+#include "kyl/foundation/Logger.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+namespace {
+
+constexpr double AnyDistance = 1e19;
+constexpr int EnoughForNoise = 100;  // points
+constexpr double Degree = std::numbers::pi / 180.0;
+
+struct Shares {  // of the progress
+    double Smoothing, Projection, LateSmoothing;
+};
+constexpr std::array<Shares, 8> RoundShares{{{0.01, 0.1, 0.01},
+                                             {0.01, 0.1, 0.01},
+                                             {0.02, 0.1, 0.02},
+                                             {0.02, 0.1, 0.06},
+                                             {0.01, 0.05, 0.02},
+                                             {0.01, 0.01, 0.01},
+                                             {0.01, 0.01, 0.01},
+                                             {0.01, 0.01, 0.01}}};
+
+class Rounds {
+public:
+    Rounds(Mesh& mesh, const Mesh& initial, const Settings& settings, Steps& steps)
+        : m_Mesh(mesh),
+          m_Initial(initial),
+          m_In(settings),
+          m_Steps(steps),
+          m_Progress(settings.ProgressBar, settings.KeepsSharpEdges ? 110 : 100) {}
+
+    void Run(const GCloud* cloud) {
+        m_Steps.Begin();
+        Advance();
+        if (cloud) Refine(*cloud);
+        m_Steps.End();
+        if (m_In.KeepsSharpEdges) Reorganize();
+        m_Progress.Progress(0, ProgressMode::Increment);  // a stop in the last step is a stop too
+    }
+
+private:
+    // Also notices a stop that the smoothing has only reported.
+    void Advance() { m_Progress.Progress(1, ProgressMode::Increment); }
+
+    void Refine(const GCloud& cloud) {
+        m_AverageEdge = KylRefine::GetAverageEdgLen(m_Mesh.Convert());
+        m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(AnyDistance);
+        if (!m_In.MoveNonCoveredVertices) {
+            if (cloud.GetOctree(/*create=*/false))
+                m_Steps.UnselectFar(cloud, m_Distance);
+            else
+                m_Steps.UnselectFar(GCloud(cloud), m_Distance);  // the octree goes with the copy
+        }
+        Advance();
+
+        std::unique_ptr<GCloud> left = Round(cloud, 0);
+        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
+            left = Round(*left, round);
+    }
+
+    // Gives the points for the next one.
+    std::unique_ptr<GCloud> Round(const GCloud& cloud, std::size_t round) {
+        const bool isFirst = round == 0, grows = isFirst && m_In.Borders == KylRefine::GrowingBorders;
+        Smooth(isFirst, RoundShares[round].Smoothing);
+        Advance();
+
+        GCloud beyondBorders;
+        {
+            Thermometer projecting(RoundShares[round].Projection, m_In.ProgressBar);
+            m_Steps.Fit(cloud, m_Distance, grows ? &beyondBorders : nullptr, isFirst, &projecting);
+        }
+        std::unique_ptr<GCloud> left(cloud.GetClone());
+        double noiseSum = 0.0;
+        int noiseCount = 0;
+        m_Steps.RegenCloud(*left, /*keepBorder=*/grows, noiseSum, noiseCount);
+        Advance();
+
+        if (beyondBorders.GetNumber() > 0) GrowBorders(beyondBorders, *left);
+        if (!m_In.AvoidLateSmoothing)
+            SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : m_Distance,
+                         RoundShares[round].LateSmoothing);
+        m_Steps.Split();
+        Advance();
+        return left;
+    }
+
+    // The first time, the vertices only slide on the smooth surface through the mesh as it came.
+    void Smooth(bool isFirst, double share) {
+        using Polish::MeshSmoothing;
+        Thermometer progress(share, m_In.ProgressBar);
+        const auto code = MeshSmoothing::Compute({.Intensity = 2,
+                                                  .MaxDistance = isFirst ? 0.0 : -1.0,
+                                                  .IsComplexSurface = isFirst,
+                                                  .NeighborLevel = m_In.KeepsSharpEdges ? 3 : 1,
+                                                  .MinTriangleAngle{(m_In.KeepsSharpEdges ? 5.0 : 30.0) * Degree},
+                                                  .Thermo = &progress},
+                                                 {m_Mesh});
+        if (code != MeshSmoothing::ExitCode::Success)
+            DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
+                Log::Verbosity::Warning, "Smoothing should work! ErrorCode {}", unsigned(code));
+        DebugTool::Dump().Mesh("afterSmoothing", m_Mesh);
+    }
+
+    void GrowBorders(GCloud& beyondBorders, GCloud& left) {
+        if (m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge) == GPolyhedron::ToleranceMeshBroken) {
+            m_Mesh.Convert() = GPolyhedron(m_Initial.Convert(), /*withOptimStruct=*/false);
+            m_Steps.Begin();
+        } else {
+            left |= beyondBorders;
+        }
+        Advance();
+    }
+
+    // The range of angles is empty: no edge is split.
+    void SmoothWithin(double displacement, double share) {
+        Thermometer progress(share, m_In.ProgressBar);
+        Polish::OldMeshSmoothing(m_Mesh.Convert(), /*factor=*/1.0, /*iterations=*/3,
+                                 Polish::iS3_SmoothInfoVtx::AlongNormals, displacement,
+                                 /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, /*parallelTolerance=*/0.1, &progress,
+                                 /*lowAngle=*/61.0, /*highAngle=*/60.0);
+    }
+
+    void Reorganize() {
+        Polish::ReorganizeAlgo<decltype(m_Mesh.GetTriangles())>::Compute(
+            {.MaxIteration = 1, .NeighborLevel = 3, .MinTriangleAngle{6.0 * Degree}, .Thermo = m_In.ProgressBar},
+            {m_Mesh.GetTriangles()});
+    }
+
+    Mesh& m_Mesh;
+    const Mesh& m_Initial;
+    const Settings& m_In;
+    Steps& m_Steps;
+    General::ThermProgress m_Progress;
+    double m_AverageEdge = 0.0, m_Distance = 0.0;
+};
+
+}  // namespace
+
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings, Steps& steps) {
+    Rounds(mesh, initial, settings, steps).Run(cloud);
+}
+
+}  // namespace kyl::Algo::Deformation::Refinement

@@ -1,0 +1,66 @@
+// The rounds of a refinement against a cloud, for RemeshWithCloudInterpolated and ExperimentalRefineWithCloud. Each of
+// the two brings the steps with its own kind of records.
+#pragma once
+
+#include <cmath>
+#include <optional>
+
+#include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+
+// The input that the algorithms have in common; see RemeshWithCloudInterpolated.h.
+struct Settings {
+    template <class Input>
+    explicit Settings(const Input& in)
+        : DeviationError(in.DeviationError),
+          MinimalTriangleSize(in.MinimalTriangleSize),
+          MaxTriangles(in.MaximalNumberOfTriangle),
+          DistanceWrongPoint(in.DistanceWrongPoint),
+          CosAngleMax(in.MaxAngle ? std::cos(in.MaxAngle->Value) : -1.0),
+          Borders(in.ExtendFreeBorders ? KylRefine::GrowingBorders
+                  : in.MoveFreeBorders ? KylRefine::MovingBorders
+                                       : KylRefine::FixedBorders),
+          MoveNonCoveredVertices(in.MoveNonCoveredVertices),
+          WorkOnSelection(in.WorkOnSelection),
+          KeepsSharpEdges(in.ReorganizeOnSharpEdges || in.AvoidLateSmoothing),
+          AvoidLateSmoothing(in.AvoidLateSmoothing),
+          ProgressBar(in.ProgressBar) {}
+
+    bool IsValid() const {
+        return DeviationError >= 0.0 && MinimalTriangleSize >= 0.0 && DistanceWrongPoint.value_or(0.0) >= 0.0;
+    }
+
+    double DeviationError, MinimalTriangleSize;
+    int MaxTriangles;
+    std::optional<double> DistanceWrongPoint;
+    double CosAngleMax;
+    KylRefine::BorderMode Borders;
+    bool MoveNonCoveredVertices, WorkOnSelection, KeepsSharpEdges, AvoidLateSmoothing;
+    Thermometer* ProgressBar;
+};
+
+// In the order of their calls. The mesh may be smoothed after any of them but Fit, so they leave no Scratch pointers.
+// The destructor takes all records off the mesh.
+class Steps {
+public:
+    virtual ~Steps() = default;
+
+    virtual void Begin() = 0;  // chooses what takes part; once more when the mesh has been replaced
+    virtual void UnselectFar(const GCloud& cloud, double distance) = 0;
+
+    // Projects, moves the vertices and gives them their types. With a border cloud, points beyond free borders count.
+    virtual void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool isFirst,
+                     Thermometer* progress) = 0;
+    virtual void RegenCloud(GCloud& clone, bool keepBorder, double& noiseSum, int& noiseCount) = 0;
+    virtual int GrowBorders(GCloud& borderCloud, double distance, double averageEdge) = 0;
+    virtual void Split() = 0;
+
+    virtual void End() = 0;  // sets the selection that the caller gets
+};
+
+// Without a cloud there is no round. "initial" is a copy of the mesh as it came, which is only needed for growing
+// borders. Belongs into a MeshEdit of the whole mesh. Throws after a failure or a stop.
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings, Steps& steps);
+
+}  // namespace kyl::Algo::Deformation::Refinement

@@ -1,0 +1,197 @@
+// The algorithms that run the rounds.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
+#include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
+#include "kyl/algo/polish/RemeshWithoutCloud.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo {
+namespace {
+
+using namespace Testing;
+using Experimental::Polish::ExperimentalRefineWithCloud;
+using Polish::RemeshWithCloudInterpolated;
+using Polish::RemeshWithoutCloud;
+
+PointCloud Ball(int count) { return Clouds::From(SurfacePoints::Sphere(count, 1.0)); }
+
+// Over a square, five points to the unit.
+PointCloud Ground(int from, int to, const std::function<double(double, double)>& height) {
+    Clouds::Points points;
+    for (int i = 5 * from; i <= 5 * to; ++i)
+        for (int j = 5 * from; j <= 5 * to; ++j) points.push_back({i / 5.0, j / 5.0, height(i / 5.0, j / 5.0)});
+    return Clouds::From(points);
+}
+
+template <class Algorithm>
+struct RefineRounds : testing::Test {
+    using Code = typename Algorithm::ExitCode;
+    static Code Run(Mesh& mesh, const typename Algorithm::Input& input) {
+        typename Algorithm::InOut inOut{mesh};
+        return Algorithm::Compute(input, inOut);
+    }
+    static Mesh Refined(Mesh mesh, const typename Algorithm::Input& input) {
+        EXPECT_EQ(Run(mesh, input), Code::Success);
+        ExpectSound(mesh);
+        for (const Triangle* const t : mesh.GetTriangles())
+            EXPECT_TRUE(t->ExtraData.IsEmpty() && t->Vertex[0]->ExtraData.IsEmpty() && t->Flags <= 1);
+        return mesh;
+    }
+};
+using Algorithms = testing::Types<RemeshWithCloudInterpolated, ExperimentalRefineWithCloud>;
+TYPED_TEST_SUITE(RefineRounds, Algorithms);
+
+TYPED_TEST(RefineRounds, ASmallBallGrowsOntoTheCloudOnAnyNumberOfThreads) {
+    const PointCloud cloud = Ball(8000);
+    const auto [one, eight] = OnOneAndEightThreads(
+        [&] { return this->Refined(Shapes::Sphere(1, 0.9), {.Cloud = cloud, .DeviationError = 0.005}); });
+    ExpectSolid(one);
+    EXPECT_EQ(CornersOf(one), CornersOf(eight));
+    EXPECT_LT(FarthestFrom(one, SurfacePoints::Sphere(300, 1.0)), 0.005);
+    EXPECT_LT(one.GetTriangleCount(), 2000u);
+    EXPECT_EQ(one.CountSelectedVertices(), one.GetVertexCount());
+
+    const Mesh limited = this->Refined(Shapes::Sphere(1), {.Cloud = cloud, .MaximalNumberOfTriangle = 500});
+    ExpectSolid(limited);
+    EXPECT_NEAR(limited.GetTriangleCount(), 500, 5);
+}
+
+TYPED_TEST(RefineRounds, ABumpAppearsAndGetsTheNewTriangles) {
+    const auto radius = [](double x, double y) { return std::hypot(x - 8.0, y - 8.0); };
+    const PointCloud cloud =
+        Ground(0, 16, [&](double x, double y) { return std::exp(-std::pow(radius(x, y), 2) / 4); });
+    const Mesh mesh = this->Refined(Shapes::Sheet(16, 16), {.Cloud = cloud, .DeviationError = 0.01});
+    double height = 0.0;
+    unsigned beside = 0, besideBefore = 0;
+    for (const GPointDouble& p : VerticesOf(mesh)) height = std::max(height, p.z), beside += radius(p.x, p.y) > 4.5;
+    for (const GPointDouble& p : VerticesOf(Shapes::Sheet(16, 16))) besideBefore += radius(p.x, p.y) > 4.5;
+    EXPECT_NEAR(height, 1.0, 0.03);
+    EXPECT_GT(mesh.GetVertexCount(), 17u * 17u + 50u);
+    EXPECT_LT(beside, besideBefore + 10);
+}
+
+TYPED_TEST(RefineRounds, WhatIsUnselectedOrFarFromTheCloudStays) {
+    const auto waves = [](double x, double y) { return 0.3 + 0.3 * std::sin(1.5 * x) * std::sin(y); };
+    Mesh half(Shapes::Sheet(10, 10));
+    for (Triangle* const t : half.GetTriangles())
+        t->Flags = std::ranges::all_of(t->Vertex, [](const MeshVertex* v) { return v->Position.x <= 6.0; });
+    const PointCloud all = Ground(0, 10, waves), corner = Ground(0, 5, waves);
+    const Mesh results[] = {
+        this->Refined(half.Clone(), {.Cloud = all, .DeviationError = 0.01, .WorkOnSelection = true}),
+        this->Refined(half.Clone(),
+                      {.Cloud = all, .DeviationError = 0.01, .WorkOnSelection = true, .ReorganizeOnSharpEdges = true}),
+        this->Refined(half.Clone(), {.Cloud = corner, .DeviationError = 0.01, .DistanceWrongPoint = 0.0})};
+    for (const Mesh& mesh : results) {
+        SCOPED_TRACE(&mesh - results);
+        EXPECT_GT(mesh.GetVertexCount(), 160u);
+        for (const MeshVertex* const v : half.GetVertices())
+            EXPECT_TRUE(v->Position.x < 7.0 || mesh.GetVertex(v->TableIndex).Position == v->Position);
+    }
+    EXPECT_LT(results[1].CountSelectedTriangles() + 60, results[1].GetTriangleCount());
+    EXPECT_EQ(corner.Convert().GetOctree(/*create=*/false), nullptr);
+}
+
+TYPED_TEST(RefineRounds, BordersStayMoveOrGrow) {
+    const PointCloud cloud = Ground(-1, 7, [](double, double) { return 0.125; });
+    const Mesh sheet(Shapes::Sheet(6, 6));
+    const Mesh fixed = this->Refined(sheet.Clone(), {.Cloud = cloud, .DeviationError = 0.01});
+    EXPECT_EQ(CountFreeEdges(fixed), 24u);
+    for (const MeshVertex* const v : fixed.GetVertices())
+        EXPECT_TRUE(!v->GetAttribFreeEdge() || v->Position == sheet.GetVertex(v->TableIndex).Position);
+
+    const Mesh moved = this->Refined(sheet.Clone(), {.Cloud = cloud, .DeviationError = 0.01, .MoveFreeBorders = true});
+    for (const GPointDouble& p : VerticesOf(moved)) EXPECT_NEAR(p.z, 0.125, 0.05);  // corners have few points
+    EXPECT_NEAR(moved.ComputeSurface(), 36.0, 0.1);
+
+    const Mesh grown =
+        this->Refined(sheet.Clone(), {.Cloud = cloud, .DeviationError = 0.01, .ExtendFreeBorders = true});
+    EXPECT_NEAR(grown.ComputeSurface(), 64.0, 2.0);
+    EXPECT_EQ(EulerNumber(grown), 1);
+}
+
+TYPED_TEST(RefineRounds, RefusesUnfitInputAndStopsOnRequest) {
+    using Code = typename TypeParam::ExitCode;
+    const PointCloud cloud = Ball(1000);
+    Mesh empty, ball(Shapes::Sphere(1, 0.9));
+    EXPECT_EQ(this->Run(empty, {.Cloud = PointCloud(), .DeviationError = -1.0}), Code::EmptyCloud);
+    EXPECT_EQ(this->Run(empty, {.Cloud = cloud, .DeviationError = -1.0}), Code::EmptyMesh);
+    EXPECT_EQ(this->Run(ball, {.Cloud = cloud, .DeviationError = NAN}), Code::InvalidParameters);
+    EXPECT_EQ(this->Run(ball, {.Cloud = cloud, .MinimalTriangleSize = -1.0}), Code::InvalidParameters);
+    EXPECT_EQ(this->Run(ball, {.Cloud = cloud, .DistanceWrongPoint = -1.0}), Code::InvalidParameters);
+
+    for (const double fraction : {0.0, 0.025, 0.08, 0.155, 0.25}) {
+        SCOPED_TRACE(fraction);
+        const HandledExceptions handled;
+        StoppingGauge gauge(fraction);
+        Mesh mesh = ball.Clone();
+        EXPECT_EQ(this->Run(mesh, {.Cloud = cloud, .DeviationError = 0.005, .ProgressBar = &gauge}),
+                  Code::UnexpectedError);
+        ExpectSolid(mesh);
+        if (std::is_same_v<TypeParam, ExperimentalRefineWithCloud>) {
+            EXPECT_EQ(CornersOf(mesh), CornersOf(ball));
+        }
+    }
+}
+
+TYPED_TEST(RefineRounds, HardInput) {
+    using Code = typename TypeParam::ExitCode;
+    OnHardMeshes([&](Mesh& mesh, const HardCase& c) {
+        PointCloud cloud;
+        for (const GPointDouble& p : SurfacePoints::Sphere(300, 0.5)) cloud.AddPoint(c.At(p.x + 0.5, p.y + 0.5, p.z));
+        const bool isBold = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        const Code code = this->Run(mesh, {.Cloud = cloud,
+                                           .DeviationError = 0.02 * c.size,
+                                           .MaximalNumberOfTriangle = 400,
+                                           .ExtendFreeBorders = isBold,
+                                           .ReorganizeOnSharpEdges = isBold});
+        c.Succeeds(code == Code::Success, {"empty"});
+        EXPECT_TRUE(mesh.IsEmpty() || mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait) == isBold);
+    });
+    OnHardClouds([&](PointCloud& cloud, const HardCase& c) {
+        Mesh mesh(Shapes::Mapped(Shapes::Sphere(1), [&](const GPointDouble& p) { return c.At(p.x, p.y, p.z); }));
+        const auto distance = cloud.Convert().GetOctree(/*create=*/false) ? std::optional(0.0) : std::nullopt;
+        const Code code = this->Run(mesh, {.Cloud = cloud,
+                                           .DeviationError = 0.02 * c.size,
+                                           .MaximalNumberOfTriangle = 200,
+                                           .DistanceWrongPoint = distance});
+        c.Succeeds(code == Code::Success, {"empty"});
+        ExpectSound(mesh);
+        EXPECT_EQ(EulerNumber(mesh), 2);
+    });
+}
+
+TEST(RemeshWithoutCloud, AtMostFlipsEdges) {
+    using Code = RemeshWithoutCloud::ExitCode;
+    const auto run = [](Mesh& mesh, const RemeshWithoutCloud::Input& input) {
+        RemeshWithoutCloud::InOut inOut{mesh};
+        return RemeshWithoutCloud::Compute(input, inOut);
+    };
+    const Mesh sheared(Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(u + 0.8 * v, v, 0.0); }));
+    Mesh mesh = sheared.Clone();
+    mesh.UnselectAllTriangles();
+    EXPECT_EQ(run(mesh, {.DeviationError = -1.0}), Code::InvalidParameters);
+    EXPECT_EQ(run(mesh, {}), Code::Success);
+    EXPECT_EQ(CornersOf(mesh), CornersOf(sheared));
+    EXPECT_EQ(mesh.CountSelectedTriangles(), 32u);
+
+    EXPECT_EQ(run(mesh, {.AvoidLateSmoothing = true}), Code::Success);
+    EXPECT_EQ(VerticesOf(mesh), VerticesOf(sheared));
+    EXPECT_LT(mesh.ComputeAverageEdgeLength(false), 0.8 * sheared.ComputeAverageEdgeLength(false));
+
+    OnHardMeshes([&](Mesh& hard, const HardCase& c) {
+        c.Succeeds(run(hard, {.ReorganizeOnSharpEdges = true}) == Code::Success, {"empty"});
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo

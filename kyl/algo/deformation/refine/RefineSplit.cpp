@@ -1,0 +1,99 @@
+// The passes that add triangles. A marked edge gets a vertex in the middle of its cubic curve, and its triangles become
+// two, three or four. Halving one edge of a triangle leaves obtuse corners, which Delaunay's rule then takes away.
+#include <algorithm>
+#include <numbers>
+
+#include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/Matrix3x3.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+
+using Data::Primitive::NextCorner;
+using Polish::EdgeSplitter;
+
+namespace {
+
+constexpr double ObtuseAngle = 2.0 * std::numbers::pi / 3.0;
+constexpr int RemeshDepth = 3;                 // triangles behind the long edge
+constexpr double RemeshCosine = double(0.3f);  // with the obtuse triangle's normal: steeper ones stay
+constexpr double PointsPerEdge = 10.0;         // a border doesn't grow to points that are nearer than such a part
+
+// Edges that the budget doesn't reach are frozen.
+void PlanSplits(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, EdgeSplitter& splitter) {
+    std::size_t count = mesh.Triangles.size();
+    for (Triangle* const t : mesh.Triangles) {
+        TriangleRecord* const record = t ? records.Of(*t) : nullptr;
+        for (int k = 0; record && k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (record->EdgeMark[k] != Mark::Split || (n && n->TableIndex < t->TableIndex)) continue;
+            const int back = Data::Surface::EdgeBack(*t, k);
+            TriangleRecord* const other = back >= 0 ? records.Of(*n) : nullptr;
+            if (count > maxTriangles || (n && !other)) {
+                record->EdgeMark[k] = Mark::Frozen;
+                if (other) other->EdgeMark[back] = Mark::Frozen;
+                continue;
+            }
+            const MeshVertex &a = *t->Vertex[k], &b = *t->Vertex[NextCorner(k)];
+            GPointDouble middle;
+            KylRefine::GetMiddleEdge(a.Position, b.Position, a.GetCompressedNormal(), b.GetCompressedNormal(), &middle);
+            splitter.Add(*t, k, middle);
+            count += n ? 2 : 1;
+        }
+    }
+}
+
+}  // namespace
+
+void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles) {
+    EdgeSplitter splitter(mesh);
+    PlanSplits(mesh, records, maxTriangles, splitter);
+    splitter.AvoidFolds(EdgeSplitter::Remedy::SplitInTheMiddle);
+    const std::vector<MeshVertex*> added = splitter.Split([&](std::span<const EdgeSplitter::Part> parts) {
+        for (const EdgeSplitter::Part& part : parts) {
+            TriangleRecord& record = records.Adopt(*part.Piece, *parts.front().Piece);
+            Measure(*part.Piece, record);
+            for (int k = 0; k < 3; ++k)
+                if (part.IsHalf[k]) record.EdgeMark[k] = Mark::Split;
+        }
+    });
+    for (MeshVertex* const v : added) records.Adopt(*v);
+    if (!added.empty() && mesh.Triangles.size() <= maxTriangles)
+        mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
+}
+
+// It ends, since each change takes a measured triangle away and makes none.
+void RelieveObtuseCorners(GPolyhedron& mesh, const Records& records, const Remeshed& remeshed) {
+    Data::Surface::WatchList inserted(mesh);
+    for (std::size_t i = 0; i < mesh.Triangles.size(); ++i) {
+        Triangle* const t = mesh.Triangles[i];
+        const TriangleRecord* const record = t ? records.Of(*t) : nullptr;
+        if (!record) continue;
+        const int corner =
+            int(std::ranges::find_if(record->Angle, [](double a) { return a > ObtuseAngle; }) - record->Angle.begin());
+        if (corner == 3) continue;
+        const int opposite = NextCorner(corner);
+        if (record->EdgeMark[corner] == Mark::None && record->EdgeMark[opposite] == Mark::None) continue;
+
+        Matrix3x3 frame;
+        if (frame.InitLandmarkZ(record->Normal) != 0) continue;
+        const bool wasOutside = records.IsOutsideSelection(*t);
+        if (!Data::Surface::GPolyhedron2::RemeshOnEdge(t, opposite, &frame, RemeshDepth, RemeshCosine, nullptr, nullptr,
+                                                       nullptr, /*attrib=*/0))
+            continue;
+        remeshed(inserted.Triangles, wasOutside);
+        inserted.Triangles.clear();
+    }
+}
+
+int GrowBorders(GPolyhedron& mesh, const GCloud& cloud, double distance, double averageEdge) {
+    const double step = distance > 0.0 ? std::min(distance, averageEdge) : averageEdge;
+    return GPolyhedron::Tolerance3DMesh(cloud, step / PointsPerEdge, distance, distance, /*reorganise=*/0,
+                                        GPolyhedron::BorderMode::OnlyGrow, /*sparse=*/0, 0, /*passes=*/2, mesh, nullptr,
+                                        nullptr, /*minimumDistance=*/0.0, /*checkScanDirection=*/false);
+}
+
+}  // namespace kyl::Algo::Deformation::Refinement

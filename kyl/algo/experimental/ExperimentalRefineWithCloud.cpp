@@ -1,0 +1,123 @@
+// The rounds of RefineRounds.cpp, with the steps of ExperimentalRefineWithCloud_internal.
+#include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
+
+#include "kyl/algo/deformation/refine/RefineRounds_internal.h"
+#include "kyl/algo/experimental/ExperimentalRefineWithCloud_internal.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/triangle/TriangleOctreeWithSelection.h"
+
+namespace kyl::Algo::Experimental::Polish {
+
+using Deformation::Refinement::Settings;
+using ExitCode = ExperimentalRefineWithCloud::ExitCode;
+using Refine = ExperimentalRefineWithCloud_internal;
+
+namespace {
+
+class ExtraDataSteps final : public Deformation::Refinement::Steps {
+public:
+    ExtraDataSteps(Mesh& mesh, const Settings& settings) : m_Handle(mesh), m_Mesh(mesh.Convert()), m_In(settings) {}
+    ~ExtraDataSteps() override { Refine::RemoveRecords(m_Mesh); }
+
+    void Begin() override {
+        Refine::AttachRecords(m_Mesh);
+        if (!m_In.WorkOnSelection) return SelectAll();
+        Refine::InitTrianglesSelection(m_Mesh);
+        Refine::SelectVerticesFromTriangle(m_Mesh);
+    }
+
+    void UnselectFar(const GCloud& cloud, double distance) override {
+        Refine::UnselectFar(m_Mesh, cloud, distance, m_In.WorkOnSelection);
+    }
+
+    void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool, Thermometer* progress) override {
+        Refine::ComputeTriInfo(m_Mesh);
+        m_Mesh.SetAttribFreeEdge();
+        {
+            // Both its halves anew: flips and splits reach unselected triangles too.
+            Data::Primitive::TriangleOctreeWithSelection octree(m_Handle);
+            Refine(&cloud, &m_Mesh, &octree, /*rejectBorderPoints=*/!borderCloud, distance, m_In.CosAngleMax,
+                   borderCloud, nullptr, progress)
+                .ProjCloudOnPoly(/*unselectUncovered=*/true);
+        }
+        Refine::Deform(&m_Mesh, m_In.Borders);
+        Refine::UnselectUnusedTriangles(m_Mesh);
+        Mark();
+        Refine::ResetVerticesInfos(m_Mesh);
+        Refine::SetVertexType(m_Mesh);
+    }
+
+    void RegenCloud(GCloud& clone, bool keepBorder, double& noiseSum, int& noiseCount) override {
+        Refine::RegenCloud(m_Mesh, clone, keepBorder, noiseSum, noiseCount);
+    }
+
+    int GrowBorders(GCloud& borderCloud, double distance, double averageEdge) override {
+        return Refine::ExtendBordersWithCloud(m_Mesh, borderCloud, distance, averageEdge);
+    }
+
+    void Split() override {
+        Mark();
+        Refine::SetVertexType(m_Mesh);
+        Refine::SetVertexLock(m_Mesh);
+        Refine::RefineSplit(m_Mesh, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection);
+    }
+
+    void End() override {
+        if (!m_In.WorkOnSelection)
+            SelectAll();
+        else if (m_In.KeepsSharpEdges)
+            Refine::SelectVerticesFromTriangle(m_Mesh);
+    }
+
+private:
+    void SelectAll() {
+        Refine::SelectAllTriangles(m_Mesh);
+        Refine::SelectAllVertices(m_Mesh);
+    }
+
+    void Mark() {
+        Refine::ComputeTriInfo(m_Mesh);
+        Refine::ComputeNormalOnAllVertices(m_Mesh);
+        Refine::RefineMark(m_Mesh, m_In.Borders, m_In.DeviationError, m_In.MinimalTriangleSize, m_In.MaxTriangles,
+                           /*useWeights=*/true, m_In.WorkOnSelection);
+    }
+
+    const Mesh& m_Handle;
+    GPolyhedron& m_Mesh;
+    const Settings& m_In;
+};
+
+ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
+    DebugTool::Dump().Mesh("ExperimentalRefineWithCloud_InitialMesh", mesh);
+    DebugTool::Dump().Cloud("ExperimentalRefineWithCloud_Cloud", in.Cloud);
+    const Settings settings(in);
+    if (in.Cloud.IsEmpty()) return ExitCode::EmptyCloud;
+    if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    if (!settings.IsValid()) return ExitCode::InvalidParameters;
+
+    Mesh initial = mesh.Clone();
+    try {
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        ExtraDataSteps steps(mesh, settings);
+        Deformation::Refinement::RunRounds(mesh, &in.Cloud.Convert(), initial, settings, steps);
+    } catch (...) {
+        GPolyhedron::Swap(mesh.Convert(), initial.Convert());
+        throw;
+    }
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode ExperimentalRefineWithCloud::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(ioParam.MeshToRemesh, iParam.Cloud, iParam.DistanceWrongPoint, iParam.MaxAngle, iParam.DeviationError,
+              iParam.MinimalTriangleSize, iParam.MaximalNumberOfTriangle, iParam.AvoidLateSmoothing,
+              iParam.MoveFreeBorders, iParam.MoveNonCoveredVertices, iParam.ReorganizeOnSharpEdges,
+              iParam.WorkOnSelection, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.MeshToRemesh);
+}
+
+}  // namespace kyl::Algo::Experimental::Polish

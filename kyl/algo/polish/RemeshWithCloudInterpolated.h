@@ -1,0 +1,60 @@
+// Pulls a mesh onto a cloud, in place, and refines it where it bends: from a rough shape to a smooth surface that runs
+// through the middle of the noise.
+//
+//     RemeshWithCloudInterpolated::InOut inOut{mesh};
+//     RemeshWithCloudInterpolated::Compute({.Cloud = scan, .DeviationError = 0.05, .DistanceWrongPoint = 2.0}, inOut);
+//
+// There are up to eight rounds, each of which may halve an edge. The deviation tells where to refine, and is no bound
+// on the distance of the points: detail that is much smaller than a triangle and leaves its corners unmoved stays
+// unseen. Vertices that no triangle uses are deleted. New vertices have no colour, and texture coordinates aren't
+// adapted. Afterwards all vertices are selected, and the mesh has a search octree if it had one. The result doesn't
+// depend on the number of threads.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "kyl/Fwd.h"
+#include "kyl/platform/Small.h"
+
+namespace kyl::Algo::Polish {
+
+struct RemeshWithCloudInterpolated {
+    struct Input {
+        const PointCloud& Cloud;           // only read
+        double DeviationError = 0.0;       // an edge is split when the surface bulges so far from it
+        double MinimalTriangleSize = 0.0;  // edges shorter than twice this aren't split
+        // The splitting stops there, wherever it has got to: the budget isn't spread evenly. Growing borders may add
+        // more.
+        std::int32_t MaximalNumberOfTriangle = 1'000'000;
+        // Points farther from the mesh don't count. 0: the mean length of its edges; none: all count, stray ones too.
+        std::optional<double> DistanceWrongPoint = {};
+        // Between a point's scanning direction and its triangle's normal; only if all points have such a direction.
+        std::optional<Unit::Radian> MaxAngle = {};
+        bool MoveFreeBorders = false;    // else their vertices stay, and their edges whole
+        bool ExtendFreeBorders = false;  // they move, and the mesh grows onto the points beyond them
+        // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
+        // without a distance, vertices stay that come unselected.
+        bool MoveNonCoveredVertices = false;
+        // Only the corners of the selected triangles move. Without it, all triangles end as selected; with it, the
+        // selection is given back only along with one of the next two.
+        bool WorkOnSelection = false;
+        bool ReorganizeOnSharpEdges = false;  // flips more, and allows thinner triangles, so that edges follow creases
+        bool AvoidLateSmoothing = false;      // the same, and the mesh isn't smoothed after it was pulled
+        Thermometer* ProgressBar = nullptr;   // may be null
+    };
+    struct InOut {
+        Mesh& MeshToRemesh;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyCloud = 1,
+        EmptyMesh = 2,
+        InvalidParameters = 3,  // a length is negative, or no number
+        UnexpectedError = 4,    // or a requested stop; the mesh is refined as far as the work had got
+    };
+
+    static ExitCode Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Polish
