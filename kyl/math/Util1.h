@@ -7,6 +7,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/RoundIntersection.h"
+#include "kyl/math/Trigo.h"
 
 namespace kyl::General::Util1 {
 
@@ -16,6 +17,7 @@ using Math::Intersection::IntLine3DPlanar;
 using Math::Intersection::IntSphereLine;
 using Math::Projection::ProjLineContour;
 using Math::Projection::ProjLineEdge;
+using Math::Trigo::FastACos;
 
 struct CirclesMeet {
     enum : short {

@@ -1,0 +1,147 @@
+// The prism nearest to the points, by steps of Gauss and Newton. Only distances across its axis count, so the points may
+// lie on its walls or on a flat outline. They are handed out to the sides anew for each step: at first by the outermost
+// points, which needs no size, and in the end by their distances from the sides.
+#include "kyl/data/cloud/fit/PrismFit_internal.h"
+
+#include <optional>
+
+#include "kyl/algo/approximation/BestElementShared_internal.h"
+
+namespace kyl::Data::Cloud::Fit::Prism {
+
+using namespace Algo::Approximation::BestElementShared;
+
+namespace {
+
+// The cosine between the given normal and the result. Seen from their side, flat points lie on a section without size.
+constexpr double SteepestTilt = 0.5;
+
+unsigned FrozenBy(const Forced& forced) {
+    const auto freeze = [](bool isFrozen, Unknown unknown) { return unsigned(isFrozen) << unknown; };
+    return freeze(forced.HasNormal(), TiltX) | freeze(forced.HasNormal(), TiltY) | freeze(forced.Direction, Turn) |
+           freeze(forced.Center, MoveX) | freeze(forced.Center, MoveY) |
+           freeze(forced.Length || (forced.Square && forced.Width), HalfLength) | freeze(forced.Width, HalfWidth);
+}
+
+Unknowns Moved(Unknowns x, const Unknowns& step, const Forced& forced) {
+    std::ranges::transform(x, step, x.begin(), std::plus<>());
+    if (forced.Square) x[HalfWidth] = x[HalfLength];
+    return x;
+}
+
+// Finds its way from a poor estimate. Nothing when the steps don't settle.
+std::optional<Unknowns> Approach(Unknowns x, const Points& points, const Section& section, const Forced& forced) {
+    constexpr int MostSteps = 102, StepsWithNewSides = 50;
+    constexpr double Settled = 1e-10, GoodEnough = 1e-5, Astray = 1e6;  // the sizes of steps
+    Sides sides(section.SideCount);
+    double size = 1.0;
+    for (int i = 0; i < MostSteps && size >= Settled && size <= Astray; ++i) {
+        if (i < StepsWithNewSides) section.AssignByExtents(x, points, sides);
+        const Unknowns step = section.Linearise(x, points, sides, forced).Solve(FrozenBy(forced));
+        x = Moved(x, step, forced);
+        size = Equations::SizeOf(step);
+    }
+    return size < GoodEnough ? std::optional(x) : std::nullopt;
+}
+
+// With each point on its nearest side. Returns the sum of squares.
+double Settle(Unknowns& x, const Points& points, const Section& section, const Forced& forced) {
+    Sides sides(section.SideCount);
+    const auto linearise = [&](const Unknowns& at) {
+        section.AssignNearest(at, points, sides);
+        return section.Linearise(at, points, sides, forced);
+    };
+    const auto move = [&](const Unknowns& from, const Unknowns& step) {
+        const Unknowns next = Moved(from, step, forced);
+        return section.HasSize(next) ? std::optional(next) : std::nullopt;
+    };
+    return Minimise(x, FrozenBy(forced), linearise, move);
+}
+
+struct Fitted {
+    GeneralSlotData Shape;
+    double Squares;
+};
+
+// Nothing when the points tell no such section.
+std::optional<Fitted> FitSection(const GCloud& cloud, const Section& section, const Forced& forced, GeneralSlotData shape) {
+    GPointDouble centroid;
+    cloud.GetCentroid(centroid);
+    Points points;
+    transformPointsToCentroid(&cloud, centroid, points);
+    shape.center -= GVector3(centroid);
+    shape.direction = PartAcross(shape.direction, shape.axis).Normalized();
+    section.Estimate(points, forced, shape);
+    const Matrix3x4 toStart = GetTransf(shape.center, shape.axis, shape.direction);
+    transformPoints(points, toStart);
+
+    // Where sides have no points, the approach may end farther from the section than it began.
+    const Unknowns estimate{0.0, 0.0, 0.0, 0.0, 0.0, shape.length / 2.0, shape.width / 2.0};
+    Unknowns x{};
+    double least = Unmeasured;
+    for (std::optional<Unknowns> start : {Approach(estimate, points, section, forced), std::optional(estimate)}) {
+        if (!start || !section.HasSize(*start)) continue;
+        const double squares = Settle(*start, points, section, forced);
+        if (squares < least && MotionOf(*start).Row(2).z > SteepestTilt) least = squares, x = *start;
+    }
+    if (least == Unmeasured) return {};
+    if (!forced.Center && LieOnOneLine(points, MotionOf(x).Row(2), least)) return {};
+    const Matrix3x4 back = (MotionOf(x) * toStart).Inverse();
+    return Fitted{
+        {centroid + back.t, back * GVector3::ZDir, back * GVector3::XDir, 2.0 * x[HalfLength], 2.0 * x[HalfWidth]},
+        least};
+}
+
+// Points without walls hardly tell a tilt, which then only follows their noise. So their own plane is tried too, and
+// gives way only to a fit that is far better: that to a slanted cut through a prism.
+std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Section& section, Forced forced, GeneralSlotData shape) {
+    constexpr double Flat = 0.02, FarLess = 0.1;  // of the extent; of the sum of squares
+    const std::optional<Fitted> tilted = FitSection(cloud, section, forced, shape);
+    GPointDouble onPlane;
+    GVector3 normal;
+    if (forced.HasNormal() || cloud.BestPlane(onPlane, normal, nullptr) != 0) return tilted;
+    const double cosine = Dot(normal, shape.axis);
+    if (std::abs(cosine) <= SteepestTilt ||
+        HeightsOf(PointsOf(cloud), onPlane, normal).Rms() > Flat * cloud.GetMaxDimension())
+        return tilted;
+
+    forced.Normal = true;
+    shape.axis = cosine < 0.0 ? -normal : normal;
+    const std::optional<Fitted> flat = FitSection(cloud, section, forced, shape);
+    if (!flat || !tilted) return flat ? flat : tilted;
+    const double exact = double(cloud.GetNumber()) * Math::Utility::s_AbsoluteAccuracySquare;
+    return tilted->Squares + exact < FarLess * flat->Squares ? tilted : flat;
+}
+
+}  // namespace
+
+int FitPrism(const GCloud& cloud, const Section& section, const Forced& forced, const ShapeArguments& shape,
+             double& maxDeviation, double& rmsDeviation) {
+    if (cloud.GetNumber() < 5) return GCloud::FitResult::Failed;
+    GeneralSlotData given = shape.Get();
+    if (const int failed = CheckForced(forced, given)) return failed;
+    if (GPointDouble onPlane; forced.BestPlane && cloud.BestPlane(onPlane, given.axis, nullptr) == 0) {
+        if (Dot(given.axis, shape.Normal) < 0.0) given.axis = -given.axis;
+        given.center = onPlane + PartAcross(given.center - onPlane, given.axis);
+    }
+
+    shape.Set({});
+    maxDeviation = rmsDeviation = 0.0;
+    if (!(Modulus(given.axis) >= 0.1 && Modulus(given.direction) >= 0.1)) return GCloud::FitResult::Failed;
+    given.axis.Normalize();
+    given.direction = PartAcross(given.direction, given.axis).Normalized();
+    std::optional<Fitted> fitted;
+    if (given.direction.IsValid()) fitted = FitTiltedOrInPlane(cloud, section, forced, section.FromCaller(given));
+    if (!fitted) {
+        maxDeviation = rmsDeviation = 1e20;
+        return GCloud::FitResult::Failed;
+    }
+    GeneralSlotData& best = fitted->Shape;
+    if (forced.Plane || forced.BestPlane || section.KeepsLevel())
+        best.center = given.center + PartAcross(best.center - given.center, forced.HasNormal() ? given.axis : best.axis);
+    section.Measure(cloud, best, maxDeviation, rmsDeviation);
+    shape.Set(section.ToCaller(best));
+    return GCloud::FitResult::Done;
+}
+
+}  // namespace kyl::Data::Cloud::Fit::Prism
