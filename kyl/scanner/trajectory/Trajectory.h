@@ -37,6 +37,7 @@ public:
 
     // ---- At a time: between the two poses around it, and beyond the ends as at these. With fewer than two poses, and
     // before Initialize, they answer the identity, the origin and 0.
+    bool CanBeAsked() const { return m_IsInitialized && m_Nodes.size() >= 2; }
     Matrix3x4 EstimatePose(double time) const;  // turns evenly about one axis
     GPointDouble EstimatePosition(double time) const;
     double GetClosestTimestamp(double time) const;  // the earlier one of two
@@ -61,7 +62,6 @@ public:
     ExitCodeRead BinaryRead(IO::ReadWrite& stream, Thermometer* unused) override;
 
 private:
-    bool CanBeAsked() const { return m_IsInitialized && m_Nodes.size() >= 2; }
     bool HasTimes() const { return m_MinTime != Unset && m_MaxTime != -Unset; }
 
     std::vector<ExtendedNode> m_Nodes;

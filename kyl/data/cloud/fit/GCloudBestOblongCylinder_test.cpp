@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "kyl/algo/approximation/BestOblongCylinder.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Scans.h"
+
+namespace kyl::Data::Cloud {
+namespace {
+
+using namespace Testing;
+using enum GCloud::BestRectangleForce;
+namespace Oblong = Algo::Approximation::BestOblongCylinder;
+
+// Of a slot of 40 by 10.
+Scans::Shape Walls(double depth) {
+    return [=](double u, double v) {
+        return Scans::RoundSlot(40.0, 10.0)(u, v) + GVector3(0.0, 0.0, depth * std::fmod(1000.0 * v, 1.0));
+    };
+}
+
+struct Slot : Oblong::GeneralSlotData {
+    int FitTo(const PointCloud& cloud, GCloud::BestRectangleForce flags = {}) {
+        return cloud.Convert().BestOblongCylinder(unsigned(flags), center, axis, direction, length, width, Max, Rms, nullptr);
+    }
+    double Max = -1.0, Rms = -1.0;
+};
+
+TEST(BestOblongCylinder, FindsTheSlotFromFiveDegreesOff) {
+    const struct {
+        const char* Name;
+        Scans::Shape Shape;
+    } cases[] = {{"walls", Walls(20.0)}, {"a flat outline", Walls(0.0)}};
+    for (const auto& [name, shape] : cases) {
+        SCOPED_TRACE(name);
+        Scans::Bench bench(3, Scans::OnTheMap);
+        Slot slot{{bench.At(1, -1, 3), bench.Pose * GVector3(0.06, 0.06, 1), bench.Pose * GVector3(1, 0.087, 0)}};
+        ASSERT_EQ(slot.FitTo(bench.Scan(shape, 5000, 0.01)), 0);
+        EXPECT_NEAR(slot.length, 40.0, 0.01);
+        EXPECT_NEAR(slot.width, 10.0, 0.01);
+        ExpectNear(slot.center, bench.At(0, 0, 3), 0.01);
+        ExpectNear(slot.axis, bench.Axis(), 1e-3);
+        ExpectNear(slot.direction, bench.XDir(), 1e-3);
+        EXPECT_NEAR(slot.Rms, 0.01, 0.001);
+        EXPECT_NEAR(slot.Max, 0.04, 0.015);
+    }
+}
+
+TEST(BestOblongCylinder, KeepsWhatIsForcedAndRefusesWhatCannotBe) {
+    Scans::Bench bench(4);
+    const PointCloud cloud = bench.Scan(Walls(20.0), 400, 0.001);
+    const Slot start{{bench.At(0.1, 0, 2), bench.Axis(), bench.XDir(), 40.0, 12.0}};
+    const auto fitted = [&](GCloud::BestRectangleForce flags) {
+        Slot slot = start;
+        EXPECT_EQ(slot.FitTo(cloud, flags), 0);
+        return slot;
+    };
+    const Slot centresKept = fitted(ForceLength);
+    EXPECT_NEAR(centresKept.length - centresKept.width, 28.0, 1e-9);
+    EXPECT_LT(centresKept.width, 11.0);
+    EXPECT_NEAR(fitted(ForceWidth).width, 12.0, 1e-9);
+    ExpectNear(fitted(ForceCenter).center, start.center, 1e-9);
+    ExpectNear(fitted(ForceNormal | ForceDirection).direction, start.direction, 1e-9);
+    EXPECT_NEAR(fitted(ForceSquare).length, 40.0, 0.01);
+
+    Slot slot = start;
+    slot.width = 0.0;
+    EXPECT_EQ(slot.FitTo(cloud, ForceWidth), GCloud::FitResult::TooSmall);
+    slot.direction = {};
+    EXPECT_EQ(slot.FitTo(cloud, ForceDirection), GCloud::FitResult::NullVector);
+    EXPECT_EQ(slot.length, 40.0);
+    EXPECT_EQ(slot.FitTo(cloud), GCloud::FitResult::Failed);
+    EXPECT_EQ(slot.length, 0.0);
+}
+
+TEST(BestOblongCylinder, BearsPointsAtTheCentresOfItsArcs) {
+    Clouds::Points points{{15, 0, 0}, {-15, 0, 0}, {20, 0, 0}, {-20, 0, 0}};
+    for (int i = 0; i < 400; ++i) points.push_back(Walls(0.0)(i / 400.0, i % 100 / 100.0));
+    Slot slot{{{}, GVector3::ZDir, GVector3::XDir, 40.0, 10.0}};
+    ASSERT_EQ(slot.FitTo(Clouds::From(points), ForceNormal | ForceCenter | ForceLength), 0);
+    EXPECT_NEAR(slot.width, 10.0, 0.1);
+}
+
+TEST(BestOblongCylinder, TellsSidesAndDeviationsKnownByHand) {
+    const Clouds::Points points{{5, 0, 7}, {0, 2, 0}, {-5, 0, 0}, {1, -2, 0}, {3, 2, 0}, {0, 0, 0}, {6, 0, 0}};
+    std::vector<std::vector<std::size_t>> sides(4);
+    Oblong::assignSidesToPoints(points, Matrix3x4(), sides, 0.0);
+    EXPECT_EQ(sides, (decltype(sides){{0, 6}, {1}, {2}, {3, 5}}));
+    Oblong::assignSidesToPoints(points, Matrix3x4(), sides, 1.0);
+    EXPECT_EQ(sides, (decltype(sides){{0}, {1}, {2}, {3}}));
+
+    // Without the far end, whose place the points therefore don't tell.
+    const PointCloud half = Clouds::From({{5, 0, 0}, {0, 2, 0}, {1, -2, 0}, {2, 2, 0}, {2, -2, 0}, {1, 2, 0}, {-1, 2, 0}});
+    double largest = 0.0, sigma = 0.0;
+    Oblong::computeStatistics(&half.Convert(), {{}, GVector3::ZDir, GVector3::XDir, 11.0, 5.0}, largest, sigma);
+    EXPECT_DOUBLE_EQ(largest, 0.5);
+    EXPECT_DOUBLE_EQ(sigma, 0.5 * std::sqrt(7.0 / 2.0));
+}
+
+TEST(BestOblongCylinder, GivesAFiniteShapeOrFailsOnHardClouds) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        Slot slot{{c.origin, GVector3::ZDir, GVector3::XDir}};
+        if (slot.FitTo(cloud) != 0) return;
+        EXPECT_FALSE(c.Is({"empty", "one point", "all equal", "on a line", "not finite"}));
+        EXPECT_TRUE(IsFinite(slot.center) && std::isfinite(slot.Rms) && slot.length >= slot.width && slot.width > 0.0);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Data::Cloud
