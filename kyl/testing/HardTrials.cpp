@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -98,7 +99,10 @@ void ExpectDivided(const GCloud& whole, const GCloud& a, const GCloud& b, std::s
     EXPECT_EQ(a.GetNumber() + b.GetNumber(), whole.GetNumber());
     std::vector<GPointDouble> parts = FinitePointsOf(a);
     for (const GPointDouble& p : FinitePointsOf(b)) parts.push_back(p);
-    EXPECT_TRUE(std::ranges::is_permutation(parts, FinitePointsOf(whole)));
+    std::vector<GPointDouble> all = FinitePointsOf(whole);
+    for (auto* const points : {&parts, &all})  // unsorted, the comparison is quadratic
+        std::ranges::sort(*points, {}, [](const GPointDouble& p) { return std::array{p.x, p.y, p.z}; });
+    EXPECT_TRUE(std::ranges::is_permutation(parts, all));
 }
 
 }  // namespace kyl::Testing

@@ -36,8 +36,9 @@ struct PolarList {  // by rising angle
 };
 
 // False without a plane, and when a point isn't finite.
-bool ConvertToOrderedPolarCoordinatesTrigrams(const PointCloud& cloud, const std::optional<Data::Feature::FPlane>& plane,
-                                              PolarList& polar, Points& projected) {
+bool ConvertToOrderedPolarCoordinatesTrigrams(const PointCloud& cloud,
+                                              const std::optional<Data::Feature::FPlane>& plane, PolarList& polar,
+                                              Points& projected) {
     GPointDouble origin;
     GVector3 x, y, normal;
     if (plane) {
@@ -126,7 +127,9 @@ struct Leaders {
         a.ValidModels = validModels;
         return a;
     }
-    Circle Mean() const { return {First.Centre + Offsets / double(Count), Normals.Normalized(), Radii / double(Count)}; }
+    Circle Mean() const {
+        return {First.Centre + Offsets / double(Count), Normals.Normalized(), Radii / double(Count)};
+    }
 };
 
 Leaders Evaluate(const Triplet& triplet, const Points& projected, const Input& iParam) {
@@ -146,7 +149,8 @@ Leaders Evaluate(const Triplet& triplet, const Points& projected, const Input& i
         ++inliers;
     }
     Leaders alone;
-    if (score > 0.0 && inliers >= iParam.MinInliers) alone = {score, 1, triplet, circle, {}, circle.Normal, circle.Radius};
+    if (score > 0.0 && inliers >= iParam.MinInliers)
+        alone = {score, 1, triplet, circle, {}, circle.Normal, circle.Radius};
     alone.ValidModels = score > 0.0;
     return alone;
 }
@@ -203,7 +207,8 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         return best;
     };
     constexpr std::size_t Grain = 32;
-    const Leaders best = TBBHelper::ParallelDeterministicReduce(Indices(0, samples, Grain), Leaders(), tryEach, Leaders::Join);
+    const Leaders best =
+        TBBHelper::ParallelDeterministicReduce(Indices(0, samples, Grain), Leaders(), tryEach, Leaders::Join);
 
     Output output;
     output.ValidModelCount = best.ValidModels, output.SampleCount = std::uint32_t(samples);

@@ -23,12 +23,12 @@ namespace kyl::Algo::FeatureToolbox {
 class RANSACBestCircle {
 public:
     struct Input {
-        const PointCloud* Cloud = nullptr;                 // borrowed
-        double Tolerance = 0.0;                            // of an inlier's distance from the circle
-        std::uint32_t MinInliers = 4;                      // the three of the triplet included
-        std::uint32_t Iterations = 100;                    // how many different triplets are drawn
-        std::optional<Data::Feature::FPlane> Plane = {};   // else the best one of the points
-        bool UseAllCandidates = false;                     // tries all triplets instead
+        const PointCloud* Cloud = nullptr;                // borrowed
+        double Tolerance = 0.0;                           // of an inlier's distance from the circle
+        std::uint32_t MinInliers = 4;                     // the three of the triplet included
+        std::uint32_t Iterations = 100;                   // how many different triplets are drawn
+        std::optional<Data::Feature::FPlane> Plane = {};  // else the best one of the points
+        bool UseAllCandidates = false;                    // tries all triplets instead
         // The least angle between any two points of a triplet, seen from the centroid, in radians. A difference of more
         // than half a turn counts half a turn less.
         double MinAngle = std::numbers::pi / 6.0;

@@ -44,7 +44,8 @@ TEST(RANSACBestCircle, FindsTheCircleAmongStraysOnAnyNumberOfThreads) {
         Scans::Bench bench(2, Scans::OnTheMap);
         PointCloud cloud = bench.Scan(Scans::Arc(10.0), count * 7 / 10, 0.01);
         Random random;
-        for (int i = 0; i < count * 3 / 10; ++i) cloud.AddPoint(bench.At(random.Number(-15, 15), random.Number(-15, 15), 0));
+        for (int i = 0; i < count * 3 / 10; ++i)
+            cloud.AddPoint(bench.At(random.Number(-15, 15), random.Number(-15, 15), 0));
 
         const auto [one, eight] = OnOneAndEightThreads(
             [&] { return RANSACBestCircle::Compute({.Cloud = &cloud, .Tolerance = 0.04, .Iterations = draws}); });
@@ -64,12 +65,17 @@ TEST(RANSACBestCircle, FindsTheCircleAmongStraysOnAnyNumberOfThreads) {
 
 TEST(RANSACBestCircle, TiesGiveACircleThatPointsLieOn) {
     const auto square = [](double x) { return Clouds::Points{{x + 1, 0, 0}, {x, 1, 0}, {x - 1, 0, 0}, {x, -1, 0}}; };
-    // Seen from a centroid outside the circle, its triplets run both ways round. Two circles have nothing at their mean.
-    for (const Clouds::Points& more : {Clouds::Points{{40, 7, 0}}, Clouds::Points{{21, 8, 0}, {20, 9, 0}, {19, 8, 0}, {20, 7, 0}}}) {
+    // Seen from a centroid outside the circle, its triplets run both ways round. Two circles have nothing at their
+    // mean.
+    for (const Clouds::Points& more :
+         {Clouds::Points{{40, 7, 0}}, Clouds::Points{{21, 8, 0}, {20, 9, 0}, {19, 8, 0}, {20, 7, 0}}}) {
         const PointCloud cloud = Clouds::From(square(0.0), more);
-        const auto [output, code] = RANSACBestCircle::Compute(
-            {.Cloud = &cloud, .Tolerance = 1e-3, .Plane = Data::Feature::FPlane({0, 0, 3}, GVector3::ZDir),
-             .UseAllCandidates = true, .MinAngle = 0.0});
+        const auto [output, code] =
+            RANSACBestCircle::Compute({.Cloud = &cloud,
+                                       .Tolerance = 1e-3,
+                                       .Plane = Data::Feature::FPlane({0, 0, 3}, GVector3::ZDir),
+                                       .UseAllCandidates = true,
+                                       .MinAngle = 0.0});
         ASSERT_EQ(code, Success);
         EXPECT_NEAR(output.Circle.Center.z, 3.0, 1e-9);
         EXPECT_NEAR(std::abs(output.Circle.Normal.z), 1.0, 1e-9);
@@ -80,7 +86,8 @@ TEST(RANSACBestCircle, TiesGiveACircleThatPointsLieOn) {
 }
 
 TEST(RANSACBestCircle, TellsWhyItFindsNone) {
-    const PointCloud two = Clouds::From({{0, 0, 0}, {1, 0, 0}}), three = Clouds::From({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+    const PointCloud two = Clouds::From({{0, 0, 0}, {1, 0, 0}}),
+                     three = Clouds::From({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
     const std::pair<RANSACBestCircle::Input, RANSACBestCircle::ExitCode> cases[] = {
         {{.Cloud = &two, .Tolerance = -1.0}, NoCandidate},
         {{.Cloud = &three, .Tolerance = -1.0, .MinInliers = 2}, NoCircle},
@@ -99,7 +106,8 @@ TEST(RANSACBestCircle, TellsWhyItFindsNone) {
 
 TEST(RANSACBestCircle, DividesHardCloudsOrFails) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
-        const auto [output, code] = RANSACBestCircle::Compute({.Cloud = &cloud, .Tolerance = 0.05 * c.size, .Iterations = 20});
+        const auto [output, code] =
+            RANSACBestCircle::Compute({.Cloud = &cloud, .Tolerance = 0.05 * c.size, .Iterations = 20});
         if (c.Is({"one at 1e13"})) return;  // all others lie in one direction, or about so
         if (!c.Succeeds(code == Success, {"empty", "one point", "all equal", "on a line", "not finite"})) return;
         EXPECT_TRUE(IsFinite(output.Circle.Center) && std::isfinite(output.Circle.Radius));

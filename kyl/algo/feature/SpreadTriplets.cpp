@@ -17,7 +17,8 @@ SpreadTriplets::SpreadTriplets(std::span<const double> sortedAngles, double leas
     for (std::uint64_t i = 0; i < n; ++i) {
         const auto firstWhere = [&](const auto& holds) {  // of the differences to the later angles
             const auto fails = [&](double angle) { return !holds(angle - sortedAngles[i]); };
-            return std::uint64_t(std::ranges::partition_point(sortedAngles.subspan(i + 1), fails) - sortedAngles.begin());
+            return std::uint64_t(std::ranges::partition_point(sortedAngles.subspan(i + 1), fails) -
+                                 sortedAngles.begin());
         };
         m_NearFirst.Add(firstWhere([&](double d) { return d >= leastGap || d > Pi; }));
         m_NearEnd.Add(firstWhere([&](double d) { return d > Pi; }));
@@ -28,7 +29,8 @@ SpreadTriplets::SpreadTriplets(std::span<const double> sortedAngles, double leas
 
 std::uint64_t SpreadTriplets::Bounds::SumClamped(const Run& angles, const Run& limits) const {
     const auto firstFrom = [&](std::uint64_t limit) {
-        return std::uint64_t(std::lower_bound(Values.data() + angles.First, Values.data() + angles.End, limit) - Values.data());
+        return std::uint64_t(std::lower_bound(Values.data() + angles.First, Values.data() + angles.End, limit) -
+                             Values.data());
     };
     const std::uint64_t within = firstFrom(limits.First), above = firstFrom(limits.End);
     return (within - angles.First) * limits.First + (Sums[above] - Sums[within]) + (angles.End - above) * limits.End;

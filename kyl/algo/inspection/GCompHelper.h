@@ -58,6 +58,18 @@ public:
                                          Cloud::GCloud* oProjectionCloud, Cloud::GCloud* oDeviationCloud,
                                          int iSharpEdges, const Math::Algebra::GVector3* Direction, double iMaxCosVal);
 
+    // A circle on which vertices of a mesh or a polyline lie (CircleExtract.cpp): at a seed, or near a nominal circle,
+    // or both. The three nominal values come together or not at all. Then seeds are tried all around that circle, and
+    // what they give must have its centre within two radii, its radius within a quarter, and its normal within 41
+    // degrees. The radius nearest to the nominal one wins; but the search ends at one that is less than a tenth
+    // smaller, within 18 degrees. The results are written only when a circle is found, and the message never.
+    struct CircleResult {
+        enum : int { Found = 0, NotFound = 1, WrongArguments = 2, NoSeed = 3, Exception = 4 };
+    };
+    static int CircleExtract(GComp* component, const GPointDouble* seed, const GPointDouble* nominalCentre,
+                             const double* nominalRadius, const GVector3* nominalNormal, GPointDouble& centre,
+                             double& radius, GVector3& normal, char* message);
+
     // With about so many vertices; empty unless it is a cone, a cylinder, a plane or a sphere.
     static Surface::Mesh DiscretizeFeatureToMesh(unsigned pointCount, const Feature::GFeature* feature);
     static std::unique_ptr<Surface::GPolyhedron> MakeUniquePolyhedron(Surface::Mesh& mesh);  // leaves it empty

@@ -972,7 +972,9 @@ public:
         };
     };
     // The normal doesn't point against the average scanning direction. Above 0, the least cosine is that between the
-    // plane and the surface in the cells of the octree that the patch may enter.
+    // plane and the surface in the cells of the octree that the patch may enter. On a bend the growth ends when the
+    // plane misses the last seed by more than the tolerance; its point, unless kept, then moves back by the excess,
+    // while the deviations stay those from the fitted plane.
     int ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPointDouble>& seeds, unsigned flags,
                      GPointDouble& point, GVector3& normal, double& maxDeviation, double& rmsDeviation,
                      PointCloud* extracted, Line::Multiline* outline, Thermometer* progress, char* message,

@@ -40,7 +40,8 @@ void ForEachLabelled(const PointCloud& cloud, const std::vector<Label>& labels, 
     TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(points), visitChunk, progress);
 }
 
-void Gather(const Ballot::KDTree& tree, const GPointDouble& place, double radius, unsigned most, RadiusResultSet& found) {
+void Gather(const Ballot::KDTree& tree, const GPointDouble& place, double radius, unsigned most,
+            RadiusResultSet& found) {
     found.SquareRadius = radius * radius, found.MaximumCount = most;
     tree.RadiusSearch(place, found, false);
 }
@@ -97,7 +98,8 @@ void Ballot::Grow(Labels& labels, Thermometer* progress) const {
 void Ballot::Consolidate(double similarityPercentage, Thermometer* gauge, const std::optional<Callback>& callback) {
     if (m_Cloud.IsEmpty()) return;
     Labels labels(m_Votes.size());
-    for (std::size_t i = 0; i < labels.size(); ++i) labels[i] = GetVotes(i) > MostVotesOfStatic ? Label::Moving : Label::Static;
+    for (std::size_t i = 0; i < labels.size(); ++i)
+        labels[i] = GetVotes(i) > MostVotesOfStatic ? Label::Moving : Label::Static;
 
     ProgressStages progress(gauge, {1, 4, 2, 1, 4});
     const auto smooth = [&] {

@@ -45,7 +45,8 @@ bool HasScanIds(const PointCloud& cloud) {
 }
 
 ExitCode Check(const Input& iParam, const PointCloud& cloud) {
-    if (iParam.Trajectories.empty() || !TellsPositions(FirstOf(iParam.Trajectories))) return ExitCode::InvalidTrajectory;
+    if (iParam.Trajectories.empty() || !TellsPositions(FirstOf(iParam.Trajectories)))
+        return ExitCode::InvalidTrajectory;
     if (cloud.IsEmpty()) return ExitCode::EmptyCloud;
     if (!cloud.IsExtraDataDefinedOnAllPoints(GetFactoryTypeId<CloudTimestampExtraData>()))
         return ExitCode::MissingTimestamps;

@@ -1,11 +1,12 @@
 // Takes out of a mobile scan what was there at one time and gone at another: cars, passers-by.
 //
 //     MovingObjectsFilterOnMobileMappingData::InOut inOut{cloud};
-//     const auto [output, code] = MovingObjectsFilterOnMobileMappingData::Compute({trajectories, 0.02, 0.2, 0.5, 2.0}, inOut);
+//     const auto [output, code] = MovingObjectsFilterOnMobileMappingData::Compute({trajectories, 0.02, 0.2, 0.5, 2.0},
+//     inOut);
 //
 // Each point was measured along a ray from where the scanner was at its time. Points of another time that lie on three
-// such rays, or so, have moved. From them the verdict spreads to the points of their own time around, by up to ten times
-// DistanceToStaticObjects: so some of the ground that was scanned along with a car goes with it.
+// such rays, or so, have moved. From them the verdict spreads to the points of their own time around, by up to ten
+// times DistanceToStaticObjects: so some of the ground that was scanned along with a car goes with it.
 //
 // Points need a CloudTimestampExtraData in the time of the trajectories, which should cover it: beyond their ends the
 // scanner is taken to stand still. With a CloudScanIDExtraData on all points, that tells the trajectory of each; else

@@ -61,7 +61,8 @@ private:
     static GVector3 ComputeNeighbourhoodNormal(const ThreadContext& context);
 
     // LabelConsolidation.cpp
-    bool VisibilityConsolidation(Labels& labels, Label overruled, double similarityPercentage, Thermometer* progress) const;
+    bool VisibilityConsolidation(Labels& labels, Label overruled, double similarityPercentage,
+                                 Thermometer* progress) const;
     void Grow(Labels& labels, Thermometer* progress) const;
 
     PointCloud& m_Cloud;

@@ -44,7 +44,8 @@ struct Street {
         for (const unsigned pass : {0u, 1u}) {
             BoxScene scene{GBBox({-9, -1, -1}, {19, 4, 0}), GBBox({-9, 3.5, 0}, {19, 4, 2})};
             if (withCar && pass == 0) scene.push_back(Car);
-            const Scanner::Trajectory& way = Trajectories[pass] = Drive({0, 0.1 * pass, 1.2}, {6, 0.1 * pass, 1.2}, 100.0 * pass);
+            const Scanner::Trajectory& way = Trajectories[pass] =
+                Drive({0, 0.1 * pass, 1.2}, {6, 0.1 * pass, 1.2}, 100.0 * pass);
             for (int i = 0; i < raysPerPass; ++i) {
                 const double time = 100.0 * pass + double(i) / raysPerPass, angle = random.Number(-1.0, 0.2);
                 const GVector3 ray(1e-3, std::cos(angle), std::sin(angle));
@@ -57,7 +58,8 @@ struct Street {
 };
 
 std::size_t CountOnCar(const PointCloud& cloud) {
-    return Clouds::PointsOf(cloud, [](const GPointDouble& p) { return DistanceFromBox(Car, p) < 1e-4 && p.z > 1e-4; }).size();
+    return Clouds::PointsOf(cloud, [](const GPointDouble& p) { return DistanceFromBox(Car, p) < 1e-4 && p.z > 1e-4; })
+        .size();
 }
 
 TEST(MobileMovingObjects, RemovesTheCarOfOnePassAndSparesTheStreet) {
@@ -121,9 +123,9 @@ TEST(MobileMovingObjects, RaysVoteAgainstOtherTimesUnlessTheyGraze) {
     for (int i = 0; i < 21 * 21; ++i) Add(sheet, {0.1 * (i % 21 - 10), 0.1 * (i / 21 - 10), 0.0}, 0.0);
     Ballot ballot(sheet, 0.05, 0.5, 1.0);
     Ballot::ThreadContext context;
-    EXPECT_FALSE(ballot.Trace({0, 0, 3}, {0, 0, -3}, 1.0, context));        // of the same time
-    EXPECT_FALSE(ballot.Trace({0, 0, 3}, {0, 0, -0.4}, 9.0, context));      // near to its end
-    EXPECT_FALSE(ballot.Trace({-5, 0, 0.4}, {5, 0, -0.4}, 9.0, context));   // at 4.6 degrees
+    EXPECT_FALSE(ballot.Trace({0, 0, 3}, {0, 0, -3}, 1.0, context));       // of the same time
+    EXPECT_FALSE(ballot.Trace({0, 0, 3}, {0, 0, -0.4}, 9.0, context));     // near to its end
+    EXPECT_FALSE(ballot.Trace({-5, 0, 0.4}, {5, 0, -0.4}, 9.0, context));  // at 4.6 degrees
     EXPECT_EQ(ballot.GetVotes(220), 0u);
     EXPECT_TRUE(ballot.Trace({0, 0, 3}, {0, 0, -3}, 9.0, context));
     EXPECT_GT(ballot.GetVotes(220), 0u);
@@ -134,8 +136,9 @@ TEST(MobileMovingObjects, RaysVoteAgainstOtherTimesUnlessTheyGraze) {
 TEST(MobileMovingObjects, AVerdictSpreadsWithinItsTimeAndTheCallbackHasTheLastWord) {
     // A lone point that many rays pass; then, within ten radii, one of its time and one of another; and a far one.
     PointCloud cloud;
-    Add(cloud, {0, 9, 9}, 0.0);
-    for (const auto& [x, time] : {std::pair(0.0, 0.0), {4.0, 0.5}, {-4.0, 1.0}, {6.0, 0.0}}) Add(cloud, {x, 0, 0}, time);
+    Add(cloud, {0, 0, 0}, 0.0);
+    for (const auto& [x, time] : {std::pair(0.0, 0.0), {4.0, 0.5}, {-4.0, 1.0}, {6.0, 0.0}})
+        Add(cloud, {x, 0, 0}, time);
     cloud.Convert().SetFlagGlobal(0, false);
     Ballot ballot(cloud, 0.05, 0.5, 1.0);
     Ballot::ThreadContext context;

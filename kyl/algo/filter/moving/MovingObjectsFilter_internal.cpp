@@ -1,5 +1,6 @@
 // A depth map is a spherical range image. It errs on the near side only: a cell holds its nearest point, and then the
-// nearest of the cells around. So a wall that is seen at a slant, or the edge of a pillar, never counts as seen through.
+// nearest of the cells around. So a wall that is seen at a slant, or the edge of a pillar, never counts as seen
+// through.
 #include "kyl/algo/filter/moving/MovingObjectsFilter_internal.h"
 
 #include <algorithm>
@@ -87,7 +88,8 @@ void MovingObjectsFilter_internal::AddPoint(std::uint32_t id, const GPointDouble
 }
 
 void MovingObjectsFilter_internal::UpdateScanBoundingBox(std::uint32_t id, const GPointDouble& p) {
-    if (const auto index = m_IndexOfId.find(id); index != m_IndexOfId.end()) m_Scans[index->second].BoundingBox.Update(p);
+    if (const auto index = m_IndexOfId.find(id); index != m_IndexOfId.end())
+        m_Scans[index->second].BoundingBox.Update(p);
 }
 
 bool MovingObjectsFilter_internal::FillSmallHoles(DepthMap& map, int side) {

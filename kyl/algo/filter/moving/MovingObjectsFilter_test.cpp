@@ -24,19 +24,21 @@ constexpr double E = ScannerDepthInfo::EmptyCell;
 const GBBox Room({0, 0, 0}, {8, 6, 3}), Box({3.5, 2.5, 0}, {4.5, 3.5, 1.6});
 const GPointDouble Stations[] = {{2, 2, 1.5}, {6, 2, 1.4}, {6, 2, 2.1}};  // two above each other
 
-// With n by n rays from each station. A first point, in the middle of the air, lies in no patch.
+// With n by n rays from each station. A last point, in the middle of the air, lies in no patch.
 PointCloud ScanRoom(int n, int stationsThatSeeTheBox) {
     PointCloud cloud;
-    cloud.AddPoint({6, 4, 1});
     for (int s = 0; s < 3; ++s) {
         const BoxScene scene = s < stationsThatSeeTheBox ? BoxScene{Room, Box} : BoxScene{Room};
         cloud.NewPatch(s, &Stations[s], nullptr, nullptr);
         for (int i = 0; i < n * n; ++i) {
-            const double polar = std::numbers::pi * (i / n + 0.5) / n, azimuth = 2.0 * std::numbers::pi * (i % n + 0.5) / n;
-            const GVector3 ray(std::sin(polar) * std::cos(azimuth), std::sin(polar) * std::sin(azimuth), std::cos(polar));
+            const double polar = std::numbers::pi * (i / n + 0.5) / n,
+                         azimuth = 2.0 * std::numbers::pi * (i % n + 0.5) / n;
+            const GVector3 ray(std::sin(polar) * std::cos(azimuth), std::sin(polar) * std::sin(azimuth),
+                               std::cos(polar));
             cloud.AddPoint(*CastRay(scene, Stations[s], ray));
         }
     }
+    cloud.AddCloud(Clouds::From({{6, 4, 1}}));
     return cloud;
 }
 
@@ -67,9 +69,10 @@ TEST(MovingObjectsFilter, KeepsTheBoxThatAllSaw) {
 TEST(MovingObjectsFilter, LeavesTheCloudWholeWhenItFails) {
     const PointCloud room = ScanRoom(30, 1);
     const auto roomWithPatch = [&](const GPointDouble* position) {
-        PointCloud cloud = room.Clone();
+        PointCloud cloud;
         cloud.NewPatch(9, position, &GVector3::ZDir, nullptr);
         cloud.AddPoint({1, 1, 1});
+        cloud.AddCloud(room);
         return cloud;
     };
     PointCloud striped;
@@ -171,7 +174,8 @@ TEST(ScannerDepthInfo, ComesBackFromAStreamUnlessThatIsDamaged) {
     for (const bool isInTwoSteps : {false, true}) {
         ScannerDepthInfo back = other;
         stream.Position = 82;
-        ASSERT_TRUE(isInTwoSteps ? back.LoadWithoutDepthMap(stream, scans) && back.DepthMap.empty() && back.LoadDepthMap(stream, 82)
+        ASSERT_TRUE(isInTwoSteps ? back.LoadWithoutDepthMap(stream, scans) && back.DepthMap.empty() &&
+                                       back.LoadDepthMap(stream, 82)
                                  : back.Load(stream, scans));
         EXPECT_TRUE(back.Position == scan.Position && back.BoundingBox == scan.BoundingBox);
         EXPECT_EQ(back.DepthMap, scan.DepthMap);

@@ -47,7 +47,8 @@ bool SkipDepths(IO::ReadWrite& stream) {
 
 bool ReadTail(IO::ReadWrite& stream, const ScannerDepthInfo::ScanMap& scans, ScannerDepthInfo& scan) {
     std::uint32_t count = 0, id = 0;
-    if (scan.BoundingBox.ReadBin(stream) != 0 || !Read(stream, count) || !stream.MayHold(count, sizeof id)) return false;
+    if (scan.BoundingBox.ReadBin(stream) != 0 || !Read(stream, count) || !stream.MayHold(count, sizeof id))
+        return false;
     for (std::uint32_t i = 0; i < count; ++i) {
         if (!Read(stream, id)) return false;
         scan.OverlappingScans.push_back(scans.at(id));
@@ -58,7 +59,9 @@ bool ReadTail(IO::ReadWrite& stream, const ScannerDepthInfo::ScanMap& scans, Sca
 }  // namespace
 
 ScannerDepthInfo::ScannerDepthInfo(const GPointDouble& position, std::uint32_t side, bool holdDepthMap)
-    : Position(position), DepthMap(holdDepthMap ? std::size_t(side) * side : 0, EmptyCell), BoundingBox(position, position) {}
+    : Position(position),
+      DepthMap(holdDepthMap ? std::size_t(side) * side : 0, EmptyCell),
+      BoundingBox(position, position) {}
 
 bool ScannerDepthInfo::Save(IO::ReadWrite& stream, const IdMap& ids) const {
     const auto count = std::uint32_t(DepthMap.size());

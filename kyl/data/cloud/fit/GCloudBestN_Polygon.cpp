@@ -67,7 +67,8 @@ void RegularPolygon::Estimate(const Points& points, const Forced& forced, Genera
     polygon.length = polygon.width = forced.Length ? polygon.length : forced.Width ? polygon.width : mean;
 }
 
-Equations RegularPolygon::Linearise(const Unknowns& x, const Points& points, const Sides& sides, const Forced& forced) const {
+Equations RegularPolygon::Linearise(const Unknowns& x, const Points& points, const Sides& sides,
+                                    const Forced& forced) const {
     Orientation orientation;
     orientation.compute(AnglesOf(x));
     Equations equations;

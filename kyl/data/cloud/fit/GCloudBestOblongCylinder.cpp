@@ -28,7 +28,8 @@ public:
         const GVector3 across = Cross(shape.axis, shape.direction);
         const Deviations x = HeightsOf(points, {}, shape.direction), y = HeightsOf(points, {}, across);
         if (!forced.Center)
-            shape.center = GPointDouble() + (shape.direction * (x.Lowest + x.Highest) + across * (y.Lowest + y.Highest)) / 2.0;
+            shape.center =
+                GPointDouble() + (shape.direction * (x.Lowest + x.Highest) + across * (y.Lowest + y.Highest)) / 2.0;
         const double width = y.Highest - y.Lowest;
         if (!forced.Length) shape.length = std::abs(x.Highest - x.Lowest - width);
         if (!forced.Width) shape.width = width;

@@ -22,7 +22,8 @@ Scans::Shape Walls(double depth) {
 
 struct Slot : Oblong::GeneralSlotData {
     int FitTo(const PointCloud& cloud, GCloud::BestRectangleForce flags = {}) {
-        return cloud.Convert().BestOblongCylinder(unsigned(flags), center, axis, direction, length, width, Max, Rms, nullptr);
+        return cloud.Convert().BestOblongCylinder(unsigned(flags), center, axis, direction, length, width, Max, Rms,
+                                                  nullptr);
     }
     double Max = -1.0, Rms = -1.0;
 };
@@ -91,7 +92,8 @@ TEST(BestOblongCylinder, TellsSidesAndDeviationsKnownByHand) {
     EXPECT_EQ(sides, (decltype(sides){{0}, {1}, {2}, {3}}));
 
     // Without the far end, whose place the points therefore don't tell.
-    const PointCloud half = Clouds::From({{5, 0, 0}, {0, 2, 0}, {1, -2, 0}, {2, 2, 0}, {2, -2, 0}, {1, 2, 0}, {-1, 2, 0}});
+    const PointCloud half =
+        Clouds::From({{5, 0, 0}, {0, 2, 0}, {1, -2, 0}, {2, 2, 0}, {2, -2, 0}, {1, 2, 0}, {-1, 2, 0}});
     double largest = 0.0, sigma = 0.0;
     Oblong::computeStatistics(&half.Convert(), {{}, GVector3::ZDir, GVector3::XDir, 11.0, 5.0}, largest, sigma);
     EXPECT_DOUBLE_EQ(largest, 0.5);

@@ -149,7 +149,9 @@ private:
     std::optional<VoxBaseMulti> m_Others;
 };
 
-double ToleranceOrAccuracy(double tolerance) { return tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance; }
+double ToleranceOrAccuracy(double tolerance) {
+    return tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance;
+}
 
 }  // namespace
 
@@ -163,7 +165,8 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
     tolerance = ToleranceOrAccuracy(tolerance);
 
     Patch patch(*this, seeds, progress);
-    const GPointDouble atSeeds = patch.SelectAroundSeeds(std::min(patch.SeedRadius, WidestSeedRadius * GetMaxDimension()));
+    const GPointDouble atSeeds =
+        patch.SelectAroundSeeds(std::min(patch.SeedRadius, WidestSeedRadius * GetMaxDimension()));
     if (patch.Points.GetNumber() == 0) return ExtractResult::FarFromSeeds;
 
     GPointDouble onPlane = point;
@@ -185,7 +188,8 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
         if (!fit()) return ExtractResult::Failed;
         if (const double drift = heightOf(atSeeds); std::abs(drift) > tolerance) {
             // The plane has followed a bend. Its point goes back until the seeds lie at the tolerance.
-            if (!(flags & PlaneFit::KeepPoint)) backToSeeds = across * (drift - std::copysign(1.000000001 * tolerance, drift));
+            if (!(flags & PlaneFit::KeepPoint))
+                backToSeeds = across * (drift - std::copysign(1.000000001 * tolerance, drift));
             break;
         }
         patch.Prune(stays);
@@ -217,11 +221,13 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     double size = radius, largest = 0.0, rms = 0.0;
     Line::Multiline drawn;
     const auto fit = [&] {
-        return patch.Points.BestSphere(middle, size, flags, drawing ? &drawn : nullptr, largest, rms, nullptr, nullptr) == 0;
+        return patch.Points.BestSphere(middle, size, flags, drawing ? &drawn : nullptr, largest, rms, nullptr,
+                                       nullptr) == 0;
     };
     const auto deviationOf = [&](const GPointDouble& p) { return (p - middle).Length() - size; };
 
-    // A hundred points of a dense scan bend less than their noise. More of them will do, unless they reach other things.
+    // A hundred points of a dense scan bend less than their noise. More of them will do, unless they reach other
+    // things.
     int widenings = 0;
     while (!fit()) {
         if (++widenings > MostWidenings) return ExtractResult::Failed;

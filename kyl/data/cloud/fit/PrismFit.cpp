@@ -1,6 +1,6 @@
-// The prism nearest to the points, by steps of Gauss and Newton. Only distances across its axis count, so the points may
-// lie on its walls or on a flat outline. They are handed out to the sides anew for each step: at first by the outermost
-// points, which needs no size, and in the end by their distances from the sides.
+// The prism nearest to the points, by steps of Gauss and Newton. Only distances across its axis count, so the points
+// may lie on its walls or on a flat outline. They are handed out to the sides anew for each step: at first by the
+// outermost points, which needs no size, and in the end by their distances from the sides.
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 
 #include <optional>
@@ -64,7 +64,8 @@ struct Fitted {
 };
 
 // Nothing when the points tell no such section.
-std::optional<Fitted> FitSection(const GCloud& cloud, const Section& section, const Forced& forced, GeneralSlotData shape) {
+std::optional<Fitted> FitSection(const GCloud& cloud, const Section& section, const Forced& forced,
+                                 GeneralSlotData shape) {
     GPointDouble centroid;
     cloud.GetCentroid(centroid);
     Points points;
@@ -94,7 +95,8 @@ std::optional<Fitted> FitSection(const GCloud& cloud, const Section& section, co
 
 // Points without walls hardly tell a tilt, which then only follows their noise. So their own plane is tried too, and
 // gives way only to a fit that is far better: that to a slanted cut through a prism.
-std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Section& section, Forced forced, GeneralSlotData shape) {
+std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Section& section, Forced forced,
+                                         GeneralSlotData shape) {
     constexpr double Flat = 0.02, FarLess = 0.1;  // of the extent; of the sum of squares
     const std::optional<Fitted> tilted = FitSection(cloud, section, forced, shape);
     GPointDouble onPlane;
@@ -138,7 +140,8 @@ int FitPrism(const GCloud& cloud, const Section& section, const Forced& forced, 
     }
     GeneralSlotData& best = fitted->Shape;
     if (forced.Plane || forced.BestPlane || section.KeepsLevel())
-        best.center = given.center + PartAcross(best.center - given.center, forced.HasNormal() ? given.axis : best.axis);
+        best.center =
+            given.center + PartAcross(best.center - given.center, forced.HasNormal() ? given.axis : best.axis);
     section.Measure(cloud, best, maxDeviation, rmsDeviation);
     shape.Set(section.ToCaller(best));
     return GCloud::FitResult::Done;
