@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "kyl/algo/approximation/BestN_Polygon.h"
+#include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"

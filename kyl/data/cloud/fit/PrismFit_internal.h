@@ -1,15 +1,19 @@
 // What the fits of polygons and of oblong cylinders share: all but their cross-sections. For their sources only.
 #pragma once
 
-#include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/OutlineFit_internal.h"
+
+namespace kyl::Algo::Approximation {
+template <std::size_t N>
+class NormalEquations;
+}
 
 namespace kyl::Data::Cloud::Fit::Prism {
 
 // The first five take the points into the frame of the section, which lies about the origin, across z.
 enum Unknown { TiltX, Turn, TiltY, MoveX, MoveY, HalfLength, HalfWidth, UnknownCount };
 using Equations = Algo::Approximation::NormalEquations<UnknownCount>;
-using Unknowns = Equations::Vector;
+using Unknowns = std::array<double, UnknownCount>;
 using Sides = std::vector<std::vector<std::size_t>>;  // the indices of the points on each
 
 inline GPointDouble AnglesOf(const Unknowns& x) { return {x[TiltX], x[Turn], x[TiltY]}; }
