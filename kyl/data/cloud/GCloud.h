@@ -755,6 +755,49 @@ public:
     // count had to be lowered for lack of points.
     int GetGridSize(unsigned& cellCount, double& side);
 
+    // ---- Telling noise by density (GCloudNoise.cpp)
+    struct NoiseInitResult {
+        enum : int { Done = 0, TooFewPoints = 1, Failed = 2 };  // fewer than 2; an exception or a stop
+    };
+    struct NoiseSplitResult {
+        enum : int { Done = 0, NoOctree = 1, TooFewPoints = 2 };
+    };
+    // Gives the cloud an octree whose leaves have one size, and scores each by the points in and around it. The scores
+    // last until the octree is built anew. A normal table is dropped.
+    int NoiseReductionInit(Thermometer* progress);
+    // Parts the cloud by these scores, as often as wanted. Level 100 asks 40 % of the highest score of a dense point,
+    // and each level more or less changes that by a factor of 1.1. A point that is alone in a larger cell scores 0.
+    // Without scores, all points are dense.
+    int NoiseReductionSplit(unsigned level, GCloud& dense, GCloud& noise) const;
+    int NoiseReductionSplit(unsigned level, GCloud*& dense, GCloud*& noise) const;  // always new, and the caller's
+
+    // ---- Splitting by colours (GCloudExplodeColor.cpp)
+    static constexpr unsigned MaxColorGroups = 1000;
+    struct ColorExplosionResult {
+        enum : int {
+            Done = 0,
+            WrongValueType = 1,
+            PointsLeftOut = 2,  // those of the colours after the first MaxColorGroups
+            NoContext = 3,
+            Exception = 4,
+        };
+    };
+    // A component for each colour of an RgbColor or Intensity cloud, the largest first: a cloud, or for a single point
+    // a GPointComp. Its m_pBestFitData is no address but the colour, 0x00BBGGRR. The table is new, and belongs to the
+    // caller with all components; it is null unless the result is Done or PointsLeftOut.
+    int ExplodeColor(Collection::TableSimpleOf<GComp>*& parts, Thermometer* progress) const;
+    // The same by the colours that a function gives to the values of a FloatValue or Intensity cloud; several threads
+    // call it. Unless sortBySize, the highest colour comes first.
+    int ExplodeWithValues(Collection::TableSimpleOf<GComp>*& parts, const void* context,
+                          int (*colorOf)(const void* context, unsigned char* rgb, float value), Thermometer* progress,
+                          bool sortBySize) const;
+    struct ColorSplitResult {
+        enum : int { Done = 0, Refused = 1, Exception = 2 };  // refused: no colours, or no output
+    };
+    // The points whose colours lie within a distance of one (0x00BBGGRR) in CIE L*a*b*, and the others. One output may
+    // be null. An empty cloud leaves both as they are.
+    int CloudColorSplit(int tolerance, unsigned color, GCloud* near, GCloud* far, Thermometer* progress) const;
+
     // ---- Flat and curved areas (GCloudFlatAreas.cpp)
     struct FlatAreasFlag {  // added up
         enum : unsigned { Mapped = 1, PerPatch = 2, UseDirections = 4 };

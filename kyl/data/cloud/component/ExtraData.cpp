@@ -14,7 +14,7 @@ namespace {
 
 GVector3 Load(const void* value, const CloudCursor& cursor) {
     GVector3 local;
-    static_cast<const CompressedVector32Bits*>(value)->VectorGet(local);
+    if (value) static_cast<const CompressedVector32Bits*>(value)->VectorGet(local);
     return cursor.GetMatrix() * local;
 }
 

@@ -143,7 +143,7 @@ struct WriteUntypedColor {
     using Access = Writer;
 };
 
-// Unit vectors that are stored compressed, in world coordinates; null for none.
+// Unit vectors that are stored compressed, in world coordinates; null for none, also in subsets without the type.
 template <class T>
 struct ReadCompressedVectorExtraData {
     static constexpr bool Writes = false;

@@ -1,0 +1,191 @@
+// All cores put their points into one concurrent hash map, which holds the best point so far of each voxel. "Better" is
+// a total order, so it doesn't matter who comes first. The winners then become the cloud's tables of bits.
+//
+// Most points lose. A cache in front of the map tells them so without a lock, which is where the time would go.
+#include "kyl/algo/filter/CloudVoxelize.h"
+
+#include <libcuckoo/cuckoohash_map.hh>
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <tuple>
+#include <unordered_map>
+#include <vector>
+
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
+#include "kyl/data/cloud/split/PointMarks_internal.h"
+#include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Algo::Filter {
+
+using Collection::QuickTableOfBit;
+using Data::Cloud::GCloudSubset;
+using ExitCode = CloudVoxelize::ExitCode;
+
+namespace Details {
+namespace {
+
+// A bijection that scatters bits: the finaliser of SplitMix64. The map takes keys for their own hashes, and gives up on
+// those of a regular grid, which crowd into few buckets.
+std::uint64_t Mix(std::uint64_t x) {
+    x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9u;
+    x = (x ^ x >> 27) * 0x94D049BB133111EBu;
+    return x ^ x >> 31;
+}
+
+// For some voxels, roughly how near a point has come to the centre. A direct-mapped cache: the low bits of a key choose
+// its slot, so within the slot they are free to hold the distance. Threads may overwrite each other's entries; each of
+// them is true.
+class NearestSoFar {
+public:
+    explicit NearestSoFar(std::size_t pointCount)
+        : m_Slots(std::bit_ceil(std::min(pointCount, MostSlots))), m_LowBits(m_Slots.size() - 1) {
+        for (auto& slot : m_Slots) slot.store(m_LowBits, std::memory_order_relaxed);  // so far that it beats none
+    }
+
+    // False when a nearer point of the voxel is known; else this one is remembered. Distances run from 0 to 1.
+    bool MayWin(std::uint64_t key, double distance) {
+        const auto step = std::uint64_t(std::min(1.0, distance) * double(m_LowBits));
+        const std::uint64_t entry = (key & ~m_LowBits) | step;
+        std::atomic<std::uint64_t>& slot = m_Slots[key & m_LowBits];
+        const std::uint64_t known = slot.load(std::memory_order_relaxed);
+        if ((known & ~m_LowBits) == (key & ~m_LowBits) && known < entry) return false;
+        slot.store(entry, std::memory_order_relaxed);
+        return true;
+    }
+
+private:
+    static constexpr std::size_t MostSlots = 1 << 20;  // 8 MB, which the processor's cache still holds
+
+    std::vector<std::atomic<std::uint64_t>> m_Slots;
+    std::uint64_t m_LowBits;
+};
+
+class CloudVoxelize_internal {
+public:
+    using BitTables = std::unordered_map<const GCloudSubset*, QuickTableOfBit>;
+
+    CloudVoxelize_internal(double side, const GBBox& box, std::size_t pointCount)
+        : m_Side(side), m_Reciprocal(1.0 / side), m_Origin(box.GetLowerPt()), m_Nearest(pointCount) {
+        // One more than fits: points on the upper faces may begin a layer of their own.
+        for (std::size_t a = 0; a < 3; ++a)
+            m_Layers[a] = std::max(std::ceil(box.GetDiagonal()[a] * m_Reciprocal), 1.0) + 1.0;
+    }
+
+    bool HasKeyForEachVoxel() const { return m_Layers.x * m_Layers.y * m_Layers.z < 0x1p63; }
+
+    // Whether the point is the best one of its voxel so far. For several threads at once.
+    bool InsertPoint(const GPointDouble& p, const GCloudSubset* subset, std::uint64_t position) {
+        std::uint64_t voxel = 0;
+        GPointDouble centre;
+        for (const std::size_t a : {2, 1, 0}) {
+            const double t = (p[a] - m_Origin[a]) * m_Reciprocal;
+            if (!(t >= 0.0 && t < m_Layers[a])) return false;
+            const auto layer = std::int64_t(t);
+            voxel = voxel * std::uint64_t(m_Layers[a]) + std::uint64_t(layer);
+            centre[a] = (double(layer) + 0.5) * m_Side + m_Origin[a];
+        }
+        const MapOctreeItem item{(centre - p).SquareLength(), subset, position};
+        const std::uint64_t key = Mix(voxel);
+        if (!m_Nearest.MayWin(key, item.SquareDistance * m_Reciprocal * m_Reciprocal)) return false;
+        bool isBest = true;
+        const auto compete = [&](MapOctreeItem& best) {
+            isBest = item.IsBetterThan(best);
+            if (isBest) best = item;
+        };
+        m_Voxels.upsert(key, compete, item);
+        return isBest;
+    }
+
+    // The winners, for the subsets that have some.
+    BitTables GetBitTables(Thermometer* progress) {
+        BitTables tables;
+        General::ThermProgress steps(progress, double(m_Voxels.size()));
+        for (const auto& [key, item] : m_Voxels.lock_table()) {
+            tables.try_emplace(item.Subset, item.Subset->GetTotalNumber()).first->second.SetBit(item.Position, true);
+            steps.Progress(1.0, ProgressMode::Increment);
+        }
+        return tables;
+    }
+
+private:
+    struct MapOctreeItem {
+        double SquareDistance;  // from the centre of the voxel
+        const GCloudSubset* Subset;
+        std::uint64_t Position;
+
+        bool IsBetterThan(const MapOctreeItem& other) const {
+            if (SquareDistance != other.SquareDistance) return SquareDistance < other.SquareDistance;
+            return GetTieBreak() < other.GetTieBreak();
+        }
+        std::tuple<double, double, double, std::uint32_t, std::uint64_t> GetTieBreak() const {
+            const GPointDouble p = Subset->GetMatrix() * GPointDouble(Subset->GetData().GetPoints()[Position]);
+            return {p.x, p.y, p.z, Subset->GetIndexInCloud(), Position};
+        }
+    };
+
+    double m_Side, m_Reciprocal;
+    GPointDouble m_Origin;
+    GVector3 m_Layers;  // whole numbers, along each axis
+    NearestSoFar m_Nearest;
+    libcuckoo::cuckoohash_map<std::uint64_t, MapOctreeItem> m_Voxels;
+};
+
+}  // namespace
+}  // namespace Details
+
+namespace {
+
+namespace Component = Data::Cloud::Component;
+
+// The box that a cloud keeps is moved along with it, and may then miss its outermost points by a rounding error.
+GBBox MeasureBox(const GCloud& cloud) {
+    const auto widen = [&](const auto& chunk, GBBox box) {
+        for (const GPointDouble& p :
+             Data::Cloud::CloudRange(cloud, *chunk.begin(), *chunk.end(), Component::Coordinate()))
+            if (p.IsValid()) box.Update(p);
+        return box;
+    };
+    return Multithread::TBBHelper::ParallelReduce(
+        Multithread::Indices(0, cloud.GetNumber(), Data::Cloud::PointsPerChunk), GBBox(), widen, std::plus());
+}
+
+ExitCode Run(const CloudVoxelize::Input& iParam, GCloud& cloud) {
+    DebugTool::Dump().Cloud("CloudVoxelize_Cloud", cloud);
+    if (cloud.GetNumber() == 0) return ExitCode::EmptyCloud;
+    if (!(iParam.SamplingValue > 0.0)) return ExitCode::InvalidSamplingValue;
+    const GBBox box = MeasureBox(cloud);
+    if (box.GetDiagonalLength() <= Math::Utility::EPSIL_DBLE) return ExitCode::InvalidBoundingBox;
+    Details::CloudVoxelize_internal voxels(iParam.SamplingValue, box, cloud.GetNumber());
+    if (!voxels.HasKeyForEachVoxel()) return ExitCode::InvalidSamplingValue;
+
+    cloud.AutoCompacts = false;
+    const ScopeBase compactsAgain([&] { cloud.AutoCompactReset(); });
+    ProgressStages progress(iParam.ProgressBar, {1, 1});
+    const auto insert = [&](std::size_t, const auto& read) {
+        const auto& [p, point] = read;
+        voxels.InsertPoint(p, point.Subset, point.Index);
+    };
+    ParallelForEachPoint(cloud, progress.Next(), insert, Component::Coordinate(), Component::CloudPointInfo());
+    auto winners = voxels.GetBitTables(progress.Next());
+
+    const Data::Cloud::ScopeOctreeRegen scope(cloud);
+    for (GCloudSubset* const subset : cloud.GetSubsets())
+        subset->ApplyBitTable(winners.try_emplace(subset, subset->GetTotalNumber()).first->second);
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode CloudVoxelize::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(iParam.SamplingValue, ioParam.Cloud.Convert(), iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::ExceptionOccurred, Run, iParam, ioParam.Cloud.Convert());
+}
+
+}  // namespace kyl::Algo::Filter
