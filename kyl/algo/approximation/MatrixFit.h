@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/XYZ_Constraint.h"
 
 namespace kyl::Collection {
 template <class T>
@@ -44,6 +45,43 @@ public:
     static int InitBestRotate(Matrix3x4& oMatrix, const PointTable& iTargetPoints, const PointTable& iSourcePoints,
                               const GPointDouble& iCentre);
     static int InitBestTranslate(Matrix3x4& oMatrix, const PointTable& iTargetPoints, const PointTable& iSourcePoints);
+
+    // ---- Reference point systems (InitRPSAlign.cpp)
+    struct RPSResult {
+        enum : int {
+            Aligned = 0,
+            InvalidInput = 1,  // no point, one that isn't finite, or tables of different sizes; gives the identity
+            Remeasured = 2,    // and aligned
+        };
+    };
+    // The rigid motion that brings the measured points onto the nominal ones, in the coordinates that are constrained;
+    // in the others they slide. As well as can be: whether the constraints are met isn't told. iClouds is null, or has
+    // an entry for each point. Where that is a cloud, the measured point is replaced by the cloud's point nearest to
+    // the nominal one, among those within the search distance of the first measurement; 0 replaces none. Gives an
+    // RPSResult.
+    static int InitRPSAlign(Matrix3x4& oMatrix, const PointTable& iNominalPoints, PointTable& ioMeasuredPoints,
+                            const Collection::TableSimpleOf<Math::Algebra::XYZ_Constraint>& iConstraints,
+                            const ComponentTable* iClouds, double iSearchDistance);
+
+    // ---- Components, roughly and from anywhere (kyl/algo/registration/BestFitInertia.cpp)
+    struct InertiaResult {
+        enum : short {
+            Done = 0,
+            InvalidInput = 1,  // no cloud or mesh, or an empty one
+            NoFrame = 2,       // a point isn't finite
+            Exception = 3,     // or a stop was requested
+        };
+    };
+    // A start for BestFitCompute, found by the boxes and the principal axes: so both must show about the same part of a
+    // shape, and that must have axes. The best of the poses tried, however poor. oMatrix is written only when Done.
+    static short BestFitInertia(Matrix3x4& oMatrix, const Data::GComp& iReference, const Data::GComp& iMoving,
+                                Thermometer* iProgress);
+    struct Details {
+        // What takes the centre, or with null the centroid, to the origin, and the principal axes onto x, y and z. 0; 1
+        // without a point, or with one that isn't finite: then nothing is written.
+        static int InertiaFrameOfCloud(const GCloud& iCloud, Matrix3x4& oFrame, const GPointDouble* iCentre,
+                                       Thermometer* iProgress);
+    };
 
     // ---- Components, by iterated closest points (kyl/algo/registration/BestFitCompute.cpp)
     // Registration::BestFit is the same with handles and values, and its header tells what the arguments mean.

@@ -1,0 +1,36 @@
+// Which way the surface faces around closed outlines, by the normals that the points of a cloud carry: the mean of
+// those near an outline, without the directions that few of them share.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/line/Multiline.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Approximation {
+
+struct EstimateCirclesNormals {
+    struct Input {
+        const std::vector<Multiline>& Lines;  // skipped unless closed, planar, and of at least 4 points
+        const PointCloud& Cloud;              // gets its space tree if it has none
+        const GPointDouble& Center;
+        double SearchRadius = 0.0;  // 0 or less: 2.5 times the spacing of the points
+    };
+    struct Output {
+        std::vector<GVector3>
+            Normals;  // for each polyline: of length 1, or null when it is skipped or has no point near
+        bool NormalsPointAwayFromCenter = false;  // those of the points near all outlines, taken together
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyLines = 1,
+        EmptyCloud = 3,
+        MissingNormals = 4,  // on any point
+        UnexpectedError = 5,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Approximation
