@@ -1,0 +1,97 @@
+// A k-d tree holds all points in one frame with the axes of the world, however the subsets of the cloud are turned.
+// Each search sums the moments of the neighbours as it meets them, and keeps no list.
+#include "kyl/algo/analysis/CloudSlope.h"
+
+#include "kyl/algo/analysis/LocalPlane_internal.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
+#include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/CloudExtraDataPolicy.h"
+#include "kyl/data/extradata/ExtraDataRegistry.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/KDTree.h"
+#include "kyl/platform/Factory.h"
+
+namespace kyl::Algo::Analysis {
+
+using namespace Data::Cloud;
+using namespace Inspection_internal;
+using Partition::Octree3D::KDTree;
+using ExitCode = CloudSlope::ExitCode;
+
+namespace {
+
+constexpr int FewestNeighbors = 8;  // a plane through fewer shows mostly their noise
+
+bool HasFinitePoint(const PointCloud& cloud) {
+    for (const GPointDouble& p : cloud)
+        if (p.IsValid()) return true;
+    return false;
+}
+
+std::optional<float> SlopeAt(const GPointDouble& p, const KDTree& tree, double distance) {
+    struct Neighbors final : KDTree::Visitor {
+        void Visit(const Partition::Octree3D::KNNResult& point) override {
+            if (Moments.TotalWeight == 0.0) Moments.Reference = point.Point;
+            Moments.Add(point.Point, 1.0);
+        }
+        Approximation::Details::CovarianceAccumulator Moments;
+    } neighbors;
+    if (p.IsValid()) tree.RadiusSearch(p, distance * distance, neighbors);
+    if (neighbors.Moments.TotalWeight < FewestNeighbors) return {};
+    const GVector3 normal = Details::UpwardNormal(neighbors.Moments);
+    return normal.IsValid() ? std::optional(Details::SlopeOf(normal)) : std::nullopt;
+}
+
+void StoreAsValues(const std::vector<float>& slopes, const ValueRange& range, GCloud& cloud) {
+    cloud.SetType(GCloud::FloatValue, range.Min, range.Max, nullptr, /*setValues=*/true);
+    if (range.Max == 0.0f) range.GiveTo(cloud);  // SetType takes 0 to 0 for no range at all
+    auto slope = slopes.begin();
+    for (auto& value : CloudRange(cloud, Component::WriteUntypedColor())) value.SetValueFloat(*slope++);
+}
+
+void StoreAsExtraData(const std::vector<float>& slopes, int typeId, GCloud& cloud) {
+    auto slope = slopes.begin();
+    for (auto&& value : CloudRange(cloud, Component::WriteExtraDataPID<float>{typeId})) value = *slope++;
+}
+
+ExitCode Run(const CloudSlope::Input& iParam, PointCloud& cloud) {
+    DebugTool::Dump().Cloud("CloudSlope", cloud);
+    if (cloud.IsEmpty()) return ExitCode::EmptyCloud;
+    if (!(iParam.NeighborDistance >= 0.0)) return ExitCode::NegativeNeighborDistance;
+    const int typeId = iParam.ExtraDataID;
+    if (typeId != CloudSlope::AsCloudValues) {
+        if (!General::IFactory::GetInstance().IsKnown(typeId)) return ExitCode::UnknownExtraData;
+        if (!Data::ExtraData::Details::GetCloudExtraDataConversionPolicy<float>(typeId))
+            return ExitCode::ExtraDataNotFloat;
+    }
+    if (!HasFinitePoint(cloud)) return ExitCode::NoSearchTree;
+    const double distance =
+        iParam.NeighborDistance > 0.0 ? iParam.NeighborDistance : 2.0 * CloudToolbox::ComputeMeanDistance(cloud);
+
+    const KDTree tree(cloud);
+    std::vector<float> slopes(cloud.GetPointCount());
+    const auto measure = [&](const InspectedPoint& point) {
+        const std::optional<float> slope = SlopeAt(point.Position, tree, distance);
+        slopes[point.Index] = slope.value_or(NoValue);
+        return Deviation{.Value = slope};
+    };
+    const ValueRange range = MeasurePoints(cloud.Convert(), Order::ByPlace, measure, iParam.ProgressBar);
+
+    if (typeId == CloudSlope::AsCloudValues)
+        StoreAsValues(slopes, range.OrZero(), cloud.Convert());
+    else
+        StoreAsExtraData(slopes, typeId, cloud.Convert());
+    return ExitCode::Success;
+}
+
+}  // namespace
+
+ExitCode CloudSlope::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(iParam.NeighborDistance, iParam.ProgressBar, ioParam.Cloud);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Cloud);
+}
+
+}  // namespace kyl::Algo::Analysis

@@ -1,0 +1,41 @@
+// The slope of a scanned surface at each point: radians between the z axis and the normal of the mean plane of its
+// neighbours, from 0 on level ground to π/2 on a wall.
+//
+//     CloudSlope::InOut terrain{cloud};
+//     const auto code = CloudSlope::Compute({.NeighborDistance = 0.5}, terrain);
+//
+// A point with fewer than eight neighbours, itself included, or with all of them on a line, gets ColorValue::NoValue.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::Analysis {
+
+struct CloudSlope {
+    static constexpr int AsCloudValues = -1;
+
+    struct Input {
+        double NeighborDistance = 0.0;  // neighbours are nearer than this; 0: twice the mean spacing of the points
+        // The type id of the extra data that get the slopes, which are added if they are missing. By default they
+        // become the float values of the cloud, and their span its range.
+        int ExtraDataID = AsCloudValues;
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        PointCloud& Cloud;  // after a failure its values are as before
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyCloud = 1,
+        NegativeNeighborDistance = 2,
+        NoSearchTree = 3,  // none could be built: no point is finite
+        UnknownExtraData = 4,
+        ExtraDataNotFloat = 5,  // the type has no conversion policy for float
+        UnexpectedError = 6,    // also when the user stops it
+    };
+    static ExitCode Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Analysis

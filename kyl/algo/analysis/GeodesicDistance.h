@@ -1,0 +1,40 @@
+// How far each vertex of a mesh is from the nearest of some start vertices, along the surface.
+//
+//     const auto [output, code] = GeodesicDistance::Compute({.Mesh = mesh, .StartVertices = {0}});
+//
+// The way crosses triangles, and doesn't keep to their edges. The distances are approximate, and mostly too long: on
+// even triangles by up to a few per cent at 20 edges from the start, and by less farther away.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <vector>
+
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Analysis {
+
+struct GeodesicDistance {
+    // Of a vertex that no way leads to, such as one without a triangle.
+    static constexpr double UnreachedDistance = std::numeric_limits<double>::max();
+    static constexpr std::uint32_t UnreachedMark = std::numeric_limits<std::uint32_t>::max();
+
+    struct Input {
+        const Data::Surface::Mesh& Mesh;
+        const std::vector<std::uint32_t>& StartVertices;  // table indices; a vertex may come twice
+    };
+    struct Output {  // by the table index of the vertex
+        std::vector<double> Distances;
+        std::vector<std::uint32_t> NearestStartVertices;  // table indices
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        InvalidMesh = 1,           // empty, in several pieces, or with links that contradict each other
+        InvalidStartVertices = 2,  // none, or one that the mesh doesn't have
+        UnexpectedError = 3,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Analysis

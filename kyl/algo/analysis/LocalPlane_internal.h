@@ -1,0 +1,22 @@
+// The plane of a few neighbouring points, as flatness and slope take it.
+#pragma once
+
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
+#include "kyl/math/solver/MeanPlane.h"
+
+namespace kyl::Algo::Analysis::Details {
+
+// The unit normal of the mean plane of points of weight 1, not pointing down. Null for points on a line.
+inline GVector3 UpwardNormal(const Approximation::Details::CovarianceAccumulator& moments) {
+    const auto [xx, xy, xz, yy, yz, zz] = moments.GetScatterMatrix();
+    GVector3 normal;
+    Math::Utility::MeanPlane(std::uint64_t(moments.TotalWeight), 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal);
+    return normal.z < 0.0 ? -normal : normal;
+}
+
+// Radians between the line of a normal and the z axis.
+inline float SlopeOf(const GVector3& normal) {
+    return float(std::atan2(std::sqrt(normal.x * normal.x + normal.y * normal.y), std::abs(normal.z)));
+}
+
+}  // namespace kyl::Algo::Analysis::Details

@@ -1,0 +1,179 @@
+// The volumes are integrated over the triangles of one mesh, the base, against the other, the target: see
+// CubatureIntegration.cpp. Here the direction and the roles are chosen. The base is the finer mesh, unless only the
+// other one overhangs: the prisms of a base may count negatively, but the target must have one height for each place.
+#include "kyl/algo/analysis/MeshCubature.h"
+
+#include <cmath>
+#include <optional>
+#include <span>
+
+#include "kyl/algo/analysis/CubatureIntegration_internal.h"
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/algo/fusion/MergeMeshes.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/GSolidAngle.h"
+
+namespace kyl::Algo::Analysis {
+
+using Details::SidedVolume;
+using Math::Algebra::GSolidAngle;
+using ExitCode = MeshCubature::ExitCode;
+using Triangles = std::span<const Triangle* const>;
+
+namespace {
+
+// ---- The direction
+
+constexpr double WidestCosine = -0.9999f;  // between two normals that can still be seen from one side
+
+Triangles TrianglesOf(const Mesh& mesh) { return {mesh.GetTriangles().begin(), mesh.GetTriangleCount()}; }
+
+GVector3 SumOfNormals(Triangles triangles) {
+    GVector3 sum;
+    for (const Triangle* const t : triangles) sum += t->GetNormal(0);
+    return sum;
+}
+
+// Up to the first that doesn't fit.
+bool InsertNormals(GSolidAngle& cone, Triangles triangles, double sign) {
+    return std::ranges::all_of(
+        triangles, [&](const Triangle* t) { return cone.Insert(sign * t->GetNormal(0)) != GSolidAngle::Fit::No; });
+}
+
+// The middle of the cone of all normals; else of those of the smaller mesh; else their mean.
+GVector3 FindDirection(const Mesh& smaller, const Mesh& larger) {
+    const Triangles first = TrianglesOf(smaller).first(1), others = TrianglesOf(smaller).subspan(1);
+    GSolidAngle cone(WidestCosine);
+    if (!InsertNormals(cone, others, 1.0)) {
+        const GVector3 ofSmaller = SumOfNormals(others), ofLarger = SumOfNormals(TrianglesOf(larger));
+        return (Dot(ofSmaller, ofLarger) < 0.0 ? -ofSmaller : ofSmaller) + ofLarger;
+    }
+    const GVector3 ofSmaller = others.empty() ? SumOfNormals(first) : cone.GetNormal();
+    const double sign = InsertNormals(cone, first, 1.0) ? 1.0 : -1.0;
+    return InsertNormals(cone, TrianglesOf(larger), sign) ? cone.GetNormal() : ofSmaller;
+}
+
+// ---- The roles
+
+bool Faces(const Triangle* t, const GVector3& direction) { return Dot(t->GetNormal(0), direction) >= 0.0; }
+
+// Reverses the direction unless the first triangle faces it; true if it did.
+bool TurnToFirstTriangle(GVector3& direction, const Mesh& mesh) {
+    if (Faces(&mesh.GetTriangle(0), direction)) return false;
+    direction = -direction;
+    return true;
+}
+
+bool Overhangs(const Mesh& mesh, const GVector3& direction) {
+    return !std::ranges::all_of(TrianglesOf(mesh), [&](const Triangle* t) { return Faces(t, direction); });
+}
+
+struct Roles {
+    GVector3 Up;  // the base faces it
+    bool IsLargerBase = true;
+    bool DoBothOverhang = false;
+    bool AreOpposed = false;  // the first triangles of the two meshes
+};
+
+Roles ChooseRoles(const Mesh& smaller, const Mesh& larger, const GVector3& direction) {
+    Roles roles{direction};
+    TurnToFirstTriangle(roles.Up, smaller);
+    const bool smallerOverhangs = Overhangs(smaller, roles.Up);
+    roles.AreOpposed = TurnToFirstTriangle(roles.Up, larger);
+    const bool largerOverhangs = Overhangs(larger, roles.Up);
+    roles.DoBothOverhang = smallerOverhangs && largerOverhangs;
+    roles.IsLargerBase = largerOverhangs || !smallerOverhangs;
+
+    const Mesh& base = roles.IsLargerBase ? larger : smaller;
+    TurnToFirstTriangle(roles.Up, base);
+    if ((smallerOverhangs || largerOverhangs) && !base.IsClosed() &&
+        Dot(SumOfNormals(TrianglesOf(base)), roles.Up) < 0.0)
+        roles.Up = -roles.Up;
+    return roles;
+}
+
+// ---- Surfaces that close a solid
+
+struct Borders {
+    std::size_t PointCount = 0;
+    double Length = 0.0;
+
+    bool Resemble(const Borders& other) const {
+        return PointCount == other.PointCount &&
+               std::abs(Length - other.Length) <= 10.0 * Math::Utility::s_AbsoluteAccuracy;
+    }
+};
+
+std::optional<Borders> BordersOf(const Mesh& mesh) {
+    using Extract = Extraction::ExtractMeshAllFreeContour;
+    const auto [output, code] = Extract::Compute({mesh});
+    if (code != Extract::ExitCode::Success) return {};
+    Borders borders;
+    for (const Multiline& line : output.Contours) {
+        borders.PointCount += line.GetPointCount();
+        borders.Length += line.GetLength();
+    }
+    return borders;
+}
+
+// Empty unless the two make one closed mesh, and meet at their borders only. Where they also touch inside, welding may
+// join the lobes either way round, and the volume says nothing.
+std::optional<double> VolumeClosedBy(const Mesh& a, const Mesh& b, const Borders& borders, Thermometer* progress) {
+    using Fusion::MergeMeshes;
+    const auto [merged, code] = MergeMeshes::Compute({.MeshToMerge = {a, b}, .ProgressBar = progress});
+    if (code != MergeMeshes::ExitCode::Success || merged.Meshes.size() != 1) return {};
+    const Mesh& solid = merged.Meshes.front();
+    if (!solid.IsClosed() ||
+        solid.GetVertexCount() + borders.PointCount < std::size_t(a.GetVertexCount()) + b.GetVertexCount())
+        return {};
+    return std::abs(solid.ComputeVolume());
+}
+
+// The solid's volume is the difference of the two, as lobes on either side turn opposite ways. Their product is kept.
+SidedVolume CorrectedTo(double difference, const SidedVolume& volume) {
+    const double product = volume.Above * volume.Below;
+    const double larger = 0.5 * (std::sqrt(4.0 * product + difference * difference) + difference);
+    const double smaller = product / larger;
+    const bool isBelowLarger =
+        product == 0.0 ? volume.Below > 0.0 : std::abs(volume.Below - larger) < std::abs(volume.Below - smaller);
+    return isBelowLarger ? SidedVolume{smaller, larger} : SidedVolume{larger, smaller};
+}
+
+Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
+    const Mesh &a = iParam.MeshA, &b = iParam.MeshB;
+    if (a.IsEmpty() || b.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+
+    const bool isALarger = a.GetTriangleCount() >= b.GetTriangleCount();
+    const Mesh &larger = isALarger ? a : b, &smaller = isALarger ? b : a;
+    const bool isAutomatic = iParam.Direction.equals(GVector3::NullVector);
+    const GVector3 direction = (isAutomatic ? FindDirection(smaller, larger) : iParam.Direction).Normalized();
+    const Roles roles = ChooseRoles(smaller, larger, direction);
+    const bool isABase = isALarger == roles.IsLargerBase;
+    Mesh base = (isABase ? a : b).Clone(), target = (isABase ? b : a).Clone();
+
+    const std::optional<Borders> ofTarget = BordersOf(target), ofBase = BordersOf(base);
+    if (!ofTarget || !ofBase || ofTarget->Length == 0.0) return {{}, ExitCode::NoFreeBorder};
+    if (!direction.IsValid()) return {{}, ExitCode::UnexpectedError};
+
+    const bool mayClose = ofBase->Resemble(*ofTarget);
+    ProgressStages progress(iParam.ProgressBar, {mayClose ? 0.3 : 0.0, 0.7});
+    Thermometer* const merging = progress.Next();
+    const std::optional<double> closedVolume = mayClose ? VolumeClosedBy(a, b, *ofBase, merging) : std::nullopt;
+    auto [volume, isPartial] = Details::IntegratePrisms(base, target, roles.Up, progress.Next());
+    if (closedVolume > 0.0) volume = CorrectedTo(*closedVolume, volume);
+
+    const bool isReversed = isAutomatic ? !isABase && !roles.AreOpposed : isABase != (Dot(roles.Up, direction) > 0.0);
+    if (isReversed) std::swap(volume.Above, volume.Below);
+    const MeshCubature::Output output{volume.Above, volume.Below};
+    if (isPartial || (mayClose && !closedVolume)) return {output, ExitCode::PartialResult};
+    return {output, roles.DoBothOverhang ? ExitCode::InconsistentOrientation : ExitCode::Success};
+}
+
+}  // namespace
+
+Result<MeshCubature::Output, ExitCode> MeshCubature::Compute(const Input& iParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Analysis
