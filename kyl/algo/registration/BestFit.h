@@ -8,7 +8,8 @@
 // its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a polyline, or where the
 // normals differ by more than 45 degrees. A cloud is searched voxel by voxel, with a plane in each: however great
 // MaxDistance is, some points must start within about a 70th of its size from it, or a fifth for the smallest clouds.
-// In the mode AllTogether the voxels are at least as large as MaxDistance.
+// In the mode AllTogether the voxels are at least as large as MaxDistance: fit again with a smaller one for a closer
+// result.
 //
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once

@@ -103,7 +103,11 @@ double MeasureScale(const ComponentTable& components, std::span<const Matrix3x4>
         all += *points;
         steps.Progress(1.0, ProgressMode::Increment);
     }
-    return all.GetMaxDimension() / 100.0;
+
+    constexpr unsigned NoiseLevel = 5;  // so low that only strays go
+    GCloud dense, noise;
+    const bool isSplit = all.NoiseReductionInit(nullptr) == 0 && all.NoiseReductionSplit(NoiseLevel, dense, noise) == 0;
+    return (isSplit ? dense : all).GetMaxDimension() / 100.0;
 }
 
 int InitTransformsAndScale(const ComponentTable& iComps, MatrixTable& ioMatrices, double& oScale,

@@ -321,6 +321,17 @@ TEST(BestFitCompute, LeavesComponentsPreparedOrPlainAsTheyCame) {
     EXPECT_TRUE(tables.matrices.empty());
 }
 
+TEST(InitTransformsAndScale, MeasuresAllInTheirPlacementsWithoutStrays) {
+    PointCloud a = HillsCloud(2'000, 1), b = HillsCloud(2'000, 2);
+    a.AddPoint({500, 0, 0});
+    Tables tables{&a.Convert(), &b.Convert()};
+    AddIdentities(tables.matrices, 2);
+    tables.matrices[1]->t = {0, 20, 0};
+    double scale = 0.0;
+    ASSERT_EQ(InitTransformsAndScale(tables.components, tables.matrices, scale, nullptr), 0);
+    EXPECT_NEAR(scale, 0.3, 0.01);
+}
+
 TEST(FindPartner, RefusesBordersCreasesAndOtherNormals) {
     // A low pyramid with its tip at (2, 2, 0.2), and beside it a steep ridge along x = 6.
     GPolyhedron mesh = Shapes::Sheet(8, 4, [](double x, double y) {
