@@ -164,7 +164,11 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
     return Leader(candidates).Cylinder;
 }
 
-bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Round& cylinder, Thermometer* progress) {
+// A refit starts from the cylinder of nearly the same points. It needs no alignments, which would creep the last way.
+enum class Start { Search, Refit };
+
+bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Start start, Round& cylinder,
+                 Thermometer* progress) {
     if (flags & Flag::KeepDirection) {
         const unsigned circleFlags = GCloud::CircleFit::KeepNormal |
                                      (flags & Flag::KeepRadius ? GCloud::CircleFit::KeepRadius : 0u) |
@@ -174,11 +178,13 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Roun
     }
     const double extent = cloud.GetMaxDimension();
     if (!(extent > 0.0)) return false;
+    if (start == Start::Search) {
     const Sample aligned(points, AlignedPoints);
     const std::vector<Round> starts = FindStarts(cloud, aligned.Get(), flags, cylinder);
     Advance(progress, 0.05);
     Thermometer stage(0.8, progress);
     cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
+    }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
@@ -187,19 +193,17 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Roun
                   extent);
 }
 
-}  // namespace
-
-int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
+int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble& first, GPointDouble& second, double& radius,
                          Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation,
-                         Thermometer* progress) const {
+                         Thermometer* progress) {
     if (drawing) drawing->Clear();
-    if (GetNumber() < 4) return 1;
-    const Points points = PointsOf(*this);
+    if (cloud.GetNumber() < 4) return 1;
+    const Points points = PointsOf(cloud);
     if (!std::ranges::all_of(points, &GPointDouble::IsValid)) return 1;
     Advance(progress, 0.05);
     Round cylinder{first, (second - first).Normalized(),
                    flags & (Flag::KeepRadius | Flag::FromRadius) ? std::max(radius, s_AbsoluteAccuracy) : 0.0};
-    if (!FitCylinder(*this, points, flags, cylinder, progress)) return 1;
+    if (!FitCylinder(cloud, points, flags, start, cylinder, progress)) return 1;
 
     const Deviations deviations = DeviationsFrom(cylinder, points),
                      heights = HeightsOf(points, cylinder.Centre, cylinder.Axis);
@@ -219,6 +223,14 @@ int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& seco
     return 0;
 }
 
+}  // namespace
+
+int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
+                         Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation,
+                         Thermometer* progress) const {
+    return FitAndMeasure(*this, flags, Start::Search, first, second, radius, drawing, maxDeviation, rmsDeviation, progress);
+}
+
 int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& first, GPointDouble& second,
                          double& radius, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
                          GCloud* rejected, GCloud* kept, Thermometer* progress) const {
@@ -226,7 +238,7 @@ int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& fir
     const auto fitOnce = [&](const GCloud& points, bool isRefit, Thermometer* stage) {
         if (isRefit && (flags & Flag::KeepPoint)) second += givenFirst - first, first = givenFirst;
         const unsigned fromLast = isRefit ? Flag::FromRadius | Flag::FromPoint | Flag::FromDirection : 0u;
-        return points.BestCylinder(flags | fromLast, first, second, radius, drawing, maxDeviation, rmsDeviation, stage);
+        return FitAndMeasure(points, flags | fromLast, isRefit ? Start::Refit : Start::Search, first, second, radius, drawing, maxDeviation, rmsDeviation, stage);
     };
     const auto residualOf = [&](const GPointDouble& p) {
         const double distance = PartAcross(p - first, (second - first).Normalized()).Length();
