@@ -1,0 +1,186 @@
+#include "kyl/algo/segmentation/mesh/MergeCriteria_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+#include "kyl/data/cloud/GCloud.h"
+
+namespace kyl::Algo::Segmentation::Details {
+
+namespace {
+
+CompatibilityScore Judgement(const Region& judge, double score, bool isCompatible) {
+    return {score, isCompatible, judge.Triangles.size(), judge.Id};
+}
+
+}  // namespace
+
+std::size_t RegionPairHash::operator()(const RegionPair& pair) const noexcept {
+    constexpr std::uint64_t GoldenRatio = 0x9e3779b97f4a7c15;
+    const std::uint64_t h = reinterpret_cast<std::uintptr_t>(pair.first) + GoldenRatio;
+    return h ^ ((h << 12) + (h >> 4) + GoldenRatio + reinterpret_cast<std::uintptr_t>(pair.second));
+}
+
+// ---- NormalVoting
+
+NormalVoting NormalVoting::NewSeed(const Region& region) const {
+    NormalVoting seed = *this;
+    seed.SeedRegion = &region;
+    seed.SumOfNormals = region.GetSumOfNormals();
+    seed.Normal = seed.SumOfNormals.Normalized();
+    return seed;
+}
+
+CompatibilityScore NormalVoting::IsCompatible(const Triangle& t) const {
+    const double cosine = Dot(t.GetNormal(1), Normal);
+    return Judgement(*SeedRegion, cosine, cosine > Threshold);
+}
+
+void NormalVoting::Update(const Triangle& t) {
+    SumOfNormals += t.GetNormal(0);
+    Normal = SumOfNormals.Normalized();
+}
+
+// ---- BoundaryNormalVoting
+
+namespace {
+
+using BoundaryInfo = BoundaryNormalVoting::BoundaryInfo;
+
+const BoundaryInfo& Between(const BoundaryNormalVoting::BoundaryMap& map, const Region* a, const Region* b) {
+    const auto found = map.find({a, b});
+    if (found == map.end()) throw std::out_of_range("invalid hash_map<K, T> key");
+    return found->second;
+}
+
+void Extend(BoundaryInfo& boundary, const BoundaryInfo& more) {
+    boundary.SumOfNormals += more.SumOfNormals;
+    boundary.Normal = boundary.SumOfNormals.Normalized();
+    boundary.Length += more.Length;
+}
+
+}  // namespace
+
+BoundaryNormalVoting::BoundaryNormalVoting(const RegionGrowing& growing, double cosine)
+    : Threshold(cosine * cosine), Boundaries(std::make_shared<BoundaryMap>(BuildMap(growing.Regions))) {}
+
+BoundaryNormalVoting::BoundaryMap BoundaryNormalVoting::BuildMap(const std::vector<Region>& regions) {
+    BoundaryMap map;
+    std::vector<const MeshVertex*> vertices;
+    for (const Region& region : regions) {
+        for (const auto& [neighbour, boundary] : region.Neighbors) {
+            vertices.clear();
+            for (const auto& [a, b] : boundary.Edges) vertices.insert(vertices.end(), {a, b});
+            std::ranges::sort(vertices, {}, &MeshVertex::TableIndex);
+            vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+            GVector3 sum;
+            for (const MeshVertex* const v : vertices) sum += v->GetCompressedNormal();
+            map[{&region, neighbour}] = {sum.Normalized(), sum, boundary.Length};
+        }
+    }
+    return map;
+}
+
+BoundaryNormalVoting BoundaryNormalVoting::NewSeed(const Region& region) const {
+    BoundaryNormalVoting seed = *this;
+    seed.SeedRegion = &region;
+    seed.SumOfNormals = region.GetSumOfNormals();
+    seed.Normal = seed.SumOfNormals.Normalized();
+    seed.BoundaryLength = 0.0;
+    for (const auto& [neighbour, boundary] : region.Neighbors)
+        seed.BoundaryLength += Between(*Boundaries, &region, neighbour).Length;
+    return seed;
+}
+
+CompatibilityScore BoundaryNormalVoting::IsCompatible(const BoundaryNormalVoting& other) const {
+    const double betweenRegions = Dot(Normal, other.Normal);
+    if (!(betweenRegions >= Threshold)) return {};
+    const BoundaryInfo& boundary = Between(*Boundaries, SeedRegion, other.SeedRegion);
+    const double toBoundary = std::min(Dot(Normal, boundary.Normal), Dot(other.Normal, boundary.Normal));
+    if (!(toBoundary >= Threshold)) return {};
+
+    const double agreement = toBoundary * betweenRegions, shorter = std::min(BoundaryLength, other.BoundaryLength);
+    return Judgement(*SeedRegion, shorter > 0.0 ? agreement * boundary.Length / shorter : 0.0, agreement > Threshold);
+}
+
+void BoundaryNormalVoting::Update(const BoundaryNormalVoting& other) {
+    BoundaryMap& map = *Boundaries;
+    SumOfNormals += other.SumOfNormals;
+    Normal = SumOfNormals.Normalized();
+    BoundaryLength += other.BoundaryLength - Between(map, SeedRegion, other.SeedRegion).Length;
+    for (const auto& [neighbour, boundary] : other.SeedRegion->Neighbors) {
+        if (neighbour == SeedRegion) continue;
+        Extend(map[{SeedRegion, neighbour}], Between(map, other.SeedRegion, neighbour));
+        Extend(map[{neighbour, SeedRegion}], Between(map, neighbour, other.SeedRegion));
+    }
+}
+
+// ---- SphereFitting and CylinderFitting
+
+namespace {
+
+// What fit(sample) makes of the region, if that is close enough to tell where the centre or the axis lies.
+template <class Fit>
+auto FitClosely(const Region& region, double squaredTolerance, const Fit& fit) {
+    constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
+    constexpr double CloseByStep = 0.1;
+    const double step =
+        std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
+    auto fitted = fit(region.Sample(step));
+    if (fitted && !(fitted->Deviation < CloseByStep * step)) fitted.reset();
+    return fitted;
+}
+
+template <class Fitting>
+CompatibilityScore JudgeByDistance(const Fitting& judge, const Fitting& other, double squaredDistance) {
+    const double limit = std::max(judge.SquaredTolerance, other.SquaredTolerance);
+    if (!judge.IsValid || !other.IsValid || !(squaredDistance < limit)) return {};
+    return Judgement(*judge.SeedRegion, 1.0 - squaredDistance / limit, true);
+}
+
+double SquareBetween(const GPointDouble& a, const GPointDouble& b) { return (a - b).SquareLength(); }
+
+}  // namespace
+
+SphereFitting SphereFitting::NewSeed(const Region& region) const {
+    SphereFitting seed = *this;
+    seed.SeedRegion = &region;
+    const auto sphere = FitClosely(region, SquaredTolerance, FitSphere);
+    seed.IsValid = sphere.has_value();
+    if (sphere) seed.Center = sphere->Feature.Center;
+    return seed;
+}
+
+CompatibilityScore SphereFitting::IsCompatible(const SphereFitting& other) const {
+    return JudgeByDistance(*this, other, SquareBetween(Center, other.Center));
+}
+
+void SphereFitting::Update(const SphereFitting& other) { Center = (Center + other.Center) * 0.5; }
+
+CylinderFitting CylinderFitting::NewSeed(const Region& region) const {
+    CylinderFitting seed = *this;
+    seed.SeedRegion = &region;
+    const auto fitted = FitClosely(region, SquaredTolerance, FitCylinder);
+    seed.IsValid = fitted.has_value();
+    if (fitted) {
+        const Data::Feature::FCylinder& cylinder = fitted->Feature;
+        seed.AxisStart = cylinder.Center;
+        seed.AxisEnd = cylinder.Center + cylinder.Length * cylinder.Normal;
+    }
+    return seed;
+}
+
+CompatibilityScore CylinderFitting::IsCompatible(const CylinderFitting& other) const {
+    const double nearest = std::min({SquareBetween(AxisStart, other.AxisStart), SquareBetween(AxisStart, other.AxisEnd),
+                                     SquareBetween(AxisEnd, other.AxisStart), SquareBetween(AxisEnd, other.AxisEnd)});
+    return JudgeByDistance(*this, other, nearest);
+}
+
+void CylinderFitting::Update(const CylinderFitting& other) {
+    const bool runsAlike = SquareBetween(AxisStart, other.AxisEnd) > SquareBetween(AxisStart, other.AxisStart);
+    AxisStart = (AxisStart + (runsAlike ? other.AxisStart : other.AxisEnd)) * 0.5;
+    AxisEnd = (AxisEnd + (runsAlike ? other.AxisEnd : other.AxisStart)) * 0.5;
+}
+
+}  // namespace kyl::Algo::Segmentation::Details

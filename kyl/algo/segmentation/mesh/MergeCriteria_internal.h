@@ -1,0 +1,85 @@
+// What decides whether a triangle joins a region, or two regions become one.
+//
+// A criterion is made as a prototype, from a threshold. NewSeed gives a copy that describes one region. That judges
+// candidates by IsCompatible, which several threads may call together, and takes in those that were accepted by Update.
+// When a region absorbs another, Update comes first, while both are still as they were.
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
+
+namespace kyl::Algo::Segmentation::Details {
+
+using RegionPair = std::pair<const Region*, const Region*>;  // (A, B) and (B, A) are two
+struct RegionPairHash {
+    std::size_t operator()(const RegionPair& pair) const noexcept;
+};
+
+// For the growth: the cosine between a triangle's normal and the region's mean one, weighted by area.
+class NormalVoting {
+public:
+    NormalVoting(const RegionGrowing&, double cosine) : Threshold(cosine) {}
+    NormalVoting NewSeed(const Region& region) const;
+    CompatibilityScore IsCompatible(const Triangle& t) const;
+    void Update(const Triangle& t);
+
+    double Threshold;
+    const Region* SeedRegion = nullptr;
+    GVector3 Normal, SumOfNormals;
+};
+
+// The mean normals of two regions must agree with each other, and with that of the vertices on their common boundary.
+// The more of its boundary one of them shares with the other, the sooner they merge.
+class BoundaryNormalVoting {
+public:
+    struct BoundaryInfo {
+        GVector3 Normal, SumOfNormals;
+        double Length = 0.0;
+    };
+    using BoundaryMap = std::unordered_map<RegionPair, BoundaryInfo, RegionPairHash>;
+
+    BoundaryNormalVoting(const RegionGrowing& growing, double cosine);
+    static BoundaryMap BuildMap(const std::vector<Region>& regions);
+    BoundaryNormalVoting NewSeed(const Region& region) const;
+    // Both throw std::out_of_range for regions that never were neighbours.
+    CompatibilityScore IsCompatible(const BoundaryNormalVoting& other) const;
+    void Update(const BoundaryNormalVoting& other);
+
+    double Threshold;  // the square of the cosine, as two cosines are multiplied
+    const Region* SeedRegion = nullptr;
+    GVector3 Normal, SumOfNormals;
+    std::shared_ptr<BoundaryMap> Boundaries;  // one for all copies
+    double BoundaryLength = 0.0;
+};
+
+// The centres of the spheres fitted to two regions must be nearer than a distance. Merged regions aren't fitted again.
+class SphereFitting {
+public:
+    SphereFitting(const RegionGrowing&, double distance) : SquaredTolerance(distance * distance) {}
+    SphereFitting NewSeed(const Region& region) const;
+    CompatibilityScore IsCompatible(const SphereFitting& other) const;
+    void Update(const SphereFitting& other);
+
+    double SquaredTolerance;
+    const Region* SeedRegion = nullptr;
+    bool IsValid = false;  // the fit succeeded, and is close; else the region is compatible with none
+    GPointDouble Center;
+};
+
+// The same for the nearest two ends of the axes of fitted cylinders.
+class CylinderFitting {
+public:
+    CylinderFitting(const RegionGrowing&, double distance) : SquaredTolerance(distance * distance) {}
+    CylinderFitting NewSeed(const Region& region) const;
+    CompatibilityScore IsCompatible(const CylinderFitting& other) const;
+    void Update(const CylinderFitting& other);
+
+    double SquaredTolerance;
+    const Region* SeedRegion = nullptr;
+    bool IsValid = false;
+    GPointDouble AxisStart, AxisEnd;
+};
+
+}  // namespace kyl::Algo::Segmentation::Details

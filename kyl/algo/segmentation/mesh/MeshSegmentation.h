@@ -1,0 +1,76 @@
+// Cuts a mesh into regions of like shape, and recognises planes, cylinders, spheres and cones among them.
+//
+//     mesh.UpdateNormals();
+//     using enum MeshSegmentation::FeatureExtraction;
+//     const auto [output, code] = MeshSegmentation::Compute(
+//         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.17, .FittingTolerance = 0.05});
+//
+// Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
+// still face alike; for that the vertices need normals. A curved face is in several regions so far: these merge when
+// spheres, or cylinders, fitted to them agree, if such features are asked for.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/feature/GFeature.h"
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Segmentation {
+
+class MeshSegmentation {
+public:
+    enum class FeatureExtraction : std::uint32_t { Plane = 1, Sphere = 2, Cone = 4, Cylinder = 8 };  // joined by |
+    enum class FeatureType : std::uint32_t { None = 0, Plane = 1, Sphere = 2, Cylinder = 3, Cone = 4 };
+
+    struct Input {
+        const Data::Surface::Mesh& Mesh;  // only read
+        FeatureExtraction FeaturesToExtract = {};
+        // In radians, between a triangle and the region that it joins. Regions merge up to about twice as much.
+        double AngleThreshold = 0.0;
+        // Regions merge when the centres of their spheres, or an end of each cylinder's axis, are nearer than this;
+        // radii and directions aren't compared. Else 5 % of the largest side of the mesh's box.
+        std::optional<double> MergeMaxDistance = {};
+        std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
+        // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is
+        // below this. Without it no feature is sought. The first fit that passes counts, in the order plane, cylinder,
+        // sphere, cone: a cone of only two rings of vertices also lies on a sphere.
+        std::optional<double> FittingTolerance = {};
+        // After each kind of merging, a region of at most so many triangles goes to the largest neighbour that faces
+        // its way within a right angle.
+        std::uint32_t SmallRegionTriangleCount = 0;
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    struct Segment {
+        std::vector<unsigned> Triangles;  // indices, in the order in which they joined
+        FeatureType Type = FeatureType::None;
+        // Null, or an FPlane that faces as the triangles do, an FSphere, an FCylinder, or an FCone on its wide end.
+        std::unique_ptr<Data::Feature::GFeature> Feature;
+    };
+    struct Output {
+        std::vector<Segment> Segments;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,
+        InvalidAngleThreshold = 2,    // negative
+        InvalidMergeMaxDistance = 3,  // negative
+        InvalidMinRegionArea = 4,     // 0 or less
+        InvalidFittingTolerance = 5,  // negative
+        UnexpectedError = 6,          // also a requested stop
+    };
+
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+
+    friend constexpr FeatureExtraction operator|(FeatureExtraction a, FeatureExtraction b) {
+        return FeatureExtraction(std::uint32_t(a) | std::uint32_t(b));
+    }
+    friend constexpr bool HasAny(FeatureExtraction flags, FeatureExtraction of) {
+        return (std::uint32_t(flags) & std::uint32_t(of)) != 0;
+    }
+};
+
+}  // namespace kyl::Algo::Segmentation

@@ -1,0 +1,191 @@
+#include "kyl/algo/segmentation/mesh/MeshSegmentation.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "kyl/algo/segmentation/mesh/RegionMerging_internal.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Segmentation {
+namespace {
+
+using namespace Testing;
+using namespace Details;
+using namespace Data::Feature;
+using ExitCode = MeshSegmentation::ExitCode;
+using Segments = std::vector<MeshSegmentation::Segment>;
+using Kind = FeatureExtraction;
+
+constexpr double TenDegrees = std::numbers::pi / 18.0;
+constexpr Kind AllKinds = Kind::Plane | Kind::Sphere | Kind::Cylinder | Kind::Cone;
+
+Mesh WithNormals(GPolyhedron shape) {
+    Mesh mesh(std::move(shape));
+    mesh.UpdateNormals();
+    return mesh;
+}
+
+// The largest first. Expects each triangle in one of them.
+Segments SegmentsOf(const MeshSegmentation::Input& input) {
+    auto [output, code] = MeshSegmentation::Compute(input);
+    EXPECT_EQ(code, ExitCode::Success);
+    std::vector<int> uses(input.Mesh.GetTriangleCount());
+    for (const auto& segment : output.Segments) {
+        EXPECT_EQ(segment.Feature == nullptr, segment.Type == FeatureType::None);
+        for (const unsigned t : segment.Triangles) ++uses.at(t);
+    }
+    EXPECT_EQ(uses, std::vector<int>(uses.size(), 1));
+    std::ranges::stable_sort(output.Segments, std::greater(), [](const auto& s) { return s.Triangles.size(); });
+    return std::move(output.Segments);
+}
+
+Segments Recognised(const Mesh& mesh, Kind kinds = AllKinds, double angle = TenDegrees) {
+    return SegmentsOf({.Mesh = mesh, .FeaturesToExtract = kinds, .AngleThreshold = angle, .FittingTolerance = 1e-3});
+}
+
+Mesh RoughSheet(int cells) {
+    std::mt19937 random(1);
+    return WithNormals(Shapes::Sheet(cells, cells, [&](double, double) { return double(random() % 1000) * 3e-4; }));
+}
+
+TEST(MeshSegmentation, ABoxIsSixPlanesThatFaceOutwards) {
+    for (const GPointDouble& lowest : {GPointDouble(), HardInput::MapOrigin}) {
+        const Segments segments = Recognised(WithNormals(Shapes::Box({4, 2, 1}, 4, lowest)));
+        ASSERT_EQ(segments.size(), 6u);
+        double area = 0.0;
+        for (const auto& segment : segments) {
+            ASSERT_EQ(segment.Type, FeatureType::Plane);
+            const auto& plane = dynamic_cast<const FPlane&>(*segment.Feature);
+            ExpectNear(plane.Normal, (plane.Center - lowest - GVector3(2, 1, 0.5)).Normalized(), 1e-3);
+            area += plane.Length * plane.Width;
+        }
+        EXPECT_NEAR(area, 28.0, 0.1);
+    }
+}
+
+TEST(MeshSegmentation, StripsMergeIntoACylinder) {
+    const Segments segments = Recognised(WithNormals(Shapes::Cylinder(1.0, 3.0, 96, 10)));
+    ASSERT_EQ(segments.size(), 3u);
+    EXPECT_EQ(segments[0].Triangles.size(), 96u * 10 * 2);
+    ASSERT_EQ(segments[0].Type, FeatureType::Cylinder);
+    const auto& cylinder = dynamic_cast<const FCylinder&>(*segments[0].Feature);
+    EXPECT_NEAR(cylinder.Radius, 1.0, 1e-4);
+    EXPECT_NEAR(cylinder.Length, 3.0, 1e-4);
+    EXPECT_EQ(segments[1].Type, FeatureType::Plane);
+    EXPECT_EQ(segments[2].Type, FeatureType::Plane);
+}
+
+TEST(MeshSegmentation, CapsMergeIntoASphereOnlyWhenOneIsSought) {
+    const Mesh ball = WithNormals(Shapes::Sphere(3, 2.0));
+    const Segments segments = Recognised(ball);
+    EXPECT_GT(segments.at(0).Triangles.size(), 0.9 * ball.GetTriangleCount());
+    ASSERT_EQ(segments[0].Type, FeatureType::Sphere);
+    EXPECT_NEAR(dynamic_cast<const FSphere&>(*segments[0].Feature).Radius, 2.0, 1e-4);
+    EXPECT_GT(Recognised(ball, Kind::Plane).size(), 20u);
+}
+
+TEST(MeshSegmentation, AConeStandsOnItsWideEnd) {
+    const Mesh mesh = WithNormals(Shapes::Patch(12, 6, [](double u, double v) {
+        return GPointDouble((1.0 + v) * std::cos(1.5 * u), (1.0 + v) * std::sin(1.5 * u), 2.0 * v);
+    }));
+    const Segments segments = Recognised(mesh, AllKinds, 1.5);
+    ASSERT_EQ(segments.size(), 1u);
+    ASSERT_EQ(segments[0].Type, FeatureType::Cone);
+    const auto& cone = dynamic_cast<const FCone&>(*segments[0].Feature);
+    EXPECT_NEAR(cone.BaseRadius, 2.0, 1e-3);
+    EXPECT_NEAR(cone.TopRadius, 1.0, 1e-3);
+    ExpectNear(cone.Center, {0, 0, 2}, 1e-3);
+}
+
+TEST(MeshSegmentation, AFailedFitNeitherClassifiesNorMerges) {
+    const Mesh box = WithNormals(Shapes::GriddedCube(3, 100.0));
+    const Segments segments = SegmentsOf({.Mesh = box,
+                                          .FeaturesToExtract = Kind::Sphere | Kind::Cylinder | Kind::Cone,
+                                          .AngleThreshold = TenDegrees,
+                                          .MergeMaxDistance = 1000.0,
+                                          .FittingTolerance = 5.0});
+    EXPECT_EQ(segments.size(), 6u);
+    for (const auto& segment : segments) EXPECT_EQ(segment.Type, FeatureType::None);
+}
+
+TEST(MeshSegmentation, LeavesOutRegionsUpToTheMinimumArea) {
+    const Mesh box(Shapes::Box({4, 2, 1}));
+    for (const auto& [area, count] : {std::pair(1.9, 6u), {2.0, 4u}, {4.0, 2u}, {8.0, 0u}}) {
+        const auto result = MeshSegmentation::Compute({.Mesh = box, .AngleThreshold = 0.1, .MinRegionArea = area});
+        EXPECT_EQ(result.Output.Segments.size(), count) << area;
+    }
+}
+
+TEST(MeshSegmentation, ASmallRegionGoesToItsLargestNeighbour) {
+    // Along x: a floor of 3 cells, a ramp of 1, a floor of 2.
+    const Mesh step(Shapes::Sheet(6, 1, [](double x, double) { return x > 3.5 ? 1.0 : 0.0; }));
+    EXPECT_EQ(SegmentsOf({.Mesh = step, .AngleThreshold = 0.1, .SmallRegionTriangleCount = 1}).size(), 3u);
+    const Segments segments = SegmentsOf({.Mesh = step, .AngleThreshold = 0.1, .SmallRegionTriangleCount = 2});
+    ASSERT_EQ(segments.size(), 2u);
+    EXPECT_EQ(segments[0].Triangles.size(), 8u);
+}
+
+TEST(MeshSegmentation, APassLeavesNoCompatiblePairAroundACrowdedRegion) {
+    // With normals all alike, a boundary that was pieced together has the normal of one that is built anew.
+    Mesh mesh = RoughSheet(60);
+    for (MeshVertex* const v : mesh.GetVertices()) v->SetCompressedNormal(GVector3::ZDir, MeshVertex::NormalKind::Exact);
+    RegionGrowing growing(mesh);
+    GrowRegions(growing, nullptr, std::cos(TenDegrees));
+    const std::size_t before = growing.Regions.size();
+    const double cosine = std::cos(1.2 * TenDegrees);
+    MergeCompatibleRegions<BoundaryNormalVoting>(growing, nullptr, 0, cosine);
+    EXPECT_LT(growing.Regions.size(), before / 2);
+
+    auto evaluators = BuildMergeEvaluators(growing.Regions, BoundaryNormalVoting(growing, cosine), nullptr);
+    EXPECT_EQ(ComputeAllMergeScores(growing.Regions, evaluators).GetCount(), 0u);
+}
+
+TEST(MeshSegmentation, IsTheSameOnAnyNumberOfThreads) {
+    const Mesh mesh = RoughSheet(60);
+    const auto [one, eight] = OnOneAndEightThreads([&] {
+        std::vector<std::vector<unsigned>> lists;
+        for (const auto& segment : SegmentsOf({.Mesh = mesh, .AngleThreshold = 0.1})) lists.push_back(segment.Triangles);
+        return lists;
+    });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(MeshSegmentation, ChecksItsInput) {
+    const Mesh cube(Shapes::Cube());
+    const std::pair<MeshSegmentation::Input, ExitCode> cases[] = {
+        {{.Mesh = cube, .AngleThreshold = -0.1, .MergeMaxDistance = -1.0}, ExitCode::InvalidAngleThreshold},
+        {{.Mesh = cube, .MergeMaxDistance = -1.0}, ExitCode::InvalidMergeMaxDistance},
+        {{.Mesh = cube, .MinRegionArea = 0.0}, ExitCode::InvalidMinRegionArea},
+        {{.Mesh = cube, .FittingTolerance = -1.0}, ExitCode::InvalidFittingTolerance},
+        {{.Mesh = cube, .MergeMaxDistance = 0.0, .FittingTolerance = 0.0}, ExitCode::Success},
+    };
+    for (const auto& [input, code] : cases) EXPECT_EQ(MeshSegmentation::Compute(input).ExitCode, code);
+}
+
+TEST(HardMeshes, MeshSegmentation) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        if (c.Is({"empty"})) {
+            EXPECT_EQ(MeshSegmentation::Compute({mesh}).ExitCode, ExitCode::EmptyMesh);
+            return;
+        }
+        mesh.UpdateNormals();
+        const Segments segments = SegmentsOf({.Mesh = mesh,
+                                              .FeaturesToExtract = AllKinds,
+                                              .AngleThreshold = 0.5,
+                                              .MergeMaxDistance = c.size,
+                                              .FittingTolerance = 1e-3});
+        for (const auto& segment : segments) {
+            if (!segment.Feature) continue;
+            EXPECT_TRUE(IsFinite(segment.Feature->Center) && segment.Feature->IsInitialized());
+        }
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Segmentation

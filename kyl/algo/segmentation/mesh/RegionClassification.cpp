@@ -1,0 +1,115 @@
+// A region is recognised by least squares fits to its vertices. The simplest shape comes first, and the first that is
+// close enough wins: a plane is also close to a huge cylinder.
+#include <unordered_set>
+
+#include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Segmentation::Details {
+
+using namespace Data::Feature;
+using Data::Primitive::TriangleUtils;
+
+GCloud Region::Sample(double step) const {
+    PointCloud points;
+    std::unordered_set<const MeshVertex*> met;
+    met.reserve(Triangles.size());
+    for (const Triangle* const t : Triangles) {
+        for (const MeshVertex* const v : t->Vertex)
+            if (met.insert(v).second) points.AddPoint(v->Position);
+        if (step > 0.0) TriangleUtils::Sample(*t, step, points, TriangleUtils::OnSmoothPatch, 0.0);
+    }
+    return points.Convert();
+}
+
+// ---- The fits
+
+namespace {
+
+constexpr unsigned NothingKept = 0;  // the flags of a fit
+
+// So many points may stray, such as those of small regions that were handed over.
+unsigned RejectCountOf(const GCloud& sample) { return unsigned(sample.GetNumber() / 10); }
+
+std::optional<Fitted<FPlane>> FitPlane(const GCloud& sample) {
+    GPointDouble point;
+    GVector3 normal;
+    double largest = 0.0, deviation = 0.0;
+    if (sample.BestPlane(RejectCountOf(sample), point, normal, largest, deviation, nullptr, nullptr, nullptr,
+                         NothingKept, nullptr) != 0)
+        return std::nullopt;
+    return Fitted{FPlane(point, normal), deviation};
+}
+
+std::optional<Fitted<FCone>> FitCone(const GCloud& sample) {
+    GPointDouble point;
+    GVector3 axis;
+    double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
+    if (sample.BestCone(NothingKept, point, axis, radius, angle, length, largest, deviation, nullptr,
+                        RejectCountOf(sample), nullptr, nullptr) != 0)
+        return std::nullopt;
+    FCone cone(point, angle, axis, radius, length);
+    if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
+    return Fitted{cone, deviation};
+}
+
+}  // namespace
+
+std::optional<Fitted<FSphere>> FitSphere(const GCloud& sample) {
+    GPointDouble centre;
+    double radius = 0.0, largest = 0.0, deviation = 0.0;
+    if (sample.BestSphere(RejectCountOf(sample), centre, radius, NothingKept, largest, deviation, nullptr, nullptr,
+                          nullptr, nullptr, nullptr) != 0)
+        return std::nullopt;
+    return Fitted{FSphere(centre, radius), deviation};
+}
+
+std::optional<Fitted<FCylinder>> FitCylinder(const GCloud& sample) {
+    GPointDouble start, end;
+    double radius = 0.0, largest = 0.0, deviation = 0.0;
+    if (sample.BestCylinder(RejectCountOf(sample), NothingKept, start, end, radius, largest, deviation, nullptr,
+                            nullptr, nullptr, nullptr) != 0)
+        return std::nullopt;
+    return Fitted{FCylinder(start, (end - start).Normalized(), radius, (end - start).Length()), deviation};
+}
+
+// ---- Classification
+
+namespace {
+
+void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) {
+    const GCloud sample = region.Sample(0.0);
+    const auto isRecognised = [&](FeatureExtraction kind, FeatureType type, const auto& fit) {
+        if (!HasAny(wanted, kind)) return false;
+        const auto fitted = fit(sample);
+        if (!fitted || !(fitted->Deviation < tolerance)) return false;
+        region.Type = type;
+        region.Feature = fitted->Feature;
+        return true;
+    };
+
+    region.Type = FeatureType::None;
+    if (isRecognised(FeatureExtraction::Plane, FeatureType::Plane, FitPlane)) {
+        FPlane& plane = std::get<FPlane>(region.Feature);
+        if (Dot(plane.Normal, region.GetSumOfNormals()) < 0.0) plane.SetNormalDir(-plane.Normal);
+        plane.OptimizeOrientation(sample);
+        return;
+    }
+    if (isRecognised(FeatureExtraction::Cylinder, FeatureType::Cylinder, FitCylinder)) return;
+    if (isRecognised(FeatureExtraction::Sphere, FeatureType::Sphere, FitSphere)) return;
+    isRecognised(FeatureExtraction::Cone, FeatureType::Cone, FitCone);
+}
+
+}  // namespace
+
+void RegionGrowing::Classify(double tolerance, FeatureExtraction wanted, Thermometer* progress) {
+    using namespace Multithread::TBBHelper;
+    ParallelForEach(
+        MakeBlockedRange(Regions, FitGrain), [&](Region& region) { ClassifyRegion(region, tolerance, wanted); },
+        progress);
+}
+
+}  // namespace kyl::Algo::Segmentation::Details
