@@ -49,7 +49,8 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     MergeCompatibleRegions<BoundaryNormalVoting>(growing, progress.Next(), small, mergeCosine);
     if (Thermometer* const stage = progress.Next(); HasAny(wanted, FeatureExtraction::Sphere))
         MergeCompatibleRegions<SphereFitting>(growing, stage, small, distance);
-    if (Thermometer* const stage = progress.Next(); HasAny(wanted, FeatureExtraction::Cylinder | FeatureExtraction::Cone))
+    if (Thermometer* const stage = progress.Next();
+        HasAny(wanted, FeatureExtraction::Cylinder | FeatureExtraction::Cone))
         MergeCompatibleRegions<CylinderFitting>(growing, stage, small, distance);
     if (iParam.MinRegionArea) growing.CleanRegions(*iParam.MinRegionArea);
     if (Thermometer* const stage = progress.Next(); iParam.FittingTolerance)

@@ -134,7 +134,8 @@ TEST(MeshSegmentation, ASmallRegionGoesToItsLargestNeighbour) {
 TEST(MeshSegmentation, APassLeavesNoCompatiblePairAroundACrowdedRegion) {
     // With normals all alike, a boundary that was pieced together has the normal of one that is built anew.
     Mesh mesh = RoughSheet(60);
-    for (MeshVertex* const v : mesh.GetVertices()) v->SetCompressedNormal(GVector3::ZDir, MeshVertex::NormalKind::Exact);
+    for (MeshVertex* const v : mesh.GetVertices())
+        v->SetCompressedNormal(GVector3::ZDir, MeshVertex::NormalKind::Exact);
     RegionGrowing growing(mesh);
     GrowRegions(growing, nullptr, std::cos(TenDegrees));
     const std::size_t before = growing.Regions.size();
@@ -150,7 +151,8 @@ TEST(MeshSegmentation, IsTheSameOnAnyNumberOfThreads) {
     const Mesh mesh = RoughSheet(60);
     const auto [one, eight] = OnOneAndEightThreads([&] {
         std::vector<std::vector<unsigned>> lists;
-        for (const auto& segment : SegmentsOf({.Mesh = mesh, .AngleThreshold = 0.1})) lists.push_back(segment.Triangles);
+        for (const auto& segment : SegmentsOf({.Mesh = mesh, .AngleThreshold = 0.1}))
+            lists.push_back(segment.Triangles);
         return lists;
     });
     EXPECT_EQ(one, eight);

@@ -91,7 +91,8 @@ void RegionGrowing::QuickMerge(std::uint32_t smallCount) {
         if (region.Triangles.size() > smallCount) continue;
         Region* largest = nullptr;
         for (const auto& [neighbour, boundary] : region.Neighbors) {
-            if (!(Dot(meanNormals[neighbour->Id], meanNormals[region.Id]) >= Math::Utility::s_AbsoluteAccuracy)) continue;
+            if (!(Dot(meanNormals[neighbour->Id], meanNormals[region.Id]) >= Math::Utility::s_AbsoluteAccuracy))
+                continue;
             if (!largest || neighbour->Triangles.size() > largest->Triangles.size()) largest = &Regions[neighbour->Id];
         }
         if (!largest || isEmpty(*largest)) continue;

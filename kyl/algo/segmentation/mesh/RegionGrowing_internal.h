@@ -24,7 +24,7 @@ using FeatureExtraction = MeshSegmentation::FeatureExtraction;
 using FeatureType = MeshSegmentation::FeatureType;
 
 constexpr std::size_t RegionGrain = 16;  // of parallel loops over regions
-constexpr std::size_t FitGrain = 1;  // of those that fit: a few large regions may be all the work
+constexpr std::size_t FitGrain = 1;      // of those that fit: a few large regions may be all the work
 
 struct Region {
     // The edges that a region shares with one neighbour.

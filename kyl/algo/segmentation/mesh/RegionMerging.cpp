@@ -93,7 +93,7 @@ public:
     }
 
 private:
-    static constexpr std::size_t Crowded = 64;         // neighbours: up to so many, no pair is ever stale
+    static constexpr std::size_t Crowded = 64;          // neighbours: up to so many, no pair is ever stale
     static constexpr std::size_t RescoresPerMerge = 8;  // that a crowded region affords, on average
 
     MergeableRegion Judge(Region& a, Region& b) const {

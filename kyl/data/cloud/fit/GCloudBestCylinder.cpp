@@ -179,11 +179,11 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
     const double extent = cloud.GetMaxDimension();
     if (!(extent > 0.0)) return false;
     if (start == Start::Search) {
-    const Sample aligned(points, AlignedPoints);
-    const std::vector<Round> starts = FindStarts(cloud, aligned.Get(), flags, cylinder);
-    Advance(progress, 0.05);
-    Thermometer stage(0.8, progress);
-    cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
+        const Sample aligned(points, AlignedPoints);
+        const std::vector<Round> starts = FindStarts(cloud, aligned.Get(), flags, cylinder);
+        Advance(progress, 0.05);
+        Thermometer stage(0.8, progress);
+        cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
     }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
@@ -193,9 +193,9 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
                   extent);
 }
 
-int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble& first, GPointDouble& second, double& radius,
-                         Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation,
-                         Thermometer* progress) {
+int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble& first, GPointDouble& second,
+                  double& radius, Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation,
+                  Thermometer* progress) {
     if (drawing) drawing->Clear();
     if (cloud.GetNumber() < 4) return 1;
     const Points points = PointsOf(cloud);
@@ -228,7 +228,8 @@ int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble
 int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
                          Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation,
                          Thermometer* progress) const {
-    return FitAndMeasure(*this, flags, Start::Search, first, second, radius, drawing, maxDeviation, rmsDeviation, progress);
+    return FitAndMeasure(*this, flags, Start::Search, first, second, radius, drawing, maxDeviation, rmsDeviation,
+                         progress);
 }
 
 int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& first, GPointDouble& second,
@@ -238,7 +239,8 @@ int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& fir
     const auto fitOnce = [&](const GCloud& points, bool isRefit, Thermometer* stage) {
         if (isRefit && (flags & Flag::KeepPoint)) second += givenFirst - first, first = givenFirst;
         const unsigned fromLast = isRefit ? Flag::FromRadius | Flag::FromPoint | Flag::FromDirection : 0u;
-        return FitAndMeasure(points, flags | fromLast, isRefit ? Start::Refit : Start::Search, first, second, radius, drawing, maxDeviation, rmsDeviation, stage);
+        return FitAndMeasure(points, flags | fromLast, isRefit ? Start::Refit : Start::Search, first, second, radius,
+                             drawing, maxDeviation, rmsDeviation, stage);
     };
     const auto residualOf = [&](const GPointDouble& p) {
         const double distance = PartAcross(p - first, (second - first).Normalized()).Length();

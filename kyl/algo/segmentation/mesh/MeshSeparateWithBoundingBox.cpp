@@ -1,0 +1,189 @@
+// In a copy of the mesh, the edges of the triangles near the box are split where they cross the plane of a face, plane
+// after plane. Then every triangle lies on one side, and its centroid tells which.
+//
+// Tolerances grow with the coordinates, so those are taken from a point of the box near the mesh. The mesh itself isn't
+// moved there and back, which would round its vertices.
+#include "kyl/algo/segmentation/mesh/MeshSeparateWithBoundingBox.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "kyl/algo/toolbox/TriangleToolbox.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshExt.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Exceptions.h"
+
+namespace kyl::Algo::Segmentation {
+
+using Data::ExtraData::TriangleUVCoords;
+using Data::Primitive::NextCorner;
+using Data::Surface::MeshEdit;
+using Data::Surface::MeshExt;
+using Math::Algebra::Point2D;
+using ExitCode = MeshSeparateWithBoundingBox::ExitCode;
+using Request = MeshSeparateWithBoundingBox::SeparationRequest;
+
+namespace {
+
+// ---- Splitting an edge
+
+// What a triangle hands down to its halves, when the edge from a to b is split at a share of its length.
+class Heritage {
+public:
+    Heritage(const Triangle& t, const MeshVertex* a, const MeshVertex* b, double share)
+        : m_Corners(std::to_array(t.Vertex)) {
+        const auto* const coordinates = static_cast<const TriangleUVCoords*>(t.ExtraData.GetExtraData(UVType()));
+        if (!coordinates) return;
+        for (unsigned short k = 0; k < 3; ++k) m_UV[k] = coordinates->GetCoords(k);
+        const Point2D from = UVOf(a), to = UVOf(b);
+        m_UV[3] = {std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)};
+    }
+
+    void HandDown(Triangle& kept, Triangle& added) const {
+        added.ExtraData = kept.ExtraData;
+        added.Texture = kept.Texture;
+        added.Flags = std::uint8_t((added.Flags & Triangle::EdgeFlags) | (kept.Flags & ~Triangle::EdgeFlags));
+        for (Triangle* const half : {&kept, &added}) {
+            auto* const coordinates = static_cast<TriangleUVCoords*>(half->ExtraData.GetExtraData(UVType()));
+            for (unsigned short k = 0; coordinates && k < 3; ++k) coordinates->SetCoords(k, UVOf(half->Vertex[k]));
+        }
+    }
+
+private:
+    static int UVType() { return General::GetFactoryTypeId<TriangleUVCoords>(); }
+    Point2D UVOf(const MeshVertex* v) const {
+        return m_UV[std::size_t(std::ranges::find(m_Corners, v) - m_Corners.begin())];
+    }
+
+    std::array<MeshVertex*, 3> m_Corners;
+    std::array<Point2D, 4> m_UV;  // of the corners, and of the new vertex
+};
+
+// Gives the new triangles; the second is null at a free edge.
+std::pair<Triangle*, Triangle*> SplitEdgeAt(MeshExt& mesh, Triangle& t, int edge, const GPointDouble& point,
+                                            double share) {
+    const MeshVertex *const a = t.Vertex[edge], *const b = t.Vertex[NextCorner(edge)];
+    // A neighbour that faces the other way can't be split along. It is let go, and cut in its own turn.
+    if (Triangle* const n = t.Neighbor[edge]; n && n->GetEdge(a, b) != n->FindVertexIndex(b)) {
+        std::ranges::replace(n->Neighbor, &t, nullptr);
+        t.Neighbor[edge] = nullptr;
+    }
+    Triangle* const neighbour = t.Neighbor[edge];
+    const Heritage own(t, a, b, share), other(neighbour ? *neighbour : t, a, b, share);
+
+    const auto [near, far] = TriangleToolbox::InsertOnEdge(mesh, &t, point, unsigned(edge));
+    if (!near) throw Exception::E_InconsistentValue();
+    own.HandDown(t, *near);
+    if (far) other.HandDown(*neighbour, *far);
+    mesh.GetVertex(mesh.GetVertexCount() - 1).Colour = (share < 0.5 ? a : b)->Colour;
+    return {near, far};
+}
+
+// ---- Cutting along the faces
+
+struct FacePlane {
+    std::size_t Axis;
+    double Place;   // along the axis
+    double Origin;  // from which tolerances are taken
+
+    bool Holds(const GPointDouble& p) const {
+        const double size = std::max({std::abs(p[Axis] - Origin), std::abs(Place - Origin), 1.0});
+        return std::abs(p[Axis] - Place) <= Math::Utility::EPSIL_DBLE * size;
+    }
+    bool Separates(const GPointDouble& a, const GPointDouble& b) const {
+        return (a[Axis] - Place) * (b[Axis] - Place) < 0.0 && !Holds(a) && !Holds(b);
+    }
+};
+
+// Splits the triangles, and those that come of them, until none crosses the plane. Gives them all.
+std::vector<Triangle*> SplitAlong(MeshExt& mesh, std::vector<Triangle*> waiting, const FacePlane& plane) {
+    std::vector<Triangle*> all = waiting;
+    while (!waiting.empty()) {
+        Triangle& t = *waiting.back();
+        waiting.pop_back();
+        for (int edge = 0; edge < 3; ++edge) {
+            const GPointDouble a = t.Corner(edge), b = t.Corner(NextCorner(edge));
+            if (!plane.Separates(a, b)) continue;
+            const double share = (plane.Place - a[plane.Axis]) / (b[plane.Axis] - a[plane.Axis]);
+            GPointDouble point = a + share * (b - a);
+            point[plane.Axis] = plane.Place;
+
+            const auto [near, far] = SplitEdgeAt(mesh, t, edge, point, share);
+            waiting.push_back(&t);  // its corners have moved round
+            for (Triangle* const added : {near, far})
+                if (added) waiting.push_back(added), all.push_back(added);
+        }
+    }
+    return all;
+}
+
+void SplitAlongFaces(MeshExt& mesh, const GBBox& box, const GPointDouble& origin) {
+    const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
+    std::vector<Triangle*> near;
+    for (Triangle* const t : mesh.GetTriangles()) {
+        GBBox around;
+        for (const MeshVertex* const v : t->Vertex) around.Update(v->Position);
+        if (around.Intersects(box, false)) near.push_back(t);
+    }
+    for (std::size_t axis = 0; axis < 3; ++axis)
+        for (const GPointDouble& corner : {box.GetLowerPt(), box.GetUpperPt()})
+            near = SplitAlong(mesh, std::move(near), {axis, corner[axis], origin[axis]});
+}
+
+// ---- Separating
+
+GPointDouble NearestInBox(GPointDouble p, const GBBox& box) {
+    for (std::size_t axis = 0; axis < 3; ++axis)
+        p[axis] = std::min(std::max(p[axis], box.GetLowerPt()[axis]), box.GetUpperPt()[axis]);
+    return p;
+}
+
+enum class Side { Inside, Outside };
+
+Mesh KeepSide(Mesh mesh, Side side, const GBBox& box, const GPointDouble& origin) {
+    const GBBox localBox = box + (GPointDouble() - origin);
+    GPolyhedron& polyhedron = mesh.Convert();
+    std::vector<Triangle*> others;
+    for (Triangle* const t : polyhedron.Triangles) {
+        const GVector3 centroid = ((t->Corner(0) - origin) + (t->Corner(1) - origin) + (t->Corner(2) - origin)) / 3.0;
+        const bool isInside = localBox.Contains(GPointDouble(centroid)) != GBBox::Containment::Outside;
+        if (isInside != (side == Side::Inside)) others.push_back(t);
+    }
+    const MeshEdit edit(polyhedron, MeshEdit::Octree::Drop);
+    for (Triangle* const t : others) polyhedron.RemoveTriAndDel(t);
+    polyhedron.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
+    return mesh;
+}
+
+Result<MeshSeparateWithBoundingBox::Output, ExitCode> Run(const MeshSeparateWithBoundingBox::Input& iParam) {
+    DebugTool::Dump().Mesh("MeshSeparateWithBoundingBox_Mesh", iParam.Mesh);
+    const GBBox& box = iParam.BoundingBox;
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (!box.IsValid()) return {{}, ExitCode::EmptyBoundingBox};
+
+    MeshExt cut = iParam.Mesh.Clone();
+    const GPointDouble origin = NearestInBox(cut.ComputeBoundingBox().GetCenter(), box);
+    SplitAlongFaces(cut, box, origin);
+
+    MeshSeparateWithBoundingBox::Output output;
+    if (iParam.Request != Request::InsideOnly) {
+        const bool isNeededAgain = iParam.Request != Request::OutsideOnly;
+        output.OutsideMesh = KeepSide(isNeededAgain ? cut.Clone() : Mesh(cut), Side::Outside, box, origin);
+    }
+    if (iParam.Request != Request::OutsideOnly) output.InsideMesh = KeepSide(cut, Side::Inside, box, origin);
+    return {std::move(output), ExitCode::Success};
+}
+
+}  // namespace
+
+Result<MeshSeparateWithBoundingBox::Output, ExitCode> MeshSeparateWithBoundingBox::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh, iParam.BoundingBox, iParam.Request, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::Segmentation
