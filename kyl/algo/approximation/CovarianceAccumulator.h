@@ -32,6 +32,23 @@ struct CovarianceAccumulator {
         TotalWeight += other.TotalWeight;
         return *this;
     }
+    CovarianceAccumulator& operator-=(const CovarianceAccumulator& other) {  // of the same reference
+        Sum -= other.Sum;
+        for (std::size_t i = 0; i < SecondMoments.size(); ++i) SecondMoments[i] -= other.SecondMoments[i];
+        TotalWeight -= other.TotalWeight;
+        return *this;
+    }
+    // The sums of the same points from another reference, by the parallel axis theorem.
+    CovarianceAccumulator About(const GPointDouble& reference) const {
+        const GVector3 d = Reference - reference, sum = Sum + d * TotalWeight;
+        const auto product = [&](int i, int j) { return Sum[i] * d[j] + d[i] * sum[j]; };
+        const auto [xx, xy, xz, yy, yz, zz] = SecondMoments;
+        return {sum,
+                {xx + product(0, 0), xy + product(0, 1), xz + product(0, 2), yy + product(1, 1), yz + product(1, 2),
+                 zz + product(2, 2)},
+                TotalWeight,
+                reference};
+    }
 
     GPointDouble GetCentroid() const { return Reference + Sum / TotalWeight; }
     // The products of the offsets from the centroid, in the same order: the covariance times the weight.

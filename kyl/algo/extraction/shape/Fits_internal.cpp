@@ -1,5 +1,7 @@
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/GPointSimple.h"
 
@@ -14,6 +16,45 @@ GCloud LocalCloudOf(std::span<const GPointDouble> points) {
     cloud.AddPointsInMemory(offsets);
     cloud += GVector3(points.front());
     return cloud;
+}
+
+PointCloud EmptySelectionOf(const GCloud& cloud) {
+    PointCloud selection(cloud.GetClone());
+    selection.Convert().AutoCompacts = false;
+    return selection;
+}
+
+Deviations KeepWithin(GCloud& selection, double tolerance, const std::function<double(const GPointDouble&)>& deviation) {
+    using namespace Data::Cloud;
+    struct Verdict {
+        Deviations Kept;
+        std::vector<GCloudPointRef> Dropped;
+    };
+    const auto judge = [&](const auto& indices, Verdict verdict) {
+        const CloudRange points(selection, *indices.begin(), *indices.end(), Component::Coordinate(),
+                                Component::CloudPointInfo());
+        for (const auto [p, stored] : points) {
+            if (const double e = deviation(p); std::abs(e) <= tolerance)
+                verdict.Kept.Add(e);
+            else
+                verdict.Dropped.push_back({stored.Subset->GetIndexInCloud(), stored.Index});
+        }
+        return verdict;
+    };
+    const auto join = [](Verdict left, const Verdict& right) {
+        left.Kept += right.Kept;
+        left.Dropped.insert(left.Dropped.end(), right.Dropped.begin(), right.Dropped.end());
+        return left;
+    };
+    const Verdict verdict = Multithread::TBBHelper::ParallelDeterministicReduce(
+        Multithread::Indices<std::uint64_t>(0, selection.GetNumber(), 1 << 16), Verdict(), judge, join);
+    for (const GCloudPointRef& point : verdict.Dropped) selection.SetBit(point, false);
+    return verdict.Kept;
+}
+
+void StoreDeviations(GCloud& cloud, const Data::Feature::GFeature& shape) {
+    cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, false);
+    cloud.ComputeDeviationsToFeature(shape);
 }
 
 std::optional<Circle> Circle::Through(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {

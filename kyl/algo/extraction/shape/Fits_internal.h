@@ -2,12 +2,15 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <span>
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
+#include "kyl/math/solver/IncrementalStatistics.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -18,6 +21,17 @@ inline double ToleranceOrAccuracy(double tolerance) {
 
 // Stored from the first point, so that the floats keep their digits far from the origin.
 GCloud LocalCloudOf(std::span<const GPointDouble> points);
+
+// A clone without any point, and which stays a clone: its bits are a selection of the cloud's points.
+PointCloud EmptySelectionOf(const GCloud& cloud);
+
+// Takes the points whose signed deviation exceeds the tolerance out of a selection that has no octree, and tells of the
+// others. Several threads ask for deviations.
+using Deviations = Math::Utility::Statistics::IncrementalStatistics<double, unsigned>;
+Deviations KeepWithin(GCloud& selection, double tolerance, const std::function<double(const GPointDouble&)>& deviation);
+
+// The points get their signed distances from the shape as values, in the place of any colours.
+void StoreDeviations(GCloud& cloud, const Data::Feature::GFeature& shape);
 
 struct Circle {
     GPointDouble Centre;

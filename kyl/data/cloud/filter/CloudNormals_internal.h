@@ -19,6 +19,8 @@ namespace kyl::Data::Cloud {
 // found.
 short CalculateNormal(const Partition::Octree3D::VoxBaseMulti& octree, const PointInfo& point,
                       const Math::Algebra::GVector3* scanningDirection, Math::Algebra::GVector3& normal);
+// Keeps it for the next search, where the subset has room for normals. Clouds that share them get it too.
+void StoreNormal(const PointInfo& point, const Math::Algebra::GVector3& normal);
 struct EstimatedNormal {
     enum : short {
         None = 1,

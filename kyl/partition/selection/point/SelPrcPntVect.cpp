@@ -3,26 +3,10 @@
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/cloud/ScanFeature.h"
-#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/selection/CubeTests_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-namespace {
-
-// Where the subset has room for it, so that the next search needn't compute it again.
-void StoreNormal(const Data::Cloud::PointInfo& point, const Math::Algebra::GVector3& normal) {
-    using Data::ExtraData::CloudNormalExtraData;
-    const auto normals = point.Subset->GetExtraData(General::GetFactoryTypeId<CloudNormalExtraData>());
-    if (void* const stored = normals ? normals->GetElm(std::size_t(point.Index)) : nullptr) {
-        const auto local = (point.Subset->GetInverseMatrix() * normal).Normalized();
-        static_cast<CloudNormalExtraData::Value*>(stored)->VectorSet(local);
-    }
-}
-
-}  // namespace
 
 SelPrcPntVect::SelPrcPntVect(const GPointDouble& center, double sqDist, const GVector3& unitDirection, double minCos,
                              const Octree3D::VoxBaseMulti* normalOctree, VectorMode mode)
@@ -50,7 +34,7 @@ SelProc_CompSelectedOutput SelPrcPntVect::CompSelected(const Data::Cloud::PointI
         vector = GCloudSubset::GetNormalExtraDataOfPoint(point);
         if (!vector.IsValid() && m_NormalOctree &&
             CalculateNormal(*m_NormalOctree, point, direction.IsValid() ? &direction : nullptr, vector) == 0) {
-            StoreNormal(point, vector);
+            Data::Cloud::StoreNormal(point, vector);
         }
     }
     if (vector.IsValid() && Dot(vector.Normalized(), m_Direction) < m_MinCos) return SelProc_CompOut;

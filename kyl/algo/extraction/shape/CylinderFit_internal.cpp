@@ -1,0 +1,35 @@
+#include "kyl/algo/extraction/shape/CylinderFit_internal.h"
+
+#include <algorithm>
+
+#include "kyl/data/cloud/GCloud.h"
+
+namespace kyl::Algo::Extraction {
+
+bool RefittedCylinder::Fit(const GCloud& points, unsigned flags) {
+    if (flags & GCloud::CylinderFit::KeepPoint) {
+        Second += m_GivenPoint - First;
+        First = m_GivenPoint;
+    }
+    if (points.BestCylinder(flags, First, Second, Radius, &Drawing, DistWorstPoint, StandardDeviation, nullptr) !=
+        GCloud::FitResult::Done) {
+        return false;
+    }
+    m_Axis = (Second - First).Normalized();
+    return m_Axis.IsValid();
+}
+
+bool RefittedCylinder::IsToldBy(const GCloud& points, unsigned flags) const {
+    // An arc that spans its radius is told, even if it is a single ring, which also lies in a plane.
+    if ((flags & GCloud::CylinderFit::KeepRadius) || Radius <= points.GetMaxDimension()) return true;
+
+    // With its two more degrees of freedom, a cylinder always fits a little better than a plane.
+    constexpr double ClearGain = 0.8;
+    Matrix3x3 axes;
+    double meanSquares[3] = {};
+    if (points.GetInertiaOrientation(axes, nullptr, nullptr, meanSquares) != 0) return false;
+    const double offPlane = std::sqrt(std::max(std::ranges::min(meanSquares), 0.0));
+    return offPlane > Math::Utility::s_AbsoluteAccuracy && StandardDeviation < ClearGain * offPlane;
+}
+
+}  // namespace kyl::Algo::Extraction

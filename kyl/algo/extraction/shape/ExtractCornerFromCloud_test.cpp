@@ -1,0 +1,71 @@
+#include "kyl/algo/extraction/shape/ExtractCornerFromCloud.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Room.h"
+
+namespace kyl::Algo::Extraction {
+namespace {
+
+using namespace Testing;
+using Extract = ExtractCornerFromCloud;
+using Code = Extract::ExitCode;
+
+TEST(ExtractCornerFromCloud, ThreeFacesMeetInAPointAndAreSquaredOnRequest) {
+    const Room room(300);
+    for (const bool isVertical : {false, true}) {
+        for (const bool isOrthogonal : {false, true}) {
+            const auto [output, code] = Extract::Compute({room.Cloud, {0.05, 0.03, 0.04}, isVertical, isOrthogonal,
+                                                          0.004, 0.1, Unit::Radian{0.5}, 0.1, 50});
+            ASSERT_EQ(code, Code::Success);
+            ASSERT_EQ(output.Planes.size(), 3u);
+            ExpectNear(output.Corner, {}, 0.002);
+            EXPECT_FALSE(output.Line);
+            ExpectNear(room.Cloud.GetPoint(output.ClosestPointIndex), room.Pick(output.Corner));
+            EXPECT_GT(output.Clouds[2].GetPointCount(), 50u);
+            const auto& planes = output.Planes;
+            EXPECT_EQ(std::abs(Dot(planes[0].Normal, Cross(planes[1].Normal, planes[2].Normal))) > 1.0 - 1e-14,
+                      isOrthogonal);
+            if (isVertical) {
+                EXPECT_EQ(planes[0].Normal.z, 0.0);
+            }
+        }
+    }
+}
+
+TEST(ExtractCornerFromCloud, TwoFacesMeetInALine) {
+    const Room room(300);
+    const auto [output, code] = Extract::Compute({room.Cloud, {2, 0.03, 0.04}, false, false, 0.004, 0.1, {0.5}, 0.1, 50});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_EQ(output.Planes.size(), 2u);
+    ExpectNear(output.Corner, {2, 0, 0}, 0.002);
+    ASSERT_TRUE(output.Line);
+    EXPECT_GT(output.Line->GetLength(), 3.9);
+}
+
+TEST(ExtractCornerFromCloud, Refusals) {
+    const Room room(100);
+    const auto at = [](const PointCloud& cloud, const GPointDouble& seed, bool isVertical) {
+        return Extract::Compute({cloud, seed, isVertical, false, 0.004, 0.1, {0.5}, 0.1, 50}).ExitCode;
+    };
+    EXPECT_EQ(at(PointCloud(), {NAN, 0, 0}, false), Code::EmptyCloud);
+    EXPECT_EQ(at(room.Cloud, {NAN, 0, 0}, false), Code::InvalidSeedPoint);
+    EXPECT_EQ(at(room.Cloud, {2, 2, 0}, false), Code::CornerNotFound);
+    EXPECT_EQ(at(room.Cloud, {2, 2, 0}, true), Code::NoVerticalPlane);
+    EXPECT_EQ(at(Clouds::From(Clouds::PointsOf(room.Cloud)), {}, false), Code::CornerNotFound);
+}
+
+TEST(ExtractCornerFromCloud, HardInput) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        cloud.ComputeNormals(0.0, false, false, false);
+        const auto [output, code] = Extract::Compute({cloud, c.At(1, 0, 0), false, false, 0.05 * c.size, c.size});
+        EXPECT_EQ(output.Planes.size() >= 2, code == Code::Success);
+        EXPECT_TRUE(IsFinite(output.Corner));
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Extraction

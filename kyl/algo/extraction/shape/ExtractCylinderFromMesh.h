@@ -1,0 +1,63 @@
+// The cylinder on which picked points of a mesh lie, with its triangles.
+//
+//     const auto [bore, code] = ExtractCylinderFromMesh::Compute({.Mesh = part, .SeedPoints = {picked}, .Tolerance = 0.05});
+//
+// It is first fitted to up to 22 smooth triangles at each seed, so on a fine or noisy mesh give several seeds around
+// it. Then it spreads across edges. Where even the first triangles don't lie on a cylinder, the deviations exceed the
+// tolerance. The mesh is only read.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Extraction {
+
+struct ExtractCylinderFromMesh {
+    enum class ConstraintMode : int {
+        None = 0,
+        Fixed = 1,
+        Approximate = 2,  // the fit starts from the value
+    };
+    struct Input {
+        const Data::Surface::Mesh& Mesh;
+        const std::vector<GPointDouble>& SeedPoints;
+        double Tolerance = 0.0;  // vertices lie nearer than this to the wall; 0 or less: the absolute accuracy
+        std::optional<GPointDouble> FirstPoint = {};  // of the axis
+        std::optional<GPointDouble> SecondPoint = {};
+        double Radius = 0.0;
+        ConstraintMode PointMode = ConstraintMode::None;  // the axis passes through the first point
+        ConstraintMode AxisMode = ConstraintMode::None;   // its direction is that from the first point to the second
+        ConstraintMode RadiusMode = ConstraintMode::None;
+        bool WithExtractedCloud = false;
+        bool WithCylinderMultiline = false;
+        bool WithTriangles = false;
+        Thermometer* Thermo = nullptr;
+    };
+    struct Output {
+        double DistWorstPoint = 0.0;
+        double StandardDeviation = 0.0;     // the root of the mean square
+        Data::Feature::FCylinder Cylinder;  // as long as its vertices reach
+        PointCloud ExtractedCloud;          // these, with their signed deviations as values
+        Multiline CylinderMultiline;        // a drawing: both rims and the axis
+        std::vector<Triangle*> Triangles;   // of the mesh
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        SeedRegionTooSmall = 1,  // fewer than two triangles
+        MissingFirstPoint = 2,   // these three: that a mode asks for
+        MissingAxisPoints = 3,
+        ZeroRadius = 4,
+        ExceptionRaised = 5,  // or a requested stop
+        FitFailed = 6,        // the vertices tell no cylinder, as flat ones don't
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Extraction

@@ -1,0 +1,76 @@
+#include "kyl/algo/extraction/shape/ExtractCylinderFromMesh.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Extraction {
+namespace {
+
+using namespace Testing;
+using Extract = ExtractCylinderFromMesh;
+using Code = Extract::ExitCode;
+using Mode = Extract::ConstraintMode;
+
+TEST(ExtractCylinderFromMesh, TakesTheWallWithoutItsCaps) {
+    const Matrix3x4 motion = Random(5).Motion(1e6);
+    for (const int rows : {1, 30}) {
+        SCOPED_TRACE(rows);
+        const Mesh pin = Shapes::Mapped(Shapes::Cylinder(2.0, 10.0, 64, rows), [&](const auto& p) { return motion * p; });
+        const auto [output, code] = Extract::Compute({.Mesh = pin,
+                                                      .SeedPoints = {motion * GPointDouble(2, 0.1, 9.9)},
+                                                      .Tolerance = 0.001,
+                                                      .WithExtractedCloud = true,
+                                                      .WithCylinderMultiline = true,
+                                                      .WithTriangles = true});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_NEAR(output.Cylinder.Radius, 2.0, 1e-5);
+        EXPECT_NEAR(output.Cylinder.Length, 10.0, 1e-5);
+        ExpectNear(output.Cylinder.Center + 5.0 * output.Cylinder.Normal, motion * GPointDouble(0, 0, 5), 1e-4);
+        EXPECT_EQ(output.Triangles.size(), 128u * rows);
+        EXPECT_EQ(output.ExtractedCloud.GetPointCount(), 64u * (rows + 1));
+        EXPECT_FALSE(output.CylinderMultiline.IsEmpty());
+    }
+}
+
+TEST(ExtractCylinderFromMesh, FixedValuesStayAndApproximateOnesAreFitted) {
+    const Mesh tube = Shapes::Tube(2.0, 5.0);
+    for (const Mode mode : {Mode::Fixed, Mode::Approximate}) {
+        const auto [output, code] = Extract::Compute(
+            {tube, {{2, 0, 2}}, 0.1, GPointDouble(0.02, 0, 0), GPointDouble(0.02, 0, 1), 2.01, mode, mode, mode});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_NEAR(output.Cylinder.Radius, mode == Mode::Fixed ? 2.01 : 2.0, 1e-5);
+        EXPECT_NEAR(output.Cylinder.Center.x, mode == Mode::Fixed ? 0.02 : 0.0, 1e-5);
+    }
+}
+
+TEST(ExtractCylinderFromMesh, Refusals) {
+    const Mesh sheet = Shapes::Sheet(10, 10);
+    const std::vector<GPointDouble> seeds{{5, 5, 0}};
+    EXPECT_EQ(Extract::Compute({.Mesh = sheet, .SeedPoints = seeds, .PointMode = Mode::Fixed}).ExitCode,
+              Code::MissingFirstPoint);
+    EXPECT_EQ(Extract::Compute({.Mesh = sheet, .SeedPoints = seeds, .AxisMode = Mode::Approximate}).ExitCode,
+              Code::MissingAxisPoints);
+    EXPECT_EQ(Extract::Compute({.Mesh = sheet, .SeedPoints = seeds, .RadiusMode = Mode::Fixed}).ExitCode,
+              Code::ZeroRadius);
+    EXPECT_EQ(Extract::Compute({Shapes::Tetrahedron(), seeds}).ExitCode, Code::SeedRegionTooSmall);
+    EXPECT_EQ(Extract::Compute({sheet, seeds, 0.01}).ExitCode, Code::FitFailed);
+    Random random;
+    const Mesh rough = Shapes::Sheet(20, 20, [&](double, double) { return random.Gaussian(0.002); });
+    EXPECT_EQ(Extract::Compute({rough, seeds, 0.01}).ExitCode, Code::FitFailed);
+}
+
+TEST(ExtractCylinderFromMesh, HardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const auto [output, code] = Extract::Compute({mesh, {c.At(0.3, 0.2, 0.1)}, 0.01 * c.size});
+        EXPECT_EQ(output.Cylinder.IsInitialized(), code == Code::Success);
+        EXPECT_TRUE(IsFinite(output.Cylinder.Center) && std::isfinite(output.Cylinder.Radius));
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Extraction
