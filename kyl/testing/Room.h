@@ -16,7 +16,8 @@ namespace kyl::Testing {
 // scattered at random, with 1 mm of noise, and know their normals to about a degree.
 struct Room {
     static constexpr double PipeRadius = 0.2;
-    static constexpr GPointDouble PipeStart{1.0, 1.5, 1.0};  // of its axis, which runs 2 along x; the upper half is seen
+    static constexpr GPointDouble PipeStart{1.0, 1.5,
+                                            1.0};  // of its axis, which runs 2 along x; the upper half is seen
 
     PointCloud Cloud;
     std::size_t WallCount, PipeCount;  // of the wall y = 0, which comes first, and of the pipe

@@ -15,7 +15,8 @@ public:
 
     // The flags are those of GCloud::CylinderFit. False when that fails.
     bool Fit(const GCloud& points, unsigned flags);
-    // Whether the points of the last fit bear its radius out. Flat ones lie on any huge cylinder, and the fit takes one.
+    // Whether the points of the last fit bear its radius out. Flat ones lie on any huge cylinder, and the fit takes
+    // one.
     bool IsToldBy(const GCloud& points, unsigned flags) const;
 
     double Deviation(const GPointDouble& p) const { return Cross(p - First, m_Axis).Length() - Radius; }

@@ -30,7 +30,9 @@ constexpr double IntersectionAccuracy = 1e-32;
 bool ArePerpendicular(const GVector3& a, const GVector3& b, double tolerance) {
     return std::abs(Dot(a, b)) < std::sin(tolerance);
 }
-bool IsVertical(const GVector3& normal, double tolerance) { return ArePerpendicular(normal, GVector3::ZDir, tolerance); }
+bool IsVertical(const GVector3& normal, double tolerance) {
+    return ArePerpendicular(normal, GVector3::ZDir, tolerance);
+}
 bool IsLevel(const GVector3& normal, double tolerance) { return std::abs(normal.z) > std::cos(tolerance); }
 
 // The plane's rectangle becomes the box of the points along their principal axes.

@@ -26,9 +26,9 @@ struct ExtractCornerFromCloud {
         const GPointDouble& SeedPoint;
         // The first plane must be vertical, and is made exactly so. With the next flag, the others vertical or level.
         bool UseVerticalAxis = false;
-        bool OrthogonalPlanes = false;       // the planes must be perpendicular, and are made exactly so
-        double Tolerance = 0.0;              // of the points from their plane; above 0
-        double MaximalDistanceToSeed = 0.0;  // a plane passes nearer than this; above 0
+        bool OrthogonalPlanes = false;                // the planes must be perpendicular, and are made exactly so
+        double Tolerance = 0.0;                       // of the points from their plane; above 0
+        double MaximalDistanceToSeed = 0.0;           // a plane passes nearer than this; above 0
         Unit::Radian MinimalAngleBetweenPlanes{0.5};  // unless they are orthogonal
         double AngularTolerance = 0.1;        // in radians: for being parallel, perpendicular, vertical and level
         std::uint32_t MinimalNbOfPoints = 0;  // a plane has more than so many

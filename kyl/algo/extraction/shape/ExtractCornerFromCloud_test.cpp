@@ -18,8 +18,8 @@ TEST(ExtractCornerFromCloud, ThreeFacesMeetInAPointAndAreSquaredOnRequest) {
     const Room room(300);
     for (const bool isVertical : {false, true}) {
         for (const bool isOrthogonal : {false, true}) {
-            const auto [output, code] = Extract::Compute({room.Cloud, {0.05, 0.03, 0.04}, isVertical, isOrthogonal,
-                                                          0.004, 0.1, Unit::Radian{0.5}, 0.1, 50});
+            const auto [output, code] = Extract::Compute(
+                {room.Cloud, {0.05, 0.03, 0.04}, isVertical, isOrthogonal, 0.004, 0.1, Unit::Radian{0.5}, 0.1, 50});
             ASSERT_EQ(code, Code::Success);
             ASSERT_EQ(output.Planes.size(), 3u);
             ExpectNear(output.Corner, {}, 0.002);
@@ -38,7 +38,8 @@ TEST(ExtractCornerFromCloud, ThreeFacesMeetInAPointAndAreSquaredOnRequest) {
 
 TEST(ExtractCornerFromCloud, TwoFacesMeetInALine) {
     const Room room(300);
-    const auto [output, code] = Extract::Compute({room.Cloud, {2, 0.03, 0.04}, false, false, 0.004, 0.1, {0.5}, 0.1, 50});
+    const auto [output, code] =
+        Extract::Compute({room.Cloud, {2, 0.03, 0.04}, false, false, 0.004, 0.1, {0.5}, 0.1, 50});
     ASSERT_EQ(code, Code::Success);
     EXPECT_EQ(output.Planes.size(), 2u);
     ExpectNear(output.Corner, {2, 0, 0}, 0.002);

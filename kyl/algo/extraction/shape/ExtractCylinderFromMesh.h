@@ -1,6 +1,7 @@
 // The cylinder on which picked points of a mesh lie, with its triangles.
 //
-//     const auto [bore, code] = ExtractCylinderFromMesh::Compute({.Mesh = part, .SeedPoints = {picked}, .Tolerance = 0.05});
+//     const auto [bore, code] = ExtractCylinderFromMesh::Compute({.Mesh = part, .SeedPoints = {picked}, .Tolerance =
+//     0.05});
 //
 // It is first fitted to up to 22 smooth triangles at each seed, so on a fine or noisy mesh give several seeds around
 // it. Then it spreads across edges. Where even the first triangles don't lie on a cylinder, the deviations exceed the

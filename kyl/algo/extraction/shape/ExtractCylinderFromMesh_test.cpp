@@ -20,7 +20,8 @@ TEST(ExtractCylinderFromMesh, TakesTheWallWithoutItsCaps) {
     const Matrix3x4 motion = Random(5).Motion(1e6);
     for (const int rows : {1, 30}) {
         SCOPED_TRACE(rows);
-        const Mesh pin = Shapes::Mapped(Shapes::Cylinder(2.0, 10.0, 64, rows), [&](const auto& p) { return motion * p; });
+        const Mesh pin =
+            Shapes::Mapped(Shapes::Cylinder(2.0, 10.0, 64, rows), [&](const auto& p) { return motion * p; });
         const auto [output, code] = Extract::Compute({.Mesh = pin,
                                                       .SeedPoints = {motion * GPointDouble(2, 0.1, 9.9)},
                                                       .Tolerance = 0.001,

@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/data/primitive/ColorValue.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Room.h"
-#include "kyl/data/primitive/ColorValue.h"
-#include "kyl/platform/Progress.h"
 #include "kyl/testing/Threads.h"
 
 namespace kyl::Algo::Extraction {
@@ -42,7 +42,8 @@ TEST(ExtractPlaneFromCloud, TakesTheWallButNotThePanelInItsPlane) {
 TEST(ExtractPlaneFromCloud, IsTheSameOnAnyThreadsAndAfterAStop) {
     const Room room(1500);
     const std::vector seeds{room.Pick({2, 1, 0})};
-    Extract::Input input{.Cloud = room.Cloud, .SeedPoints = seeds, .ExtractionTolerance = 0.002, .FillCloseCloud = true};
+    Extract::Input input{
+        .Cloud = room.Cloud, .SeedPoints = seeds, .ExtractionTolerance = 0.002, .FillCloseCloud = true};
     const Extract::Output one = OnThreads(1, [&] { return Extract::Compute(input).Output; });
 
     Thermometer* stopped = nullptr;
@@ -74,7 +75,8 @@ TEST(ExtractPlaneFromCloud, KeepsWhatIsForcedAndFacesTheScanner) {
     ExpectNear(output.Plane.Normal, {0, 0, 1});
     using namespace Data::Cloud;
     double highest = -1.0;
-    for (const auto [p, value] : CloudRange(output.CloseCloud, Component::Coordinate(), Component::ReadUntypedColor())) {
+    for (const auto [p, value] :
+         CloudRange(output.CloseCloud, Component::Coordinate(), Component::ReadUntypedColor())) {
         ASSERT_NEAR(value.GetValueFloat(), p.z - point.z, 1e-7);
         highest = std::max(highest, p.z - point.z);
     }
@@ -85,7 +87,8 @@ TEST(ExtractPlaneFromCloud, KeepsWhatIsForcedAndFacesTheScanner) {
 TEST(ExtractPlaneFromCloud, NormalsKeepItOutOfAWallThatCrossesItsSlab) {
     Clouds::Points points;
     for (int i = 0; i <= 80; ++i) {
-        for (int j = -20; j <= 20; ++j) points.emplace_back(0.05 * i, i <= 40 ? 0.05 * j : 0.0, i <= 40 ? 0.0 : 0.05 * j);
+        for (int j = -20; j <= 20; ++j)
+            points.emplace_back(0.05 * i, i <= 40 ? 0.05 * j : 0.0, i <= 40 ? 0.0 : 0.05 * j);
     }
     const PointCloud cloud = Clouds::From(points);
     const auto reach = [&](std::optional<Unit::Radian> angle) {

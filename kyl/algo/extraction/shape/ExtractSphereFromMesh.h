@@ -1,6 +1,7 @@
 // The sphere on which picked points of a mesh lie, with its triangles.
 //
-//     const auto [dome, code] = ExtractSphereFromMesh::Compute({.Mesh = part, .SeedPoints = {picked}, .Tolerance = 0.05});
+//     const auto [dome, code] = ExtractSphereFromMesh::Compute({.Mesh = part, .SeedPoints = {picked}, .Tolerance =
+//     0.05});
 //
 // It is first fitted to the triangle at each seed and some 20 around that lean 14 to 55 degrees away from it: pick well
 // inside the spherical face. Then it spreads across edges. Where even the first triangles don't lie on a sphere, the
@@ -34,7 +35,8 @@ struct ExtractSphereFromMesh {
         double DistWorstPoint = 0.0;
         double StandardDeviation = 0.0;    // the root of the mean square
         std::vector<Triangle*> Triangles;  // of the mesh, that it was fitted to
-        // The vertices that it reaches from the seeds, with their signed deviations as values; none unless they are four.
+        // The vertices that it reaches from the seeds, with their signed deviations as values; none unless they are
+        // four.
         PointCloud ExtractedCloud;
     };
     enum class ExitCode : std::uint32_t {

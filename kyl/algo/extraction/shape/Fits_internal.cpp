@@ -24,7 +24,8 @@ PointCloud EmptySelectionOf(const GCloud& cloud) {
     return selection;
 }
 
-Deviations KeepWithin(GCloud& selection, double tolerance, const std::function<double(const GPointDouble&)>& deviation) {
+Deviations KeepWithin(GCloud& selection, double tolerance,
+                      const std::function<double(const GPointDouble&)>& deviation) {
     using namespace Data::Cloud;
     struct Verdict {
         Deviations Kept;

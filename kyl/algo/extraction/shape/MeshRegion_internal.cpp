@@ -18,7 +18,8 @@ std::vector<Triangle*> TrianglesUnder(const Mesh& mesh, std::span<const GPointDo
     return triangles;
 }
 
-RegionGrower::RegionGrower(const Mesh& mesh) : m_VisitedIn(mesh.GetTriangleCount()), m_Verdicts(mesh.GetVertexCount()) {}
+RegionGrower::RegionGrower(const Mesh& mesh)
+    : m_VisitedIn(mesh.GetTriangleCount()), m_Verdicts(mesh.GetVertexCount()) {}
 
 void RegionGrower::Start(std::span<Triangle* const> triangles) {
     ++m_Pass;

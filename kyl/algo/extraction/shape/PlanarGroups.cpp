@@ -175,7 +175,8 @@ std::deque<PointIdsAndPlane> ExtractPlanarPointIds(const PointCloud& cloud, doub
 std::vector<GPointDouble> GetPointsOf(const PointCloud& cloud, const Ids& pointIds) {
     std::vector<GPointDouble> points;
     points.reserve(pointIds.size());
-    ForEachListed(cloud, pointIds, [&](std::uint64_t, const GPointDouble& p, const PointInfo&) { points.push_back(p); });
+    ForEachListed(cloud, pointIds,
+                  [&](std::uint64_t, const GPointDouble& p, const PointInfo&) { points.push_back(p); });
     return points;
 }
 

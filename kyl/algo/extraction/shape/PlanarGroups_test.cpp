@@ -4,9 +4,9 @@
 
 #include <numeric>
 
+#include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Near.h"
-#include "kyl/data/cloud/component/ExtraData.h"
 
 namespace kyl::Algo::Extraction {
 namespace {

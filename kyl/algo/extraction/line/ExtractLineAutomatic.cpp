@@ -1,0 +1,131 @@
+// A chain is traced from each point of a thinned cloud, through the points that no line has claimed. As others are gone
+// there, even a wall may look like a line; so each chain is checked against the whole cloud before it counts.
+#include "kyl/algo/extraction/line/ExtractLineAutomatic.h"
+
+#include "kyl/algo/deformation/reduction/ReduceMultiline.h"
+#include "kyl/algo/extraction/line/ExtractLineFromCloud_internal.h"
+#include "kyl/algo/extraction/line/ExtractLineHelper.h"
+#include "kyl/algo/extraction/line/ExtractLineSection.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Extraction {
+namespace {
+
+using Data::Feature::FLine;
+using Input = ExtractLineAutomatic::Input;
+using Output = ExtractLineAutomatic::Output;
+using ExitCode = ExtractLineAutomatic::ExitCode;
+using FitCode = ExtractLineFromCloud::ExitCode;
+
+constexpr double SeedSpacing = 0.1, SimplifiedWithin = 0.05;      // in the units of the cloud
+constexpr double ShortestLine = 10.0, ShortestTestedPiece = 2.0;  // times the radius
+
+// Mean shift: the seed climbs to the middle of its band of points.
+GPointDouble CenterSeed(const PointCloud& cloud, GPointDouble seed, double radius) {
+    for (int step = 0; step < 4; ++step) {
+        GPointDouble mean;
+        if (cloud.Convert().GetPointAvr(seed, radius / 2.0, mean, nullptr) == 0) break;
+        if ((std::exchange(seed, mean) - mean).Length() < radius / 4.0) break;
+    }
+    return seed;
+}
+
+Result<FLine, FitCode> CoarseLineAt(const PointCloud& cloud, const GPointDouble& point, double radius) {
+    const ExtractLineFromCloud::Input input{cloud, point, radius, radius};
+    ExtractLineFromCloud::Output output;
+    const FitCode code = ExtractLineFromCloud_internal(input, output, nullptr).ExtractLine(true);
+    return {output.Line, code};
+}
+
+bool IsLineAtPoint(const PointCloud& cloud, const GPointDouble& point, double radius) {
+    return CoarseLineAt(cloud, point, radius).ExitCode != FitCode::NotALine;
+}
+
+// The first piece that is no line in the whole cloud takes its surroundings out of the search.
+bool ValidateLinePieces(const std::vector<FLine>& pieces, const PointCloud& full, double radius,
+                        PointCloud& remaining) {
+    for (const FLine& piece : pieces) {
+        if (IsLineAtPoint(full, piece.Center, radius)) continue;
+        remaining.Convert() -=
+            ExtractLineHelper::PointsAlong(remaining, piece.GetStart(), piece.GetEnd(), 2.0 * radius).Convert();
+        return false;
+    }
+    return true;
+}
+
+// A line there that is much longer than the piece shows that the polyline has cut a corner of it.
+bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, double radius, double maxDeviation) {
+    const auto [found, code] = CoarseLineAt(cloud, piece.Center, radius);
+    if (code != FitCode::Success) return false;
+    const double drift = std::tan(std::acos(ExtractLineHelper::CosineFromAbove(found.Normal, piece.Normal)));
+    return drift * piece.Length < maxDeviation && found.Length < piece.Length + 4.0 * radius;
+}
+
+// Simplifies the polyline, and may take points that are no line out of the search.
+bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointCloud& remaining, const Input& iParam) {
+    Multiline& line = chain.Polyline;
+    if (line.GetLength() <= ShortestLine * iParam.Radius) {
+        remaining.Convert() -= chain.SectionPoints.Convert();
+        return false;
+    }
+    if (!ValidateLinePieces(chain.Lines, full, iParam.Radius, remaining)) return false;
+
+    Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
+    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin, .OptimizePointPosition = true}, simplified);
+    for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+        const FLine piece(line[i - 1], line[i]);
+        if (piece.Length >= ShortestTestedPiece * iParam.Radius &&
+            !IsSegmentStraight(full, piece, iParam.Radius, iParam.MaxDeviation)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic::InOut& ioParam) {
+    const PointCloud full = ioParam.Cloud;
+    const double sectionRadius = iParam.SectionRadius.value_or(iParam.Radius);
+    if (full.IsEmpty()) return {{}, ExitCode::EmptyCloud};
+    if (!(iParam.Radius > 0.0 && iParam.MaxDeviation > 0.0 && sectionRadius > 0.0))
+        return {{}, ExitCode::InvalidParameter};
+    PointCloud candidates;
+    if (full.Convert().ReduceBest(SeedSpacing, 0.0, candidates.Convert(), nullptr) != 0)
+        return {{}, ExitCode::ExtractionFailed};
+
+    Output output;
+    PointCloud remaining = full.Clone(), withoutLines = full.Clone();
+    General::ThermProgress progress(iParam.Thermo, double(candidates.GetPointCount()));
+    for (const GPointDouble& candidate : std::as_const(candidates)) {
+        progress.Progress(progress.GetStep(), ProgressMode::Increment);
+        if (!candidate.IsValid()) continue;
+        const GPointDouble seed = CenterSeed(full, candidate, iParam.Radius);
+        ExtractLineSection::InOut searched{&remaining};
+        auto [chain, code] = ExtractLineSection::Compute({.SeedPoint = &seed,
+                                                          .Width = iParam.Radius,
+                                                          .Length = sectionRadius,
+                                                          .CornerMode = ExtractLineSection::Corners::Completed},
+                                                         searched);
+        if (code == ExtractLineSection::ExitCode::ExceptionRaised) return {{}, ExitCode::ExceptionRaised};
+        if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, iParam)) continue;
+
+        DebugTool::Dump().Multiline("MultiAutoExtracted", chain.Polyline);
+        remaining.Convert() -= chain.SectionPoints.Convert();
+        withoutLines.Convert() -= chain.SectionPoints.Convert();
+        output.Lines.push_back(chain.Polyline);
+        output.ExtractedClouds.push_back(chain.SectionPoints);
+        output.RemainingClouds.push_back(withoutLines.Clone());
+    }
+    ioParam.Cloud = withoutLines;
+    return {std::move(output), ExitCode::Success};
+}
+
+}  // namespace
+
+Result<Output, ExitCode> ExtractLineAutomatic::Compute(const Input& iParam, InOut& ioParam) {
+    return RunAlgorithm(ExitCode::ExceptionRaised, ExtractLines, iParam, ioParam);
+}
+
+}  // namespace kyl::Algo::Extraction

@@ -1,0 +1,48 @@
+// All lines of a cloud, without seeds: cables, rails, kerbs. Each comes as a polyline with its points.
+//
+//     ExtractLineAutomatic::InOut scan{cloud};
+//     const auto [cables, code] = ExtractLineAutomatic::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
+//
+// Made for clouds in metres: a line is traced (ExtractLineSection.h) from a seed every 0.1, and simplified to 0.05.
+// Lines may slope, but those within 3 degrees of the vertical are refused. Each seed costs a few bits for each point of
+// the cloud, so take the ground and walls out of a large one first.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Extraction {
+
+struct ExtractLineAutomatic {
+    struct Input {
+        // The width of the search: more than six standard deviations of a line. Lines are over ten times as long.
+        double Radius = 0.0;
+        std::optional<double> SectionRadius = {};  // the length of the steps of the tracing; without one, the radius
+        double MaxDeviation = 0.0;  // by which a segment may drift from its points over its length, seen from above
+        Thermometer* Thermo = nullptr;
+    };
+    struct InOut {
+        PointCloud& Cloud;  // on success the handle gets a clone without the points of the lines
+    };
+    struct Output {  // an element for each line
+        std::vector<PointCloud> ExtractedClouds;
+        std::vector<PointCloud> RemainingClouds;  // the cloud without this line and those before
+        std::vector<Multiline> Lines;
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,  // also without a line
+        EmptyCloud = 1,
+        InvalidParameter = 2,  // one of the three isn't above 0
+        ExtractionFailed = 3,  // no seeds could be had, as of fewer than four points
+        ExceptionRaised = 4,   // or a requested stop
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Extraction

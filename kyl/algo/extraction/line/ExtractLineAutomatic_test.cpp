@@ -1,0 +1,59 @@
+#include "kyl/algo/extraction/line/ExtractLineAutomatic.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/testing/Cables.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HardTrials.h"
+
+namespace kyl::Algo::Extraction {
+namespace {
+
+using namespace Testing;
+using Extract = ExtractLineAutomatic;
+using Code = Extract::ExitCode;
+
+TEST(ExtractLineAutomatic, FindsLevelAndSlopingCablesButNoPoleStubOrPlate) {
+    const std::vector<std::pair<GPointDouble, GPointDouble>> cables{
+        {{0, 0, 5}, {10, 0, 5}}, {{0, 1, 5}, {8, 7, 5}}, {{0, -1, 5}, {8, -1, 11}}};
+    PointCloud cloud = Cables(cables);
+    const std::size_t onCables = cloud.GetPointCount();
+    cloud.AddCloud(Cables({{{-2, 0, 0}, {-2, 0, 2.5}}, {{-4, 0, 0}, {-4, 1, 0}}}));
+    Random random;
+    for (int i = 0; i < 2000; ++i) cloud.AddPoint(random.Point({0, 0, 0}, {1, 1, 0.01}));
+    const PointCloud whole = cloud;
+
+    Extract::InOut scan{cloud};
+    const auto [output, code] = Extract::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
+    ASSERT_EQ(code, Code::Success);
+    ASSERT_EQ(output.Lines.size(), 3u);
+    for (const auto& [start, end] : cables) {
+        const auto isIt = [&](const Multiline& line) { return Multiline::IsEqual(line, {start, end}, 0.04); };
+        EXPECT_EQ(std::ranges::count_if(output.Lines, isIt), 1);
+    }
+    EXPECT_NEAR(whole.GetPointCount() - cloud.GetPointCount(), onCables, 0.01 * onCables);
+    ExpectDivided(whole.Convert(), output.ExtractedClouds[0].Convert(), output.RemainingClouds[0].Convert());
+    EXPECT_EQ(output.RemainingClouds[2].GetPointCount(), cloud.GetPointCount());
+}
+
+TEST(ExtractLineAutomatic, Refusals) {
+    PointCloud none, three = Clouds::InCube(3, 1.0);
+    Extract::InOut empty{none}, few{three};
+    EXPECT_EQ(Extract::Compute({}, empty).ExitCode, Code::EmptyCloud);
+    EXPECT_EQ(Extract::Compute({0.2, 0.0, 0.1}, few).ExitCode, Code::InvalidParameter);
+    EXPECT_EQ(Extract::Compute({0.2, {}, 0.1}, few).ExitCode, Code::ExtractionFailed);
+}
+
+TEST(ExtractLineAutomatic, HardInput) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        PointCloud rest = cloud;
+        Extract::InOut scan{rest};
+        const auto [output, code] = Extract::Compute({.Radius = 0.15 * c.size, .MaxDeviation = c.size}, scan);
+        std::size_t count = rest.GetPointCount();
+        for (const PointCloud& points : output.ExtractedClouds) count += points.GetPointCount();
+        EXPECT_EQ(count, cloud.GetPointCount());
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Extraction
