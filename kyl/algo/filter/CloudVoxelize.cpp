@@ -10,6 +10,7 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <vector>
@@ -24,6 +25,7 @@
 
 namespace kyl::Algo::Filter {
 
+namespace Component = Data::Cloud::Component;
 using Collection::QuickTableOfBit;
 using Data::Cloud::GCloudSubset;
 using ExitCode = CloudVoxelize::ExitCode;
@@ -80,26 +82,31 @@ public:
 
     bool HasKeyForEachVoxel() const { return m_Layers.x * m_Layers.y * m_Layers.z < 0x1p63; }
 
+    // Growing the map stalls all threads, and takes ten times as long as filling it. So the voxels are estimated first,
+    // by linear counting: each switches on one of m bits, and v voxels leave the share exp(-v / m) of them off.
+    void ReserveFor(const GCloud& cloud, Thermometer* progress) {
+        QuickTableOfBit seen(std::bit_ceil(cloud.GetNumber() + 1));
+        const auto see = [&](std::size_t, const GPointDouble& p) {
+            if (const auto voxel = VoxelOf(p)) seen.SwitchOnShared(voxel->Key & (seen.size() - 1));
+        };
+        ParallelForEachPoint(cloud, progress, see, Component::Coordinate());
+        const auto bits = double(seen.size());
+        const double voxels = -bits * std::log1p(-double(seen.GetNumberOnBits()) / bits);
+        m_Voxels.reserve(std::size_t(1.25 * voxels));  // a map that is nearly full is slow too
+    }
+
     // Whether the point is the best one of its voxel so far. For several threads at once.
     bool InsertPoint(const GPointDouble& p, const GCloudSubset* subset, std::uint64_t position) {
-        std::uint64_t voxel = 0;
-        GPointDouble centre;
-        for (const std::size_t a : {2, 1, 0}) {
-            const double t = (p[a] - m_Origin[a]) * m_Reciprocal;
-            if (!(t >= 0.0 && t < m_Layers[a])) return false;
-            const auto layer = std::int64_t(t);
-            voxel = voxel * std::uint64_t(m_Layers[a]) + std::uint64_t(layer);
-            centre[a] = (double(layer) + 0.5) * m_Side + m_Origin[a];
-        }
-        const MapOctreeItem item{(centre - p).SquareLength(), subset, position};
-        const std::uint64_t key = Mix(voxel);
-        if (!m_Nearest.MayWin(key, item.SquareDistance * m_Reciprocal * m_Reciprocal)) return false;
+        const auto voxel = VoxelOf(p);
+        if (!voxel) return false;
+        const MapOctreeItem item{(voxel->Centre - p).SquareLength(), subset, position};
+        if (!m_Nearest.MayWin(voxel->Key, item.SquareDistance * m_Reciprocal * m_Reciprocal)) return false;
         bool isBest = true;
         const auto compete = [&](MapOctreeItem& best) {
             isBest = item.IsBetterThan(best);
             if (isBest) best = item;
         };
-        m_Voxels.upsert(key, compete, item);
+        m_Voxels.upsert(voxel->Key, compete, item);
         return isBest;
     }
 
@@ -130,6 +137,21 @@ private:
         }
     };
 
+    struct Voxel {
+        std::uint64_t Key = 0;
+        GPointDouble Centre;
+    };
+
+    // None outside the grid.
+    std::optional<Voxel> VoxelOf(const GPointDouble& p) const {
+        const GVector3 t = (p - m_Origin) * m_Reciprocal;
+        const auto isInside = [&](std::size_t a) { return t[a] >= 0.0 && t[a] < m_Layers[a]; };
+        if (!isInside(0) || !isInside(1) || !isInside(2)) return std::nullopt;
+        const auto i = std::int64_t(t.x), j = std::int64_t(t.y), k = std::int64_t(t.z);
+        return Voxel{Mix(std::uint64_t(i + std::int64_t(m_Layers.x) * (j + std::int64_t(m_Layers.y) * k))),
+                     m_Origin + GVector3(double(i) + 0.5, double(j) + 0.5, double(k) + 0.5) * m_Side};
+    }
+
     double m_Side, m_Reciprocal;
     GPointDouble m_Origin;
     GVector3 m_Layers;  // whole numbers, along each axis
@@ -141,8 +163,6 @@ private:
 }  // namespace Details
 
 namespace {
-
-namespace Component = Data::Cloud::Component;
 
 // The box that a cloud keeps is moved along with it, and may then miss its outermost points by a rounding error.
 GBBox MeasureBox(const GCloud& cloud) {
@@ -167,7 +187,8 @@ ExitCode Run(const CloudVoxelize::Input& iParam, GCloud& cloud) {
 
     cloud.AutoCompacts = false;
     const ScopeBase compactsAgain([&] { cloud.AutoCompactReset(); });
-    ProgressStages progress(iParam.ProgressBar, {1, 1});
+    ProgressStages progress(iParam.ProgressBar, {1, 3, 1});
+    voxels.ReserveFor(cloud, progress.Next());
     const auto insert = [&](std::size_t, const auto& read) {
         const auto& [p, point] = read;
         voxels.InsertPoint(p, point.Subset, point.Index);
