@@ -22,8 +22,9 @@ using Voxel = ShrinkingOctree::Voxel;
 
 constexpr double HalfDiagonal = 0.8660254037;  // of a cube of side 1
 constexpr double AboveDiagonal = 1.7321;
-// In distances. So small a leaf is taken whole, however many points it has; they may all be the same.
-constexpr double SmallestLeafSide = 1.0 / 64.0;
+// In distances. So small a leaf isn't split, however many points it has: they may all be the same. A sphere that
+// touches it without reaching a point must test them all, which hardly happens at this size.
+constexpr double SmallestLeafSide = 1e-6;
 constexpr std::uint32_t NoPart = ~0u;
 
 // Points that were taken from a leaf together.
