@@ -7,10 +7,10 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
@@ -176,7 +176,8 @@ std::vector<SegmentFacts> DescribeSegments(const Multiline& outline, const Layou
     std::vector<SegmentFacts> facts;
     for (std::uint32_t k = 0; k < SegmentCountOf(outline); ++k) {
         const std::uint8_t side = GetSegmentSide(outline, k, layout);
-        facts.push_back({side, std::int32_t(sides[side].Sections.size()), Cross(SegmentOf(outline, k).Normalized(), up)});
+        facts.push_back(
+            {side, std::int32_t(sides[side].Sections.size()), Cross(SegmentOf(outline, k).Normalized(), up)});
     }
     for (std::size_t side = 0; side < sides.size(); ++side)
         for (std::size_t section = 0; section < sides[side].Sections.size(); ++section)

@@ -58,9 +58,11 @@ TEST(ComputeSignedDistanceToFeature, CutsEvenSectionsAndKnowsTheOutsideOfEachSha
     for (int i = 0; i < 100; ++i)
         for (const double radius : {1.0, 20.0}) points.push_back(centre + radius * (std::cos(i) * x + std::sin(i) * y));
 
-    for (const GFeature* const feature : std::vector<const GFeature*>{&circle, &cylinder, &round, &square, &triangle, &hexagon}) {
+    for (const GFeature* const feature :
+         std::vector<const GFeature*>{&circle, &cylinder, &round, &square, &triangle, &hexagon}) {
         SCOPED_TRACE(int(feature->Type));
-        const auto [output, code] = Distance::Compute({*feature, Clouds::From(points), Distance::Keep::All, 3, 2, 1e-3});
+        const auto [output, code] =
+            Distance::Compute({*feature, Clouds::From(points), Distance::Keep::All, 3, 2, 1e-3});
         ASSERT_EQ(code, Success);
         EXPECT_EQ(CountOf(output.NegativeSides), 100u);
         EXPECT_EQ(CountOf(output.PositiveSides), 100u);
@@ -91,7 +93,8 @@ TEST(HardClouds, ComputeSignedDistanceToFeature) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const auto [output, code] = Distance::Compute({FCircle(c.origin, GVector3::ZDir, c.size / 3), cloud});
         if (!c.Succeeds(code == Success, {"empty", "one point"})) return;
-        EXPECT_EQ(CountOf(output.NegativeSides) + CountOf(output.PositiveSides), FinitePointsOf(cloud.Convert()).size());
+        EXPECT_EQ(CountOf(output.NegativeSides) + CountOf(output.PositiveSides),
+                  FinitePointsOf(cloud.Convert()).size());
     });
 }
 
