@@ -23,6 +23,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
+#include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -44,12 +45,12 @@ namespace {
 
 using Crossings = std::vector<iS3_IntersectionTriTri>;
 
-void GatherLeaves(const VoxOctree3D* node, std::vector<const VoxOctree3D*>& leaves) {
+void GatherLeaves(const VoxOctree3D* node, std::vector<std::span<Triangle* const>>& leaves) {
     if (!node) return;
     if (node->IsInternal()) {
         for (const VoxOctree3D* const child : node->children) GatherLeaves(child, leaves);
     } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
-        leaves.push_back(node);
+        leaves.push_back(TriangleTree::TrianglesOf(*node));
     }
 }
 
@@ -275,6 +276,13 @@ void FindCrossings(std::span<Triangle* const> triangles, const TriangleSearchOct
 
 }  // namespace
 
+std::vector<std::span<Triangle* const>> Details::GatherNearbyTriangles(const GPolyhedron& mesh) {
+    std::vector<std::span<Triangle* const>> leaves;
+    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    if (octree) GatherLeaves(octree->GetFirstVoxel(), leaves);
+    return leaves;
+}
+
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
                                           const Primitive::TriangleSearchOctree& octree) {
     std::vector<Candidate> tested;
@@ -305,9 +313,8 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     if (crossing.size() != mesh.Triangles.size())
         crossing = Collection::QuickTableOfBit(mesh.Triangles.size());  // all off
 
-    std::vector<const VoxOctree3D*> leaves;
-    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-    if (octree) GatherLeaves(octree->GetFirstVoxel(), leaves);
+    const auto leaves = Details::GatherNearbyTriangles(mesh);
+    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
 
     constexpr std::size_t grain = 256;
     Crossings all = TBBHelper::ParallelReduce(
@@ -315,8 +322,8 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
         [octree](const auto& chunk, Crossings crossings) {
             std::vector<Candidate> candidates;
             RecentPairs recent;
-            for (const VoxOctree3D* const leaf : chunk)
-                FindCrossings(TriangleTree::TrianglesOf(*leaf), *octree, candidates, recent, crossings);
+            for (const std::span<Triangle* const> leaf : chunk)
+                FindCrossings(leaf, *octree, candidates, recent, crossings);
             return crossings;
         },
         [](Crossings left, const Crossings& right) {
