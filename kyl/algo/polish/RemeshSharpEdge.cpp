@@ -5,8 +5,10 @@
 #include "kyl/algo/polish/RemeshSharpEdge.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
+#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/SharpEdgeBand_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
@@ -31,6 +33,7 @@ namespace {
 
 constexpr double AnySquareDistance = 1e30;
 constexpr double AnyCosine = -2.0;
+constexpr int RemovalPasses = 3;         // a vertex that no collapse suits can mostly go once its neighbours have
 constexpr double SliverHeight = 0.5;     // in steps along the guide: only its point nearest to a border is that near
 constexpr double WideAngleLimit = 0.01;  // a cosine: triangles up to nearly a right angle apart are made anew together
 
@@ -83,21 +86,23 @@ void ForEachMarkedFreeEdge(GPolyhedron& mesh, const auto& visit) {
             if (!t->Neighbor[k] && t->GetAttribEdge(k)) visit(*t, k);
 }
 
-// A vertex that no collapse suits stays. So does one on a free border, unless it crowds the guide: left down on the
-// rounding, it would fold the end of the ridge.
-void Remove(GPolyhedron& mesh, const std::vector<SharpEdgeBand::Removal>& removals) {
+// A vertex that no collapse ever suits stays. So does one on a free border, unless it crowds the guide: left down on
+// the rounding, it would fold the end of the ridge.
+void Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
     using Option = GPolyhedron::VertexRemovalOption;
     // A collapse along a border marks the free edge that it leaves, and no point could go into that.
     std::set<const MeshVertex*> onMarkedBorder;
     ForEachMarkedFreeEdge(mesh, [&](const Triangle& t, int k) {
         onMarkedBorder.insert({t.Vertex[k], t.Vertex[NextCorner(k)]});
     });
-    for (const auto& [v, crowdsGuide] : removals) {
-        if (!v->TriUsing) continue;
+    const auto isGoneAfterTrying = [](const SharpEdgeBand::Removal& removal) {
+        const auto& [v, crowdsGuide] = removal;
         const unsigned options = Option::FlipAfterwards | (crowdsGuide ? unsigned(Option::AlsoOnBorders) : 0u);
-        GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing, options,
-                                          GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr, AnyCosine);
-    }
+        return !v->TriUsing || GPolyhedron::RemoveVertex_Private(
+                                   *v, nullptr, *v->TriUsing, options, GPolyhedron::VertexRemovalCriterion::MeanShape,
+                                   nullptr, AnyCosine) == GPolyhedron::VertexRemovalResult::Removed;
+    };
+    for (int pass = 0; pass < RemovalPasses; ++pass) std::erase_if(removals, isGoneAfterTrying);
     ForEachMarkedFreeEdge(mesh, [&](Triangle& t, int k) {
         t.SetAttribEdge(k, onMarkedBorder.contains(t.Vertex[k]) && onMarkedBorder.contains(t.Vertex[NextCorner(k)]));
     });
@@ -151,6 +156,18 @@ void RemoveBorderSlivers(GPolyhedron& mesh, const Moves& lifts, double height) {
         };
         if (isThinAt(0) || isThinAt(1) || isThinAt(2)) edit.Delete(t);
     }
+    mesh.UpdateTriUsing();
+}
+
+// A triangle of three points of a straight guide has no area once they are lifted, and its long edge would be a second
+// chain that passes the middle one by. RemoveCaps takes only selected triangles.
+void RemoveCapsOnRidge(GPolyhedron& mesh, const Moves& lifts) {
+    std::vector<Triangle*> around = TrianglesAround(mesh, lifts), unselected;
+    std::ranges::copy_if(around, std::back_inserter(unselected), [](const Triangle* t) { return !t->IsSelected(); });
+    for (Triangle* const t : unselected) t->Flags |= Triangle::SelectedFlag;
+    const MeshEdit edit(mesh);
+    RemoveCaps(mesh, around, /*deleteOnFreeEdges=*/false);
+    for (Triangle* const t : unselected) t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
     mesh.UpdateTriUsing();
 }
 
@@ -210,6 +227,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     Apply(mesh, lifts);
 
     progress.Next();
+    RemoveCapsOnRidge(mesh, lifts);
     MarkRidge(mesh, *guides, lifts);
     for (Triangle* const t : mesh.Triangles) GPolyhedron::CorrectFacetOrientation(*t, nullptr, 1);
     FlipAround(mesh, lifts);

@@ -30,7 +30,8 @@ struct RemeshSharpEdge {
         Data::Surface::Mesh& Mesh;
     };
     enum class ExitCode : std::uint32_t {
-        Success = 0,  // also when only the last smoothing of the flanks has failed
+        // Also when the last smoothing of the flanks has failed, or a chain has a gap where the mesh took no point.
+        Success = 0,
         // The mesh is unchanged. It is empty; the lines have no segment, or aren't finite, or are longer than ten
         // million of its edges; or the border of the band misses it.
         PreparationFailed = 1,

@@ -92,6 +92,24 @@ TEST(RemeshSharpEdge, ClosedGuidesGiveARoundedBoxItsRims) {
     EXPECT_LT(DistanceFromTo(mesh, Shapes::Cube(8, {-4, -4, -4})), 0.25);
 }
 
+TEST(RemeshSharpEdge, NoVertexStaysDownOnTheRoundingWhereThreeGuidesMeet) {
+    Mesh mesh = Shapes::Mapped(Shapes::GriddedCube(40, 8, {-4, -4, -4}), [](const GPointDouble& p) {
+        const GPointDouble core(std::clamp(p.x, -3.0, 3.0), std::clamp(p.y, -3.0, 3.0), std::clamp(p.z, -3.0, 3.0));
+        return core + (p - core).Normalized();
+    });
+    std::vector<Multiline> edges;
+    for (const double a : {-4.0, 4.0})
+        for (const double b : {-4.0, 4.0}) {
+            edges.push_back({{a, b, -4}, {a, b, 4}});
+            edges.push_back({{a, -4, b}, {a, 4, b}});
+            edges.push_back({{-4, a, b}, {4, a, b}});
+        }
+    ASSERT_EQ(RemeshSharpEdge::Compute({edges, {2.5, 0, 4}}, {mesh}), ExitCode::Success);
+    ExpectSolid(mesh);
+    EXPECT_EQ(CountFlatTriangles(mesh), 0u);
+    for (const Multiline& edge : edges) EXPECT_NEAR(ChainLength(mesh, edge), 8, 1e-5);
+}
+
 TEST(RemeshSharpEdge, OutsideTheBandVerticesKeepPlaceAndSelection) {
     Mesh mesh = RoundedAngle(30, 30, 0.3);
     const std::vector<Multiline> lines{{{0, 0, 0}, {0, 8, 0}}};

@@ -1,6 +1,6 @@
 // RemeshWithCloudInterpolated and RemeshWithoutCloud: the rounds of RefineRounds.cpp, with the steps of KylRefine.
 // Their records and those of the smoothing both hang on the Scratch pointers, so they come and go in every round.
-#include <algorithm>
+#include <vector>
 
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
@@ -57,7 +57,7 @@ public:
         m_Mesh.SetAttribFreeEdge();
         KylRefine::BlInfoVtxSet(m_Mesh, m_Vertices, /*reset=*/true);
         {
-            auto octree = SearchOfSelection(/*withNeighbours=*/isFirst && m_In.WorkOnSelection);
+            auto octree = SearchForPoints();
             KylRefine(&cloud, &m_Mesh, &octree, /*rejectBorderPoints=*/!borderCloud, distance, m_In.CosAngleMax,
                       borderCloud, nullptr, progress)
                 .ProjCloudOnPoly(/*unselectUncovered=*/true, /*markUncoveredInternal=*/isFirst);
@@ -94,13 +94,12 @@ public:
     }
 
 private:
-    // The neighbours catch the points beyond the selection, which would else pull its border outwards.
-    Data::Primitive::TriangleSearchOctree SearchOfSelection(bool withNeighbours) const {
-        const auto isSelected = [](const Triangle* t) { return t && t->IsSelected(); };
+    // Beside a selection, the other triangles catch their own points. These would else pull its border outwards, round
+    // after round, into tongues that lie over the rest of the mesh.
+    Data::Primitive::TriangleSearchOctree SearchForPoints() const {
         std::vector<Triangle*> triangles;
         for (Triangle* const t : m_Mesh.Triangles)
-            if (isSelected(t) || (t && withNeighbours && std::ranges::any_of(t->Neighbor, isSelected)))
-                triangles.push_back(t);
+            if (t && (t->IsSelected() || m_In.WorkOnSelection)) triangles.push_back(t);
         GPointDouble lowest, highest;
         m_Mesh.GetBoundingBox(lowest, highest, /*force=*/1);
         return {triangles, GBBox(lowest, highest), nullptr};

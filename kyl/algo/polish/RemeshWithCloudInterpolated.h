@@ -9,6 +9,8 @@
 // unseen. Vertices that no triangle uses are deleted. New vertices have no colour, and texture coordinates aren't
 // adapted. Afterwards all vertices are selected, and the mesh has a search octree if it had one. The result doesn't
 // depend on the number of threads.
+//
+// The triangles should be fairly even. The long slivers of a CAD export get crumpled: see Deformation::Remesh for them.
 #pragma once
 
 #include <cstdint>

@@ -60,6 +60,17 @@ private:
     void Refine(const GCloud& cloud) {
         m_AverageEdge = KylRefine::GetAverageEdgLen(m_Mesh.Convert());
         m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(AnyDistance);
+        std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
+        if (!left) {  // once more from the mesh as it came, whose borders now only move
+            m_Mesh.Convert() = GPolyhedron(m_Initial.Convert(), /*withOptimStruct=*/false);
+            m_Steps.Begin();
+            left = FirstRound(cloud, /*grows=*/false);
+        }
+        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
+            left = Round(*left, round, /*grows=*/false);
+    }
+
+    std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
         if (!m_In.MoveNonCoveredVertices) {
             if (cloud.GetOctree(/*create=*/false))
                 m_Steps.UnselectFar(cloud, m_Distance);
@@ -67,15 +78,12 @@ private:
                 m_Steps.UnselectFar(GCloud(cloud), m_Distance);  // the octree goes with the copy
         }
         Advance();
-
-        std::unique_ptr<GCloud> left = Round(cloud, 0);
-        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
-            left = Round(*left, round);
+        return Round(cloud, 0, grows);
     }
 
-    // Gives the points for the next one.
-    std::unique_ptr<GCloud> Round(const GCloud& cloud, std::size_t round) {
-        const bool isFirst = round == 0, grows = isFirst && m_In.Borders == KylRefine::GrowingBorders;
+    // Gives the points for the next one; null when growing the borders has spoilt the mesh.
+    std::unique_ptr<GCloud> Round(const GCloud& cloud, std::size_t round, bool grows) {
+        const bool isFirst = round == 0;
         Smooth(isFirst, RoundShares[round].Smoothing);
         Advance();
 
@@ -90,7 +98,7 @@ private:
         m_Steps.RegenCloud(*left, /*keepBorder=*/grows, noiseSum, noiseCount);
         Advance();
 
-        if (beyondBorders.GetNumber() > 0) GrowBorders(beyondBorders, *left);
+        if (beyondBorders.GetNumber() > 0 && !GrowBorders(beyondBorders, *left)) return nullptr;
         if (!m_In.AvoidLateSmoothing)
             SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : m_Distance,
                          RoundShares[round].LateSmoothing);
@@ -116,14 +124,14 @@ private:
         DebugTool::Dump().Mesh("afterSmoothing", m_Mesh);
     }
 
-    void GrowBorders(GCloud& beyondBorders, GCloud& left) {
-        if (m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge) == GPolyhedron::ToleranceMeshBroken) {
-            m_Mesh.Convert() = GPolyhedron(m_Initial.Convert(), /*withOptimStruct=*/false);
-            m_Steps.Begin();
-        } else {
-            left |= beyondBorders;
-        }
+    // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
+    bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
+        const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
+        if (result == GPolyhedron::ToleranceMeshBroken) return false;
+        if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
+        left |= beyondBorders;
         Advance();
+        return true;
     }
 
     // The range of angles is empty: no edge is split.

@@ -3,10 +3,12 @@
 
 #include <cmath>
 
+#include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 #include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
@@ -101,6 +103,16 @@ TYPED_TEST(RefineRounds, WhatIsUnselectedOrFarFromTheCloudStays) {
     EXPECT_EQ(corner.Convert().GetOctree(/*create=*/false), nullptr);
 }
 
+TYPED_TEST(RefineRounds, PointsBeyondTheSelectionDontDrawItOverTheRest) {
+    Mesh half(Shapes::Sheet(10, 10));
+    for (Triangle* const t : half.GetTriangles()) t->Flags = t->Corner(0).x < 5.0;
+    const PointCloud cloud =
+        Ground(0, 10, [](double x, double y) { return 0.3 + 0.3 * std::sin(1.5 * x) * std::sin(y); });
+    const Mesh mesh = this->Refined(half, {.Cloud = cloud, .DeviationError = 0.01, .WorkOnSelection = true});
+    EXPECT_EQ(std::ranges::count_if(VerticesOf(mesh), [](const GPointDouble& p) { return p.x > 6.5; }), 4 * 11);
+    EXPECT_LT(mesh.ComputeSurface(), 110.0);
+}
+
 TYPED_TEST(RefineRounds, BordersStayMoveOrGrow) {
     const PointCloud cloud = Ground(-1, 7, [](double, double) { return 0.125; });
     const Mesh sheet(Shapes::Sheet(6, 6));
@@ -168,6 +180,42 @@ TYPED_TEST(RefineRounds, HardInput) {
         ExpectSound(mesh);
         EXPECT_EQ(EulerNumber(mesh), 2);
     });
+}
+
+// They only note their calls, and lose the mesh when it is to grow.
+struct FailingSteps : Deformation::Refinement::Steps {
+    FailingSteps(Mesh& mesh, int result) : Target(mesh), Result(result) {}
+    void Begin() override { Calls += "begin "; }
+    void UnselectFar(const GCloud&, double) override { Calls += "unselect "; }
+    void Fit(const GCloud&, double, GCloud* borderCloud, bool, Thermometer*) override {
+        Calls += borderCloud ? "fit-beyond " : "fit ";
+        if (borderCloud) *borderCloud = Ball(10).Convert();
+    }
+    void RegenCloud(GCloud&, bool, double&, int&) override {}
+    int GrowBorders(GCloud&, double, double) override {
+        Target.Convert().Clear();
+        return Result;
+    }
+    void Split() override { Calls += "split "; }
+    void End() override { Calls += "end"; }
+
+    Mesh& Target;
+    int Result;
+    std::string Calls;
+};
+
+TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh) {
+    const PointCloud cloud = Ball(10);
+    for (const int result : {GPolyhedron::ToleranceMeshBroken, GPolyhedron::ToleranceMeshRebuilt}) {
+        const Deformation::Refinement::Settings settings(RemeshWithCloudInterpolated::Input{
+            .Cloud = cloud, .ExtendFreeBorders = true, .WorkOnSelection = result == GPolyhedron::ToleranceMeshRebuilt});
+        Mesh mesh(Shapes::Sheet(3, 3));
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        FailingSteps steps(mesh, result);
+        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, steps);
+        EXPECT_EQ(steps.Calls, "begin unselect fit-beyond begin unselect fit split end");
+        EXPECT_EQ(mesh.GetTriangleCount(), 18u);
+    }
 }
 
 TEST(RemeshWithoutCloud, AtMostFlipsEdges) {

@@ -201,6 +201,7 @@ Result<Output, ExitCode> Run(const Input& iParam, PointCloudExt cloud) {
     const Stopwatch walk;
     LocalSurfaceFitter fitter(normals, iParam);
     const States states = VisitNeighbourhoods(cloud, iParam, normals, fitter, stages.Next());
+    if (std::ranges::none_of(states, &PointImprovementState::Kept)) return {{}, ExitCode::InvalidParameters};
     output.FitCount = fitter.FitCount;
     output.PlaneCount = fitter.PlaneCount;
     output.Degree3Count = fitter.Degree3Count;
@@ -216,7 +217,7 @@ Result<Output, ExitCode> Run(const Input& iParam, PointCloudExt cloud) {
     output.ApplyTime = apply.Milliseconds();
 
     const Stopwatch finalNormals;
-    if (!cloud.IsEmpty() && !ComputeNormals(cloud, stages.Next())) return {{}, ExitCode::Failed};
+    if (!ComputeNormals(cloud, stages.Next())) return {{}, ExitCode::Failed};
     output.FinalNormalTime = finalNormals.Milliseconds();
     output.TotalTime = total.Milliseconds();
     return {output, ExitCode::Success};

@@ -4,9 +4,9 @@
 //     ImproveCloud::InOut inOut{cloud};
 //     const auto code = ImproveCloud::Compute({3.0 * spacing, Unit::Radian{0.5}}, inOut);
 //
-// Isolated points are removed: those without another point of a like normal within 2.5 radii. So a radius far below the
-// spacing of the points leaves none. Afterwards the cloud has new normals and a space tree. Centres are picked in the
-// order of the points, so another order gives a slightly different result.
+// Isolated points are removed: those without another point of a like normal within 2.5 radii. If that is all of them,
+// as with a radius far below their spacing, the call fails and none is. Afterwards the cloud has new normals and a
+// space tree. Centres are picked in the order of the points, so another order gives a slightly different result.
 #pragma once
 
 #include <cstdint>
@@ -31,8 +31,10 @@ struct ImproveCloud {
     enum class ExitCode : std::uint8_t {
         Success = 0,
         EmptyCloud = 1,
-        InvalidParameters = 2,  // nothing to do, a radius that isn't positive and finite, or an angle that is no number
-        Failed = 3,             // no normals, no export, an exception or a stop. What has changed in the cloud stays
+        // Nothing to do, a radius that isn't positive and finite, or an angle that is no number. Also when no point
+        // would be left: then the cloud has got its normals, and is otherwise as it came.
+        InvalidParameters = 2,
+        Failed = 3,  // no normals, no export, an exception or a stop. What has changed in the cloud stays
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };

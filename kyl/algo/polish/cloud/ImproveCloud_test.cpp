@@ -45,7 +45,7 @@ Clouds::Points Wall(double spacing, double noise) {
 TEST(ImproveCloud, RefusesWhatWouldLoseTheCloud) {
     PointCloud empty, cloud = Clouds::From(Wall(1.0, 0.1));
     EXPECT_EQ(Improve(empty, {1.0, Angle}), EmptyCloud);
-    for (const double radius : {0.0, -1.0, double(NAN), double(INFINITY)})
+    for (const double radius : {0.0, 0.01, -1.0, double(NAN), double(INFINITY)})
         EXPECT_EQ(Improve(cloud, {radius, Angle}), InvalidParameters) << radius;
     EXPECT_EQ(RunEngine(cloud, {1.0, Angle, false, false, 1.0}).ExitCode, InvalidParameters);
     const HandledExceptions handled;
@@ -152,8 +152,11 @@ TEST(LocalSurfaceFitter, ChoosesTheSurfaceByModeAndDispersion) {
 TEST(HardClouds, ImproveCloud) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const std::size_t count = cloud.GetPointCount();
-        if (!c.Succeeds(Improve(cloud, {0.3 * c.size, Angle, true}) == Success, {"empty"})) return;
-        if (!c.Is({"one point", "all equal", "on a line"})) {
+        if (!c.Succeeds(Improve(cloud, {0.3 * c.size, Angle, true}) == Success, {"empty", "one point", "all equal"})) {
+            EXPECT_EQ(cloud.GetPointCount(), count);
+            return;
+        }
+        if (!c.Is({"on a line"})) {
             EXPECT_GT(cloud.GetPointCount(), 0.9 * double(count));
         }
         for (const GPointDouble& p : PointsOf(cloud)) ASSERT_LT((p - c.origin).Length(), 3.0 * c.size);

@@ -38,6 +38,15 @@ TEST(GPolyhedronRemeshRefine, ABallReachesTheLengthAndTheCloudButNotItsStrayPoin
     EXPECT_LT(DistanceBetween(*alone, ball), 0.06);
 }
 
+TEST(GPolyhedronRemeshRefine, AMeshWithAOneWayLinkIsWeldedAnew) {
+    GPolyhedron ball = Shapes::Sphere(1);
+    ball.Triangles[5]->Neighbor[0] = nullptr;
+    const PointCloud cloud = Clouds::From(SurfacePoints::Sphere(2000, 1.0));
+    const auto mesh = ball.RemeshRefine(0.25, Fixed, false, &cloud, nullptr, 0.0);
+    ExpectSolid(*mesh);
+    EXPECT_LT(FarthestFrom(*mesh, SurfacePoints::Sphere(300, 1.0)), 0.03);
+}
+
 TEST(GPolyhedronRemeshRefine, BordersStayMoveOrGrow) {
     const PointCloud cloud = Roof();
     const GPolyhedron sheet = Shapes::Sheet(4, 4);
