@@ -230,8 +230,9 @@ double GPolyVolum::MakeRecords() {
     }
     double sum = 0.0;
     for (TetraVertex* v : Vertices) {
-        assert(!v->Scratch);
-        BlocInfoExtrSfr1* const record = m_Records.New();
+        BlocInfoExtrSfr1* const record = v->Scratch ? v->ExtractionBlock() : m_Records.New();
+        record->TetrasAround.clear();  // they may be gone
+        record->ClearListAround();
         record->NormalStrength = v->AccumulatedNormal.SquareLength();
         record->Tetrah = smallest[v->TableIndex].Tetrah;
         sum += smallest[v->TableIndex].SquareRadius;

@@ -17,6 +17,7 @@
 
 #include <cmath>
 #include <cstdint>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -85,6 +86,13 @@ public:
     int InsertNewPoint(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
                        double minSquareVertexDistance, const GVector3* direction, const VoxBaseMulti* cloudOctree,
                        const GPointDouble* lookupPoint);
+    // The same under a surface that was extracted already; without a contour, just as above. The contour loses the
+    // triangles that stood on tetrahedra which gave way, and "touched", which may be null, holds the triangles next to
+    // those. NotInsertable for a contour without ContourMirror. Before the surface grows again, call InitTablesNoSort.
+    int InsertNewPointUpdateGPolyCont(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
+                                      double minSquareVertexDistance, const GVector3* direction,
+                                      const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint,
+                                      GPolyCont* contour, std::set<Primitive::GContTri*>* touched);
     // Many at once, without distances, in an order that makes it about twice as fast. Returns the positions of those
     // that did not become vertices, in ascending order.
     std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
@@ -128,6 +136,9 @@ public:
     // inserted; else 0.
     int MeshPoint(TetraVertex* v, GTetrah* start);
     int MeshPointLocally(TetraVertex* v, GTetrah* t);
+    // As MeshPoint; adds the triangles that lost their tetrahedron to the set, for the caller to remove.
+    int MeshPointAndUpdateContour(TetraVertex* v, GTetrah* start, GPolyCont* contour,
+                                  std::set<Primitive::GContTri*>& removed);
     // Finds the cavity, and marks its tetrahedra. Returns the number of faces around; 0, without marks, when the vertex
     // can't be inserted.
     int VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& cavity) const;
@@ -147,7 +158,7 @@ public:
     // Gives each vertex its record, and sorts the vertices by how well they start a surface. Once for each volume.
     // maxSquareRadius: see BlocInfoExtrSfr1::Compare; the mean over the smallest spheres of the vertices when less.
     void InitTables(double maxSquareRadius);
-    void InitTablesNoSort();
+    void InitTablesNoSort();  // also after further insertions: records keep what they know of the surface
     // The next vertex that isn't on the surface yet, nor a corner of the enclosing box; null at the end.
     static TetraVertex* GetNextValidVertexAndIterate(VertexTable::Iterator& it, const VertexTable::Iterator& end);
 

@@ -18,6 +18,7 @@
 #include <cmath>
 #include <limits>
 
+#include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/GPointSimple.h"
@@ -27,6 +28,7 @@
 
 namespace kyl::Data::Surface {
 
+using Primitive::GContTri;
 using Primitive::GTetInfo;
 using Primitive::TetraSphere;
 using namespace Math::Utility;
@@ -380,6 +382,24 @@ int GPolyVolum::MeshPoint(TetraVertex* v, GTetrah* start) {
     return 0;
 }
 
+int GPolyVolum::MeshPointAndUpdateContour(TetraVertex* v, GTetrah* start, GPolyCont* contour,
+                                          std::set<GContTri*>& removed) {
+    if (!ContourMirror::Of(*contour) || VoronoiAnalysis(*v, start, m_Cavity) == 0) return 1;
+    for (GTetrah* const t : m_Cavity.Tetras) {
+        for (int f = 0; f < 4; ++f) {
+            GContTri* const triangle = t->GetContTri(f);
+            if (!triangle) continue;
+            removed.insert(triangle);
+            triangle->Tetrah = nullptr;
+        }
+    }
+    // The faces around the cavity stay, and the surface may need them again.
+    for (const Cavity::Face& face : m_Cavity.Border)
+        if (face.Outside) face.Outside->Info[face.OutsideFace].Set(GTetInfo::Excluded, false);
+    RemeshRegion(v, m_Cavity);
+    return 0;
+}
+
 int GPolyVolum::MeshPointLocally(TetraVertex* v, GTetrah* t) {
     for (int f = 0; f < 4; ++f)
         if (SideOfFace(*t, f, v->Position) >= 0 || !GTetFace(t, f).ValidTetra(*v, true)) return 1;
@@ -418,6 +438,31 @@ TetraVertex* GPolyVolum::NewVertex(const GPointDouble& p, const GVector3* direct
 int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
                                double minSquareVertexDistance, const GVector3* direction,
                                const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint) {
+    return InsertNewPointUpdateGPolyCont(p, minSquareFaceDistance, tolerance, minSquareVertexDistance, direction,
+                                         cloudOctree, lookupPoint, nullptr, nullptr);
+}
+
+namespace {
+
+void TakeOffSurface(const std::set<GContTri*>& removed, GPolyCont& contour, std::set<GContTri*>* touched) {
+    std::vector<GContTri*> ordered(removed.begin(), removed.end());
+    std::ranges::sort(ordered, {}, &GContTri::TableIndex);
+    for (GContTri* const t : ordered) {
+        if (touched) {
+            for (unsigned k = 0; k < 3; ++k)
+                if (GContTri* const neighbour = t->GetElm(k)->Twin->GetParentTriangle()) touched->insert(neighbour);
+            touched->erase(t);
+        }
+        Primitive::GContHole::RemoveTriangle(t, contour);
+    }
+}
+
+}  // namespace
+
+int GPolyVolum::InsertNewPointUpdateGPolyCont(const GPointDouble& p, double minSquareFaceDistance, double tolerance,
+                                              double minSquareVertexDistance, const GVector3* direction,
+                                              const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint,
+                                              GPolyCont* contour, std::set<GContTri*>* touched) {
     int location = 0, face = 0;
     double squareFaceDistance = 0.0;
     GTetrah* const t =
@@ -442,11 +487,13 @@ int GPolyVolum::InsertNewPoint(const GPointDouble& p, double minSquareFaceDistan
 
     TetraVertex* const v = NewVertex(p, direction, cloudOctree, lookupPoint);
     v->UpdateNormal(normal);
-    if (MeshPoint(v, t) != 0) {
+    std::set<GContTri*> removed;
+    if ((contour ? MeshPointAndUpdateContour(v, t, contour, removed) : MeshPoint(v, t)) != 0) {
         delete v;
         return NotInsertable;
     }
     m_Octree.Insert(v);
+    if (contour) TakeOffSurface(removed, *contour, touched);
     return Inserted;
 }
 
