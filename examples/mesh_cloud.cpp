@@ -14,10 +14,12 @@
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -33,6 +35,7 @@
 
 using kyl::Algo::Reconstruction::iS3_GPolyMesh;
 using kyl::Algo::Reconstruction::Mesh3D;
+using kyl::Algo::Reconstruction::ParallelMeshingAllPoints;
 using kyl::Data::Cloud::GCloud;
 using kyl::Data::Cloud::PointCloud;
 using kyl::Data::Surface::Mesh;
@@ -147,6 +150,22 @@ Mesh Compute(Mesh3D::Input input, Thermometer* progress) {
     }
 }
 
+// Through all points, on all cores.
+Mesh ComputeInParallel(const Mesh3D::Input& input, Thermometer* progress) {
+    PointCloud cloud =
+        input.CloudOfPoints.Clone();  // is used up; it shares the points, and leaves them to the original
+    if (input.IgnoreScanDir) {
+        cloud.UnshareAllData();
+        cloud.DeleteExtraData(kyl::General::GetFactoryTypeId<kyl::Data::ExtraData::CloudScanDirExtraData>());
+    }
+    ParallelMeshingAllPoints::InOut inOut{&cloud};
+    const auto [output, exitCode] =
+        ParallelMeshingAllPoints::Compute({.SizeTriHole = input.SizeTriHole, .ProgressBar = progress}, inOut);
+    if (exitCode != ParallelMeshingAllPoints::ExitCode::Success)
+        throw std::runtime_error("meshing failed: no surface among the points, or not enough memory");
+    return output.Mesh;
+}
+
 // A mesh that follows the noise of a scan is full of spikes: many triangles turn back by 120 degrees or more.
 bool IsSpiky(const Mesh& mesh) {
     std::size_t sharp = 0;
@@ -176,7 +195,9 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
         cloud.IsScanningDirectionDefinedOnAllPoints() && !cloud.IsScanningPositionDefinedOnAllPoints();
     input.IgnoreScanDir = hasGuesses;
 
-    Mesh mesh = Compute(input, ProgressLine("Meshing").Gauge());
+    const bool isLarge = cloud.GetPointCount() >= 3 * ParallelMeshingAllPoints::FewestPointsPerTask;
+    Mesh mesh = isLarge && deviation == 0.0 ? ComputeInParallel(input, ProgressLine("Meshing").Gauge())
+                                            : Compute(input, ProgressLine("Meshing").Gauge());
     if (deviation > 0.0 && IsSpiky(mesh)) {
         std::cout << "The scan is too noisy for a mesh through its points: this one runs smoothly between them.\n";
         input.MiniAverageDist = std::max(1.5 * distance, input.DeviationError);

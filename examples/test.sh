@@ -21,6 +21,8 @@ expect() {
 # A closed surface with one hole through it has twice as many triangles as vertices.
 expect 0 '^12000 points' make_cloud knot.pts 12000
 expect 0 '^12000 points became (24000|239[0-9]{2}) triangles in [0-9.]+ seconds' mesh_cloud knot.pts knot.ply
+expect 0 '^150000 points' make_cloud large.pts 150000
+expect 0 'became (300000|2999[0-9]{2}) triangles' mesh_cloud large.pts large.stl # in parallel
 expect 0 '^Meshing \.{50}$' mesh_cloud knot.ply knot.STL
 expect 0 'became [0-9]{4} triangles' mesh_cloud knot.STL coarse.msd 0.3
 expect 0 'became [0-9]{4} triangles' mesh_cloud knot.pts coarse.stl 1000

@@ -70,7 +70,8 @@ Result<BorderImprovement::Output, ExitCode> Run(const BorderImprovement::Input& 
         ++(answer == GPolyVolum::Inserted ? counts.NbInsertedPoints : counts.NbNotInsertedPoints);
     }
     DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
-        Log::Verbosity::Progress, " {} points could not be inserted in the tetrahedrization", counts.NbNotInsertedPoints);
+        Log::Verbosity::Progress, " {} points could not be inserted in the tetrahedrization",
+        counts.NbNotInsertedPoints);
     DumpTetraVertices(*work.Volume);
 
     UpdateTheBLinfoForAllVertices(work.Volume.get());
@@ -78,7 +79,8 @@ Result<BorderImprovement::Output, ExitCode> Run(const BorderImprovement::Input& 
     DumpTetraVertices(seeds);
     if (seeds.empty()) return {{}, ExitCode::NoVertexToContinue};
     Grow(*work.Contour, seeds, iParam.ExtractionOptions);
-    if (DebugTool::Dump().IsActivated()) DebugTool::Dump().Mesh("MeshAfterBorderImprovement", GPolyhedron(*work.Contour));
+    if (DebugTool::Dump().IsActivated())
+        DebugTool::Dump().Mesh("MeshAfterBorderImprovement", GPolyhedron(*work.Contour));
     return {counts, ExitCode::Success};
 }
 

@@ -32,7 +32,7 @@ public:
         const Data::Cloud::PointCloud& Cloud;  // that the surface should represent
         // By which it grows. Its new triangles are larger than those around, so strict options leave gaps.
         const Data::Surface::FindSurface_internal::ExtractionOptions& ExtractionOptions;
-        std::array<double, 2> DistanceFactors = {};  // the band lies between these, in mean spacings
+        std::array<double, 2> DistanceFactors = {};           // the band lies between these, in mean spacings
         std::optional<std::uint32_t> MaxNumberOfPoints = {};  // to insert; the farthest go first
     };
     struct InOut {

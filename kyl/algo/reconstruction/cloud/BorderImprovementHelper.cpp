@@ -66,12 +66,14 @@ std::vector<NonRepresentedPoint> FindFarPoints(const GPolyhedron& mesh, const Po
         left.insert(left.end(), right.begin(), right.end());
         return left;
     };
-    return search ? TBBHelper::ParallelReduce(Indices<std::uint64_t>(0, cloud.GetPointCount()), Points(), measure, join) : Points();
+    return search ? TBBHelper::ParallelReduce(Indices<std::uint64_t>(0, cloud.GetPointCount()), Points(), measure, join)
+                  : Points();
 }
 
 }  // namespace
 
-std::optional<CloudsNonRepresented> GetCloudPointNonRepresentedInMesh(const Mesh3D_internal& work, const PointCloud& cloud,
+std::optional<CloudsNonRepresented> GetCloudPointNonRepresentedInMesh(const Mesh3D_internal& work,
+                                                                      const PointCloud& cloud,
                                                                       const std::array<double, 2>& distanceFactors) {
     const DebugTool::ScopeChronoAndLog timed(Logger(), "Points far from mesh detection", Verbosity::Progress);
     const auto [lower, upper] = distanceFactors;
@@ -86,8 +88,9 @@ std::optional<CloudsNonRepresented> GetCloudPointNonRepresentedInMesh(const Mesh
     for (const NonRepresentedPoint& point : points) {
         if (!point.Triangle) continue;
         const auto under = mirror->ContourTriangles.find(point.Triangle);
-        const bool isAtBorder = under != mirror->ContourTriangles.end() &&
-                                std::ranges::any_of(under->second->GetEdges(), [](const GContElmChn* e) { return e != nullptr; });
+        const bool isAtBorder =
+            under != mirror->ContourTriangles.end() &&
+            std::ranges::any_of(under->second->GetEdges(), [](const GContElmChn* e) { return e != nullptr; });
         (isAtBorder ? sorted.CloseToBorder : sorted.InSurface).push_back(point);
     }
     return sorted;
@@ -107,8 +110,10 @@ std::vector<NonRepresentedPoint> DecimatePoints(double radius, const std::vector
         if ((first - p).SquareLength() < Math::Utility::s_AbsoluteAccuracySquare) kept.push_back(candidate);
     }
     DumpPlaces("PointsAfterDecimation", kept, &NonRepresentedPoint::Point);
-    if (kept.size() != cubes.size()) Logger().LogFormatted(Verbosity::Warning, "SomePoints have been lost during decimation");
-    Logger().LogFormatted(Verbosity::Progress, "{} points kept after decimation from {} points.", kept.size(), candidates.size());
+    if (kept.size() != cubes.size())
+        Logger().LogFormatted(Verbosity::Warning, "SomePoints have been lost during decimation");
+    Logger().LogFormatted(Verbosity::Progress, "{} points kept after decimation from {} points.", kept.size(),
+                          candidates.size());
     if (maxCount && *maxCount < kept.size()) kept.resize(*maxCount);
     return kept;
 }
@@ -133,13 +138,18 @@ std::vector<TetraVertex*> GetVerticesFromWhichToContinue(const std::set<GContTri
     return vertices;
 }
 
-void DumpDetectedCloud(const std::vector<NonRepresentedPoint>& closeToBorder, const std::vector<NonRepresentedPoint>& inSurface) {
+void DumpDetectedCloud(const std::vector<NonRepresentedPoint>& closeToBorder,
+                       const std::vector<NonRepresentedPoint>& inSurface) {
     DumpPlaces("CloudCloseToBorder", closeToBorder, &NonRepresentedPoint::Point);
     DumpPlaces("CloudInSurface", inSurface, &NonRepresentedPoint::Point);
 }
 
-void DumpTetraVertices(const GPolyVolum& volume) { DumpPlaces("TetrahedrisationCloud", volume.Vertices, &TetraVertex::Position); }
+void DumpTetraVertices(const GPolyVolum& volume) {
+    DumpPlaces("TetrahedrisationCloud", volume.Vertices, &TetraVertex::Position);
+}
 
-void DumpTetraVertices(const std::vector<TetraVertex*>& vertices) { DumpPlaces("Vertices", vertices, &TetraVertex::Position); }
+void DumpTetraVertices(const std::vector<TetraVertex*>& vertices) {
+    DumpPlaces("Vertices", vertices, &TetraVertex::Position);
+}
 
 }  // namespace kyl::Algo::Reconstruction::BorderImprovementHelper

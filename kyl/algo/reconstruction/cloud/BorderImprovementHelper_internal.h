@@ -39,7 +39,8 @@ struct CloudsNonRepresented {                        // in the order of the clou
 
 // The points whose distance from the surface lies strictly between the factors, in mean spacings. Nothing when these
 // are no band, or there is no mesh beside the contour.
-std::optional<CloudsNonRepresented> GetCloudPointNonRepresentedInMesh(const Mesh3D_internal& work, const PointCloud& cloud,
+std::optional<CloudsNonRepresented> GetCloudPointNonRepresentedInMesh(const Mesh3D_internal& work,
+                                                                      const PointCloud& cloud,
                                                                       const std::array<double, 2>& distanceFactors);
 
 // The first candidate in each cube of that side, and those that coincide with it. Candidates and result have the
@@ -55,7 +56,8 @@ std::vector<TetraVertex*> GetVerticesFromWhichToContinue(const std::set<GContTri
 
 // ---- As clouds, while dumps are on
 
-void DumpDetectedCloud(const std::vector<NonRepresentedPoint>& closeToBorder, const std::vector<NonRepresentedPoint>& inSurface);
+void DumpDetectedCloud(const std::vector<NonRepresentedPoint>& closeToBorder,
+                       const std::vector<NonRepresentedPoint>& inSurface);
 void DumpTetraVertices(const GPolyVolum& volume);
 void DumpTetraVertices(const std::vector<TetraVertex*>& vertices);
 

@@ -35,10 +35,15 @@ struct Surface : Mesh3D_internal {  // through all points
         CreateGPolyVolume();
         CreatePolyCont(withMesh);
     }
-    std::array<double, 2> InSpacings(std::array<double, 2> band) const { return {band[0] / MeanSpacing, band[1] / MeanSpacing}; }
+    std::array<double, 2> InSpacings(std::array<double, 2> band) const {
+        return {band[0] / MeanSpacing, band[1] / MeanSpacing};
+    }
     auto Improve(const PointCloud& cloud, std::array<double, 2> band, std::optional<std::uint32_t> most = {}) {
         const Data::Surface::FindSurface_internal::ExtractionOptions options{
-            .completeFansOnly = false, .maxSquaredLength = std::pow(Input.SizeTriHole, 2), .minFaceQuality = 0.3, .level = 3};
+            .completeFansOnly = false,
+            .maxSquaredLength = std::pow(Input.SizeTriHole, 2),
+            .minFaceQuality = 0.3,
+            .level = 3};
         BorderImprovement::InOut inOut{*this};
         return BorderImprovement::Compute({cloud, options, InSpacings(band), most}, inOut);
     }
@@ -76,7 +81,8 @@ TEST(BorderImprovement, ChecksItsInputAndKeepsToItsLimits) {
 
     Surface bare(part, 3.0, false);
     EXPECT_EQ(bare.Improve(whole, {0.5, 4.0}).ExitCode, ExitCode::EmptyMesh);
-    EXPECT_EQ(bare.Volume->InsertNewPointUpdateGPolyCont({0.3, 0.4, 2.0}, 0, 0, 0, nullptr, nullptr, nullptr, bare.Contour.get(), nullptr),
+    EXPECT_EQ(bare.Volume->InsertNewPointUpdateGPolyCont({0.3, 0.4, 2.0}, 0, 0, 0, nullptr, nullptr, nullptr,
+                                                         bare.Contour.get(), nullptr),
               GPolyVolum::NotInsertable);
 }
 
@@ -90,8 +96,10 @@ TEST(BorderImprovementHelper, SortsPointsByWhereTheyLie) {
 }
 
 TEST(BorderImprovementHelper, TheFarthestPointStandsForItsNeighbours) {
-    const std::vector<NonRepresentedPoint> candidates{
-        {{5000.1, 0.1, 0.1}, nullptr, 4.0, {}}, {{5000.2, 0.2, 0.1}, nullptr, 3.0, {}}, {{9, 0, 0}, nullptr, 2.0, {}}, {{19, 0, 0}, nullptr, 1.0, {}}};
+    const std::vector<NonRepresentedPoint> candidates{{{5000.1, 0.1, 0.1}, nullptr, 4.0, {}},
+                                                      {{5000.2, 0.2, 0.1}, nullptr, 3.0, {}},
+                                                      {{9, 0, 0}, nullptr, 2.0, {}},
+                                                      {{19, 0, 0}, nullptr, 1.0, {}}};
     const auto kept = DecimatePoints(1.0, candidates, 2);
     ASSERT_EQ(kept.size(), 2u);
     EXPECT_EQ(kept[0].Distance, 4.0);

@@ -17,11 +17,9 @@ namespace kyl::Algo::Reconstruction {
 
 using ExitCode = Mesh3D::ExitCode;
 
-namespace {
-
-// Nobody knows on which side the scanner was. So each piece is turned to the side to which it bulges: outwards, if it
-// is closed. Land hardly bulges, and to either side; it was seen from above.
-void FaceOutwards(GPolyhedron& mesh) {
+// Each piece is turned to the side to which it bulges: outwards, if it is closed. Land hardly bulges, and to either
+// side; it was seen from above.
+void Details::FaceOutwards(GPolyhedron& mesh) {
     struct Piece {
         GPointDouble Start;
         GVector3 Centroid;  // from the start; first as a sum over the areas
@@ -53,12 +51,13 @@ void FaceOutwards(GPolyhedron& mesh) {
         if (pieces[t->SearchNumber].IsUpsideDown()) t->Invert(0);
 }
 
-// With their vertices.
-void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {
+void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {
     const std::uint32_t count = mesh.Triangles.size();
     GridFinalize::RemoveSmallPieces(mesh, int(std::min<std::uint32_t>(fewestTriangles, 0x7fffffff)));
     if (mesh.Triangles.size() != count) mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
 }
+
+namespace {
 
 Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
@@ -77,11 +76,11 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     work.Contour.reset();
     finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
-    RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
+    Details::RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
     finishStage();
     work.FillHoles();
     finishStage();
-    if (!work.UsesScanningDirections) FaceOutwards(mesh);
+    if (!work.UsesScanningDirections) Details::FaceOutwards(mesh);
     work.RefinePoly();
     finishStage();
     work.PostTreatment();

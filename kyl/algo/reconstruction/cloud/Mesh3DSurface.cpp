@@ -52,10 +52,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
 
 // ---- Holes
 
-namespace {
-
-// Fills one hole. When that fails, the mesh is as it was.
-void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole) {
+void Details::FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole) {
     std::vector<Triangle*> around;
     hole.ForEachCell([&](const KylContTriExtCell& cell) {
         if (cell.BorderTriangle) around.push_back(cell.BorderTriangle);
@@ -72,10 +69,7 @@ void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole
         for (MeshVertex* v : t->Vertex) v->TriUsing = t;
 }
 
-}  // namespace
-
 void Mesh3D_internal::FillHoles() {
-    constexpr unsigned alwaysFilled = 5;  // edges
     Mesh& mesh = Output.Mesh;
     std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
 
@@ -91,12 +85,12 @@ void Mesh3D_internal::FillHoles() {
     input.StopIfIntersection = Input.StopFillingIfIntersection;
     std::vector<std::vector<Triangle*>> patches;  // small ones that may cut the mesh
     for (std::size_t i = 0; i < holes.size(); ++i) {
-        const bool isSmall = holes[i].Size() <= alwaysFilled;
+        const bool isSmall = holes[i].Size() <= Details::AlwaysFilled;
         input.ForceFilling = isSmall || !Input.StopFillingIfIntersection;
         if (!isSmall && holes[i].Size() > limits[i] - 1) continue;
         const auto& triangles = mesh.Convert().Triangles;
         const std::uint32_t count = triangles.size();
-        FillOrRestore(input, mesh, holes[i]);
+        Details::FillOrRestore(input, mesh, holes[i]);
         if (isSmall && !input.StopIfIntersection) patches.emplace_back(triangles.begin() + count, triangles.end());
     }
     // Only now: the holes know the triangles around them as they were.

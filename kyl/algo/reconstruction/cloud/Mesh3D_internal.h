@@ -19,6 +19,7 @@
 #include <memory>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/Progress.h"
 
@@ -97,5 +98,17 @@ private:
     const bool m_HasProgress;
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
+
+// Steps that meshers which join the results of Mesh3D repeat on the whole.
+namespace Details {
+
+constexpr unsigned AlwaysFilled = 5;  // edges of a hole
+
+void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole);  // a failure changes nothing
+void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles);           // with their vertices
+void FaceOutwards(GPolyhedron& mesh);    // for when nobody knows on which side the scanner was
+bool KnowsScanner(const GCloud& cloud);  // the scanning direction of some points at least
+
+}  // namespace Details
 
 }  // namespace kyl::Algo::Reconstruction

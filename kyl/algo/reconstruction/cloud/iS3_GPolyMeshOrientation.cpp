@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
@@ -46,19 +47,19 @@ Facing FindFacing(GPolyhedron& piece, const GCloud& cloud) {
     return towards < away ? Facing::Away : Facing::Scanner;
 }
 
-bool KnowsScanner(const GCloud& cloud) {
+}  // namespace
+
+bool Details::KnowsScanner(const GCloud& cloud) {
     const auto subsets = cloud.GetSubsets();
     return std::any_of(subsets.begin(), subsets.end(), [](const GCloudSubset* subset) {
         return subset->FindScanDirStorage() != ScanFeatureStorage::None;
     });
 }
 
-}  // namespace
-
 int iS3_GPolyMesh::RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& cloud, Thermometer* progress) {
     if (mesh.Triangles.empty()) return RevertResult::NoPieces;
     const GCloud& points = cloud.Convert();
-    if (!KnowsScanner(points)) return RevertResult::NoScanner;  // without taking the mesh apart
+    if (!Details::KnowsScanner(points)) return RevertResult::NoScanner;  // without taking the mesh apart
 
     const Mesh whole(&mesh, Data::Conversion::DontTakeOwnership());
     auto [pieces, exitCode] = Segmentation::MeshExplode::Compute({whole});
@@ -77,7 +78,10 @@ int iS3_GPolyMesh::RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& 
                          GPolyhedron::InvertScanningDirections);
     }
     mesh = std::move(pieces.Meshes.front().Convert());
-    for (std::size_t i = 1; i < pieces.Meshes.size(); ++i) mesh.AddCompound(pieces.Meshes[i].Convert(), 0, nullptr);
+    Collection::TableSimpleDOf<GPolyhedron> others;  // all at once: each addition welds the whole mesh
+    for (std::size_t i = 1; i < pieces.Meshes.size(); ++i)
+        others.Add(new GPolyhedron(std::move(pieces.Meshes[i].Convert())));
+    mesh.AddCompound(others, 0, nullptr);
     return isDecided ? RevertResult::Done : RevertResult::NoScanner;
 }
 

@@ -85,7 +85,8 @@ void WidenHoles(const RemoveLargeTrianglesOnHoleBorder::Input& iParam, Mesh& mes
         if (!iParam.ModifyExternalBorder) holes.erase(holes.begin());
 
         const std::uint32_t before = mesh.GetTriangleCount();
-        const std::vector<unsigned> marked = MeshToolbox::MarkLargeTriangleOnHolesBorder(holes, iParam.MaximalAllowedLength);
+        const std::vector<unsigned> marked =
+            MeshToolbox::MarkLargeTriangleOnHolesBorder(holes, iParam.MaximalAllowedLength);
         if (!marked.empty()) MeshToolbox::DeleteMarkedTriangles(marked, mesh);
         DebugTool::Dump().Mesh("RemoveLargeTriangleOnHoleBorderMeshAfterIteration", mesh);
         if (mesh.GetTriangleCount() == before) return;  // the next rounds would do the same
@@ -102,7 +103,8 @@ RemoveLargeTrianglesFromMesh::ExitCode RemoveLargeTrianglesFromMesh::Compute(con
     });
 }
 
-RemoveLocallyLargeTrianglesFromMesh::ExitCode RemoveLocallyLargeTrianglesFromMesh::Compute(const Input& iParam, InOut& ioParam) {
+RemoveLocallyLargeTrianglesFromMesh::ExitCode RemoveLocallyLargeTrianglesFromMesh::Compute(const Input& iParam,
+                                                                                           InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, [&] {
         if (ioParam.MeshToModify->IsEmpty()) return ExitCode::EmptyMesh;
         if (!(iParam.MaximalRatio > 0.0)) return ExitCode::InvalidRatio;
@@ -111,7 +113,8 @@ RemoveLocallyLargeTrianglesFromMesh::ExitCode RemoveLocallyLargeTrianglesFromMes
     });
 }
 
-RemoveLargeTrianglesOnHoleBorder::ExitCode RemoveLargeTrianglesOnHoleBorder::Compute(const Input& iParam, InOut& ioParam) {
+RemoveLargeTrianglesOnHoleBorder::ExitCode RemoveLargeTrianglesOnHoleBorder::Compute(const Input& iParam,
+                                                                                     InOut& ioParam) {
     KYL_TRACE(iParam.MaximalAllowedLength, iParam.ModifyExternalBorder, iParam.NumberOfIteration, ioParam.MeshToModify);
     return RunAlgorithm(ExitCode::UnexpectedError, [&] {
         DebugTool::Dump().Mesh("RemoveLargeTriangleOnHoleBorderInitialMesh", *ioParam.MeshToModify);

@@ -30,8 +30,8 @@ public:
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };
 
-// As above, for meshes of uneven density: those whose longest side is more than so many times that of some triangle with
-// which they share a vertex.
+// As above, for meshes of uneven density: those whose longest side is more than so many times that of some triangle
+// with which they share a vertex.
 class RemoveLocallyLargeTrianglesFromMesh {
 public:
     struct Input {
@@ -59,7 +59,12 @@ public:
     struct InOut {
         Data::Surface::Mesh* MeshToModify = nullptr;
     };
-    enum class ExitCode : std::uint32_t { Success = 0, EmptyMesh = 1, InvalidMaximalAllowedLength = 2, UnexpectedError = 3 };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,
+        InvalidMaximalAllowedLength = 2,
+        UnexpectedError = 3
+    };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };
 

@@ -73,7 +73,8 @@ TEST(RemoveLocallyLargeTrianglesFromMesh, ComparesWithTheOthersAround) {
 TEST(RemoveLargeTrianglesOnHoleBorder, EatsOneRowEachRound) {
     EXPECT_EQ(CountRemoved<OnBorder>(WithWideColumn(), {3.5, 9, false}), 0u);
     EXPECT_EQ(CountRemoved<OnBorder>(WithWideColumn(), {4.0, 9, true}), 0u);
-    for (const unsigned rounds : {0u, 1u, 2u}) EXPECT_EQ(CountRemoved<OnBorder>(WithWideColumn(), {3.5, rounds, true}), 2 * rounds);
+    for (const unsigned rounds : {0u, 1u, 2u})
+        EXPECT_EQ(CountRemoved<OnBorder>(WithWideColumn(), {3.5, rounds, true}), 2 * rounds);
 
     const auto isInHole = [](const GPointDouble& p) { return p.x > 2.0 && p.x < 6.0 && p.y > 3.0 && p.y < 6.0; };
     const Mesh tall = Shapes::Without(WithWideColumn().Convert(), isInHole);

@@ -20,7 +20,9 @@ using Math::Utility::Predicates::Orient;
 namespace {
 
 // 1 when the three turn anticlockwise from outside, 0 on a great circle.
-int Turn(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) { return -Orient(a, b, c, GPointDouble()); }
+int Turn(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+    return -Orient(a, b, c, GPointDouble());
+}
 
 }  // namespace
 
@@ -28,7 +30,8 @@ SphereTriangulation::SphereTriangulation() {
     using Feature::DiscretizeToMesh;
     Data::Feature::FSphere sphere(GPointDouble(), 1.0);
     sphere.OutwardNormal = true;
-    const Mesh mesh = DiscretizeToMesh::Compute(DiscretizeToMesh::InputDiscretizeByNumberOfPoints{&sphere, AuxiliaryCount}).Output;
+    const Mesh mesh =
+        DiscretizeToMesh::Compute(DiscretizeToMesh::InputDiscretizeByNumberOfPoints{&sphere, AuxiliaryCount}).Output;
     if (mesh.IsEmpty() || !mesh.IsClosed()) throw Exception::E_Exception("The first sphere could not be made.");
     for (const MeshVertex* const v : mesh.Convert().Vertices) Vertices.push_back({v->Position, {}, true});
     for (const Triangle* const t : mesh.Convert().Triangles) {
@@ -72,8 +75,8 @@ void SphereTriangulation::Set(std::uint32_t face, const Face& value, int outerEd
     }
 }
 
-// The edge from a to b, with c on its left and d on its right, gives way to that from c to d: its face becomes (c, a, d)
-// and the other (d, b, c). False when one of them would be turned over, or flat unless at that vertex.
+// The edge from a to b, with c on its left and d on its right, gives way to that from c to d: its face becomes (c, a,
+// d) and the other (d, b, c). False when one of them would be turned over, or flat unless at that vertex.
 bool SphereTriangulation::Flip(Edge e, std::uint32_t mayBeFlat) {
     const Edge twin = Twin(e);
     const Face left = Faces[e.Face], right = Faces[twin.Face];
@@ -105,7 +108,8 @@ void SphereTriangulation::Insert(const Vertex& vertex, std::uint32_t face) {
     Faces.resize(count + 2);
     for (int k = 0; k < 3; ++k) {
         const int next = NextCorner(k);
-        Set(parts[k], {{old.Corner[k], old.Corner[next], v}, {old.Neighbor[k], parts[next], parts[PreviousCorner(k)]}}, 1);
+        Set(parts[k], {{old.Corner[k], old.Corner[next], v}, {old.Neighbor[k], parts[next], parts[PreviousCorner(k)]}},
+            1);
     }
     for (int k = 0; k < 3; ++k)  // on an edge, one part is flat
         if (Turn(At(old.Corner[k]), At(old.Corner[NextCorner(k)]), At(v)) == 0) Flip({parts[k], 0}, None);
@@ -144,8 +148,10 @@ void SphereTriangulation::DissolveLoneAuxiliaries() {
     const auto endsAtAuxiliary = [&](Edge e) { return Vertices[Start({e.Face, NextCorner(e.Index)})].IsAuxiliary; };
     for (std::uint32_t v = 0; v < Vertices.size(); ++v) {
         if (!Vertices[v].IsAuxiliary) continue;
-        const auto face = std::ranges::find_if(Faces, [v](const Face& f) { return std::ranges::count(f.Corner, v) != 0; });
-        const Edge leaving{std::uint32_t(face - Faces.begin()), int(std::ranges::find(face->Corner, v) - face->Corner.begin())};
+        const auto face =
+            std::ranges::find_if(Faces, [v](const Face& f) { return std::ranges::count(f.Corner, v) != 0; });
+        const Edge leaving{std::uint32_t(face - Faces.begin()),
+                           int(std::ranges::find(face->Corner, v) - face->Corner.begin())};
         if (std::ranges::none_of(EdgesLeaving(leaving), endsAtAuxiliary)) Dissolve(leaving);
     }
 }

@@ -76,7 +76,9 @@ bool TraceContour(Hole& hole, const Records& records, double maxLength) {
 }
 
 std::vector<Hole> BuildHoleContours(const Records& records, double maxLength) {
-    const auto isRejected = [&](const Triangle& from, int edge) { return records[from.Neighbor[edge]->TableIndex].Rejected; };
+    const auto isRejected = [&](const Triangle& from, int edge) {
+        return records[from.Neighbor[edge]->TableIndex].Rejected;
+    };
     std::vector<Hole> holes;
     std::vector<bool> isReached(records.size());
     for (std::size_t i = 0; i < records.size(); ++i) {
@@ -96,7 +98,9 @@ void RemoveSmallComponents(Records& records, const std::vector<Hole>& holes, std
         for (const Triangle* const t : hole.Region) isSurface[t->TableIndex] = true;
         weights[hole.Region.front()->TableIndex] = std::uint8_t(hole.Contour.Count - 2);
     }
-    const auto leadsOn = [&](const Triangle& from, int edge) { return bool(isSurface[from.Neighbor[edge]->TableIndex]); };
+    const auto leadsOn = [&](const Triangle& from, int edge) {
+        return bool(isSurface[from.Neighbor[edge]->TableIndex]);
+    };
     std::vector<bool> isReached(records.size());
     for (std::size_t i = 0; i < records.size(); ++i) {
         if (records[i].Rejected || isReached[i]) continue;

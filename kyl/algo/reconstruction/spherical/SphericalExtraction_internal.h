@@ -13,7 +13,8 @@ struct SphericalCriteria {  // see SphericalMesh.h; 0 switches each off
     std::uint32_t MinComponentSize;
 };
 
-// The mesh faces the centre, and stays as it is. The records are those of its triangles; their verdicts are overwritten.
+// The mesh faces the centre, and stays as it is. The records are those of its triangles; their verdicts are
+// overwritten.
 std::unique_ptr<GPolyhedron> ExtractMesh(const GPolyhedron& mesh, const GPointDouble& center,
                                          Selection::Details::iS3_AlphaShapeTri::Records& records,
                                          const SphericalCriteria& criteria, Thermometer* progress);

@@ -1,6 +1,7 @@
 // Meshes the scan of one station: a cloud in which each direction from a centre has at most one point.
 //
-//     const auto [mesh, exitCode] = SphericalMesh::Compute({.CloudOfPoints = &scan, .Center = &station, .UpperLimit = 0.2});
+//     const auto [mesh, exitCode] = SphericalMesh::Compute({.CloudOfPoints = &scan, .Center = &station, .UpperLimit =
+//     0.2});
 //
 // Points that are neighbours as seen from the centre are joined, however their distances differ. So the mesh at first
 // bridges every jump in depth with long triangles; the last four values cut those out. It faces the centre.
@@ -24,7 +25,7 @@ public:
     struct Input {
         const Data::Cloud::PointCloud* CloudOfPoints = nullptr;  // required; points at the centre are left out
         const Math::Algebra::GPointDouble* Center = nullptr;     // required: where the scanner stood
-        double SamplingDistance = 0.0;   // the cloud is thinned out to about this spacing
+        double SamplingDistance = 0.0;                           // the cloud is thinned out to about this spacing
         double DistanceThreshold = 0.0;  // points that lie nearer to the mesh so far, along their rays, are left out
         // Counts TRIANGLES, not vertices: meshing stops at about 128 more. Points come from coarse to fine.
         std::uint64_t MaxVertexCount = std::numeric_limits<std::uint32_t>::max();

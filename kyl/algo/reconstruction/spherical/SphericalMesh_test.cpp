@@ -78,7 +78,8 @@ TEST(SphericalMesh, CriteriaPartAShieldFromTheWallBehindIt) {
     EXPECT_EQ(MeshOf(cloud, {.FinishValue = -3.0, .FinishCount = 10}).CountPieces(false), 2u);
     EXPECT_TRUE(MeshOf(cloud, {.FinishValue = 0.01, .LowerLimit = 5.0, .UpperLimit = 0.1}).IsClosed());
 
-    const Mesh both = MeshOf(cloud, {.UpperLimit = 1.5}), wall = MeshOf(cloud, {.UpperLimit = 1.5, .FinishCount = 1000});
+    const Mesh both = MeshOf(cloud, {.UpperLimit = 1.5}),
+               wall = MeshOf(cloud, {.UpperLimit = 1.5, .FinishCount = 1000});
     const std::uint32_t shield = both.GetTriangleCount() - wall.GetTriangleCount();
     EXPECT_EQ(MeshOf(cloud, {.UpperLimit = 1.5, .FinishCount = shield - 1}).CountPieces(false), 1u);
     EXPECT_EQ(MeshOf(cloud, {.UpperLimit = 1.5, .FinishCount = shield - 2}).CountPieces(false), 2u);
@@ -125,7 +126,8 @@ TEST(SphericalMesh, TellsWhyItFailed) {
 TEST(HardClouds, SphericalMesh) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const GPointDouble center = c.At(0.01, 0.02, 0.03);
-        const auto [mesh, code] = SphericalMesh::Compute({.CloudOfPoints = &cloud, .Center = &center, .FinishValue = -5.0});
+        const auto [mesh, code] =
+            SphericalMesh::Compute({.CloudOfPoints = &cloud, .Center = &center, .FinishValue = -5.0});
         if (c.Succeeds(code == ExitCode::Success, {"empty"})) c.ExpectSound(mesh);
         if (c.Is({"duplicates", "not finite", "one at 1e13", "map coordinates", "tiny", "huge"})) {
             EXPECT_GT(mesh.GetVertexCount(), 280u);

@@ -84,19 +84,23 @@ std::unique_ptr<GPolyhedron> ToMesh(const SphereTriangulation& sphere) {
     std::vector<Triangle*> triangles(sphere.Faces.size());
     for (std::size_t i = 0; i < triangles.size(); ++i) {
         const auto& corners = sphere.Faces[i].Corner;
-        const auto isReal = [&](std::uint32_t v) { return v != SphereTriangulation::None && !sphere.Vertices[v].IsAuxiliary; };
+        const auto isReal = [&](std::uint32_t v) {
+            return v != SphereTriangulation::None && !sphere.Vertices[v].IsAuxiliary;
+        };
         if (!std::ranges::all_of(corners, isReal)) continue;
         const std::array turned{vertexOf(corners[0]), vertexOf(corners[2]), vertexOf(corners[1])};
         mesh->InsertInTable(triangles[i] = new Triangle(turned[0], turned[1], turned[2]));
     }
     for (std::size_t i = 0; i < triangles.size(); ++i)
-        for (int k = 0; k < 3 && triangles[i]; ++k) triangles[i]->Neighbor[k] = triangles[sphere.Faces[i].Neighbor[2 - k]];
+        for (int k = 0; k < 3 && triangles[i]; ++k)
+            triangles[i]->Neighbor[k] = triangles[sphere.Faces[i].Neighbor[2 - k]];
     return mesh;
 }
 
 PointCloud Thinned(const PointCloud& cloud, double distance, Thermometer* progress) {
     PointCloud thinned;
-    const bool isThinned = distance > 0.0 && cloud.Convert().ReduceBest(distance, 0.0, thinned.Convert(), progress) == 0;
+    const bool isThinned =
+        distance > 0.0 && cloud.Convert().ReduceBest(distance, 0.0, thinned.Convert(), progress) == 0;
     return isThinned ? thinned : cloud;  // the insertion keeps half that distance anyway
 }
 
@@ -149,7 +153,8 @@ private:
         if (m_Records.size() == m_SphereMesh->Triangles.size()) return;
         const Data::Surface::ScratchClaim<Triangle> scratch(*m_SphereMesh);
         iS3_AlphaShapeTri::Records records;
-        iS3_AlphaShapeTri::ComputeInfoOfTriangle(*m_SphereMesh, iS3_AlphaShapeTri::InSpace, m_LengthRange, nullptr, records);
+        iS3_AlphaShapeTri::ComputeInfoOfTriangle(*m_SphereMesh, iS3_AlphaShapeTri::InSpace, m_LengthRange, nullptr,
+                                                 records);
         m_Records = std::move(records);
     }
 
@@ -162,7 +167,8 @@ private:
 
 }  // namespace
 
-std::unique_ptr<SphericalMeshingEngine> SphericalMeshingEngine::Create(const PointCloud& cloud, const GPointDouble& center,
+std::unique_ptr<SphericalMeshingEngine> SphericalMeshingEngine::Create(const PointCloud& cloud,
+                                                                       const GPointDouble& center,
                                                                        double samplingDistance, double surfaceDistance,
                                                                        std::uint64_t maxTriangleCount) {
     constexpr std::uint64_t ofSphere = 2 * SphereTriangulation::AuxiliaryCount;

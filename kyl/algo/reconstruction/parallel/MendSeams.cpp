@@ -1,0 +1,70 @@
+// Gaps that touch each other pinch the vertex between them. Filling mends most; where that fails, the smaller fans of
+// triangles there go, which joins the gaps.
+#include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
+
+#include <algorithm>
+
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/platform/table/TableBits.h"
+
+namespace kyl::Algo::Reconstruction::ParallelMeshing::Internal {
+
+using namespace FuseParallelMeshingMeshesInternal;
+
+namespace {
+
+constexpr int MostRounds = 30;  // a removal may pinch the next vertex; real scans take a handful
+
+void FillSmallHoles(Mesh& mesh, double longestSide) {
+    const FillHole3DExt::Input input{
+        .MaxTriLength = longestSide, .ForceFilling = true, .StopIfIntersection = true, .WallThickness = longestSide};
+    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
+        if (hole.Size() <= Details::AlwaysFilled) Details::FillOrRestore(input, mesh, hole);
+}
+
+// Of the triangles at the suspect vertices, those that aren't in the largest fan there.
+std::vector<Triangle*> FindLesserFans(const GPolyhedron& mesh, const Collection::QuickTableOfBit& isSuspect) {
+    const auto suspects = [&](const MeshVertex* v) { return bool(isSuspect.GetBit(v->TableIndex)); };
+    std::vector<std::pair<MeshVertex*, Triangle*>> corners;
+    for (Triangle* const t :
+         TrianglesWhere(mesh, [&](const Triangle& at) { return std::ranges::any_of(at.Vertex, suspects); }))
+        for (MeshVertex* const v : t->Vertex)
+            if (suspects(v)) corners.emplace_back(v, t);
+    std::ranges::stable_sort(corners, {}, [](const auto& corner) { return corner.first->TableIndex; });
+
+    std::vector<Triangle*> lesser, largest, fan;
+    for (auto first = corners.begin(), end = first; first != corners.end(); first = end) {
+        MeshVertex* const v = first->first;
+        end = std::find_if(first, corners.end(), [v](const auto& corner) { return corner.first != v; });
+        largest.clear();
+        for (auto at = first; at != end && std::ssize(largest) < end - first; ++at) {
+            fan.clear();
+            Data::Primitive::WalkFan(at->second, v, [&](Triangle& t, int) { fan.push_back(&t); });
+            if (fan.size() > largest.size()) largest.swap(fan);
+        }
+        for (auto at = first; at != end; ++at)
+            if (std::ranges::find(largest, at->second) == largest.end()) lesser.push_back(at->second);
+    }
+    SortByIndexAndUnique(lesser);
+    return lesser;
+}
+
+}  // namespace
+
+void MendSeams(Mesh& mesh, double longestSide, std::uint32_t smallestPiece) {
+    FillSmallHoles(mesh, longestSide);
+    GPolyhedron& polyhedron = mesh.Convert();
+    if (polyhedron.IsClosed()) return;
+    for (int round = 0; round < MostRounds; ++round) {
+        const std::vector<Triangle*> lesser = FindLesserFans(polyhedron, polyhedron.GetVtxOnBorder_Private());
+        if (lesser.empty()) break;
+        RemoveTrianglesAndUpdateRelevantTriUsing(lesser, mesh);
+    }
+    Details::RemoveSmallPieces(polyhedron, smallestPiece);
+}
+
+}  // namespace kyl::Algo::Reconstruction::ParallelMeshing::Internal

@@ -1,0 +1,73 @@
+// Meshes a large cloud through all its points, on all cores.
+//
+//     ParallelMeshingAllPoints::InOut inOut{&cloud};
+//     const auto [output, exitCode] = ParallelMeshingAllPoints::Compute({.SizeTriHole = 20.0 * pointDistance}, inOut);
+//
+// The cloud is cut into overlapping boxes, each is meshed by Mesh3D, and the meshes are joined. Only holes of up to 5
+// edges are filled. The mesh faces the scanner, or, if nobody knows where that was, outwards, and land upwards.
+//
+// A task takes 1.2 to 2.4 kB for each of its points while it runs, and one runs on each thread. The result takes 0.27
+// kB for each point. The boxes depend on the number of threads, and with them some triangles along the seams.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "kyl/algo/reconstruction/parallel/MeshingTask.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Reconstruction {
+
+class ParallelMeshingAllPoints {
+public:
+    static constexpr std::uint64_t FewestPointsPerTask = 50'000, MostPointsPerTask = 10'000'000;
+
+    struct Input {
+        double SizeTriHole = 0.0;  // the longest side of triangles, in the units of the cloud; above 0
+        // Boxes reach so many times SizeTriHole into their neighbours; at least 1. That margin should hold ten rows of
+        // points or more.
+        double OverlapFactor = 1.0;
+        // Without those in the margin, and within the limits above. Tasks are smaller where that gives each thread one,
+        // and larger where a box is no more than four margins long.
+        std::uint64_t MaxPointsPerTask = 250'000;
+        General::Thermometer* ProgressBar = nullptr;  // may be null
+    };
+
+    struct InOut {
+        // Required. After a success it is EMPTY: pass a Clone, which costs next to nothing, to keep the points. After a
+        // failure it has them all.
+        Data::Cloud::PointCloud* CloudOfPoints = nullptr;
+    };
+
+    struct Output {
+        // All tasks, and those that gave no mesh: mostly boxes with a few strays, but also those without enough memory.
+        std::array<std::uint32_t, 2> TaskCounts = {};
+        Data::Surface::Mesh Mesh;
+    };
+
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        UnexpectedError = 1,  // also when a stop was requested
+        EmptyCloud = 2,
+        InvalidHoleSize = 3,
+        InvalidOverlapFactor = 4,
+        InvalidMaxPointsPerTask = 5,
+        FusionFailed = 6,  // also when no task gave a mesh
+    };
+
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+namespace ParallelMeshing::Internal {
+
+// Halves the bounding box along its longest side, again and again, until no box has more points than asked for or is
+// longer than four margins. Boxes without points give no task. The cloud has its space tree.
+std::vector<MeshingTask> CreateMeshingTasksKDTree(const PointCloud& cloud, std::uint64_t pointsPerTask, double margin,
+                                                  Thermometer* progress);
+// Gives each task its mesh and its status. The result: how many there are, and how many failed.
+std::array<std::uint32_t, 2> ProcessMeshingTasks(const PointCloud& cloud, double sizeTriHole,
+                                                 std::vector<MeshingTask>& tasks, Thermometer* progress);
+
+}  // namespace ParallelMeshing::Internal
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,91 @@
+#include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/SurfacePoints.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using namespace ParallelMeshing::Internal;
+using ExitCode = ParallelMeshingAllPoints::ExitCode;
+
+auto MeshInParallel(PointCloud& cloud, const ParallelMeshingAllPoints::Input& input) {
+    ParallelMeshingAllPoints::InOut inOut{&cloud};
+    return ParallelMeshingAllPoints::Compute(input, inOut);
+}
+
+TEST(ParallelMeshingAllPoints, TheHalvesOfABallMakeOneSolid) {
+    PointCloud cloud = Clouds::From(SurfacePoints::BumpyBall(52'000));
+    const auto [output, code] = MeshInParallel(cloud, {.SizeTriHole = 1.5, .MaxPointsPerTask = 50'000});
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_EQ(output.TaskCounts, (std::array{2u, 0u}));
+    ExpectSolid(output.Mesh);
+    EXPECT_GT(output.Mesh.GetVertexCount(), 51'990u);
+    EXPECT_TRUE(cloud.IsEmpty());
+}
+
+TEST(ParallelMeshingAllPoints, AFailureLeavesTheCloud) {
+    const HandledExceptions handled;
+    StoppingGauge early(0.2), late(0.7);
+    const struct {
+        const char* name;
+        ParallelMeshingAllPoints::Input input;
+        ExitCode code;
+    } cases[] = {
+        {"no size", {0.0, 0.5, 0}, ExitCode::InvalidHoleSize},
+        {"small tasks", {5.0, 0.5, 49'999}, ExitCode::InvalidMaxPointsPerTask},
+        {"large tasks", {5.0, 1.0, 10'000'001}, ExitCode::InvalidMaxPointsPerTask},
+        {"little overlap", {5.0, 0.99, 10'000'000}, ExitCode::InvalidOverlapFactor},
+        {"no triangle is so small", {0.001, 1.0, 50'000}, ExitCode::FusionFailed},
+        {"stopped while meshing", {5.0, 1.0, 50'000, &early}, ExitCode::UnexpectedError},
+        {"stopped while joining", {5.0, 1.0, 50'000, &late}, ExitCode::UnexpectedError},
+    };
+    PointCloud cloud = Clouds::From(SurfacePoints::Sphere(500));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto [output, code] = MeshInParallel(cloud, c.input);
+        EXPECT_EQ(code, c.code);
+        EXPECT_EQ(output.TaskCounts[0], 0u);
+        EXPECT_TRUE(output.Mesh.IsEmpty());
+        EXPECT_EQ(cloud.GetPointCount(), 500u);
+    }
+}
+
+TEST(ParallelMeshingAllPoints, CutsAlongTheLongestSideUntilTheMarginStopsIt) {
+    PointCloud cloud = Clouds::From({{0, 0, 0}, {1, 1, 1}, {9, 5, 1}, {10, 10, 4}});
+    cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+    EXPECT_EQ(CreateMeshingTasksKDTree(cloud, 4, 1.0, nullptr).size(), 1u);
+    EXPECT_EQ(CreateMeshingTasksKDTree(cloud, 1, 2.5, nullptr).size(), 1u);
+
+    std::vector<MeshingTask> tasks = CreateMeshingTasksKDTree(cloud, 3, 1.0, nullptr);
+    ASSERT_EQ(tasks.size(), 2u);
+    EXPECT_EQ(tasks[0].BoundingBox, GBBox({-1, -1, -1}, {11, 6, 5}));
+    EXPECT_EQ(tasks[1].BoundingBox, GBBox({-1, 4, -1}, {11, 11, 5}));
+    EXPECT_EQ(tasks[0].NumberOfPoints + tasks[1].NumberOfPoints, 5u);  // one lies on the cut
+
+    EXPECT_EQ(ProcessMeshingTasks(cloud, 1.0, tasks, nullptr), (std::array{2u, 2u}));
+    EXPECT_EQ(tasks[1].Status, Mesh3D::ExitCode::NotEnoughPoints);
+}
+
+TEST(HardClouds, ParallelMeshingAllPoints) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        const std::size_t count = cloud.GetPointCount();
+        const auto [output, code] = MeshInParallel(cloud, {.SizeTriHole = c.size});
+        if (c.Succeeds(code == ExitCode::Success, {"empty", "one point", "all equal", "on a line"}))
+            c.ExpectSound(output.Mesh);
+        else
+            EXPECT_EQ(cloud.GetPointCount(), count);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction
