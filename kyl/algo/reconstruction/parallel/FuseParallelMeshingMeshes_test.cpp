@@ -56,6 +56,7 @@ TEST(FuseParallelMeshingMeshes, TasksThatDisagreeLeaveGapsThatAreMended) {
     MendSeams(mesh, 2.0, 6);
     ExpectSound(mesh);
     EXPECT_EQ(EulerNumber(mesh), 1);
+    EXPECT_FALSE(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));  // not the one of a few triangles
     EXPECT_EQ(mesh.CountPieces(true), 1u);
     EXPECT_LE(mesh.GetTriangleCount(), 2u * 39 * 39);
     EXPECT_GT(mesh.GetTriangleCount(), 2u * 38 * 39);

@@ -3,12 +3,16 @@
 #include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
 
 #include <algorithm>
+#include <cmath>
+#include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Algo::Reconstruction::ParallelMeshing::Internal {
@@ -19,11 +23,39 @@ namespace {
 
 constexpr int MostRounds = 30;  // a removal may pinch the next vertex; real scans take a handful
 
+// Those that a patch could cut, and some more. Their corners lie within two sides of one of the hole, so in the same
+// cube of that size or in the next. Cubes are known by a hash: a collision only adds triangles.
+std::vector<Triangle*> TrianglesNear(const std::vector<MeshHole>& holes, const GPolyhedron& mesh, double longestSide) {
+    const auto cubeOf = [&](const GPointDouble& p, int beside) {
+        std::size_t key = 0;
+        for (int axis = 0; axis < 3; ++axis, beside /= 3)
+            key = 31 * key + std::hash<double>()(std::floor(p[axis] / (2.0 * longestSide)) + (beside % 3 - 1));
+        return key;
+    };
+    constexpr int cubesAround = 27, middle = 13;
+    std::unordered_set<std::size_t> cubes;
+    for (const MeshHole& hole : holes)
+        hole.ForEachCell([&](const KylContTriExtCell& cell) {
+            for (int beside = 0; beside < cubesAround; ++beside)
+                cubes.insert(cubeOf(cell.BorderVertex->Position, beside));
+        });
+    return TrianglesWhere(mesh, [&](const Triangle& t) { return cubes.contains(cubeOf(t.Corner(0), middle)); });
+}
+
+// The filling looks for crossings in the search octree of the mesh. A whole one would cost a tenth of the meshing, and
+// gigabytes: the mesh is lent one of the triangles near the holes.
 void FillSmallHoles(Mesh& mesh, double longestSide) {
+    std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
+    std::erase_if(holes, [](const MeshHole& hole) { return hole.Size() > Details::AlwaysFilled; });
+    if (holes.empty()) return;
+    const std::vector<Triangle*> near = TrianglesNear(holes, mesh.Convert(), longestSide);
+
+    const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+    mesh.Convert().ExchangeOptimStruct(std::make_unique<Data::Primitive::TriangleSearchOctree>(
+        Collection::Span<Triangle* const>(near.data(), near.size()), mesh.ComputeBoundingBox(), nullptr));
     const FillHole3DExt::Input input{
         .MaxTriLength = longestSide, .ForceFilling = true, .StopIfIntersection = true, .WallThickness = longestSide};
-    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
-        if (hole.Size() <= Details::AlwaysFilled) Details::FillOrRestore(input, mesh, hole);
+    for (MeshHole& hole : holes) Details::FillOrRestore(input, mesh, hole);
 }
 
 // Of the triangles at the suspect vertices, those that aren't in the largest fan there.
