@@ -1,0 +1,120 @@
+// The last steps: the joints are welded to the mesh, the junctions that are missing or didn't hold are counted, and the
+// triangles along the seams are improved.
+#include <algorithm>
+#include <set>
+#include <unordered_set>
+
+#include "kyl/algo/deformation/borders/KylSetBorders.h"
+#include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/deformation/KylJoinContour.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/selection/IndexSets.h"
+#include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Algo::Deformation {
+
+namespace {
+
+// Merged with a joint that has no values, the mesh would lose its own.
+void TakeValuesFrom(const GPolyhedron& mesh, GPolyhedron& joint) {
+    if (mesh.GetType() == GPolyhedron::NoValue) return;
+    joint.SetType(mesh.GetType());
+    if (float min = 0.0f, max = 0.0f; mesh.GetGradientRange(min, max) == 0) joint.SetGradientRange(min, max);
+    for (MeshVertex* const v : joint.Vertices) TakeValueFrom(mesh, *v);
+}
+
+std::set<GPointDouble> PointsOnRim(const GPolyhedron& mesh) {
+    std::set<GPointDouble> points;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int edge = 0; edge < 3; ++edge)
+            if (!t->Neighbor[edge]) points.insert(t->Corner(edge));
+    return points;
+}
+
+// Whether the joint has closed the cut. Only the ends of chains may still lie on the rim.
+bool IsJoined(const iS3_BorderRegion& region, const std::set<GPointDouble>& rim) {
+    for (const iS3_RegionPiece& piece : region.m_Pieces)
+        for (unsigned i = 1; i + 1 < piece.m_Line.GetPointCount() && !piece.m_IsJunction; ++i)
+            if (rim.contains(piece.m_Line[i])) return false;
+    return region.m_Joint != nullptr;
+}
+
+}  // namespace
+
+void KylSetBordersInternal::FusePolyhedronJoints() {
+    GPolyhedron& mesh = m_Mesh.Convert();
+    GPolyhedron::MeshTable copies;
+    std::unordered_set<const GPolyhedron*> copied;
+    for (const auto& border : m_Borders)
+        for (const iS3_BorderRegion& region : border->m_Regions) {
+            if (!region.m_Joint || !copied.insert(region.m_Joint.get()).second) continue;
+            auto copy = std::make_unique<GPolyhedron>(*region.m_Joint);
+            TakeValuesFrom(mesh, *copy);
+            copies.Add(copy.release());
+        }
+    std::set<GPointDouble> rim;
+    if (!copies.empty()) {
+        KylJoinContour::QuickFusion(mesh, std::move(copies), nullptr, nullptr);
+        mesh.ManifoldCheck(/*checkOnly=*/false, nullptr, nullptr, /*oldMethod=*/true);
+        rim = PointsOnRim(mesh);
+    }
+
+    m_NbFailedBorders = m_NbJunctions = m_Status = 0;
+    const auto reportFailure = [&](const GPointDouble& first, const GPointDouble& last) {
+        m_ParticularPoints.push_back(first);
+        if ((last - first).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare) m_ParticularPoints.push_back(last);
+        ++m_NbFailedBorders;
+    };
+    for (const auto& border : m_Borders) {
+        const Multiline& line = border->m_JointLine;
+        bool failsAsWhole = border->m_Regions.empty();
+        for (const iS3_BorderRegion& region : border->m_Regions) {
+            ++m_NbJunctions;
+            if (IsJoined(region, rim)) continue;
+            border->m_Status |= KylSetBorders::Status::JointFailed;
+            if (region.m_StartVertex == region.m_EndVertex && border->m_Regions.size() == 1)
+                failsAsWhole = true;
+            else
+                reportFailure(region.m_StartVertex < 0 ? line.GetFirstPoint() : line[unsigned(region.m_StartVertex)],
+                              region.m_EndVertex < 0 ? line.GetLastPoint() : line[unsigned(region.m_EndVertex)]);
+        }
+        if (failsAsWhole) {
+            ++m_NbJunctions;
+            reportFailure(border->m_Line.GetFirstPoint(), border->m_Line.GetLastPoint());
+        }
+        m_Status |= border->m_Status;
+    }
+}
+
+void KylSetBordersInternal::OptimizeTriangles(Thermometer* progress) {
+    GPolyhedron& mesh = m_Mesh.Convert();
+    const ScopeBase selectAll([&] { mesh.ResetAttribSelect(GPolyhedron::SelectionMarks::Both); });
+    if (m_ConstraintMeshes.empty()) return;  // no seam
+    mesh.UnselectAllAttribSelect(GPolyhedron::SelectionMarks::Both);
+    m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+
+    Thermometer phase(0.5, ThermoShare::OfWhole, progress);
+    General::ThermProgress steps(&phase, double(m_Borders.size()));
+    for (const auto& border : m_Borders) {
+        for (const iS3_BorderRegion& region : border->m_Regions) {
+            const auto [near, code] =
+                Selection::SelectTrianglesWithMultiline::Compute({m_Mesh, region.m_Line, m_FifthReconstructionDist});
+            Selection::SelectTrianglesAndTheirVertices(m_Mesh, near.SelectedTriangles);
+        }
+        steps.Progress(1.0, ProgressMode::Increment);
+    }
+
+    // Mostly by flips: the surface is held to within a 3000th of the distance. Where that fails the mesh is still
+    // sound.
+    phase.ReInitChild(1.0, ThermoShare::OfRest);
+    Polish::MeshSmoothing::Compute({.Intensity = 4,
+                                    .MaxDistance = m_ReconstructionDist / 3000.0,
+                                    .NeighborLevel = 2,
+                                    .MinTriangleAngle = Unit::Radian{0.2007128639793479},  // 11.5 degrees
+                                    .Thermo = &phase},
+                                   {m_Mesh});
+}
+
+}  // namespace kyl::Algo::Deformation

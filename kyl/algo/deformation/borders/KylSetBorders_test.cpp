@@ -1,0 +1,290 @@
+#include "kyl/algo/deformation/borders/KylSetBorders.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <numbers>
+
+#include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/TempFolder.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Deformation {
+namespace {
+
+using namespace Testing;
+using Polylines::Circle;
+constexpr double Pi = std::numbers::pi;
+
+// What a condition leaves of a sheet from -2.4 to 2.4, with cells of 0.1: its rim is a staircase.
+Mesh Ragged(const std::function<bool(double x, double y)>& stays) {
+    const auto point = [](double u, double v) { return GPointDouble(4.8 * u - 2.4, 4.8 * v - 2.4, 0.0); };
+    return Shapes::Without(Shapes::Patch(48, 48, point), [&](const GPointDouble& p) { return !stays(p.x, p.y); });
+}
+Mesh Disc() {
+    return Ragged([](double x, double y) { return std::hypot(x, y) < 2.0; });
+}
+Mesh Square() {
+    return Ragged(
+        [](double x, double y) { return std::max(std::abs(x), std::abs(y)) < 2.0 + 0.1 * std::sin(9 * (x + y)); });
+}
+Multiline Arc(double from, double to) {
+    return Polylines::Curve(40, [=](double t) {
+        const double angle = (from + t * (to - from)) * Pi;
+        return GPointDouble(2.0 * std::cos(angle), 2.0 * std::sin(angle), 0.0);
+    });
+}
+
+struct Outcome {
+    int Failures = -1, Status = -1, Junctions = -1;
+    std::vector<GPointDouble> Points;
+};
+Outcome Finish(const KylSetBorders& borders, Thermometer* progress = nullptr) {
+    Outcome outcome;
+    Collection::TableSimpleDOf<GPointDouble> points;
+    outcome.Failures = borders.ComputeFinalMesh(progress, &outcome.Status, &outcome.Junctions, &points);
+    for (const GPointDouble* const p : points) outcome.Points.push_back(*p);
+    return outcome;
+}
+Outcome SetBorders(Mesh& mesh, const BorderLines& lines, double distance = 0.5) {
+    KylSetBorders borders(mesh, distance);
+    borders.AddBorders(lines);
+    return Finish(borders);
+}
+
+// How far the rim strays from the lines, where it is within 0.6 of them.
+double RimDeviation(const Mesh& mesh, const BorderLines& lines) {
+    double worst = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int edge = 0; edge < 3; ++edge) {
+            if (t->Neighbor[edge]) continue;
+            double nearest = 1e100;
+            for (const Multiline& line : lines)
+                nearest = std::min(nearest, Polylines::DistanceTo(line, t->Corner(edge)));
+            if (nearest < 0.6) worst = std::max(worst, nearest);
+        }
+    return worst;
+}
+
+void ExpectOneFlatSheet(const Mesh& mesh, int eulerNumber) {
+    ExpectSound(mesh);
+    EXPECT_EQ(mesh.CountPieces(true), 1u);
+    EXPECT_EQ(EulerNumber(mesh), eulerNumber);
+    EXPECT_EQ(CountPinchedVertices(mesh), 0u);
+    for (const Triangle* const t : mesh.GetTriangles()) ASSERT_GT(t->GetNormal(1).z, 0.99);
+}
+
+TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
+    const GPointDouble a{-2, -2, 0}, b{2, -2, 0}, c{2, 2, 0}, d{-2, 2, 0}, tip{2, 0, 0};
+    const auto holed = [](double x, double y) { return std::hypot(x, y) > 1.0; };
+    const auto ring = [](double x, double y) { return std::abs(std::hypot(x, y) - 1.6) < 0.4; };
+    const auto wedge = [](double x, double y) { return x > -2.0 && std::abs(y) < (2.0 - x) / 2.0; };
+    const struct {
+        const char* name;
+        Mesh mesh;
+        BorderLines lines;
+        double area;
+        int eulerNumber;
+    } cases[] = {
+        {"a disc", Disc(), {Circle(2.0)}, 4 * Pi, 1},
+        {"a hole", Ragged(holed), {Circle(1.0)}, 4.8 * 4.8 - Pi, 0},
+        {"a new hole", Ragged([](double, double) { return true; }), {Circle(1.0)}, 4.8 * 4.8 - Pi, 0},
+        {"two arcs", Disc(), {Arc(0, 1), Arc(1, 2)}, 4 * Pi, 1},
+        {"three arcs, one backwards", Disc(), {Arc(0.1, 0.7), Arc(2.1, 1.4), Arc(0.7, 1.4)}, 4 * Pi, 1},
+        {"arcs that overlap and stop short", Disc(), {Arc(0, 1.005), Arc(0.995, 1.98)}, 4 * Pi, 1},
+        {"a square", Square(), {Polylines::Rectangle(4, 4, a)}, 16.0, 1},
+        {"its four sides", Square(), {{a, b}, {c, d}, {c, b}, {d, a}}, 16.0, 1},
+        {"sharp corners", Ragged(wedge), {{a, tip}, {tip, d}, {d, a}}, 8.0, 1},
+        {"a ring", Ragged(ring), {Circle(2.0), Circle(1.2)}, Pi * (4.0 - 1.44), 0},
+    };
+    for (auto [name, mesh, lines, area, eulerNumber] : cases) {
+        SCOPED_TRACE(name);
+        const Outcome outcome = SetBorders(mesh, lines, std::string(name) == "a ring" ? 0.3 : 0.5);
+        EXPECT_EQ(outcome.Failures, 0);
+        EXPECT_EQ(outcome.Status, 0);
+        EXPECT_EQ(outcome.Junctions, int(lines.size()));
+        ExpectOneFlatSheet(mesh, eulerNumber);
+        EXPECT_LT(RimDeviation(mesh, lines), 0.005);
+        EXPECT_NEAR(mesh.ComputeSurface(), area, 0.005 * area);
+    }
+}
+
+TEST(KylSetBorders, AnOpenLineRebuildsOnlyItsStretchOfTheRim) {
+    Mesh mesh = Square();
+    const Multiline line{{-1, -2, 0}, {1, -2, 0}};
+    EXPECT_EQ(SetBorders(mesh, {line}).Failures, 0);
+    ExpectOneFlatSheet(mesh, 1);
+    EXPECT_LT(FarthestFrom(mesh, {{-1, -2, 0}, {-0.3, -2, 0}, {0.4, -2, 0}, {1, -2, 0}}), 1e-9);
+    for (const GPointDouble& p : VerticesOf(mesh)) ASSERT_FALSE(std::abs(p.x) < 1.0 && p.y < -2.0 - 1e-9);
+}
+
+TEST(KylSetBorders, ANarrowNotchIsBridgedAndAWideOnePartsTheBorder) {
+    for (const auto& [halfWidth, junctions] : {std::pair(0.1, 1), std::pair(0.7, 2)}) {
+        SCOPED_TRACE(halfWidth);
+        Mesh mesh = Ragged([w = halfWidth](double x, double y) { return y > -2.0 && (std::abs(x) > w || y > -1.0); });
+        const Outcome outcome = SetBorders(mesh, {{{-2.4, -2.05, 0}, {2.4, -2.05, 0}}});
+        EXPECT_EQ(outcome.Failures, 0);
+        EXPECT_EQ(outcome.Junctions, junctions);
+        ExpectOneFlatSheet(mesh, junctions == 1 ? 0 : 1);
+        EXPECT_LT(FarthestFrom(mesh, {{-2, -2.05, 0}, {2, -2.05, 0}}), 1e-9);
+        EXPECT_EQ(FarthestFrom(mesh, {{0, -2.05, 0}}) < 1e-9, junctions == 1);
+    }
+}
+
+TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {
+    for (const auto& [x, failures] : {std::pair(0.85, 0), std::pair(0.6, 1)}) {
+        SCOPED_TRACE(x);
+        Mesh mesh = Ragged([](double, double) { return true; });
+        const Multiline shorter = Circle(0.4, 32, {x, 0, 0});
+        const Outcome outcome = SetBorders(mesh, {shorter, Circle(0.5, 32, {-x, 0, 0})});
+        EXPECT_EQ(outcome.Failures, failures);
+        EXPECT_EQ(outcome.Points, std::vector<GPointDouble>(failures, shorter[0]));
+        ExpectOneFlatSheet(mesh, failures - 1);
+    }
+}
+
+TEST(KylSetBorders, LoosePiecesGoOnlyFromHoles) {
+    const GPolyhedron island = Shapes::Cube(0.1, {0, 0, 0.2});
+    Mesh holed = Shapes::Together(Ragged([](double x, double y) { return std::hypot(x, y) > 1.0; }).Convert(), island);
+    Mesh disc = Shapes::Together(Disc().Convert(), island);
+    EXPECT_EQ(SetBorders(holed, {Circle(1.0)}).Failures, 0);
+    EXPECT_EQ(SetBorders(disc, {Circle(2.0)}).Failures, 0);
+    EXPECT_EQ(holed.CountPieces(true), 1u);
+    EXPECT_EQ(disc.CountPieces(true), 2u);
+}
+
+TEST(KylSetBorders, ACurvedMeshKeepsItsShapeAndColoursOnAnyNumberOfThreads) {
+    const Multiline line = Circle(std::sqrt(0.91), 48, {0, 0, 0.3});
+    const auto [one, eight] = OnOneAndEightThreads([&] {
+        Mesh mesh = Shapes::Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z < 0.3; });
+        mesh.Convert().SetType(GPolyhedron::FloatValue);
+        for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetValueFloat(2.0f);
+        EXPECT_EQ(SetBorders(mesh, {line}, 0.25).Failures, 0);
+        return mesh;
+    });
+    EXPECT_EQ(CornersOf(one), CornersOf(eight));
+    ExpectSound(one);
+    EXPECT_LT(RimDeviation(one, {line}), 1e-9);
+    EXPECT_EQ(one.Convert().GetType(), GPolyhedron::FloatValue);
+    for (const MeshVertex* const v : one.GetVertices()) {
+        ASSERT_NEAR(GVector3(v->Position).Length(), 1.0, 0.01);
+        ASSERT_NEAR(v->Colour.GetValueFloat(), 2.0f, 1e-5);
+    }
+}
+
+TEST(KylSetBorders, AFarLineFailsAndLeavesTheMesh) {
+    Mesh mesh = Disc();
+    const std::vector<GPointDouble> before = CornersOf(mesh), ends{{0, 0, 5}, {1, 0, 5}};
+    const Outcome outcome = SetBorders(mesh, {Multiline(ends), Multiline{{2, 0, 0}}});
+    EXPECT_EQ(outcome.Failures, 1);
+    EXPECT_EQ(outcome.Junctions, 1);
+    EXPECT_EQ(outcome.Points, ends);
+    EXPECT_EQ(CornersOf(mesh), before);
+}
+
+TEST(KylSetBorders, ThePreviewCanBeRepeatedAndBordersAddedLater) {
+    Mesh mesh = Disc();
+    KylSetBorders borders(mesh, 0.4);
+    borders.AddBorders({Circle(2.0), Circle(1.0, 16, {9, 0, 0})});
+    for (int round = 0; round < 2; ++round) {
+        Collection::TableSimpleDOf<Multiline> lines, pieces;
+        int status = -1;
+        EXPECT_EQ(borders.ComputeBorders(nullptr, &lines, &pieces, nullptr, &status), 1);
+        EXPECT_EQ(status, 0);
+        EXPECT_EQ(lines.size(), 2u);
+        ASSERT_EQ(pieces.size(), 1u);
+        EXPECT_NEAR(pieces[0]->GetLength(), 2 * Pi * 1.6, 0.05);
+    }
+    EXPECT_EQ(Finish(borders).Failures, 1);
+    borders.AddBorders({Circle(0.5, 32)});
+    EXPECT_EQ(Finish(borders).Failures, 1);
+    ExpectOneFlatSheet(mesh, 0);
+    EXPECT_NEAR(mesh.ComputeSurface(), Pi * 3.75, 0.05);
+}
+
+TEST(KylSetBorders, AStopLeavesASoundMeshAndTheWorkCanGoOn) {
+    for (const double fraction : {0.0, 0.2, 0.31, 0.7}) {
+        SCOPED_TRACE(fraction);
+        Mesh mesh = Disc();
+        KylSetBorders borders(mesh, 0.5);
+        borders.AddBorders({Circle(2.0)});
+        StoppingGauge gauge(fraction);
+        const HandledExceptions handled;
+        EXPECT_EQ(Finish(borders, &gauge).Status, KylSetBorders::Status::ExceptionCaught);
+        ExpectSound(mesh);
+        EXPECT_GT(mesh.ComputeSurface(), 7.0);
+        EXPECT_EQ(Finish(borders).Failures, 0);
+        EXPECT_NEAR(mesh.ComputeSurface(), 4 * Pi, 0.05);
+    }
+}
+
+TEST(KylSetBorders, DumpsReplaceThoseOfEarlierRuns) {
+    const TempFolder folder;
+    for (const std::string dump : {"__Dump1_", "__Dump2_"}) {
+        std::filesystem::create_directory(folder / dump);
+        std::ofstream(folder / (dump + "/InputMesh.msd")) << "old";
+    }
+    setenv("KylBorderDumpDir", folder.Path().c_str(), 1);
+    Mesh mesh = Shapes::Sheet(2, 2);
+    SetBorders(mesh, {}, 0.25);
+    unsetenv("KylBorderDumpDir");
+
+    std::string text;
+    std::getline(std::ifstream(folder / "__Dump1_/CleaningDist.txt"), text);
+    EXPECT_EQ(text, "Global m_ReconstructionDist = 0.25");
+    EXPECT_TRUE(std::filesystem::exists(folder / "__Dump1_/OutputMesh.msd"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "__Dump2_/InputMesh.msd"));
+}
+
+TEST(KylSetBorders, OpenLinesAreLinkedUnlessTheyAreFarOrTurnBack) {
+    const Multiline first{{0, 0, 0}, {9, 0, 0}};
+    const struct {
+        const char* name;
+        Multiline second;
+        bool isLinked;
+    } cases[] = {
+        {"straight on", {{9, 0, 0}, {19, 0, 0}}, true},  {"backwards", {{19, 0, 0}, {11, 0, 0}}, true},
+        {"too far", {{11.2, 0, 0}, {19, 0, 0}}, false},  {"a hairpin", {{9, 1, 0}, {5, 1, 0}}, false},
+        {"folded back", {{8, 0, 0}, {19, 0, 0}}, false},
+    };
+    for (const auto& [name, second, isLinked] : cases) {
+        SCOPED_TRACE(name);
+        GPolyhedron none;
+        KylSetBordersInternal work(&none, 1.0);
+        work.AddBorders({first, second});
+        work.RunToStep(KylSetBordersInternal::Step::Borders, nullptr);
+        EXPECT_EQ(work.m_Borders[0]->m_Next == work.m_Borders[1].get(), isLinked);
+        EXPECT_TRUE(!isLinked || work.m_Borders[1]->m_SmoothLine.GetLastPoint().x == 19.0);
+    }
+}
+
+TEST(KylSetBorders, TheLongestIntervalsThatDoNotTouchAreChosen) {
+    using Chain = std::vector<std::size_t>;
+    EXPECT_EQ(ComputeBestChain({{{}, 0, 2, 5}, {{}, 1, 3, 2}, {{}, 2.5, 4, 4}}), (Chain{0, 2}));
+    EXPECT_EQ(ComputeBestChain({{{}, 0, 1, 1}, {{}, 1, 2, 1}}), Chain{0});
+    EXPECT_EQ(ComputeBestChain({{{}, 0, 3, 2}, {{}, 1, 2, 3}}), Chain{1});
+}
+
+TEST(KylSetBorders, SurvivesHardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const bool wasEmpty = mesh.IsEmpty();
+        const BorderLines lines{Circle(0.2 * c.size, 12, c.At(0.3, 0.3, 0)), {c.At(0, 0, 0), c.At(0.7, 0, 0)}};
+        EXPECT_FALSE(SetBorders(mesh, lines, 0.15 * c.size).Status & KylSetBorders::Status::ExceptionCaught);
+        EXPECT_EQ(mesh.IsEmpty(), wasEmpty);
+    });
+    OnHardLines([](Multiline& line, const HardCase& c) {
+        Mesh mesh = Shapes::Patch(16, 16, [&](double u, double v) { return c.At(4 * u - 2, 4 * v - 2, 0); });
+        EXPECT_FALSE(SetBorders(mesh, {line}, 0.5 * c.size).Status & KylSetBorders::Status::ExceptionCaught);
+        ExpectSound(mesh);
+        EXPECT_FALSE(mesh.IsEmpty());
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Deformation

@@ -1,0 +1,298 @@
+// The contour of a border is an iso-line of the distance to its line, traced on a copy of the triangles near it. Five
+// distances are tried, from the reconstruction distance down to its half. A closed line takes the first that gives a
+// closed contour. Beside an open line the iso-lines may be broken by holes, and run on both sides: each covers an
+// interval of the line, weighted interval scheduling picks those that make the longest contour, and the distance with
+// the longest one wins. The triangles under the other iso-lines are removed, which parts the band from what lies
+// beyond.
+#include <algorithm>
+#include <optional>
+
+#include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/MeshPipeSection.h"
+#include "kyl/algo/selection/IndexSets.h"
+#include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
+#include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/partition/segment/VoxBaseSegment3D.h"
+#include "kyl/partition/selection/triangle/SelPrcTriPipe.h"
+
+namespace kyl::Algo::Deformation {
+
+using Math::Utility::s_AbsoluteAccuracy;
+using Projection::ProjectPointOnMesh;
+
+namespace {
+
+constexpr double Narrowing = 0.8408964152537145;  // 2^(-1/4): four steps halve the band
+constexpr double BandSlack = 1e-5;                // lets the last of them pass, however it is rounded
+
+GPointDouble MiddleOf(const Multiline& line, unsigned segment) {
+    return line[segment] + (line[segment + 1] - line[segment]) * 0.5;
+}
+
+void AddTrianglesUnder(const Multiline& line, const Mesh& mesh, std::vector<Triangle*>& triangles) {
+    for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i) {
+        const auto [foot, code] = ProjectPointOnMesh::Compute({mesh, MiddleOf(line, i)});
+        if (code == ProjectPointOnMesh::ExitCode::Success && foot.ProjectionTriangle)
+            triangles.push_back(foot.ProjectionTriangle);
+    }
+}
+
+class IsoLineTracer {
+public:
+    explicit IsoLineTracer(const Border& border)
+        : m_Mesh(border.m_LocalMesh.Convert()),
+          m_Segments(border.m_SmoothLine, 0),
+          m_Leftmost(std::ranges::min(border.m_SmoothLine.Convert().GetPoints(), {}, &GPointDouble::x)) {}
+
+    BorderLines LongestFirstAt(double distance) const {
+        const MeshVertex seed(m_Leftmost - GVector3::XDir * distance);  // no other point of the line is nearer to it
+        const auto traced =
+            Section::GradientLines(m_Mesh, Section::GradientPipe(m_Segments), seed, 1, 0.0, 0, 0,
+                                   Section::ChainingMode::NoChaining, 0.0, nullptr, s_AbsoluteAccuracy, 0.0, nullptr);
+        if (!traced) return {};
+        std::vector<std::pair<double, GMultiLine*>> byLength;
+        for (GMultiLine* const line : *traced) byLength.emplace_back(line->GetLength(), line);
+        std::ranges::stable_sort(byLength, std::greater(), [](const auto& entry) { return entry.first; });
+        BorderLines lines;
+        for (const auto& [length, line] : byLength) lines.emplace_back(std::move(*line));
+        return lines;
+    }
+
+private:
+    const GPolyhedron& m_Mesh;
+    Partition::Segment::VoxBaseSegment3D m_Segments;
+    GPointDouble m_Leftmost;
+};
+
+// The open iso-lines of one distance, by their place along an open line.
+struct Trial {
+    BorderLines Contour;
+    BorderLines AtStart, AtEnd;  // on the caps
+    BorderLines Rejected;
+    bool SpansLine = false;  // in one piece
+};
+
+Trial ClassifyContourLines(const BorderLines& isoLines, const LineLocator& locator) {
+    Trial trial;
+    std::vector<ContourInterval> intervals;
+    for (Multiline line : isoLines) {
+        if (line.IsClosed()) continue;
+        double start = locator.ParameterOnPolyline(line.GetFirstPoint());
+        double end = locator.ParameterOnPolyline(line.GetLastPoint());
+        if (start > end) {
+            line.Reverse();
+            std::swap(start, end);
+        }
+        if (start != end)
+            intervals.push_back({line, start, end, line.GetLength()});
+        else
+            (start == 0.0                     ? trial.AtStart
+             : end == locator.LastParameter() ? trial.AtEnd
+                                              : trial.Rejected)
+                .push_back(line);
+    }
+    std::ranges::stable_sort(intervals, {}, [](const ContourInterval& i) { return std::pair(i.start, -i.end); });
+
+    const std::vector<std::size_t> chain = ComputeBestChain(intervals);
+    for (std::size_t i = 0; i < intervals.size(); ++i)
+        (std::ranges::binary_search(chain, i) ? trial.Contour : trial.Rejected).push_back(intervals[i].line);
+    trial.SpansLine =
+        chain.size() == 1 && intervals[chain[0]].start == 0.0 && intervals[chain[0]].end == locator.LastParameter();
+    return trial;
+}
+
+// How far the points run before they come level with the end of a line, which goes on to "next".
+double LengthBehind(const std::vector<GPointDouble>& points, const GPointDouble& end, const GPointDouble& next) {
+    const auto height = [&](std::size_t i) { return Dot(points[i] - end, next - end); };
+    double length = 0.0;
+    for (std::size_t i = 0; i + 1 < points.size() && height(i) < 0.0; ++i) {
+        const double share = height(i + 1) <= 0.0 ? 1.0 : height(i) / (height(i) - height(i + 1));
+        length += share * (points[i + 1] - points[i]).Length();
+    }
+    return length;
+}
+
+// Without the caps, which would favour wide bands.
+double LengthBeside(const BorderLines& contour, const Multiline& line) {
+    double length = 0.0;
+    for (const Multiline& piece : contour) length += piece.GetLength();
+    std::vector<GPointDouble> backwards = contour.back().Convert().GetPoints();
+    std::ranges::reverse(backwards);
+    return length - LengthBehind(contour.front().Convert().GetPoints(), line[0], line[1]) -
+           LengthBehind(backwards, line.GetLastPoint(), line[line.GetPointCount() - 2]);
+}
+
+// Puts the lines on a cap before or behind the contour, in the order in which they continue it.
+void AddCapLines(Border& border, BorderLines cap, int side) {
+    BorderLines& contour = border.m_ContourLines;
+    const bool isStart = side == BorderSide::Start;
+    const GPointDouble end = EndPointOf(isStart ? contour.front() : contour.back(), side);
+    const GPointDouble foot = border.m_Locator.PointAt(border.m_Locator.ParameterOnPolyline(end));
+    const GPointDouble besideLineEnd = end + (EndPointOf(border.m_SmoothLine, side) - foot);
+    ChainBorderLines(cap, &besideLineEnd, !isStart);
+    contour.insert(isStart ? contour.begin() : contour.end(), cap.begin(), cap.end());
+}
+
+double GapLength(const Multiline& from, const Multiline& to, double reconstructionDistance) {
+    const double straight = (to.GetFirstPoint() - from.GetLastPoint()).Length();
+    return straight > reconstructionDistance ? straight : JunctionBetween(from, to, 20).GetLength();
+}
+
+// A short line stays where it helps to cross a small gap, or lies close to a long one at an end of the contour.
+bool IsWorthKeeping(const BorderLines& lines, std::size_t i, double distance) {
+    const auto isLong = [&](const Multiline& line) { return line.GetLength() >= distance / 3.0; };
+    if (isLong(lines[i])) return true;
+    if (lines.size() == 1) return false;
+    const double length = lines[i].GetLength();
+    if (i == 0) return isLong(lines[1]) && GapLength(lines[0], lines[1], distance) <= 2.0 * length;
+    if (i + 1 == lines.size())
+        return isLong(lines[i - 1]) && GapLength(lines[i - 1], lines[i], distance) <= 2.0 * length;
+    return GapLength(lines[i - 1], lines[i + 1], distance) <= std::min(5.0 * length, distance);
+}
+
+}  // namespace
+
+std::vector<std::size_t> ComputeBestChain(const std::vector<ContourInterval>& intervals) {
+    const std::size_t count = intervals.size();
+    const auto firstClearOf = [&](std::size_t i) {
+        return std::size_t(std::ranges::upper_bound(intervals, intervals[i].end, {}, &ContourInterval::start) -
+                           intervals.begin());
+    };
+    std::vector<double> bestLength(count + 1, 0.0);  // of the intervals from this one on
+    const auto withIt = [&](std::size_t i) { return intervals[i].length + bestLength[firstClearOf(i)]; };
+    for (std::size_t i = count; i-- > 0;) bestLength[i] = std::max(withIt(i), bestLength[i + 1]);
+
+    std::vector<std::size_t> chain;
+    for (std::size_t i = 0; i < count;) {
+        const bool isTaken = withIt(i) >= bestLength[i + 1];
+        if (isTaken) chain.push_back(i);
+        i = isTaken ? firstClearOf(i) : i + 1;
+    }
+    return chain;
+}
+
+void Border::BuildLocalMesh(Mesh& mesh) {
+    using Partition::Selection::SelPrcTriPipe;
+    const double distance = m_Owner->m_ReconstructionDist, length = m_SmoothLine.GetLength();
+    if (!std::isfinite(length) || length <= s_AbsoluteAccuracy) return;
+
+    // Only what hangs together with the triangles close to the line: not another sheet that passes within the distance.
+    const auto [close, selectionCode] =
+        Selection::SelectTrianglesWithMultiline::Compute({mesh, m_Line, distance / 6.0});
+    if (close.SelectedTriangles.empty()) return;
+    const std::vector<Triangle*> seeds = Selection::IndicesToTriangles(mesh, close.SelectedTriangles);
+    SelPrcTriPipe pipe(mesh.Convert(), m_SmoothLine.Convert(), distance, SelPrcTriPipe::Touching);
+    const std::vector<Triangle*> near = Data::Surface::FloodTriangles(seeds, [&pipe](const Triangle& from, int edge) {
+        pipe.m_Selected.clear();
+        pipe.CompSelected(from.Neighbor[edge], nullptr, nullptr);
+        return !pipe.m_Selected.empty();
+    });
+    const auto [part, code] = MeshToolbox::GetSubMesh::Compute({mesh, Selection::TrianglesToIndices(near)});
+    // A line that has mesh beside less than a thousandth of its length, as one with a stray point, would get a joint of
+    // any size.
+    if (part.ExtractedMesh.ComputeSurface() >= length * distance / 1000.0) m_LocalMesh = part.ExtractedMesh;
+}
+
+std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
+    if (m_LocalMesh.IsEmpty()) return {};
+    const double widest = m_Band > 0.0 ? m_Band * Narrowing : m_Owner->m_ReconstructionDist;
+    const double floor = std::max(BandSlack, m_Owner->m_HalfReconstructionDist - BandSlack);
+    m_ContourLines.clear();
+    m_Band = 0.0;
+
+    const IsoLineTracer tracer(*this);
+    Trial best;
+    double bestLength = -1.0;
+    for (double distance = widest; distance > floor && !best.SpansLine; distance *= Narrowing) {
+        const BorderLines isoLines = tracer.LongestFirstAt(distance);
+        if (isoLines.empty()) continue;
+        if (m_SmoothLine.IsClosed()) {
+            m_CleaningLines = isoLines;
+            if (!isoLines[0].IsClosed()) continue;
+            m_CleaningLines.clear();
+            m_ContourLines = {isoLines[0]};
+            m_Band = distance;
+            return {};
+        }
+        Trial trial = ClassifyContourLines(isoLines, m_Locator);
+        if (trial.Contour.empty()) continue;
+        const double length = LengthBeside(trial.Contour, m_SmoothLine);
+        if (trial.SpansLine || length > bestLength) {
+            best = std::move(trial);
+            bestLength = length;
+            m_Band = distance;
+        }
+    }
+    if (best.Contour.empty()) return {};
+
+    m_ContourLines = best.Contour;
+    AddCapLines(*this, best.AtStart, BorderSide::Start);
+    AddCapLines(*this, best.AtEnd, BorderSide::End);
+    std::vector<Triangle*> under = PruneShortPieces(*this, mesh);
+    for (const Multiline& line : best.Rejected) AddTrianglesUnder(line, mesh, under);
+    return under;
+}
+
+std::vector<Triangle*> PruneShortPieces(Border& border, const Mesh& mesh) {
+    BorderLines& lines = border.m_ContourLines;
+    std::vector<Triangle*> under;
+    for (std::size_t before = 0; before != lines.size();) {
+        before = lines.size();
+        for (std::size_t i = before; i-- > 0;) {
+            if (IsWorthKeeping(lines, i, border.m_Owner->m_ReconstructionDist)) continue;
+            AddTrianglesUnder(lines[i], mesh, under);
+            lines.erase(lines.begin() + std::ptrdiff_t(i));
+        }
+    }
+    return under;
+}
+
+std::vector<Triangle*> TrimContourLines(Border& border, const Mesh& mesh) {
+    const double tolerance = std::max(border.m_Owner->m_ReconstructionDist / 1000.0, s_AbsoluteAccuracy);
+    const auto isOnMesh = [&](const GPointDouble& p) {
+        const auto [foot, code] = ProjectPointOnMesh::Compute({mesh, p});
+        return code == ProjectPointOnMesh::ExitCode::Success && (foot.ProjectedPoint - p).Length() <= tolerance;
+    };
+    if (border.m_ContourLines.empty()) return {};  // and its cleaning lines stay
+
+    BorderLines runs;
+    for (const Multiline& line : border.m_ContourLines) {
+        bool isInRun = false;
+        for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i) {
+            const bool wasInRun = std::exchange(isInRun, isOnMesh(MiddleOf(line, i)));
+            if (isInRun && !wasInRun) runs.push_back(Multiline{line[i]});
+            if (isInRun) runs.back().InsertBack(line[i + 1], 0.0);
+        }
+    }
+    if (border.m_Line.IsClosed() && !(runs.size() == 1 && runs[0].IsClosed())) {
+        border.m_CleaningLines = std::exchange(border.m_ContourLines, {});
+        return {};
+    }
+    border.m_ContourLines = std::move(runs);
+    return PruneShortPieces(border, mesh);
+}
+
+bool Border::IsPointInCleaningZone(const GPointDouble& p, double& signedDistance) const {
+    signedDistance = m_OuterChains.empty() ? 1e100 : m_Locator.DistanceTo(p) - m_Band;
+    if (signedDistance >= 0.0) return false;
+
+    const auto [nearest, code] = Projection::ProjectPointOnClosestMultiline::Compute({p, m_OuterChains});
+    const int lastVertex = int(m_OuterChains[nearest.MultilineIndex].GetPointCount()) - 1;
+    if (nearest.SegmentIndex != 0 && nearest.SegmentIndex != lastVertex) return true;
+
+    // Beyond the end of a chain, the nearest plane decides.
+    std::optional<double> height;
+    const auto consider = [&](const BorderEndPlane& plane) {
+        if (plane.Exists() && (!height || std::abs(plane.HeightOf(p)) < std::abs(*height))) height = plane.HeightOf(p);
+    };
+    std::ranges::for_each(m_GapPlanes, consider);
+    std::ranges::for_each(m_EndPlanes, consider);
+    if (height) signedDistance = -*height;
+    return signedDistance < 0.0;
+}
+
+}  // namespace kyl::Algo::Deformation
