@@ -1,12 +1,10 @@
-#include "kyl/algo/meshrepair/NonManifoldBoundaries_internal.h"
-
-#include <algorithm>
-#include <optional>
-#include <unordered_map>
+#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/partition/PointCells_internal.h"
 
 namespace kyl::Algo::MeshRepair::Details {
 
@@ -15,98 +13,85 @@ using Data::Primitive::PreviousCorner;
 
 namespace {
 
-struct Edge {
-    const Triangle* triangle;
-    int edge;
-};
+constexpr TriangleEdge NoEdge{nullptr, -1};
 
-class Tracer {
-public:
-    explicit Tracer(const std::vector<const Triangle*>& triangles) : m_Triangles(triangles) {
-        for (const Triangle* const t : triangles) m_IsLeft[t] = true;
+// Turns around the first vertex of the edge, through the triangles of the set.
+TriangleEdge NextBoundaryEdge(const NonManifoldTriangleSet& set, const TriangleEdge& from) {
+    Triangle* t = from.first;
+    int corner = from.second;
+    const MeshVertex* const pivot = t->Vertex[corner];
+    for (;;) {
+        const int edge = PreviousCorner(corner);
+        Triangle* const n = t->Neighbor[edge];
+        if (!n || !set.Contains(n)) return {t, std::int8_t(edge)};
+        corner = n->FindVertexIndex(pivot);
+        if (corner < 0 || n->Vertex[NextCorner(corner)] != t->Vertex[edge] || n->Neighbor[corner] != t) return NoEdge;
+        t = n;
     }
+}
 
-    std::vector<Multiline> TraceAll() {
-        std::vector<Multiline> boundaries;
-        for (const Triangle* const t : m_Triangles) {
-            if (!m_IsLeft[t]) continue;
-            const auto start = FindStart(*t);
-            if (!start) continue;
-            std::vector<GPointDouble> boundary = Trace(*start);
-            if (boundary.empty()) continue;
-            Multiline line;
-            for (const GPointDouble& p : boundary) line.InsertBack(p, 0.0);
-            boundaries.push_back(line);
-            LeaveOutThoseOn(std::move(boundary));
-        }
-        return boundaries;
-    }
-
-private:
-    bool IsInside(const Triangle* t) const { return m_IsLeft.contains(t); }
-
-    std::optional<Edge> FindStart(const Triangle& t) const {
-        for (int k = 0; k < 3; ++k)
-            if (t.Vertex[k] && t.Neighbor[k] && !IsInside(t.Neighbor[k])) return Edge{&t, k};
-        return std::nullopt;
-    }
-
-    // Turns around the first vertex of the edge, through the triangles inside.
-    std::optional<Edge> Next(Edge at) const {
-        const MeshVertex* const pivot = at.triangle->Vertex[at.edge];
-        for (;;) {
-            const int edge = PreviousCorner(at.edge);
-            const Triangle* const n = at.triangle->Neighbor[edge];
-            if (!n || !IsInside(n)) return Edge{at.triangle, edge};
-            const int corner = n->FindVertexIndex(pivot);
-            if (corner < 0 || n->Vertex[NextCorner(corner)] != at.triangle->Vertex[edge] ||
-                n->Neighbor[corner] != at.triangle)
-                return std::nullopt;
-            at = {n, corner};
-        }
-    }
-
-    // Empty when the line doesn't close.
-    std::vector<GPointDouble> Trace(Edge at) {
-        const MeshVertex *const first = at.triangle->Vertex[at.edge], *previous = nullptr;
-        std::vector<GPointDouble> boundary{first->Position};
-        do {
-            const auto next = Next(at);
-            if (!next || !next->triangle->Neighbor[next->edge]) return {};
-            at = *next;
-            const MeshVertex* const v = at.triangle->Vertex[at.edge];
-            if (!v || v == previous) return {};
-            boundary.push_back(v->Position);
-            previous = v;
-            m_IsLeft[at.triangle] = false;
-        } while (previous != first);
-        return boundary;
-    }
-
-    void LeaveOutThoseOn(std::vector<GPointDouble> boundary) {
-        const double accuracy = Math::Utility::s_AbsoluteAccuracy;
-        const auto byX = [](const GPointDouble& a, const GPointDouble& b) { return a.x < b.x; };
-        std::sort(boundary.begin(), boundary.end(), byX);
-        const auto isOn = [&](const MeshVertex* v) {
-            if (!v) return false;
-            const GPointDouble& p = v->Position;
-            auto i = std::lower_bound(boundary.begin(), boundary.end(), GPointDouble(p.x - accuracy, 0.0, 0.0), byX);
-            for (; i != boundary.end() && i->x <= p.x + accuracy; ++i)
-                if ((*i - p).SquareLength() <= Math::Utility::s_AbsoluteAccuracySquare) return true;
-            return false;
-        };
-        for (auto& [t, isLeft] : m_IsLeft)
-            if (isLeft && std::any_of(t->Vertex, t->Vertex + 3, isOn)) isLeft = false;
-    }
-
-    const std::vector<const Triangle*>& m_Triangles;
-    std::unordered_map<const Triangle*, bool> m_IsLeft;  // the triangles inside; whether a line may still start there
-};
+// Corner k of triangle i has the number 3 i + k.
+Partition::PointCells CornersByPlace(const std::vector<const Triangle*>& triangles) {
+    Partition::PointCells corners(3 * triangles.size(), Math::Utility::s_AbsoluteAccuracy);
+    for (std::uint32_t i = 0; i < 3 * triangles.size(); ++i)
+        if (const MeshVertex* const v = triangles[i / 3]->Vertex[i % 3]) corners.Add(i, v->Position);
+    return corners;
+}
 
 }  // namespace
 
-std::vector<Multiline> ExtractNonManifoldBoundaries(const std::vector<const Triangle*>& triangles) {
-    return Tracer(triangles).TraceAll();
+NonManifoldTriangleSet::NonManifoldTriangleSet(const std::vector<const Triangle*>& triangles) : Triangles(&triangles) {
+    for (auto i = std::uint32_t(triangles.size()); i-- > 0;) {
+        Remaining.push_back({i, triangles[i]->TableIndex});
+        m_MayStart[triangles[i]] = true;
+    }
+}
+
+TriangleEdge GetStartingElement(NonManifoldTriangleSet& set, GPolyhedron& mesh) {
+    while (!set.Remaining.empty()) {
+        const auto [position, index] = set.Remaining.back();
+        set.Remaining.pop_back();
+        const Triangle* const t = (*set.Triangles)[position];
+        if (!set.MayStart(t)) continue;
+        for (std::int8_t k = 0; k < 3; ++k)
+            if (t->Vertex[k] && t->Neighbor[k] && !set.Contains(t->Neighbor[k]))
+                return {index < mesh.Triangles.size() ? mesh.Triangles[index] : nullptr, k};
+    }
+    return NoEdge;
+}
+
+Multiline ComputeNonManifoldBoundary(NonManifoldTriangleSet& set, const TriangleEdge& start) {
+    if (!set.Contains(start.first)) return {};
+    const MeshVertex *const first = start.first->Vertex[start.second], *previous = nullptr;
+    Multiline boundary;
+    boundary.InsertBack(first->Position, 0.0);
+    for (TriangleEdge at = start; previous != first;) {
+        at = NextBoundaryEdge(set, at);
+        const auto [t, edge] = at;
+        if (!t || !t->Neighbor[edge] || !t->Vertex[edge] || t->Vertex[edge] == previous) return {};
+        previous = t->Vertex[edge];
+        boundary.InsertBack(previous->Position, 0.0);
+        set.RuleOut(t);
+    }
+    return boundary;
+}
+
+std::vector<Multiline> ExtractNonManifoldBoundaries(const std::vector<const Triangle*>& triangles, GPolyhedron& mesh) {
+    NonManifoldTriangleSet set(triangles);
+    const Partition::PointCells corners = CornersByPlace(triangles);
+    std::vector<Multiline> boundaries;
+    while (!set.Remaining.empty()) {
+        const Multiline boundary = ComputeNonManifoldBoundary(set, GetStartingElement(set, mesh));
+        if (boundary.IsEmpty()) continue;
+        for (const GPointDouble& p : boundary)
+            corners.ForEachNear(p, [&](std::uint32_t i) {
+                const Triangle* const t = triangles[i / 3];
+                if ((t->Corner(int(i % 3)) - p).SquareLength() <= Math::Utility::s_AbsoluteAccuracySquare)
+                    set.RuleOut(t);
+            });
+        boundaries.push_back(boundary);
+    }
+    return boundaries;
 }
 
 bool IsTriangleDegenerated(const Triangle& t) {

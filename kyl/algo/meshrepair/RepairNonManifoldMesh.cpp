@@ -1,6 +1,6 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 
-#include "kyl/algo/meshrepair/NonManifoldBoundaries_internal.h"
+#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -32,7 +32,7 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     std::vector<const Triangle*> faulty;
     if (!FindFaults(mesh, iParam.RepairOnlyTopologicalError, faulty)) return {{}, ExitCode::NothingToRepair};
 
-    const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty);
+    const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty, mesh);
     const std::uint32_t before = mesh.Vertices.size();
     for (const Triangle* const t : faulty) CutOneSidedLinks(*mesh.Triangles[t->TableIndex]);
     for (const Triangle* const t : faulty) mesh.RemoveTriAndDel(mesh.Triangles[t->TableIndex]);

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/meshrepair/NonManifoldBoundaries_internal.h"
+#include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/Shapes.h"
@@ -59,9 +59,9 @@ TEST(RepairNonManifoldMesh, LinksThatDontLeadBack) {
 }
 
 TEST(NonManifoldBoundaries, LinesAroundPartsOfASphere) {
-    const GPolyhedron sphere = Testing::Shapes::Sphere(3);
+    GPolyhedron sphere = Testing::Shapes::Sphere(3);
     const Triangle* const t = sphere.Triangles[100];
-    const std::vector<Multiline> one = ExtractNonManifoldBoundaries({t});
+    const std::vector<Multiline> one = ExtractNonManifoldBoundaries({t}, sphere);
     ASSERT_EQ(one.size(), 1u);
     std::vector<GPointDouble> corners;
     for (const GPointDouble& p : one[0]) corners.push_back(p);
@@ -69,10 +69,10 @@ TEST(NonManifoldBoundaries, LinesAroundPartsOfASphere) {
     for (int i = 0; i < 4; ++i) EXPECT_TRUE(corners[std::size_t(i)] == t->Corner((3 - i) % 3));
 
     const Triangle* apart = sphere.Triangles[900];
-    EXPECT_EQ(ExtractNonManifoldBoundaries({t, apart}).size(), 2u);
-    EXPECT_EQ(ExtractNonManifoldBoundaries({t, t->Neighbor[0]}).size(), 1u);
-    const GPolyhedron sheet = Testing::Shapes::Sheet(4, 4);
-    EXPECT_TRUE(ExtractNonManifoldBoundaries({sheet.Triangles[0]}).empty());
+    EXPECT_EQ(ExtractNonManifoldBoundaries({t, apart}, sphere).size(), 2u);
+    EXPECT_EQ(ExtractNonManifoldBoundaries({t, t->Neighbor[0]}, sphere).size(), 1u);
+    GPolyhedron sheet = Testing::Shapes::Sheet(4, 4);
+    EXPECT_TRUE(ExtractNonManifoldBoundaries({sheet.Triangles[0]}, sheet).empty());
     EXPECT_FALSE(Details::IsTriangleDegenerated(*t));
 }
 

@@ -1,0 +1,138 @@
+// Triangles that cut each other stand together in some leaf of the search octree, so only those are paired. A repeated
+// triangle needn't touch its original, and may lie in other leaves: it is found by its centroid, in a spatial hash.
+#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/NearbyPairs_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/PointCells_internal.h"
+
+namespace kyl::Algo::MeshRepair {
+
+using Defects = ComputeMeshDefects::Defects;
+using ExitCode = ComputeMeshDefects::ExitCode;
+namespace TBBHelper = Multithread::TBBHelper;
+
+namespace {
+
+using Pair = std::pair<std::uint32_t, std::uint32_t>;
+constexpr std::uint32_t None = ~0u;
+
+struct TriangleState {
+    GBBox box;  // widened by the tolerance
+    bool isDegenerate = false;
+    std::uint32_t original = None;  // that it repeats
+};
+
+std::vector<TriangleState> ExamineTriangles(const GPolyhedron& mesh, double tolerance) {
+    std::vector<TriangleState> states(mesh.Triangles.size());
+    const GVector3 margin(tolerance, tolerance, tolerance);
+    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
+        TriangleState& state = states[t->TableIndex];
+        for (int k = 0; k < 3; ++k) state.box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
+        state.isDegenerate = IsDegenerateTriangle(*t, tolerance);
+    });
+    return states;
+}
+
+void FindOriginals(const GPolyhedron& mesh, double tolerance, std::vector<TriangleState>& states) {
+    Partition::PointCells originals(states.size(), 2.0 * tolerance, 8.0);  // twice, for the rounding of centroids
+    for (const Triangle* const t : mesh.Triangles) {
+        TriangleState& state = states[t->TableIndex];
+        if (state.isDegenerate) continue;
+        GPointDouble corners[] = {t->Corner(0), t->Corner(1), t->Corner(2)};
+        std::ranges::sort(corners, std::less<GPointDouble>());  // exact copies get exactly one centroid
+        const GPointDouble centroid = (corners[0] + corners[1] + corners[2]) / 3.0;
+        originals.ForEachNear(centroid, [&](std::uint32_t i) {
+            if (i < state.original && states[i].box.Intersects(state.box, false) &&
+                AreTrianglesSimilar(*mesh.Triangles[i], *t, tolerance, true))
+                state.original = i;
+        });
+        if (state.original == None) originals.Add(t->TableIndex, centroid);
+    }
+}
+
+// Appends the pairs of a leaf that may cut each other.
+void PairUp(std::span<Triangle* const> leaf, const std::vector<TriangleState>& states, std::vector<Pair>& pairs) {
+    for (const Triangle* const first : leaf) {
+        const TriangleState& a = states[first->TableIndex];
+        if (a.isDegenerate || a.original != None) continue;
+        for (const Triangle* const second : leaf) {
+            if (second->TableIndex <= first->TableIndex) continue;
+            const TriangleState& b = states[second->TableIndex];
+            if (!b.isDegenerate && b.original > first->TableIndex && a.box.Intersects(b.box, false))
+                pairs.emplace_back(first->TableIndex, second->TableIndex);
+        }
+    }
+}
+
+Pair PairOf(const Intersections& record) { return {record.TriangleIndex1, record.TriangleIndex2}; }
+
+Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleState>& states, double tolerance,
+                          Thermometer* progress) {
+    const auto searchLeaves = [&](const auto& chunk, Defects found) {
+        std::vector<Pair> pairs;  // leaves that lie side by side share many
+        for (const std::span<Triangle* const> leaf : chunk) PairUp(leaf, states, pairs);
+        std::ranges::sort(pairs);
+        pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
+        for (const auto& [i, j] : pairs) {
+            Intersections record = ComputeIntersections(*mesh.Triangles[i], *mesh.Triangles[j], tolerance);
+            if (!record.Segments.empty()) found.TriangleIntersections.push_back(std::move(record));
+        }
+        return found;
+    };
+    const auto join = [](Defects left, Defects right) {
+        left.Append(std::move(right));
+        return left;
+    };
+    const auto leaves = Data::Surface::Details::GatherNearbyTriangles(mesh);
+    Defects all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(leaves, 256), Defects(),
+                                                         searchLeaves, join, progress);
+
+    std::vector<Intersections>& records = all.TriangleIntersections;
+    std::ranges::sort(records, {}, PairOf);
+    records.erase(std::ranges::unique(records, {}, PairOf).begin(), records.end());
+    for (const Intersections& record : records)
+        all.IntersectingPairs.insert(all.IntersectingPairs.end(), PairOf(record));
+    return all;
+}
+
+Result<Defects, ExitCode> Run(const ComputeMeshDefects::Input& iParam) {
+    DebugTool::Dump().Mesh("ComputeMeshDefects_Mesh", iParam.Mesh);
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (!iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) return {{}, ExitCode::NoSpaceTree};
+    if (!(iParam.Tolerance > 0.0)) return {{}, ExitCode::InvalidTolerance};
+
+    const GPolyhedron& mesh = iParam.Mesh.Convert();
+    std::vector<TriangleState> states = ExamineTriangles(mesh, iParam.Tolerance);
+    FindOriginals(mesh, iParam.Tolerance, states);
+    Defects defects = FindIntersections(mesh, states, iParam.Tolerance, iParam.ProgressBar);
+    for (std::uint32_t i = 0; i < states.size(); ++i) {
+        if (states[i].isDegenerate) defects.DegenerateTriangles.insert(i);
+        if (states[i].original != None) defects.SimilarTriangles.insert(i);
+    }
+    return {std::move(defects), ExitCode::Success};
+}
+
+}  // namespace
+
+void Defects::Append(Defects&& other) {
+    DegenerateTriangles.merge(other.DegenerateTriangles);
+    SimilarTriangles.merge(other.SimilarTriangles);
+    IntersectingPairs.merge(other.IntersectingPairs);
+    std::ranges::move(other.TriangleIntersections, std::back_inserter(TriangleIntersections));
+    other = {};
+}
+
+Result<Defects, ExitCode> ComputeMeshDefects::Compute(const Input& iParam) {
+    KYL_TRACE(iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+}
+
+}  // namespace kyl::Algo::MeshRepair

@@ -1,0 +1,46 @@
+// Cuts the triangles of a mesh along the lines in which they cross each other, so that those lines become edges.
+//
+//     CorefineMesh::InOut inOut{mesh};
+//     const auto [pairsLeft, code] = CorefineMesh::Compute({.Tolerance = 1e-6}, inOut);
+//
+// Close vertices are snapped first, see SnapMeshVertices.h. The pieces of a triangle come at the end of the mesh, each
+// on vertices of its own and without links or attributes: MergeDoubleVertices joins them. Triangles that repeat another
+// one with the same orientation are deleted; degenerate ones stay, and aren't cut. The mesh ends with a search octree.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/algo/meshrepair/TriangleIntersections.h"
+#include "kyl/Fwd.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::MeshRepair {
+
+struct CorefineMesh {
+    struct Input {
+        double Tolerance = 0.0;  // a length above 0, within which points coincide
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh& Mesh;
+    };
+    // After the last two, the mesh keeps the changes so far.
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyMesh = 1,
+        InvalidTolerance = 2,
+        NotConverged = 3,     // crossings are left: they stopped getting fewer, or outlasted 15 rounds of cutting
+        UnexpectedError = 4,  // also a requested stop, and a tolerance so large that snapping left no triangle
+    };
+    // The value is the number of crossing pairs that are left: 0 unless NotConverged.
+    static Container::Result<std::uint64_t, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+namespace Details {
+// One round: replaces the triangles that the records name by their pieces, and deletes vertices without a triangle.
+void SplitMeshByIntersections(Mesh& mesh, const std::vector<Intersections>& records, double tolerance,
+                              Thermometer& progress);
+}  // namespace Details
+
+}  // namespace kyl::Algo::MeshRepair

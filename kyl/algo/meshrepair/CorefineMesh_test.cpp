@@ -1,0 +1,89 @@
+#include "kyl/algo/meshrepair/CorefineMesh.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/HardInput.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+
+namespace kyl::Algo::MeshRepair {
+namespace {
+
+using namespace Testing;
+using ExitCode = CorefineMesh::ExitCode;
+
+ExitCode Corefine(Mesh mesh, double tolerance = 1e-6, Thermometer* progress = nullptr) {
+    CorefineMesh::InOut inOut{mesh};
+    return CorefineMesh::Compute({tolerance, progress}, inOut).ExitCode;
+}
+
+GPolyhedron Twice(const GPolyhedron& mesh, const GVector3& shift) {
+    return Shapes::Together(mesh, Shapes::Moved(mesh, shift));
+}
+
+// No edge passes through the inside of a triangle.
+std::size_t CountPiercings(const Mesh& mesh) {
+    std::size_t count = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const GVector3 normal = t->GetNormal(1);
+        for (const Triangle* const other : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) {
+                const GPointDouble &a = other->Corner(k), &b = other->Corner((k + 1) % 3);
+                const double above = Dot(a - t->Corner(0), normal), below = Dot(t->Corner(0) - b, normal);
+                if (above < 1e-5 || below < 1e-5) continue;
+                const GPointDouble p = a + above / (above + below) * (b - a);
+                const auto isWithin = [&](int e) {
+                    return Dot(Cross((t->Corner((e + 1) % 3) - t->Corner(e)).Normalized(), p - t->Corner(e)), normal) >
+                           1e-5;
+                };
+                count += isWithin(0) && isWithin(1) && isWithin(2);
+            }
+    }
+    return count;
+}
+
+TEST(CorefineMesh, CrossingsBecomeEdges) {
+    const GPolyhedron ball = Shapes::Sphere(1);
+    const Shapes::NamedMesh cases[] = {
+        {"symmetric balls", Twice(ball, {1, 0, 0})},
+        {"three balls", Shapes::Together(Twice(ball, {0.9, 0.2, 0.1}), Shapes::Moved(ball, {0.4, 0.8, 0.3}))},
+        {"map coordinates", Shapes::Moved(Twice(ball, {0.9, 0.2, 0.1}), GVector3(HardInput::MapOrigin))},
+        {"cubes", Twice(Shapes::Cube(), {0.5, 0.5, 0.5})},
+        {"a cube through a ball", Shapes::Together(ball, Shapes::Cube(3.0, {0.3, -1.4, -1.7}))},
+    };
+    for (const auto& [name, polyhedron] : cases) {
+        SCOPED_TRACE(name);
+        const Mesh mesh(Shapes::Moved(polyhedron, {}));
+        const double area = mesh.ComputeSurface();
+        EXPECT_EQ(Corefine(mesh), ExitCode::Success);
+        ExpectSound(mesh);
+        EXPECT_GT(mesh.GetTriangleCount(), polyhedron.Triangles.size());
+        EXPECT_EQ(CountPiercings(mesh), 0u);
+        EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-7 * area);
+        EXPECT_EQ(CountFreeEdges(Details::MergeDoubleVertices::Compute({&mesh, 1e-12}).Output.Mesh), 0u);
+    }
+}
+
+TEST(CorefineMesh, WhatLiesTwiceIsKeptOnce) {
+    const Mesh sheets(Twice(Shapes::Sheet(2, 2), {0.5, 0.25, 0}));
+    EXPECT_EQ(Corefine(sheets), ExitCode::Success);
+    EXPECT_NEAR(sheets.ComputeSurface(), 8.0 - 1.5 * 1.75, 1e-9);
+
+    const GPolyhedron balls = Twice(Shapes::Sphere(1), {0.9, 0.2, 0.1});
+    const Mesh once(Shapes::Moved(balls, {})), twice(Twice(balls, {}));
+    EXPECT_EQ(Corefine(twice), ExitCode::Success);
+    EXPECT_NEAR(twice.ComputeSurface(), once.ComputeSurface(), 1e-9);
+}
+
+TEST(CorefineMesh, FailuresAreTold) {
+    StoppingGauge gauge(0.3);
+    EXPECT_EQ(Corefine(Shapes::Cube(), 0.0), ExitCode::InvalidTolerance);
+    EXPECT_EQ(Corefine(Shapes::Cube(), 5.0), ExitCode::UnexpectedError);
+    EXPECT_EQ(Corefine(Twice(Shapes::Sphere(1), {1, 0, 0}), 1e-6, &gauge), ExitCode::UnexpectedError);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshRepair

@@ -1,0 +1,233 @@
+// Exact predicates decide whether things meet; floating point only computes where. A computed point that rounding has
+// pushed out of its segment or triangle is kept all the same: dropping it would lose the crossing wherever an edge runs
+// through an edge, which is the rule in symmetric and in constructed shapes.
+#include "kyl/algo/meshrepair/TriangleIntersections.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/geometry/Predicates.h"
+
+namespace kyl::Algo::MeshRepair {
+
+using namespace Math::Utility::Predicates;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Math::Algebra::Point2D;
+using MeshRepair::Details::IntersectionLineLine;
+
+namespace {
+
+using Corners = std::array<GPointDouble, 3>;
+using Segments = decltype(Intersections::Segments);
+using MaybePoint = std::optional<GPointDouble>;
+
+enum class PointLocation { Outside = 0, OnVertex = 1, OnEdge = 2, Inside = 3 };
+
+Corners CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
+
+bool Coincide(const GPointDouble& a, const GPointDouble& b, double tolerance) {
+    const double square = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : tolerance * tolerance;
+    return (a - b).SquareLength() <= square;
+}
+
+// The corners of each that coincide with one of the other, as bits. Exact if the tolerance leaves that ambiguous.
+std::pair<unsigned, unsigned> FindCommonVertices(const Corners& a, const Corners& b, double tolerance) {
+    unsigned ofA = 0, ofB = 0;
+    for (const double within : {tolerance, Math::Utility::ZERO_DBLE}) {
+        ofA = ofB = 0;
+        for (int i = 0; i < 3; ++i)
+            for (int j = 0; j < 3; ++j)
+                if (Coincide(a[i], b[j], within)) ofA |= 1u << i, ofB |= 1u << j;
+        if (std::popcount(ofA) == std::popcount(ofB)) break;
+    }
+    return {ofA, ofB};
+}
+
+PointLocation LocatePointInTriangle(const Corners& t, const GPointDouble& p, double tolerance) {
+    const IntersectionType type = PointInTriangle(t[0], t[1], t[2], p, tolerance);
+    if (type == IntersectionType::NoIntersection) return PointLocation::Outside;
+    if (type == IntersectionType::AtVertex) return PointLocation::OnVertex;
+    for (int k = 0; k < 3; ++k)
+        if (PointInSegment(t[k], t[NextCorner(k)], p, tolerance) == IntersectionType::Intersecting)
+            return PointLocation::OnEdge;
+    return PointLocation::Inside;
+}
+
+// Nothing for a segment that lies in the triangle's plane.
+MaybePoint IntersectionSegmentTriangle(const Corners& t, const GPointDouble& p, const GPointDouble& q,
+                                       double tolerance) {
+    if (SegmentTriangleIntersection(t[0], t[1], t[2], p, q, tolerance) != IntersectionType::Intersecting) return {};
+    const bool startsInPlane = CoplanarPoints(t[0], t[1], t[2], p), endsInPlane = CoplanarPoints(t[0], t[1], t[2], q);
+    if (startsInPlane && endsInPlane) return {};
+    if (startsInPlane || endsInPlane) return startsInPlane ? p : q;
+    const GVector3 normal = Cross(t[1] - t[0], t[2] - t[0]);
+    const double share = Dot(t[0] - p, normal) / Dot(q - p, normal);
+    if (!std::isfinite(share)) return {};
+    return p + std::clamp(share, 0.0, 1.0) * (q - p);
+}
+
+// One of two triangles in a plane, and how it lies to the other.
+struct Overlap {
+    const Corners& corners;
+    std::array<PointLocation, 3> location = {};
+    MaybePoint crossing[3][3] = {};  // by its own edge, and the other's
+
+    bool IsWithin(int i) const {
+        return location[i] == PointLocation::Inside || location[i] == PointLocation::OnVertex;
+    }
+    // Of the six crossings on the edges at a corner; first those on the edge that ends there.
+    const MaybePoint& CrossingNear(int corner, int k) const {
+        return crossing[k < 3 ? PreviousCorner(corner) : corner][k % 3];
+    }
+};
+
+Segments ComputeCoplanarIntersections(const Corners& first, const Corners& second, double tolerance) {
+    if (std::popcount(FindCommonVertices(first, second, tolerance).first) == 3) return {};
+    Overlap a{first}, b{second};
+    for (int i = 0; i < 3; ++i) {
+        a.location[i] = LocatePointInTriangle(second, first[i], tolerance);
+        b.location[i] = LocatePointInTriangle(first, second[i], tolerance);
+        for (int j = 0; j < 3; ++j)
+            a.crossing[i][j] = b.crossing[j][i] =
+                IntersectionLineLine(first[i], first[NextCorner(i)], second[j], second[NextCorner(j)], tolerance);
+    }
+
+    Segments segments;
+    for (int i = 0; i < 3; ++i)  // whole edges
+        for (const Overlap* const t : {&a, &b}) {
+            const int next = NextCorner(i);
+            const bool hasEndInside =
+                t->location[i] == PointLocation::Inside || t->location[next] == PointLocation::Inside;
+            if (hasEndInside && t->IsWithin(i) && t->IsWithin(next))
+                segments.emplace_back(t->corners[i], t->corners[next]);
+        }
+    for (int i = 0; i < 3; ++i)  // from one crossing to another
+        for (int j = 0; j < 3; ++j)
+            for (const Overlap* const t : {&a, &b})
+                if (t->crossing[i][j] && t->crossing[i][NextCorner(j)])
+                    segments.emplace_back(*t->crossing[i][j], *t->crossing[i][NextCorner(j)]);
+    for (int i = 0; i < 3; ++i)  // from a corner to a crossing
+        for (int k = 0; k < 6; ++k)
+            for (const Overlap* const t : {&a, &b})
+                if (t->IsWithin(i) && t->CrossingNear(i, k))
+                    segments.emplace_back(t->corners[i], *t->CrossingNear(i, k));
+    if (!segments.empty()) return segments;
+
+    for (int i = 0; i < 3; ++i)  // from a corner on an edge to a crossing
+        for (int k = 0; k < 6; ++k)
+            if (const MaybePoint& p = a.CrossingNear(i, k);
+                a.location[i] == PointLocation::OnEdge && p && *p != first[i])
+                segments.emplace_back(first[i], *p);
+    return segments;
+}
+
+// Where the edge opposite to a corner meets the other triangle.
+MaybePoint MeetOppositeEdge(const Corners& t, int corner, const Corners& other, double tolerance) {
+    const GPointDouble &before = t[PreviousCorner(corner)], &after = t[NextCorner(corner)];
+    for (const GPointDouble& end : {before, after})
+        if (PointInTriangle(other[0], other[1], other[2], end, tolerance) == IntersectionType::Intersecting) return end;
+    return IntersectionSegmentTriangle(other, before, after, tolerance);
+}
+
+// The ends of the common segment, each of which may have been found on several edges.
+Segments PairUp(const std::vector<GPointDouble>& found, double tolerance) {
+    std::vector<GPointDouble> distinct;
+    for (const GPointDouble& p : found)
+        if (std::ranges::none_of(distinct, [&](const GPointDouble& q) { return Coincide(p, q, tolerance); }))
+            distinct.push_back(p);
+
+    bool areTwinsPaired = true;  // as they come, the points would make no segment with a length
+    for (std::size_t i = 1; i < found.size(); i += 2) areTwinsPaired &= Coincide(found[i - 1], found[i], tolerance);
+    const bool takesDistinct = found.size() % 2 == 1 || (areTwinsPaired && distinct.size() == 2);
+    const std::vector<GPointDouble>& points = takesDistinct ? distinct : found;
+
+    Segments segments;
+    if (points.size() % 2 == 0)
+        for (std::size_t i = 1; i < points.size(); i += 2) segments.emplace_back(points[i - 1], points[i]);
+    return segments;
+}
+
+Segments ComputeNonCoplanarIntersections(const Corners& a, const Corners& b, double tolerance) {
+    const auto [ofA, ofB] = FindCommonVertices(a, b, tolerance);
+    if (std::popcount(ofA) == 2) return {};
+    if (std::popcount(ofA) == 1) {
+        const int i = std::countr_zero(ofA), j = std::countr_zero(ofB);
+        if (const MaybePoint end = MeetOppositeEdge(a, i, b, tolerance)) return {{a[i], *end}};
+        if (const MaybePoint end = MeetOppositeEdge(b, j, a, tolerance)) return {{b[j], *end}};
+        return {};
+    }
+    std::vector<GPointDouble> points;
+    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        for (int k = 0; k < 3; ++k)
+            if (const MaybePoint p = IntersectionSegmentTriangle(*other, (*t)[PreviousCorner(k)], (*t)[k], tolerance))
+                points.push_back(*p);
+    return PairUp(points, tolerance);
+}
+
+}  // namespace
+
+Intersections ComputeIntersections(const Triangle& first, const Triangle& second, double tolerance) {
+    const Corners a = CornersOf(first), b = CornersOf(second);
+    const bool areCoplanar = std::ranges::all_of(b, [&](const GPointDouble& p) {
+        // A common corner is the predicate's slowest case, and the most frequent here.
+        const auto isThere = [&](const GPointDouble& corner) { return !(p - corner).IsValid(); };
+        return std::ranges::any_of(a, isThere) || CoplanarPoints(a[0], a[1], a[2], p);
+    });
+    return {
+        first.TableIndex, second.TableIndex,
+        areCoplanar ? ComputeCoplanarIntersections(a, b, tolerance) : ComputeNonCoplanarIntersections(a, b, tolerance),
+        areCoplanar};
+}
+
+bool AreTrianglesSimilar(const Triangle& first, const Triangle& second, double tolerance, bool checkOrientation) {
+    if (std::popcount(FindCommonVertices(CornersOf(first), CornersOf(second), tolerance).first) != 3) return false;
+    return !checkOrientation || Dot(first.GetNormal(0), second.GetNormal(0)) >= 0.0;
+}
+
+bool IsDegenerateTriangle(const Triangle& t, double tolerance) {
+    const Corners c = CornersOf(t);
+    const double square = tolerance * tolerance, longest = t.LongestEdge();
+    if (square > 0.5 * Cross(c[1] - c[2], c[2] - c[0]).Length()) return true;
+    for (int k = 0; k < 3; ++k) {
+        const GPointDouble &next = c[NextCorner(k)], &previous = c[PreviousCorner(k)];
+        if (Coincide(c[k], next, tolerance)) return true;
+        const double squareHeight = Math::Distance::SquareDistPtLine3D(c[k], next, previous);
+        if (square > squareHeight && longest * tolerance > squareHeight) return true;
+        // This takes in corners on one line, too.
+        const double cosine = Dot((next - c[k]).Normalized(), (previous - c[k]).Normalized());
+        if (std::abs(cosine) > MeshRepair::Details::GetDegenerateAngleValue()) return true;
+    }
+    return false;
+}
+
+namespace Details {
+
+double GetDegenerateAngleValue() {
+    static const double cosine = std::cos(0.0001);
+    return cosine;
+}
+
+std::optional<GPointDouble> IntersectionLineLine(const GPointDouble& p1, const GPointDouble& p2, const GPointDouble& q1,
+                                                 const GPointDouble& q2, double tolerance) {
+    if (SegmentSegmentIntersection(p1, p2, q1, q2, tolerance) != IntersectionType::Intersecting) return {};
+    const GVector3 u = p2 - p1, v = q2 - q1, normal = Cross(u, v);
+    if (normal.SquareLength() == 0.0) return {};
+    const double share = Dot(Cross(q1 - p1, v), normal) / normal.SquareLength();
+    return share >= 1.0 ? p2 : p1 + std::max(share, 0.0) * u;  // a coordinate that both ends share stays exact
+}
+
+std::optional<Point2D> IntersectionLineLine(const Point2D& p1, const Point2D& p2, const Point2D& q1, const Point2D& q2,
+                                            double tolerance) {
+    const auto lifted = [](const Point2D& p) { return GPointDouble(p.x, p.y, 0.0); };
+    const MaybePoint p = IntersectionLineLine(lifted(p1), lifted(p2), lifted(q1), lifted(q2), tolerance);
+    if (!p) return {};
+    return Point2D{p->x, p->y};
+}
+
+}  // namespace Details
+}  // namespace kyl::Algo::MeshRepair
