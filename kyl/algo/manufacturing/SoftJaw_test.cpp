@@ -1,0 +1,69 @@
+#include "kyl/algo/manufacturing/SoftJaw.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Manufacturing {
+namespace {
+
+using namespace Testing;
+using ExitCode = SoftJaw::ExitCode;
+using std::numbers::pi;
+const GVector3 X = GVector3::XDir, Z = GVector3::ZDir;
+
+TEST(SoftJaw, TheBlockLacksWhatSinksIntoIt) {
+    const GPointDouble far = HardInput::MapOrigin;
+    const Mesh ball(Shapes::Sphere(3)), farBall(Shapes::Moved(ball.Convert(), GVector3(far)));
+    const double half = 0.5 * ball.ComputeVolume();
+    const struct {
+        const char* name;
+        Mesh part;
+        GVector3 normal;
+        GPointDouble centre;
+        double lacking;
+    } cases[] = {
+        {"half a ball", ball, Z, {}, half},
+        {"tilted, far away, twice as deep", farBall, GVector3(2, 4, 4) / 3.0, far, half},
+        {"an undercut is cleared", ball, Z, {0, 0, 0.4}, half + 0.4 * pi},
+        {"over the side", ball, Z, {1.3, 0, 0}, 0.5 * half},
+        {"a ring leaves an island", Shapes::Torus(0.8, 0.4, 48, 24), Z, {}, pi * pi * 0.8 * 0.16},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto [output, code] = SoftJaw::Compute({c.part, c.normal, X, c.centre, 2.6, 2.53, 1.5, 0.08});
+        ASSERT_EQ(code, ExitCode::Success);
+        ExpectSolid(output.JawMesh);
+        EXPECT_NEAR(2.6 * 2.53 * 1.5 * c.normal.Length() - output.JawMesh.ComputeVolume(), c.lacking, 0.04 * c.lacking);
+    }
+}
+
+TEST(SoftJaw, Refusals) {
+    const Mesh ball(Shapes::Sphere(1));
+    const auto codeOf = [&](const GVector3& normal, const GVector3& main, double z, double depth, double step) {
+        return SoftJaw::Compute({ball, normal, main, {0, 0, z}, 3.0, 3.0, depth, step}).ExitCode;
+    };
+    EXPECT_EQ(codeOf(Z, X, 2.0, 9.0, 0.5), ExitCode::NoSection);
+    EXPECT_EQ(codeOf(Z, X, 0.0, -1.0, 0.5), ExitCode::InvalidBoxSize);
+    EXPECT_EQ(codeOf(Z, X, 0.0, 2.0, 0.0), ExitCode::InvalidGridSize);
+    EXPECT_EQ(codeOf(Z, Z, 0.0, 2.0, 0.5), ExitCode::CollinearAxes);
+    EXPECT_EQ(codeOf({}, X, 0.0, 2.0, 0.5), ExitCode::InvalidNormalAxis);
+    EXPECT_EQ(codeOf(Z, {}, 0.0, 2.0, 0.5), ExitCode::InvalidMainAxis);
+    EXPECT_EQ(codeOf(Z, X, 0.0, 0.5, 0.5), ExitCode::EmptyResult);  // through the back
+}
+
+TEST(HardMeshes, SoftJaw) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const GPointDouble centre = mesh.IsEmpty() ? c.origin : mesh.GetTriangle(0).Corner(0) + GVector3(0.1, 0.03, 0);
+        const double side = 3.0 * c.size;
+        const auto [output, code] = SoftJaw::Compute({mesh, {1, 0.3, 0.5}, Z, centre, side, side, side, side / 12});
+        EXPECT_NE(code, ExitCode::ExceptionCaught);
+        if (code == ExitCode::Success) ExpectSolid(output.JawMesh);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Manufacturing
