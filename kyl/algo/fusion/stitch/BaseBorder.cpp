@@ -1,0 +1,287 @@
+// Crossings that are found one by one, each with its tolerance, contradict each other where the border runs through a
+// vertex or along an edge; and meshes cut from one grid do that all the time. Two things keep them consistent.
+//
+// Perturbation: each border vertex is represented by a point a little outside the base, strictly inside one triangle of
+// the overlapping mesh. So whatever lies exactly on the border counts as covered, and meshes that merely abut are sewn.
+// The real vertices don't move for that; the edges without length that result are collapsed after sewing.
+//
+// Walking: a border edge is followed from the triangle of its start to that of its end, along the section with an
+// upright plane. Only the side of each vertex is asked, so every crossing begins in the triangle where the last ended.
+#include "kyl/algo/fusion/stitch/BaseBorder_internal.h"
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <unordered_map>
+#include <utility>
+
+#include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Primitive::TriangleFanCursor;
+using Data::Surface::EdgeBack;
+using Crossings = std::vector<iS3_StitchCrossing>;
+
+namespace {
+
+constexpr double Perturbation = 1e-3;  // of the border's edges: above the rounding of floats, below what shows
+constexpr double Slant = 0.2718;       // of the offset against the bisector; any slope that grids don't have
+constexpr double LeastWeight = 1e-6;
+constexpr double ProbeDistance = 0.01;  // of an edge's length: how far outside it more of the base is looked for
+
+GVector3 AlongOf(const BorderEdge& e) { return e.Face->Corner(NextCorner(e.Edge)) - e.Start->Position; }
+GVector3 NormalOf(const Triangle* t) { return t ? t->GetNormal(1) : GVector3(); }
+GVector3 OutwardsOf(const BorderEdge& e) { return Cross(AlongOf(e), NormalOf(e.Face)).Normalized(); }
+
+BaseBorder GatherEdges(const GPolyhedron& base) {
+    const auto keyOf = [](const Triangle* t, int edge) { return 3 * std::uint64_t(t->TableIndex) + edge; };
+    BaseBorder border;
+    std::unordered_map<std::uint64_t, std::uint32_t> positions;
+    for (Triangle* const t : base.Triangles) {
+        for (int edge = 0; edge < 3; ++edge) {
+            if (t->Neighbor[edge]) continue;
+            positions[keyOf(t, edge)] = std::uint32_t(border.size());
+            BorderEdge& e = border.emplace_back();
+            e.Face = t, e.Edge = edge, e.Start = t->Vertex[edge];
+        }
+    }
+    for (BorderEdge& e : border) {
+        TriangleFanCursor fan(e.Face, e.Face->Vertex[NextCorner(e.Edge)]);
+        while (fan.IsInside()) fan.Forward();
+        if (fan.GetState() == TriangleFanCursor::State::Border)
+            e.Next = positions.at(keyOf(fan.GetTriangle(), fan.GetCorner()));
+    }
+    return border;
+}
+
+void LocateStart(BorderEdge& e, const BorderEdge& before, const Mesh& overlapping, const Reach& reach) {
+    const GVector3 normal = VertexProjectionDirection(*e.Start),
+                   outwards = (OutwardsOf(before) + OutwardsOf(e)).Normalized();
+    const double size = std::min(AlongOf(before).Length(), AlongOf(e).Length());
+    e.Offset = Perturbation * size * (outwards + Slant * Cross(normal, outwards));
+
+    const GPointDouble p = e.Start->Position + e.Offset;
+    const MeshPoint foot = NearestPoint(overlapping, p, normal, reach);
+    if (!foot || LiesBeyondBorder(*foot.Face, p)) return;
+    e.Under = foot.Face;
+    e.Weights = WeightsIn(*foot.Face, foot.Point);
+    double sum = 0.0;
+    for (double& weight : e.Weights) sum += weight = std::max(weight, LeastWeight);
+    for (double& weight : e.Weights) weight /= sum;
+}
+
+bool IsHiddenByBase(const BorderEdge& e, const Mesh& base, const Reach& reach) {
+    const GVector3 along = AlongOf(e);
+    const GPointDouble probe = e.Start->Position + 0.5 * along + ProbeDistance * along.Length() * OutwardsOf(e);
+    const MeshPoint hit = NearestHit(base, probe, NormalOf(e.Face), reach);
+    return hit && std::ranges::min(WeightsIn(*hit.Face, hit.Point)) >= 0.0;  // the search is lenient at edges
+}
+
+// The way of one border edge across the overlapping mesh. Vectors start at the edge's first vertex.
+class EdgeWalk {
+public:
+    EdgeWalk(const BorderEdge& edge, const BorderEdge& next, double maxDistance)
+        : m_Origin(edge.Start->Position),
+          m_Along(AlongOf(edge)),
+          m_First(edge.Under),
+          m_Last(next.Under),
+          m_MaxDistance(maxDistance),
+          m_Start(StandIn(edge)),
+          m_Chord(StandIn(next) - m_Start) {
+        m_Up = (2.0 * NormalOf(edge.Face) + NormalOf(m_First) + NormalOf(m_Last)).Normalized();
+        m_Left = Cross(m_Up, m_Chord);
+        m_Ahead = Cross(m_Left, m_Up) / m_Left.SquareLength();
+    }
+
+    // When all the edge lies on the mesh.
+    std::optional<Crossings> Through() const {
+        Crossings way;
+        return m_First && m_Last && Walk(m_First, Forwards, way) == End::Arrived ? std::optional(way) : std::nullopt;
+    }
+
+    // When it doesn't: the stretches from its start to a free edge, between free edges, and from one to its end.
+    Crossings InStretches(const Mesh& overlapping) const {
+        Crossings way, last;
+        if (m_First && Walk(m_First, Forwards, way) != End::Left) way.clear();
+        if (m_Last && Walk(m_Last, Backwards, last) != End::Left) last.clear();
+        for (const iS3_StitchCrossing& entry : FindEntries(overlapping)) {
+            if (!last.empty() && entry.Parameter >= last.back().Parameter) break;
+            if (!way.empty() && entry.Parameter < way.back().Parameter) continue;
+            Crossings stretch{entry};
+            if (Walk(entry.To, Forwards, stretch) == End::Left) way.insert(way.end(), stretch.begin(), stretch.end());
+        }
+        way.insert(way.end(), last.rbegin(), last.rend());
+        return way;
+    }
+
+    // The point of a crossing lies between the two edges, nearer to the one that is crossed nearer to an end.
+    void Place(Crossings& way) const {
+        double reached = 0.0;
+        for (iS3_StitchCrossing& c : way) {
+            c.Parameter = reached = std::clamp(c.Parameter, reached, 1.0);
+            const auto [right, left] = EndsOf(c);
+            const GVector3 onBase = c.Parameter * m_Along, onOverlap = right + c.Leftwards * (left - right);
+            const double baseLength = m_Along.Length(), overlapLength = (left - right).Length();
+            const double baseSlack = c.Parameter * (1.0 - c.Parameter) * baseLength;
+            const double slack = baseSlack + c.Leftwards * (1.0 - c.Leftwards) * overlapLength;
+            c.Point = m_Origin + (onBase + (slack > 0.0 ? baseSlack / slack : 0.5) * (onOverlap - onBase));
+            c.ShorterEdge = std::min(baseLength, overlapLength);
+        }
+    }
+
+private:
+    enum Sense { Forwards, Backwards };
+    enum class End { Arrived, Left, Lost };  // in the triangle of the other end; over a free edge; anything else
+
+    GVector3 StandIn(const BorderEdge& e) const {
+        if (!e.Under) return e.Start->Position - m_Origin + e.Offset;
+        GVector3 sum;
+        for (int k = 0; k < 3; ++k) sum += e.Weights[k] * (e.Under->Corner(k) - m_Origin);
+        return sum;
+    }
+    double SideOf(const GVector3& p) const { return Dot(p - m_Start, m_Left); }
+    bool IsLeft(const Triangle& t, int corner) const { return SideOf(t.Corner(corner) - m_Origin) > 0.0; }
+
+    // The edge by which the walk leaves a triangle; -1 when the plane misses that.
+    int ExitOf(const Triangle& t, Sense sense) const {
+        for (int edge = 0; edge < 3; ++edge)
+            if (IsLeft(t, edge) == (sense == Backwards) && IsLeft(t, NextCorner(edge)) == (sense == Forwards))
+                return edge;
+        return -1;
+    }
+
+    std::pair<GVector3, GVector3> EndsOf(const iS3_StitchCrossing& c) const {  // of the crossed edge: right, left
+        if (c.From) return {c.From->Corner(c.FromEdge) - m_Origin, c.From->Corner(NextCorner(c.FromEdge)) - m_Origin};
+        return {c.To->Corner(NextCorner(c.ToEdge)) - m_Origin, c.To->Corner(c.ToEdge) - m_Origin};
+    }
+
+    // Nothing when it lies out of reach, or the links are unfit to walk on.
+    std::optional<iS3_StitchCrossing> CrossingAt(Triangle& t, int edge, Sense sense) const {
+        Triangle* const beyond = t.Neighbor[edge];
+        const int back = EdgeBack(t, edge);
+        if (beyond && (back < 0 || beyond->Vertex[back] == t.Vertex[edge])) return {};
+        iS3_StitchCrossing c;
+        c.From = &t, c.FromEdge = edge, c.To = beyond, c.ToEdge = back;
+        if (sense == Backwards) std::swap(c.From, c.To), std::swap(c.FromEdge, c.ToEdge);
+
+        const auto [right, left] = EndsOf(c);
+        c.Leftwards = SideOf(right) / (SideOf(right) - SideOf(left));
+        const GVector3 fromStart = right + c.Leftwards * (left - right) - m_Start;
+        c.Parameter = Dot(fromStart, m_Ahead);
+        // Between two ends that lie on the mesh, the edge is a chord of it, and may sag by some of its length.
+        const double reach = m_First && m_Last ? std::max(m_MaxDistance, 0.25 * m_Along.Length()) : m_MaxDistance;
+        if (!((fromStart - std::clamp(c.Parameter, 0.0, 1.0) * m_Chord).Length() <= reach)) return {};
+        return c;
+    }
+
+    End Walk(Triangle* const from, Sense sense, Crossings& way) const {
+        const Triangle* const goal = sense == Forwards ? m_Last : m_First;
+        for (Triangle* t = from; t != goal;) {
+            const int edge = ExitOf(*t, sense);
+            const auto crossing = edge < 0 ? std::nullopt : CrossingAt(*t, edge, sense);
+            if (!crossing) return End::Lost;
+            way.push_back(*crossing);
+            t = t->Neighbor[edge];
+            if (!t) return End::Left;
+            if (t == from) return End::Lost;  // a section has no branches: this is the only way to go round
+        }
+        return End::Arrived;
+    }
+
+    // The free edges over which the border edge comes onto the mesh, from its start on.
+    Crossings FindEntries(const Mesh& overlapping) const {
+        using Near = Selection::SelectTrianglesWithMultiline;
+        const Multiline line{m_Origin + m_Start, m_Origin + m_Start + m_Chord};
+        const auto [near, code] = Near::Compute({overlapping, line, m_MaxDistance});
+        if (code == Near::ExitCode::UnexpectedError) throw Exception::E_Exception("A selection of triangles failed.");
+        Crossings entries;
+        for (const unsigned index : near.SelectedTriangles) {
+            Triangle& t = *overlapping.Convert().Triangles[index];
+            const int edge = ExitOf(t, Backwards);
+            if (edge < 0 || t.Neighbor[edge] || Dot(NormalOf(&t), m_Up) <= 0.0) continue;
+            const auto entry = CrossingAt(t, edge, Backwards);
+            if (entry && entry->Parameter >= 0.0 && entry->Parameter < 1.0) entries.push_back(*entry);
+        }
+        std::ranges::sort(entries, {},
+                          [](const iS3_StitchCrossing& c) { return std::pair(c.Parameter, c.To->TableIndex); });
+        return entries;
+    }
+
+    GPointDouble m_Origin;
+    GVector3 m_Along;
+    Triangle *m_First, *m_Last;  // under the two ends, or null
+    double m_MaxDistance;
+    GVector3 m_Start, m_Chord;  // between the points that stand in for the ends
+    GVector3 m_Up, m_Left;
+    GVector3 m_Ahead;  // its product with the chord is 1
+};
+
+// Splits a free edge at a new vertex. The triangle keeps the first part; the result has the second, and the edge after
+// it, under the same numbers.
+Triangle* SplitFreeEdge(GPolyhedron& mesh, Triangle& t, int edge, MeshVertex* middle) {
+    const int after = NextCorner(edge), before = PreviousCorner(edge);
+    auto* const rest = new Triangle();
+    mesh.InsertInTable(rest);
+    std::ranges::copy(t.Vertex, rest->Vertex);
+    rest->Flags = t.Flags;
+    rest->Vertex[edge] = middle;
+    if (const int back = EdgeBack(t, after); back >= 0) {
+        rest->Neighbor[after] = t.Neighbor[after];
+        t.Neighbor[after]->Neighbor[back] = rest;
+    }
+    t.Vertex[after] = middle;
+    t.Neighbor[after] = rest;
+    rest->Neighbor[before] = &t;
+    t.SetAttribEdge(after, 0);
+    rest->SetAttribEdge(before, 0);
+    for (MeshVertex* const v : rest->Vertex) v->TriUsing = rest;
+    return rest;
+}
+
+}  // namespace
+
+BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDistance) {
+    using Multithread::Indices;
+    using Multithread::TBBHelper::ParallelForEach;
+    const Reach reach{maxDistance, /*KeepTriangleOrientation=*/true};
+    BaseBorder border = GatherEdges(base.Convert());
+    ParallelForEach(Indices(border), [&](std::size_t i) {
+        if (border[i].Next != BorderEdge::None) LocateStart(border[border[i].Next], border[i], overlapping, reach);
+    });
+    for (BorderEdge& e : border) {
+        if (e.Next == BorderEdge::None) continue;
+        const EdgeWalk walk(e, border[e.Next], maxDistance);
+        const std::optional<Crossings> through = walk.Through();
+        e.Crossings = through ? *through : walk.InStretches(overlapping);
+        if (!e.Crossings.empty() && IsHiddenByBase(e, base, reach)) e.Crossings.clear();
+        walk.Place(e.Crossings);
+    }
+    return border;
+}
+
+void SplitCrossedEdges(GPolyhedron& base, BaseBorder& border) {
+    for (BorderEdge& e : border) {
+        if (e.Crossings.empty()) continue;
+        const MeshVertex* const end = e.Face->Vertex[NextCorner(e.Edge)];
+        Triangle* rest = e.Face;
+        for (iS3_StitchCrossing& c : e.Crossings) {
+            c.Vertex = new MeshVertex(c.Parameter < 0.5 ? *e.Start : *end);
+            c.Vertex->Position = c.Point;
+            c.Vertex->ResetCompressedNormal();
+            base.Vertices.RecordNewElm(c.Vertex);
+            rest = SplitFreeEdge(base, *rest, e.Edge, c.Vertex);
+        }
+        if (border[e.Next].Face == e.Face) border[e.Next].Face = rest;
+    }
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch

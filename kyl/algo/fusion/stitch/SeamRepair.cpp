@@ -1,0 +1,251 @@
+// The base has no search octree while it is sewn, so everything here goes by the fans around the vertices alone.
+#include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <unordered_set>
+#include <utility>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Primitive::WalkFan;
+using Data::Surface::EdgeBack;
+using Data::Surface::MeshEdit;
+
+namespace {
+
+constexpr double FoldCosine = 0.2;
+constexpr int MostFoldPasses = 100;  // each peels one more layer off a fold
+constexpr double CapHeight = 2e-3;   // of the longest edge; twice the border's perturbation, which makes such caps
+constexpr double ThinHeight = 0.05;  // a flip moves the surface by no more than that
+constexpr double BentCosine = 0.5;
+
+int CountNeighbours(const Triangle& t) { return 3 - int(std::ranges::count(t.Neighbor, nullptr)); }
+
+bool IsFolded(const Triangle& t) {
+    std::vector<const Triangle*> around;
+    for (int corner = 0; corner < 3; ++corner) {
+        t.TriangleAroundVertex(t.Vertex[corner], around);
+        if (corner == 1 && around.empty()) return false;
+    }
+    const GVector3 reference = around.back()->GetNormal(1);
+    const auto angleOf = [&](const Triangle* other) {
+        return std::acos(std::clamp(Dot(other->GetNormal(1), reference), -1.0, 1.0));
+    };
+    const double excess = angleOf(&t) - std::acos(FoldCosine);
+    if (excess <= 0.0) return false;
+
+    double mean = 0.0, meanSquare = 0.0;
+    for (const Triangle* const other : around) {
+        mean += angleOf(other) / double(around.size());
+        meanSquare += angleOf(other) * angleOf(other) / double(around.size());
+    }
+    return excess > mean + std::sqrt(std::max(meanSquare - mean * mean, 0.0));
+}
+
+void DeleteTriangle(GPolyhedron& mesh, Triangle* t, std::vector<MeshVertex*>& corners) {
+    for (MeshVertex* const v : t->Vertex) {
+        v->ResetCompressedNormal();
+        corners.push_back(v);
+    }
+    mesh.RemoveTriAndDel(t);
+}
+
+struct Fan {
+    explicit Fan(const MeshVertex& v) {
+        const auto state = WalkFan(v.TriUsing, &v, [&](Triangle& t, int) {
+            Triangles.push_back(&t);
+            for (MeshVertex* const w : t.Vertex)
+                if (w != &v && !Reaches(w)) Ring.push_back(w);
+        });
+        IsOpen = state != Data::Primitive::TriangleFanCursor::State::Inside;
+    }
+    bool Reaches(const MeshVertex* w) const { return std::ranges::find(Ring, w) != Ring.end(); }
+    GVector3 AreaNormal() const {
+        GVector3 sum;
+        for (const Triangle* const t : Triangles) sum += t->GetNormal(0);
+        return sum;
+    }
+
+    std::vector<Triangle*> Triangles;
+    std::vector<MeshVertex*> Ring;
+    bool IsOpen;
+};
+
+// The link condition, and no triangle newly turned over.
+bool MayCollapse(const MeshVertex& v, const Fan& fan, const MeshVertex& target) {
+    const Fan other(target);
+    const auto vanishes = [&](const Triangle* t) { return t->FindVertexIndex(&target) >= 0; };
+    const auto vanishing = std::ranges::count_if(fan.Triangles, vanishes);
+    if (std::ranges::count_if(fan.Ring, [&](const MeshVertex* w) { return other.Reaches(w); }) != vanishing)
+        return false;
+    if (vanishing == 2 && fan.IsOpen && other.IsOpen) return false;
+
+    const GVector3 up = (fan.AreaNormal() + other.AreaNormal()).Normalized();
+    return std::ranges::none_of(fan.Triangles, [&](const Triangle* t) {
+        const int corner = t->FindVertexIndex(&v);
+        if (corner < 0 || vanishes(t)) return false;
+        const GVector3 after(target.Position, t->Corner(NextCorner(corner)), t->Corner(PreviousCorner(corner)), false);
+        const double cap = CapHeight * t->LongestEdge() * t->LongestEdge();  // such a one is flipped away later
+        return Dot(after, up) < std::min(-cap, Dot(t->GetNormal(0), up));
+    });
+}
+
+void Collapse(GPolyhedron& mesh, MeshVertex& v, const Fan& fan, MeshVertex& target) {
+    std::vector<Triangle*> vanishing, staying;
+    for (Triangle* const t : fan.Triangles) {
+        const int edge = t->GetEdge(&v, &target);
+        (edge < 0 ? staying : vanishing).push_back(t);
+        if (edge < 0) continue;
+        const int sides[] = {NextCorner(edge), PreviousCorner(edge)};
+        const int backs[] = {EdgeBack(*t, sides[0]), EdgeBack(*t, sides[1])};
+        for (const int s : {0, 1}) {
+            if (backs[s] < 0) continue;
+            t->Neighbor[sides[s]]->Neighbor[backs[s]] = t->Neighbor[sides[1 - s]];
+            staying.push_back(t->Neighbor[sides[s]]);
+        }
+    }
+    for (Triangle* const t : vanishing) std::ranges::fill(t->Neighbor, nullptr);
+    for (Triangle* const t : vanishing) {
+        std::erase(staying, t);
+        mesh.RemoveTriAndDel(t);
+    }
+    for (Triangle* const t : staying) {
+        std::ranges::replace(t->Vertex, &v, &target);
+        for (MeshVertex* const w : t->Vertex) w->TriUsing = t;
+    }
+    v.TriUsing = nullptr;
+}
+
+// The height over the longest edge, as a share of it; negative for a triangle that faces away from "up".
+double Thickness(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, const GVector3& up) {
+    return Dot(Cross(b - a, c - a), up) /
+           std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
+}
+
+double LengthOf(const Triangle& t, int edge) { return (t.Corner(NextCorner(edge)) - t.Corner(edge)).Length(); }
+
+// Without height; or thin and standing on edge, as between the chords of two meshes over one curved surface.
+bool IsCap(const Triangle& t) {
+    const double thickness = 2.0 * t.GetArea() / (t.LongestEdge() * t.LongestEdge());
+    if (!(thickness < ThinHeight)) return false;
+    const auto isBentAgainst = [&](const Triangle* other) {
+        return other && Dot(t.GetNormal(1), other->GetNormal(1)) < BentCosine;
+    };
+    return thickness < CapHeight || std::ranges::count_if(t.Neighbor, isBentAgainst) >= 2;
+}
+
+// Flips an edge if the thinner of its two triangles gains by it, as they are seen on the surface around them.
+bool FlipIfThicker(Triangle& t, int edge) {
+    namespace Edges = Data::Surface::GPolyhedron2;
+    const int back = EdgeBack(t, edge);
+    if (back < 0) return false;
+    Triangle& other = *t.Neighbor[edge];
+    GVector3 up;
+    for (const MeshVertex* const v : t.Vertex) up += Fan(*v).AreaNormal();
+    up.Normalize();
+    const GPointDouble &a = t.Corner(edge), &b = t.Corner(NextCorner(edge));
+    const GPointDouble &c = t.Corner(PreviousCorner(edge)), &d = other.Corner(PreviousCorner(back));
+    const double before = std::min(Thickness(a, b, c, up), Thickness(b, a, d, up));
+    const double after = std::min(Thickness(c, a, d, up), Thickness(d, b, c, up));
+    return after > before && Edges::SwitchEdge(&t, &other, 0) == Edges::SwitchResult::Done;
+}
+
+bool RemoveCap(GPolyhedron& mesh, Triangle& t) {
+    if (!IsCap(t)) return false;
+    const int longest = std::ranges::max({0, 1, 2}, {}, [&](int edge) { return LengthOf(t, edge); });
+    if (t.Neighbor[longest]) return FlipIfThicker(t, longest);
+    if (Fan(*t.Vertex[PreviousCorner(longest)]).IsOpen) return false;  // it holds two parts together
+    mesh.RemoveTriAndDel(&t);
+    return true;
+}
+
+}  // namespace
+
+void RemoveFoldedBorderTriangles(GPolyhedron& mesh) {
+    std::optional<MeshEdit> edit;  // most meshes need none
+    std::vector<MeshVertex*> corners;
+    for (int pass = 0; pass < MostFoldPasses; ++pass) {
+        const std::uint32_t countBefore = mesh.Triangles.size();
+        for (std::uint32_t i = countBefore; i > 0; i = std::min(i - 1, mesh.Triangles.size())) {
+            Triangle* const t = mesh.Triangles[i - 1];
+            if (CountNeighbours(*t) == 3 || !IsFolded(*t)) continue;
+            if (!edit) edit.emplace(mesh, MeshEdit::Octree::Drop);
+            const std::array neighbours = std::to_array(t->Neighbor);
+            DeleteTriangle(mesh, t, corners);
+            for (int k = 0; k < 3; ++k) {
+                const bool isRepeat =
+                    std::find(neighbours.begin(), neighbours.begin() + k, neighbours[k]) != neighbours.begin() + k;
+                if (neighbours[k] && !isRepeat && CountNeighbours(*neighbours[k]) == 0)
+                    DeleteTriangle(mesh, neighbours[k], corners);
+            }
+        }
+        if (mesh.Triangles.size() == countBefore) break;
+    }
+    if (edit) SplitPinchedVertices(mesh, corners);
+}
+
+void RemoveFoldedEars(GPolyhedron& mesh) {
+    const auto isFoldedEar = [](const Triangle* t) {
+        return CountNeighbours(*t) == 1 && std::ranges::any_of(t->Neighbor, [&](const Triangle* other) {
+                   return other && other->GetArea() > 0.0 && Dot(t->GetNormal(0), other->GetNormal(0)) <= 0.0;
+               });
+    };
+    std::vector<Triangle*> ears;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(ears), isFoldedEar);
+    if (ears.empty()) return;
+    MeshEdit edit(mesh, ears);
+    for (Triangle* const t : ears)
+        if (isFoldedEar(t)) edit.Delete(t);  // of two that hang on each other, one stays
+    mesh.UpdateTriUsing();
+}
+
+void SplitPinchedVertices(GPolyhedron& mesh, const std::vector<MeshVertex*>& vertices) {
+    mesh.UpdateTriUsing();
+    const auto keyOf = [](const Triangle& t, int corner) { return 3 * std::uint64_t(t.TableIndex) + corner; };
+    std::vector<bool> isListed(mesh.Vertices.size());
+    std::unordered_set<std::uint64_t> inFirstFan;
+    for (const MeshVertex* const v : vertices) {
+        isListed[v->TableIndex] = true;
+        WalkFan(v->TriUsing, v, [&](const Triangle& t, int corner) { inFirstFan.insert(keyOf(t, corner)); });
+    }
+    for (Triangle* const t : mesh.Triangles) {
+        for (int corner = 0; corner < 3; ++corner) {
+            MeshVertex* const v = t->Vertex[corner];
+            if (v->TableIndex >= isListed.size() || !isListed[v->TableIndex] || inFirstFan.contains(keyOf(*t, corner)))
+                continue;
+            std::vector<Triangle*> fan;
+            const auto state = WalkFan(t, v, [&](Triangle& member, int) { fan.push_back(&member); });
+            if (state == Data::Primitive::TriangleFanCursor::State::Broken) continue;
+            auto* const copy = new MeshVertex(*v);
+            mesh.Vertices.RecordNewElm(copy);
+            copy->TriUsing = t;
+            for (Triangle* const member : fan) std::ranges::replace(member->Vertex, v, copy);
+        }
+    }
+}
+
+void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance) {
+    const Fan fan(v);
+    const auto distanceTo = [&](const MeshVertex* w) { return (w->Position - v.Position).Length(); };
+    std::vector<MeshVertex*> targets = fan.Ring;
+    std::erase_if(targets, [&](const MeshVertex* w) { return !(distanceTo(w) <= distance); });
+    std::ranges::stable_sort(targets, {}, distanceTo);
+    const auto target = std::ranges::find_if(targets, [&](const MeshVertex* w) { return MayCollapse(v, fan, *w); });
+    if (target != targets.end()) Collapse(mesh, v, fan, **target);
+}
+
+void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v) {
+    for (std::size_t tries = Fan(v).Triangles.size(); tries > 0; --tries)
+        if (std::ranges::none_of(Fan(v).Triangles, [&](Triangle* t) { return RemoveCap(mesh, *t); })) return;
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch

@@ -1,0 +1,52 @@
+// One mesh from two that overlap, such as two scans of one part.
+//
+//     StitchMeshes::InOut meshes{base, overlapping};
+//     StitchMeshes::Compute({.ToleranceDistance = 0.2, .ReorganizeSewingZone = true}, meshes);
+//
+// What lies of the overlapping mesh on the base is cut away along the base's free borders, outline and holes alike, and
+// the rest is sewn to these borders. Near the seam both meshes are bent to meet half way. Where they are farther apart
+// than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
+//
+// The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
+// piece) that the other mesh touches. Triangles made at the seam have no texture and no extra data. Time is linear in
+// the meshes, and the result is the same on any number of threads.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::Fusion {
+
+class StitchMeshes {
+public:
+    struct Input {
+        double ToleranceDistance = 0.0;  // within which the overlapping mesh lies on the base; above 0
+        // Either of these two flips edges within two rings of the seam, and places the vertices there between the two
+        // surfaces. Without them the seam has the thin triangles that cutting leaves.
+        bool ModifySewingZone = false;        // smooths there, too
+        bool ReorganizeSewingZone = false;    // flips more thoroughly
+        bool MeanOverlappingSurface = false;  // in all the overlap, the base moves half way to the other mesh
+        // Set: only what faces alike overlaps, so the two sides of a thin wall stay apart. Else the meshes are first
+        // oriented alike, for which either may be turned over.
+        bool KeepTriangleOrientation = false;
+        Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {              // after a success, each has a search octree if it had one
+        Mesh& BaseMesh;         // receives the result
+        Mesh& OverlappingMesh;  // keeps its triangles that lie on the base, wholly or in part
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        BadToleranceDistance = 1,
+        BothMeshesEmpty = 2,
+        OneMeshEmpty = 3,  // the other is in BaseMesh then: the handles are exchanged if need be
+        // Both handles share one mesh, and nothing is changed. Or an error or a requested stop: the meshes are sound,
+        // and stitched as far as the work had got.
+        StitchingFailed = 4,
+    };
+
+    static ExitCode Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Fusion

@@ -1,0 +1,232 @@
+#include "kyl/algo/fusion/stitch/StitchMeshes.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Fusion {
+namespace {
+
+using namespace Testing;
+using ExitCode = StitchMeshes::ExitCode;
+
+ExitCode Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& input) {
+    StitchMeshes::InOut meshes{base, overlapping};
+    return StitchMeshes::Compute(input, meshes);
+}
+
+Mesh Stitched(Mesh base, Mesh overlapping, const StitchMeshes::Input& input) {
+    EXPECT_EQ(Stitch(base, overlapping, input), ExitCode::Success);
+    ExpectSound(base);
+    ExpectSound(overlapping);
+    return base;
+}
+
+// All sixteen combinations, by their bits.
+StitchMeshes::Input Options(int bits, double tolerance) {
+    return {tolerance, bool(bits & 1), bool(bits & 2), bool(bits & 4), bool(bits & 8)};
+}
+
+GPolyhedron Square(double side, int cells, const GPointDouble& centre, double angle = 0.0) {
+    return Shapes::Patch(cells, cells, [=](double u, double v) {
+        const double x = (u - 0.5) * side, y = (v - 0.5) * side;
+        return centre +
+               GVector3(x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle), 0.0);
+    });
+}
+
+double AreaFromAbove(const Mesh& mesh) {
+    double area = 0.0;
+    for (const Triangle* t : mesh.GetTriangles()) area += std::abs(t->GetNormal(0).z) / 2.0;
+    return area;
+}
+
+void ExpectDisc(const Mesh& mesh, double area) {
+    EXPECT_EQ(mesh.CountPieces(true), 1u);
+    EXPECT_EQ(EulerNumber(mesh), 1);
+    EXPECT_EQ(CountPinchedVertices(mesh), 0u);
+    EXPECT_EQ(CountFlatTriangles(mesh), 0u);
+    EXPECT_NEAR(AreaFromAbove(mesh), area, 0.002 * area);
+    EXPECT_NEAR(mesh.ComputeSurface(), area, 0.01 * area);
+}
+
+// The second square reaches five cells over the side of the first, on average.
+constexpr double Turn = 0.3;
+Mesh FirstSquare() { return Square(20, 20, {}); }
+Mesh TurnedSquare() { return Square(14, 17, {12, 0, 0.1}, Turn); }
+const double AreaOfBothSquares = 400.0 + 196.0 - (98.0 - 2.0 * 14.0 / std::cos(Turn));
+
+TEST(StitchMeshes, JoinsTurnedSheetsUnderEveryOption) {
+    for (int bits = 0; bits < 16; ++bits) {
+        SCOPED_TRACE(bits);
+        ExpectDisc(Stitched(FirstSquare(), TurnedSquare(), Options(bits, 0.3)), AreaOfBothSquares);
+        ExpectDisc(Stitched(TurnedSquare(), FirstSquare(), Options(bits, 0.3)), AreaOfBothSquares);
+    }
+}
+
+TEST(StitchMeshes, BordersMayRunThroughVerticesAndAlongEdges) {
+    const struct {
+        const char* name;
+        int cells;
+        GPointDouble centre;
+        double area;
+    } cases[] = {{"the same sheet", 8, {0, 0, 0}, 64},      {"the same, lifted", 8, {0, 0, 0.1}, 64},
+                 {"one grid", 8, {5, 0, 0}, 104},           {"one grid, lifted", 8, {5, 0, 0.1}, 104},
+                 {"corner over corner", 8, {5, 5, 0}, 119}, {"half a cell along", 8, {5.5, 0.5, 0}, 109.25},
+                 {"abutting", 8, {8, 0, 0}, 128},           {"abutting, other cells", 11, {8, 0, 0}, 128},
+                 {"much finer", 48, {5, 3, 0.05}, 113},     {"much coarser", 1, {5, 3, 0.05}, 113}};
+    for (const auto& c : cases) {
+        for (const GPointDouble& origin : {GPointDouble(), GPointDouble(2.6e6, 5.4e6, 400)}) {
+            SCOPED_TRACE(c.name);
+            ExpectDisc(Stitched(Square(8, 8, origin), Square(8, c.cells, origin + GVector3(c.centre)), Options(8, 0.3)),
+                       c.area);
+        }
+    }
+}
+
+TEST(StitchMeshes, ClosesASphereFromTwoCaps) {
+    for (const int bits : {0, 3, 4, 15}) {
+        SCOPED_TRACE(bits);
+        const Mesh sphere =
+            Stitched(Shapes::Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z < -0.2; }),
+                     Shapes::Without(Shapes::Globe(3000), [](const GPointDouble& p) { return p.z + 0.2 * p.x > 0.3; }),
+                     Options(bits, 0.05));
+        ExpectSolid(sphere);
+        EXPECT_NEAR(sphere.ComputeVolume(), 4.0 / 3.0 * std::numbers::pi, 0.04);
+    }
+}
+
+TEST(StitchMeshes, PatchesAHoleAndLeavesACrackAlone) {
+    const auto inHole = [](const GPointDouble& p) { return std::hypot(p.x, p.y) < 2.0; };
+    ExpectDisc(Stitched(Shapes::Without(Square(12, 12, {}), inHole), Square(8, 11, {0, 0, 0.1}, 0.4), Options(0, 0.3)),
+               144);
+
+    const Mesh cracked = Stitched(Shapes::Together(Square(8, 8, {}), Square(8, 8, {8, 0, 0})),
+                                  Square(4, 5, {4, 0, 0}, 0.4), Options(0, 0.3));
+    EXPECT_EQ(cracked.GetTriangleCount(), 256u);
+}
+
+TEST(StitchMeshes, OrientsOrKeepsApartWhatFacesTheOtherWay) {
+    Mesh turned = TurnedSquare();
+    turned.FlipTriangleRotation(true, true);
+    ExpectDisc(Stitched(FirstSquare(), turned.Clone(), Options(0, 0.3)), AreaOfBothSquares);
+    EXPECT_NEAR(Stitched(FirstSquare(), turned, Options(8, 0.3)).ComputeSurface(), 596.0, 1e-9);
+}
+
+TEST(StitchMeshes, TheSeamStaysOpenWhereTheMeshesPart) {
+    EXPECT_EQ(Stitched(FirstSquare(), TurnedSquare(), Options(0, 0.05)).GetTriangleCount(), 2u * (400 + 289));
+    const auto rising = [](const GPointDouble& p) { return p + GVector3(0, 0, 0.1 * std::max(p.y, 0.0)); };
+    const Mesh partly = Stitched(FirstSquare(), Shapes::Mapped(TurnedSquare().Convert(), rising), Options(0, 0.3));
+    EXPECT_EQ(partly.CountPieces(true), 1u);
+    EXPECT_EQ(CountPinchedVertices(partly), 0u);
+    EXPECT_GT(partly.ComputeSurface(), AreaOfBothSquares);
+}
+
+TEST(StitchMeshes, TheMeanSurfaceLiesHalfWay) {
+    const auto heightInOverlap = [](int bits) {
+        const Mesh mesh = Stitched(FirstSquare(), Square(20, 23, {5, 0, 0.1}), Options(bits, 0.3));
+        return 1.0 - DistancesTo(mesh, {{2, 0, 1}})[0];
+    };
+    EXPECT_NEAR(heightInOverlap(3), 0.0, 1e-9);
+    EXPECT_NEAR(heightInOverlap(4), 0.05, 1e-3);
+    EXPECT_NEAR(heightInOverlap(7), 0.05, 1e-3);
+}
+
+TEST(StitchMeshes, ReshapingLeavesFewerThinTriangles) {
+    const auto countThin = [](int bits) {
+        const Mesh mesh = Stitched(FirstSquare(), TurnedSquare(), Options(bits, 0.3));
+        return std::ranges::count_if(mesh.Convert().Triangles,
+                                     [](const Triangle* t) { return t->GetRadiusAspectRatio() > 6.0; });
+    };
+    EXPECT_LT(countThin(2), countThin(0));
+    EXPECT_LT(countThin(3), countThin(2));
+}
+
+TEST(StitchMeshes, OnlySmallTouchedCrumbsAndFoldsAreRemoved) {
+    const auto solidsLeft = [](double side, const GPointDouble& at) {
+        const GPolyhedron base = Shapes::Together(FirstSquare().Convert(), Shapes::Cube(side, at));
+        return Stitched(GPolyhedron(base), TurnedSquare(), Options(0, 0.3)).CountPieces(true) - 1;
+    };
+    EXPECT_EQ(solidsLeft(0.5, {15, 0, -0.1}), 0u);
+    EXPECT_EQ(solidsLeft(0.5, {15, 0, 3}), 1u);
+
+    Shapes::Arrays folded = Shapes::ToArrays(Shapes::Sheet(4, 4));
+    folded.points.push_back({0.5, 0.4, 0.1});
+    folded.triangles.push_back({1, 0, unsigned(folded.points.size() - 1)});
+    EXPECT_EQ(Stitched(Shapes::FromArrays(folded.points, folded.triangles), Square(1, 1, {50, 0, 0}), Options(8, 0.3))
+                  .GetTriangleCount(),
+              34u);
+}
+
+TEST(StitchMeshes, LeavesTheOverlapBehindAndOctreesAsTheyWere) {
+    Mesh base = FirstSquare(), overlapping = TurnedSquare();
+    base.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    ASSERT_EQ(Stitch(base, overlapping, Options(7, 0.3)), ExitCode::Success);
+    ExpectSound(base);
+    EXPECT_TRUE(base.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
+    EXPECT_FALSE(overlapping.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
+    EXPECT_EQ(base.CountSelectedTriangles(), base.GetTriangleCount());
+    const double overlap = 596.0 - AreaOfBothSquares;
+    EXPECT_GT(overlapping.ComputeSurface(), overlap);
+    EXPECT_LT(overlapping.ComputeSurface(), overlap + 14.0);
+}
+
+TEST(StitchMeshes, IsTheSameOnAnyNumberOfThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        return CornersOf(Stitched(Square(20, 50, {}), Square(14, 43, {12, 0, 0.1}, Turn), Options(7, 0.3)));
+    });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(StitchMeshes, RefusesAndStops) {
+    Mesh sheet = FirstSquare(), other = TurnedSquare(), empty, alsoEmpty;
+    for (const double tolerance : {0.0, -1.0, std::nan("")})
+        EXPECT_EQ(Stitch(sheet, other, {tolerance}), ExitCode::BadToleranceDistance);
+    EXPECT_EQ(Stitch(empty, alsoEmpty, {1.0}), ExitCode::BothMeshesEmpty);
+    EXPECT_EQ(Stitch(sheet, sheet, {1.0}), ExitCode::StitchingFailed);
+    EXPECT_EQ(Stitch(sheet, empty, {1.0}), ExitCode::OneMeshEmpty);
+    EXPECT_EQ(Stitch(empty, sheet, {1.0}), ExitCode::OneMeshEmpty);
+    EXPECT_TRUE(sheet.IsEmpty());
+    EXPECT_EQ(empty.GetTriangleCount(), 800u);
+
+    for (const double stopAt : {0.05, 0.35, 0.55, 0.75}) {
+        Mesh base = FirstSquare(), overlapping = TurnedSquare();
+        Thermometer gauge({}, [&](double fraction, const General::KylString&) {
+            if (fraction >= stopAt) gauge.RequestStop();
+        });
+        StitchMeshes::Input input = Options(7, 0.3);
+        input.ProgressBar = &gauge;
+        EXPECT_EQ(Stitch(base, overlapping, input), ExitCode::StitchingFailed);
+        ExpectSound(base);
+        ExpectSound(overlapping);
+    }
+}
+
+TEST(StitchMeshes, HardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        for (const int bits : {8, 7}) {
+            for (const double shift : {0.0, 0.13}) {
+                Mesh base = mesh.Clone(), overlapping = mesh.Clone();
+                overlapping.Translate(GVector3(1.0, 0.6, 0.05) * (shift * c.size));
+                if (!c.Succeeds(Stitch(base, overlapping, Options(bits, 0.02 * c.size)) == ExitCode::Success,
+                                {"empty"}))
+                    continue;
+                ExpectSound(base, 2 * c.doubledEdges);
+                ExpectSound(overlapping, c.doubledEdges);
+                EXPECT_GE(base.ComputeSurface(), 0.95 * mesh.ComputeSurface());
+            }
+        }
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Fusion

@@ -1,0 +1,237 @@
+// Projections run in parallel and write a slot each; what follows from them is decided in table order.
+#include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::MeshEdit;
+using Math::Utility::s_AbsoluteAccuracy;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
+namespace {
+
+constexpr double CrumbShare = 0.01;  // of the largest piece's area
+constexpr double RampSlope = 0.1;
+constexpr std::uint32_t MostLevels = 100;
+constexpr double Coincident = 1e-30;  // a distance; its inverse is the weight that outvotes all others
+constexpr double SnapShare = 0.01;    // of the tolerance: a border vertex so near to a vertex goes there
+constexpr double MostSnap = 0.05;     // of its shortest edge, lest a generous tolerance crumple the border
+
+using Piece = std::vector<Triangle*>;
+
+std::vector<Piece> PiecesOf(const GPolyhedron& mesh) {
+    std::vector<Piece> pieces;
+    std::vector<bool> isReached(mesh.Triangles.size());
+    for (Triangle* const seed : mesh.Triangles) {
+        if (isReached[seed->TableIndex]) continue;
+        Piece& piece = pieces.emplace_back();
+        Data::Surface::VisitFlooded(*seed, Data::Surface::AcrossAnyEdge, isReached,
+                                    [&](Triangle& t) { piece.push_back(&t); });
+    }
+    return pieces;
+}
+
+bool HasFreeEdge(const Triangle* t) { return !t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2]; }
+
+// The small closed pieces of a mesh. They have no border to sew to, so they give way to the other mesh.
+class Crumbs {
+public:
+    explicit Crumbs(GPolyhedron& mesh) : m_Mesh(mesh), m_PacketOf(mesh.Triangles.size(), None) {
+        std::vector<Piece> pieces = PiecesOf(mesh);
+        std::vector<double> areas(pieces.size());
+        for (std::size_t i = 0; i < pieces.size(); ++i)
+            for (const Triangle* const t : pieces[i]) areas[i] += t->GetArea();
+        const double largest = pieces.empty() ? 0.0 : std::ranges::max(areas);
+        for (std::size_t i = 0; i < pieces.size(); ++i) {
+            if (areas[i] > CrumbShare * largest || std::ranges::any_of(pieces[i], HasFreeEdge)) continue;
+            for (const Triangle* const t : pieces[i]) m_PacketOf[t->TableIndex] = std::uint32_t(m_Packets.size());
+            m_Packets.push_back({std::move(pieces[i])});
+        }
+    }
+
+    // Notes that the other mesh touches a triangle, which may be null. Whether that is one which stays.
+    bool Touch(const Triangle* t) {
+        if (!t) return false;
+        const std::uint32_t packet = m_PacketOf[t->TableIndex];
+        if (packet != None) m_Packets[packet].Remove = true;
+        return packet == None;
+    }
+
+    void DeleteTouched() {
+        Piece touched;
+        for (const iS3_StitchPacket& packet : m_Packets)
+            if (packet.Remove) touched.insert(touched.end(), packet.Triangles.begin(), packet.Triangles.end());
+        if (touched.empty()) return;
+        MeshEdit edit(m_Mesh, touched);
+        for (Triangle* const t : touched) edit.Delete(t);
+        m_Mesh.UpdateTriUsing();
+    }
+
+private:
+    struct iS3_StitchPacket {
+        Piece Triangles;
+        bool Remove = false;
+    };
+    static constexpr std::uint32_t None = std::numeric_limits<std::uint32_t>::max();
+
+    GPolyhedron& m_Mesh;
+    std::vector<std::uint32_t> m_PacketOf;  // by triangle index
+    std::vector<iS3_StitchPacket> m_Packets;
+};
+
+// "under" has, for each vertex, the triangle of the other mesh that it lies on, or null.
+void OrientPieces(GPolyhedron& mesh, const std::vector<const Triangle*>& under) {
+    using Part = Triangle::InvertPart;
+    for (const Piece& piece : PiecesOf(mesh)) {
+        double agreement = 0.0;
+        for (const Triangle* const t : piece)
+            for (const MeshVertex* const v : t->Vertex)
+                if (const Triangle* const other = under[v->TableIndex])
+                    agreement += Dot(t->GetNormal(0), other->GetNormal(1));
+        if (agreement >= 0.0) continue;
+        for (Triangle* const t : piece) t->Invert(Part::Normal | Part::CornerNormals | Part::TextureCoordinates);
+    }
+}
+
+// Passes a motion on to a vertex at some distance, if any of it is left there.
+bool Spread(const GVector3& motion, double distance, iS3_StitchStretchVect& to) {
+    const double weight = distance < Coincident ? 1.0 / Coincident : motion.Length() / distance;
+    if (!(weight > RampSlope)) return false;
+    to.Sum += (weight - RampSlope) * motion;
+    to.Weight += weight;
+    return true;
+}
+
+struct BorderVertex {
+    const MeshVertex* Vertex;
+    double ShortestEdge = std::numeric_limits<double>::max();  // of the triangle with its free edge
+    MeshPoint Target = {};
+};
+
+std::vector<BorderVertex> BorderVerticesOf(const GPolyhedron& mesh) {
+    std::vector<BorderVertex> border;
+    std::vector<bool> isListed(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        for (int edge = 0; edge < 3; ++edge) {
+            const MeshVertex* const v = t->Vertex[edge];
+            if (t->Neighbor[edge] || isListed[v->TableIndex]) continue;
+            isListed[v->TableIndex] = true;
+            border.push_back({v, std::min((t->Corner(NextCorner(edge)) - v->Position).Length(),
+                                          (t->Corner(PreviousCorner(edge)) - v->Position).Length())});
+        }
+    }
+    return border;
+}
+
+GPointDouble SnappedToCorner(const MeshPoint& p, double radius) {
+    const auto distance = [&](const MeshVertex* v) { return (v->Position - p.Point).Length(); };
+    const MeshVertex* const nearest = std::ranges::min(p.Face->Vertex, {}, distance);
+    return distance(nearest) < radius ? nearest->Position : p.Point;
+}
+
+}  // namespace
+
+Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, const Reach& reach) {
+    GPolyhedron& mesh = overlapping.Convert();
+    std::vector<const Triangle*> under(mesh.Vertices.size());
+    ParallelForEach(Indices(under),
+                    [&](std::size_t i) { under[i] = ProjectVertexOnMesh(*mesh.Vertices[i], base, reach).Face; });
+
+    Crumbs crumbs(base.Convert());
+    for (const Triangle*& t : under)
+        if (!crumbs.Touch(t)) t = nullptr;
+    if (!reach.KeepTriangleOrientation) OrientPieces(mesh, under);
+
+    Coverage coverage{{}, std::vector<std::uint8_t>(mesh.Triangles.size())};
+    for (const Triangle* const t : under) coverage.OfVertex.push_back(t != nullptr);
+    for (const Triangle* const t : mesh.Triangles) {
+        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return under[v->TableIndex]; })) continue;
+        const Triangle* met = FindIntersectedTriangle(base, *t, reach.KeepTriangleOrientation);
+        if (!met && HasFreeEdge(t)) {  // all its corners may lie right over the base's border
+            const GPointDouble centre =
+                t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+            met = NearestHit(base, centre, t->GetNormal(1), reach).Face;
+        }
+        coverage.OfTriangle[t->TableIndex] = crumbs.Touch(met);
+    }
+    crumbs.DeleteTouched();
+    return coverage;
+}
+
+void iS3_FusionOverlap::ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const Reach& reach) {
+    std::vector<BorderVertex> border = BorderVerticesOf(base.Convert());
+    const auto findTargets = [&] {
+        ParallelForEach(Indices(border), [&](std::size_t i) {
+            border[i].Target = ProjectVertexAlongNormal(*border[i].Vertex, overlapping, reach);
+        });
+        std::erase_if(border, [](const BorderVertex& b) { return !b.Target; });
+    };
+
+    findTargets();
+    std::vector<iS3_StitchStretchVect> field(overlapping.GetVertexCount());
+    for (const auto& [v, shortestEdge, target] : border) {
+        const GVector3 halfGap = (v->Position - target.Point) / 2.0;
+        if (halfGap.Length() < s_AbsoluteAccuracy) continue;
+        for (const MeshVertex* const w : target.Face->Vertex)
+            Spread(halfGap, (target.Point - w->Position).Length(), field[w->TableIndex]);
+    }
+    StretchFieldApply(overlapping.Convert(), field);
+
+    findTargets();
+    field.assign(base.GetVertexCount(), {});
+    for (const auto& [v, shortestEdge, target] : border) {
+        const double radius =
+            std::min(std::max(s_AbsoluteAccuracy, SnapShare * reach.MaxDistance), MostSnap * shortestEdge);
+        const GPointDouble destination = SnappedToCorner(target, radius);
+        const bool isSnapped = (destination - target.Point).IsValid();
+        const GVector3 motion = destination - v->Position;
+        // One that is there already is a seed too: the ramps of its neighbours must not take it along.
+        field[v->TableIndex] = {isSnapped || motion.Length() >= s_AbsoluteAccuracy ? motion : GVector3(), 1.0};
+    }
+    StretchFieldApply(base.Convert(), field);
+}
+
+void iS3_FusionOverlap::StretchFieldApply(GPolyhedron& mesh, std::vector<iS3_StitchStretchVect>& field) {
+    const auto entryOf = [&](const MeshVertex* v) -> iS3_StitchStretchVect& { return field[v->TableIndex]; };
+    const auto moves = [&](const MeshVertex* v) { return entryOf(v).Sum.IsValid(); };
+    std::vector<const MeshVertex*> front, ring;
+    std::ranges::copy_if(mesh.Vertices, std::back_inserter(front), moves);
+
+    for (std::uint32_t level = 1; level <= MostLevels && !front.empty(); ++level) {
+        for (const MeshVertex* const v : std::exchange(front, {})) {
+            ring.clear();
+            if (v->TriUsing) v->TriUsing->VerticesAroundVertex(v, ring);
+            for (const MeshVertex* const w : ring) {
+                iS3_StitchStretchVect& entry = entryOf(w);
+                const bool isNew = entry.Weight == 0.0;
+                if (!isNew && entry.Level != level) continue;
+                if (!Spread(entryOf(v).Sum / entryOf(v).Weight, (w->Position - v->Position).Length(), entry)) continue;
+                entry.Level = level;
+                if (isNew) front.push_back(w);
+            }
+        }
+    }
+
+    std::vector<Triangle*> changing;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(changing),
+                         [&](const Triangle* t) { return std::ranges::any_of(t->Vertex, moves); });
+    const MeshEdit edit(mesh, changing);
+    for (MeshVertex* const v : mesh.Vertices)
+        if (moves(v)) v->Position += entryOf(v).Sum / entryOf(v).Weight;
+    for (const Triangle* const t : changing)
+        for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch

@@ -1,0 +1,147 @@
+// The last phase. What is left of the overlapping mesh still tells where its surface was, so vertices of the result can
+// be placed between the two. All new places are found before any vertex moves.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
+#include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
+#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/SubMesh.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Surface::MeshEdit;
+
+namespace {
+
+// How far each vertex is from the seam, by its index.
+enum Ring : std::uint8_t { OnSeam = 0, BesideSeam = 1, AroundZone = 2, Far = 3 };  // the first two are the sewing zone
+using Rings = std::vector<std::uint8_t>;
+
+std::uint8_t RingOf(const Triangle& t, const Rings& rings) {
+    return std::min({rings[t.Vertex[0]->TableIndex], rings[t.Vertex[1]->TableIndex], rings[t.Vertex[2]->TableIndex]});
+}
+
+Rings ExtendRegion(const GPolyhedron& mesh, const std::vector<MeshVertex*>& seam) {
+    Rings rings(mesh.Vertices.size(), Far);
+    for (const MeshVertex* const v : seam) rings[v->TableIndex] = OnSeam;
+    for (const std::uint8_t ring : {BesideSeam, AroundZone})
+        for (const Triangle* const t : mesh.Triangles)
+            if (RingOf(*t, rings) < ring)
+                for (const MeshVertex* const v : t->Vertex) rings[v->TableIndex] = std::min(rings[v->TableIndex], ring);
+    return rings;
+}
+
+std::vector<Triangle*> TrianglesUpTo(Ring ring, const GPolyhedron& mesh, const Rings& rings) {
+    std::vector<Triangle*> triangles;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(triangles),
+                         [&](const Triangle* t) { return RingOf(*t, rings) <= ring; });
+    return triangles;
+}
+
+void PrepareForProjection(Mesh& mesh) {
+    mesh.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+}
+
+// placeOf(vertex) gives a new place, or nothing.
+template <class PlaceOf>
+void MoveVertices(GPolyhedron& mesh, const PlaceOf& placeOf) {
+    std::vector<std::optional<GPointDouble>> places(mesh.Vertices.size());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(places),
+                                            [&](std::size_t i) { places[i] = placeOf(*mesh.Vertices[i]); });
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    for (MeshVertex* const v : mesh.Vertices) {
+        if (!places[v->TableIndex]) continue;
+        v->Position = *places[v->TableIndex];
+        v->ResetCompressedNormal();
+    }
+}
+
+// Flips and smoothing, which go by the selection. The triangles get theirs back.
+void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& options) {
+    const std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, mesh.Convert(), rings);
+    std::vector<Triangle*> selected;
+    std::ranges::copy_if(mesh.Convert().Triangles, std::back_inserter(selected), &Triangle::IsSelected);
+    const ScopeBase restoreSelection([&] {
+        mesh.SelectAllVertices();
+        mesh.UnselectAllTriangles();
+        for (Triangle* const t : selected) t->Flags |= Triangle::SelectedFlag;
+    });
+    mesh.UnselectAllTriangles();
+    for (Triangle* const t : zone) t->Flags |= Triangle::SelectedFlag;
+    for (MeshVertex* const v : mesh.Convert().Vertices) v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam);
+
+    using Reorganize = Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>;
+    using Polish::MeshSmoothing;
+    const bool isThorough = options.ReorganizeSewingZone;
+    const Reorganize::Input flips{.MaxIteration = isThorough ? 5u : 2u,
+                                  .NeighborLevel = isThorough ? 1u : 0u,
+                                  .MinTriangleAngle = Unit::Radian(1.0471975511965976e-3)};  // 0.06 degrees
+    if (Reorganize::Compute(flips, {zone}).ExitCode == Reorganize::ExitCode::Interrupted)
+        throw Exception::E_Exception("The sewing zone couldn't be reorganised.");
+    if (!options.ModifySewingZone) return;
+    const MeshSmoothing::Input smoothing{.Intensity = 2,
+                                         .NeighborLevel = isThorough ? std::optional(2u) : std::nullopt};
+    if (MeshSmoothing::Compute(smoothing, {mesh}) != MeshSmoothing::ExitCode::Success)
+        throw Exception::E_Exception("The sewing zone couldn't be smoothed.");
+}
+
+// The share of the overlapping mesh in the place of a vertex. It falls off from the seam: towards a half when a mean
+// surface follows, else towards nothing.
+double BlendWeight(int ring, bool withMeanSurface) {
+    const int ringsLeft = 3 - ring;
+    return withMeanSurface ? 0.5 * std::pow(1.182, ringsLeft) : 0.25 * ringsLeft;
+}
+
+void ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
+                      const StitchMeshes::Input& options) {
+    Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, base.Convert(), rings)).ToMesh();
+    PrepareForProjection(before);
+    ReshapeZone(base, rings, options);
+    MoveVertices(base.Convert(), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
+        if (rings[v.TableIndex] > BesideSeam) return {};
+        const auto onBase = ProjectVertexOnSurface(v, before, reach),
+                   onOverlap = ProjectVertexOnSurface(v, overlapping, reach);
+        if (!onBase || !onOverlap) return onBase ? onBase : onOverlap;
+        return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
+    });
+}
+
+// Moves the vertices that lie over the other mesh half way there, but for those of a sewing zone.
+void ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach) {
+    MoveVertices(base.Convert(), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
+        const auto other =
+            rings[v.TableIndex] > BesideSeam ? ProjectVertexOnSurface(v, overlapping, reach) : std::nullopt;
+        if (!other) return {};
+        return v.Position + 0.5 * (*other - v.Position);
+    });
+    base.SelectAllVertices();
+}
+
+}  // namespace
+
+void iS3_Stitch::PostTreatment() {
+    GPolyhedron& base = m_BaseMesh.Convert();
+    const bool rebuildsZone = (m_Param.ModifySewingZone || m_Param.ReorganizeSewingZone) && !m_Seam.empty();
+    if (rebuildsZone || m_Param.MeanOverlappingSurface) {
+        PrepareForProjection(m_OverlappingMesh);
+        const Rings rings = ExtendRegion(base, rebuildsZone ? m_Seam : std::vector<MeshVertex*>());
+        if (rebuildsZone) ModifySewingZone(m_BaseMesh, m_OverlappingMesh, rings, m_Reach, m_Param), Step();
+        if (m_Param.MeanOverlappingSurface) ProjectThisOnOverlap(m_BaseMesh, m_OverlappingMesh, rings, m_Reach), Step();
+    }
+    RemoveFoldedBorderTriangles(base);
+    base.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    base.UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
+    base.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
+    Step();
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch

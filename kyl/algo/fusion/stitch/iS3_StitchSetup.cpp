@@ -1,0 +1,154 @@
+// The first phase: which triangles of the overlapping mesh are covered, which are cut, and which join the base whole.
+#include <algorithm>
+#include <utility>
+
+#include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
+#include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
+#include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/platform/table/DisjointSets.h"
+#include "kyl/texture/KylTexture.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Primitive::NextCorner;
+using Data::Surface::MeshEdit;
+
+namespace {
+
+constexpr double LongestReach = 1e15;  // stands for an infinite tolerance, which no search takes
+
+enum Witness : std::uint8_t { SeenOutside = 1, SeenCovered = 2 };  // added up
+
+// What the crossings tell about the ends of the edges that they lie on, by vertex index.
+std::vector<std::uint8_t> GatherWitnesses(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTriangles) {
+    std::vector<std::uint8_t> seen(mesh.Vertices.size());
+    for (const auto& [t, cuts] : cutTriangles) {
+        for (std::size_t i = 0; i < cuts.size(); ++i) {
+            const int edge = cuts[i].Edge;
+            if (i == 0 || cuts[i - 1].Edge != edge)
+                seen[t->Vertex[edge]->TableIndex] |= cuts[i].IsEntry ? SeenCovered : SeenOutside;
+            if (i + 1 == cuts.size() || cuts[i + 1].Edge != edge)
+                seen[t->Vertex[NextCorner(edge)]->TableIndex] |= cuts[i].IsEntry ? SeenOutside : SeenCovered;
+        }
+    }
+    return seen;
+}
+
+// The vertices were projected before the meshes were bent, and near the border the two may disagree: the cut holds. A
+// patch of covered vertices that it has only on its outside is no part of the overlap.
+void AgreeWithCut(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTriangles, Coverage& coverage) {
+    std::vector<std::uint8_t> cutEdges(mesh.Triangles.size());  // a bit for each
+    for (const auto& [t, cuts] : cutTriangles)
+        for (const CutTriangle::Cut& cut : cuts) cutEdges[t->TableIndex] |= 1 << cut.Edge;
+    const std::vector<std::uint8_t> seen = GatherWitnesses(mesh, cutTriangles);
+    std::vector<std::uint8_t>& isCovered = coverage.OfVertex;
+    for (std::uint32_t v = 0; v < seen.size(); ++v) isCovered[v] |= seen[v] == SeenCovered;
+
+    Collection::DisjointSets patches(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        for (int edge = 0; edge < 3; ++edge) {
+            const std::uint32_t a = t->Vertex[edge]->TableIndex, b = t->Vertex[NextCorner(edge)]->TableIndex;
+            if (isCovered[a] && isCovered[b] && !(cutEdges[t->TableIndex] >> edge & 1)) patches.unite_lock_free(a, b);
+        }
+    }
+    std::vector<std::uint8_t> ofPatch(seen.size());
+    for (std::uint32_t v = 0; v < seen.size(); ++v) ofPatch[patches.find(v)] |= seen[v];
+    for (std::uint32_t v = 0; v < seen.size(); ++v)
+        if (seen[v] == SeenOutside || ofPatch[patches.find(v)] == SeenOutside) isCovered[v] = false;
+
+    for (const Triangle* const t : mesh.Triangles)
+        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return seen[v->TableIndex] == SeenOutside; }))
+            coverage.OfTriangle[t->TableIndex] = false;
+}
+
+std::vector<bool> FindTrianglesInOverlap(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTriangles,
+                                         const Coverage& coverage) {
+    std::vector<bool> isInOverlap;
+    for (const Triangle* const t : mesh.Triangles)
+        isInOverlap.push_back(
+            coverage.OfTriangle[t->TableIndex] ||
+            std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return coverage.OfVertex[v->TableIndex]; }));
+    for (const CutTriangle& cut : cutTriangles) isInOverlap[cut.Face->TableIndex] = true;
+    return isInOverlap;
+}
+
+// Moves the triangles that aren't in the overlap, and all vertices. Those that stay get copies of their vertices, for
+// each of which the result has the original.
+std::vector<MeshVertex*> MoveOverlapIntoBase(GPolyhedron& base, GPolyhedron& overlap,
+                                             const std::vector<bool>& isInOverlap) {
+    const std::vector<Triangle*> triangles(overlap.Triangles.begin(), overlap.Triangles.end());
+    const std::vector<MeshVertex*> vertices(overlap.Vertices.begin(), overlap.Vertices.end());
+    for (Triangle* const t : triangles)
+        for (int edge = 0; edge < 3; ++edge)
+            if (t->Neighbor[edge] && isInOverlap[t->TableIndex] != isInOverlap[t->Neighbor[edge]->TableIndex])
+                Data::Surface::CutLink(*t, edge);
+    std::vector<std::uint16_t> textures;
+    for (const Texture::KylTexture* const texture : overlap.Textures)
+        textures.push_back(texture ? base.AddTexture(texture->GetCopy()) : Triangle::NoTexture);
+
+    overlap.Triangles.Clear();
+    overlap.Vertices.Clear();
+    std::vector<MeshVertex*> copies(vertices.size()), originals;
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+        Triangle* const t = triangles[i];
+        (isInOverlap[i] ? overlap : base).InsertInTable(t);
+        if (!isInOverlap[i]) {
+            t->Texture = t->Texture < textures.size() ? textures[t->Texture] : Triangle::NoTexture;
+            continue;
+        }
+        for (MeshVertex*& v : t->Vertex) {
+            MeshVertex*& copy = copies[v->TableIndex];
+            if (!copy) overlap.Vertices.RecordNewElm(copy = new MeshVertex(*v)), originals.push_back(v);
+            v = copy;
+        }
+    }
+    for (MeshVertex* const v : vertices) base.Vertices.RecordNewElm(v);
+    base.UpdateTriUsing();
+    overlap.UpdateTriUsing();
+    return originals;
+}
+
+}  // namespace
+
+iS3_Stitch::iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam)
+    : m_BaseMesh(base),
+      m_OverlappingMesh(overlapping),
+      m_Param(iParam),
+      m_Reach{std::min(iParam.ToleranceDistance, LongestReach), iParam.KeepTriangleOrientation},
+      m_Progress(iParam.ProgressBar,
+                 7.0 + (iParam.ModifySewingZone || iParam.ReorganizeSewingZone) + iParam.MeanOverlappingSurface) {}
+
+void iS3_Stitch::Setup() {
+    GPolyhedron &base = m_BaseMesh.Convert(), &overlap = m_OverlappingMesh.Convert();
+    Step();
+    if (!m_Param.KeepTriangleOrientation) {
+        std::vector both{&base, &overlap};
+        GPolyhedron::Orient_Private(both, nullptr, nullptr, 0.0);
+    }
+    RemoveFoldedBorderTriangles(base);
+    m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    m_OverlappingMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Step();
+
+    Coverage coverage = iS3_FusionOverlap::ProjectOverlapOnThis(m_BaseMesh, m_OverlappingMesh, m_Reach);
+    Step();
+    iS3_FusionOverlap::ProjectThisFreeEdge(m_BaseMesh, m_OverlappingMesh, m_Reach);
+    base.FlatTriangleRepair(0.0, /*borderOnly=*/true);
+    RemoveFoldedEars(base);
+    Step();
+
+    m_Border = FollowBorder(m_BaseMesh, m_OverlappingMesh, m_Reach.MaxDistance);
+    m_CutTriangles = GatherCutTriangles(m_Border);
+    AgreeWithCut(overlap, m_CutTriangles, coverage);
+    Step();
+
+    // No step from here to the end of the sewing: a stop would leave a gap.
+    const MeshEdit baseEdit(base, MeshEdit::Octree::Drop), overlapEdit(overlap, MeshEdit::Octree::Drop);
+    SplitCrossedEdges(base, m_Border);
+    m_InBase = MoveOverlapIntoBase(base, overlap, FindTrianglesInOverlap(overlap, m_CutTriangles, coverage));
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch

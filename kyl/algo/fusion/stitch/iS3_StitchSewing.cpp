@@ -1,0 +1,91 @@
+// The second phase: the outer parts of the cut triangles close the gap between the base's border and what was moved in.
+// Where the border ran through a vertex or along an edge, some of them have no area, and go again at once.
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
+#include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Primitive::NextCorner;
+using Data::Surface::MeshEdit;
+
+namespace {
+
+constexpr double MergeShare = 0.02;  // of the edges that cross: so near to a vertex, a crossing is merged into it
+constexpr double TwinShare = 1e-4;   // of an edge: so near, a vertex of one mesh is that of the other
+constexpr int TidyPasses = 3;        // a collapse may only become possible by another one, or by a flip
+
+bool HasEdge(const MeshVertex* from, const MeshVertex* to) {
+    bool isFound = false;
+    Data::Primitive::WalkFan(from->TriUsing, from, [&](const Triangle& t, int corner) {
+        return isFound = corner >= 0 && t.Vertex[NextCorner(corner)] == to;
+    });
+    return isFound;
+}
+
+// Over a crumpled border, a triangle may repeat a corner, or an edge that exists already.
+void DropUnfitTriangles(std::vector<Corners>& triangles) {
+    std::set<std::pair<const MeshVertex*, const MeshVertex*>> edges;
+    std::vector<Corners> fit;
+    for (const Corners& c : triangles) {
+        const auto isUnfit = [&](int k) {
+            return c[k] == c[NextCorner(k)] || edges.contains({c[k], c[NextCorner(k)]}) ||
+                   HasEdge(c[k], c[NextCorner(k)]);
+        };
+        if (isUnfit(0) || isUnfit(1) || isUnfit(2)) continue;
+        for (int k = 0; k < 3; ++k) edges.emplace(c[k], c[NextCorner(k)]);
+        fit.push_back(c);
+    }
+    triangles = std::move(fit);
+}
+
+}  // namespace
+
+void iS3_Stitch::Stitching() {
+    GPolyhedron& base = m_BaseMesh.Convert();
+    std::vector<Corners> triangles;
+    for (const CutTriangle& cut : m_CutTriangles) {
+        Corners corners;
+        for (int k = 0; k < 3; ++k) corners[k] = m_InBase[cut.Face->Vertex[k]->TableIndex];
+        std::ranges::copy(TriangulateOutside(cut, corners, m_Border), std::back_inserter(triangles));
+    }
+    DropUnfitTriangles(triangles);
+
+    {
+        const MeshEdit edit(base, MeshEdit::Octree::Drop);
+        for (const Corners& c : triangles) {
+            base.InsertInTable(new Triangle(c[0], c[1], c[2]));
+            m_Seam.insert(m_Seam.end(), c.begin(), c.end());
+        }
+        std::ranges::sort(m_Seam, {}, &MeshVertex::TableIndex);
+        m_Seam.erase(std::unique(m_Seam.begin(), m_Seam.end()), m_Seam.end());
+        base.BadLinkRepair(/*withFreeEdges=*/true);
+
+        std::vector<MeshVertex*> touched = m_InBase;
+        touched.insert(touched.end(), m_Seam.begin(), m_Seam.end());
+        SplitPinchedVertices(base, touched);
+        for (int pass = 0; pass < TidyPasses; ++pass) {
+            for (const BorderEdge& edge : m_Border)
+                for (const iS3_StitchCrossing& c : edge.Crossings)
+                    CollapseIntoNeighbour(base, *c.Vertex, MergeShare * c.ShorterEdge);
+            for (MeshVertex* const v : m_Seam) {
+                if (v->TriUsing) CollapseIntoNeighbour(base, *v, TwinShare * v->TriUsing->LongestEdge());
+                RemoveCapsAround(base, *v);
+            }
+        }
+
+        for (MeshVertex* const v : touched) v->ResetCompressedNormal();
+        base.UpdateTriUsing();
+        std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
+        base.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    }
+    Step();
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch

@@ -1,0 +1,45 @@
+// The stitcher behind StitchMeshes. The method is mesh zippering by clipping: the base's free border is laid onto the
+// overlapping mesh and cuts it.
+//
+//   Setup          finds what lies on the base, bends both meshes together along the border, follows the border across
+//                  the overlapping mesh (BaseBorder_internal.h), gives it a vertex at each edge that it crosses, and
+//                  moves the triangles that are neither covered nor cut into the base.
+//   Stitching      triangulates what lies outside the border of each cut triangle (CutTriangle_internal.h).
+//   PostTreatment  reshapes the seam and the overlap as asked.
+//
+// The phases run once each, in this order. They fail by exceptions, and leave both meshes sound between their steps.
+#pragma once
+
+#include <vector>
+
+#include "kyl/algo/fusion/stitch/CutTriangle_internal.h"
+#include "kyl/algo/fusion/stitch/StitchMeshes.h"
+#include "kyl/algo/fusion/stitch/VertexProjection_internal.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+class iS3_Stitch {
+public:
+    iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam);
+
+    void Setup();          // (iS3_StitchSetup.cpp)
+    void Stitching();      // (iS3_StitchSewing.cpp)
+    void PostTreatment();  // (iS3_StitchPostTreatment.cpp)
+
+private:
+    void Step() { m_Progress.Progress(1.0, ProgressMode::Increment); }
+
+    Mesh& m_BaseMesh;
+    Mesh& m_OverlappingMesh;
+    StitchMeshes::Input m_Param;
+    Reach m_Reach;
+    General::ThermProgress m_Progress;
+
+    BaseBorder m_Border;
+    std::vector<CutTriangle> m_CutTriangles;
+    std::vector<MeshVertex*> m_InBase;  // for each vertex left in the overlapping mesh, its twin in the base
+    std::vector<MeshVertex*> m_Seam;    // the vertices of the triangles that Stitching made
+};
+
+}  // namespace kyl::Algo::Fusion::Stitch
