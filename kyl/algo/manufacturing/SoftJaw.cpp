@@ -1,20 +1,19 @@
 // The part is cut by the plane of the front face, and the pieces behind it are its imprint. Their depths are sampled on
-// a grid over the face; the nodes are meshed as seen from the front, with the pieces' outlines as edges, so that the
-// rim of the imprint is sharp. A flat back and a band between the two borders close the block.
+// a grid over the face. The front is the constrained Delaunay triangulation of the nodes, with the pieces' outlines as
+// edges, so that the rim of the imprint is sharp. Walls go straight down from its border to a flat back. So the block
+// is a height field, which can't cross itself however steep the imprint is.
 //
 // All this happens in the frame of the jaw: the face is the plane z = 0 about the origin, with the width along x.
-// Clouds keep floats, and only there do the nodes of a side stay on one line.
 #include "kyl/algo/manufacturing/SoftJaw.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/deformation/KylJoinContour.h"
-#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
 #include "kyl/algo/extraction/ExtractGridFromMeshes.h"
-#include "kyl/algo/fusion/MergeMeshes.h"
+#include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -27,15 +26,16 @@
 
 namespace kyl::Algo::Manufacturing {
 
-using Deformation::KylJoinContour;
 using Extraction::ExtractGridFromMeshes;
-using Extraction::ExtractMeshAllFreeContour;
 using Extraction::ExtractMeshContourFromView;
-using Fusion::MergeMeshes;
+using Reconstruction::ConstrainedDelaunay2D;
+using Reconstruction::CreateMesh;
 using Section::MeshPlaneSection;
 using ExitCode = SoftJaw::ExitCode;
 
 namespace {
+
+using Edges = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 constexpr GVector3 Front = GVector3::ZDir;
 
@@ -68,24 +68,10 @@ void MoveVertices(Mesh& mesh, const Place& place) {
     }
 }
 
-Multiline AtHeight(const Multiline& line, double z) {
+Multiline Flattened(const Multiline& line) {
     Multiline flat;
-    for (const GPointDouble& p : line) flat.InsertBack({p.x, p.y, z}, 0.0);
+    for (const GPointDouble& p : line) flat.InsertBack({p.x, p.y, 0.0}, 0.0);
     return flat;
-}
-
-// A mesh for each region between the lines.
-std::vector<Mesh> MeshAlongLines(const PointCloud& points, const GVector3& direction, Mesh& mesh,
-                                 const std::vector<Multiline>& lines, Thermometer* progress) {
-    return GPolyhedron::MeshContour(points, direction, mesh, lines, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Always,
-                                    GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close,
-                                    /*angleLimit=*/0.0);
-}
-
-// Empty unless they make one piece.
-Mesh FusionMesh(const std::vector<Mesh>& meshes, MergeMeshes::Mode mode, Thermometer* progress) {
-    const auto [merged, code] = MergeMeshes::Compute({.MeshToMerge = meshes, .Mode = mode, .ProgressBar = progress});
-    return code == MergeMeshes::ExitCode::Success && merged.Meshes.size() == 1 ? merged.Meshes[0] : Mesh();
 }
 
 ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
@@ -97,19 +83,22 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
                                                             .Thermo = progress.Next()});
     if (code != MeshPlaneSection::ExitCode::Success || section.Multilines.empty()) return ExitCode::NoSection;
 
-    for (const Mesh& piece : MeshAlongLines({}, GVector3::NullVector, part, section.Multilines, progress.Next())) {
+    const std::vector<Mesh> pieces = GPolyhedron::MeshContour(
+        {}, GVector3::NullVector, part, section.Multilines, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Always,
+        GPolyhedron::MeshContourDivide, progress.Next(), GPolyhedron::VertexPass::Close, /*angleLimit=*/0.0);
+    for (const Mesh& piece : pieces) {
         // Not by its centroid: a piece that the section hasn't parted may lie on both sides.
         if (!(piece.ComputeBoundingBox().GetLowerPt().z < -Math::Utility::s_AbsoluteAccuracy)) continue;
         const auto [outline, outlineCode] = ExtractMeshContourFromView::Compute({piece, Front});
         if (outlineCode != ExtractMeshContourFromView::ExitCode::Success) return ExitCode::EmptyResult;
         imprint.pieces.push_back(piece);
-        if (!outline.Contours.empty()) imprint.outlines.push_back(AtHeight(outline.Contours[0], 0.0));
+        if (!outline.Contours.empty()) imprint.outlines.push_back(Flattened(outline.Contours[0]));
     }
     return imprint.pieces.empty() ? ExitCode::EmptyResult : ExitCode::Success;
 }
 
-// All nodes of the face, each at the deepest point of the pieces there, or else in the plane.
-PointCloud SampleRelief(const std::vector<Mesh>& pieces, const Face& face, Thermometer* progress) {
+// All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane.
+std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Face& face, Thermometer* progress) {
     constexpr double MostNodes = 1 << 30;
     if (!((face.columns + 1) * (face.rows + 1) <= MostNodes))
         throw Exception::E_Exception("SoftJaw: the grid is too fine");
@@ -121,53 +110,84 @@ PointCloud SampleRelief(const std::vector<Mesh>& pieces, const Face& face, Therm
         throw Exception::E_Exception(("SoftJaw: the grid extraction ended with " + std::to_string(int(code))).c_str());
 
     const auto columns = std::size_t(face.columns) + 1, rows = std::size_t(face.rows) + 1;
-    std::vector<double> heights(columns * rows);
+    std::vector<GPointDouble> nodes(columns * rows);
+    for (std::size_t i = 0; i < nodes.size(); ++i) nodes[i] = face.Node(double(i % columns), double(i / columns));
     for (const GPointDouble p : grid.LowerPoints) {
         const double column = std::round((p.x - corner.x) / stepX), row = std::round((p.y - corner.y) / stepY);
         if (column >= 0.0 && column <= face.columns && row >= 0.0 && row <= face.rows)
-            heights[std::size_t(row) * columns + std::size_t(column)] = std::min(p.z, 0.0);
+            nodes[std::size_t(row) * columns + std::size_t(column)].z = std::min(p.z, 0.0);
     }
-    PointCloud nodes;
-    for (std::size_t i = 0; i < heights.size(); ++i)
-        nodes.AddPoint(face.Node(double(i % columns), double(i / columns)) + heights[i] * Front);
     return nodes;
 }
 
-// The front face; empty on failure.
-Mesh ProjectCloudGrid(const Imprint& imprint, const Face& face, Thermometer* gauge) {
-    ProgressStages progress(gauge, {1, 2, 1});
-    const PointCloud nodes = SampleRelief(imprint.pieces, face, progress.Next());
-    // An outline that leaves the face would widen it, and one that lies over another piece would raise a ridge there.
-    std::vector<Multiline> outlines;
-    for (const Multiline& outline : imprint.outlines) {
+// Appends the points of the outlines, and gives their segments. An outline that leaves the face would widen it, and
+// one that lies over another piece would raise a ridge there: these are left out.
+Edges AddOutlines(const std::vector<Multiline>& outlines, const Face& face, std::vector<GPointDouble>& points) {
+    Edges edges;
+    for (const Multiline& outline : outlines) {
         const auto isNear = [&](const Multiline& other) {
             return &other != &outline && other.GetBoundingBox().Intersects(outline.GetBoundingBox(), false);
         };
-        if (face.Surrounds(outline) && std::ranges::none_of(imprint.outlines, isNear)) outlines.push_back(outline);
+        if (!outline.IsClosed() || !face.Surrounds(outline) || std::ranges::any_of(outlines, isNear)) continue;
+        const auto first = unsigned(points.size()), count = outline.GetPointCount() - 1;
+        for (unsigned i = 0; i < count; ++i) {
+            points.push_back(outline[i]);
+            edges.emplace_back(first + i, first + (i + 1) % count);
+        }
     }
-    Mesh front;
-    const std::vector<Mesh> regions = MeshAlongLines(nodes, Front, front, outlines, progress.Next());
-    return FusionMesh(regions, MergeMeshes::Mode::StitchAndFillInnerHoles, progress.Next());
+    return edges;
 }
 
-// Adds the back and the sides; empty on failure.
-Mesh CloseBlock(const Mesh& front, double depth, Thermometer* gauge) {
-    const std::vector<Multiline> borders = ExtractMeshAllFreeContour::Compute({front}).Output.Contours;
-    if (borders.empty()) return {};
-    const Multiline backBorder = AtHeight(borders[0], -depth);
+// The corners of the front's triangles; none on failure.
+std::vector<unsigned> TriangulateFront(const std::vector<GPointDouble>& points, const Edges& outlines) {
+    std::vector<Math::Algebra::Point2D> flat;
+    for (const GPointDouble& p : points) flat.push_back({p.x, p.y});
+    auto result = ConstrainedDelaunay2D::Compute({flat, outlines});
+    if (result.ExitCode == ConstrainedDelaunay2D::ExitCode::ConstraintMissing)  // an outline crosses itself
+        result = ConstrainedDelaunay2D::Compute({flat});
+    std::vector<unsigned> corners;
+    for (const auto& triangle : result.Output.Triangles)
+        corners.insert(corners.end(), triangle.begin(), triangle.end());
+    return corners;
+}
 
-    ProgressStages progress(gauge, {1, 1, 2});
-    Mesh back;
-    const std::vector<Mesh> backs = MeshAlongLines({}, Front, back, {backBorder.Clone()}, progress.Next());
-    if (backs.empty()) return {};
-    KylJoinContour joiner({borders[0], backBorder}, {front, backs[0]}, KylJoinContour::Tangency::None,
-                          /*shapeFactor=*/1.0,
-                          /*levelNeighbor=*/-1, /*numberPointOnCurve=*/1, KylJoinContour::Pairing::OwnPoints,
-                          KylJoinContour::SmoothControlCurves, /*options=*/0);
-    const Mesh sides = joiner.GetJunction(progress.Next());
-    Mesh block = FusionMesh({front, backs[0], sides}, MergeMeshes::Mode::StitchAndFillAllHoles, progress.Next());
+// The nodes on the sides of the face, anticlockwise.
+std::vector<unsigned> GetFrontContour(const Face& face) {
+    const auto columns = unsigned(face.columns), rows = unsigned(face.rows);
+    const auto node = [&](unsigned column, unsigned row) { return row * (columns + 1) + column; };
+    std::vector<unsigned> contour;
+    for (unsigned i = 0; i < columns; ++i) contour.push_back(node(i, 0));
+    for (unsigned j = 0; j < rows; ++j) contour.push_back(node(columns, j));
+    for (unsigned i = columns; i > 0; --i) contour.push_back(node(i, rows));
+    for (unsigned j = rows; j > 0; --j) contour.push_back(node(0, j));
+    return contour;
+}
+
+// Under each edge of the contour a wall of two triangles, and one more towards the centre of the back.
+void AddWallsAndBack(const std::vector<unsigned>& contour, double depth, std::vector<GPointDouble>& points,
+                     std::vector<unsigned>& corners) {
+    const auto first = unsigned(points.size()), count = unsigned(contour.size()), centre = first + count;
+    for (unsigned i = 0; i < count; ++i) {
+        points.push_back({points[contour[i]].x, points[contour[i]].y, -depth});
+        const unsigned next = (i + 1) % count, a = contour[i], b = contour[next];
+        const unsigned belowA = first + i, belowB = first + next;
+        corners.insert(corners.end(), {b, a, belowA, b, belowA, belowB, belowB, belowA, centre});
+    }
+    points.push_back({0.0, 0.0, -depth});
+}
+
+// Empty on failure, and when the imprint reaches the back.
+Mesh BuildBlock(const Imprint& imprint, const Face& face, double depth, Thermometer* gauge) {
+    ProgressStages progress(gauge, {2, 1});
+    std::vector<GPointDouble> points = SampleRelief(imprint.pieces, face, progress.Next());
+    if (std::ranges::any_of(points, [&](const GPointDouble& p) { return p.z <= -depth; })) return {};
+    const Edges outlines = AddOutlines(imprint.outlines, face, points);
+    std::vector<unsigned> corners = TriangulateFront(points, outlines);
+    AddWallsAndBack(GetFrontContour(face), depth, points, corners);
+
+    Mesh block = CreateMesh::Compute({.Points = points, .Triangles = corners, .ProgressBar = progress.Next()}).Output;
     if (block.IsEmpty() || !block.IsClosed()) return {};
-    if (block.ComputeVolume() < 0.0) block.FlipTriangleRotation(true, false);
+    block.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);  // points of outlines that fell on nodes
     return block;
 }
 
@@ -195,16 +215,14 @@ Result<SoftJaw::Output, ExitCode> Run(const SoftJaw::Input& iParam) {
         const GVector3 offset = p - iParam.Point;
         return GPointDouble(Dot(offset, x), Dot(offset, y), Dot(offset, z));
     });
-    ProgressStages progress(iParam.ProgressBar, {1, 2, 1});
+    ProgressStages progress(iParam.ProgressBar, {1, 2});
     const auto failure = [&](ExitCode code) -> Result<SoftJaw::Output, ExitCode> {
         const bool isStopped = iParam.ProgressBar && iParam.ProgressBar->IsStopRequested();
         return {{}, isStopped ? ExitCode::ExceptionCaught : code};
     };
     Imprint imprint;
     if (const ExitCode code = GetHoles(part, imprint, progress.Next()); code != ExitCode::Success) return failure(code);
-    const Mesh front = ProjectCloudGrid(imprint, face, progress.Next());
-    if (front.IsEmpty() || front.ComputeBoundingBox().GetLowerPt().z <= -depth) return failure(ExitCode::EmptyResult);
-    Mesh block = CloseBlock(front, depth, progress.Next());
+    Mesh block = BuildBlock(imprint, face, depth, progress.Next());
     if (block.IsEmpty()) return failure(ExitCode::EmptyResult);
 
     MoveVertices(block, [&](const GPointDouble& p) { return iParam.Point + (p.x * x + p.y * y + p.z * z); });

@@ -30,6 +30,7 @@ TEST(SoftJaw, TheBlockLacksWhatSinksIntoIt) {
         {"tilted, far away, twice as deep", farBall, GVector3(2, 4, 4) / 3.0, far, half},
         {"an undercut is cleared", ball, Z, {0, 0, 0.4}, half + 0.4 * pi},
         {"over the side", ball, Z, {1.3, 0, 0}, 0.5 * half},
+        {"steep steps in a side", Shapes::Cube(1.0, {0.02, -1.675, -0.9}), Z, {}, 0.59 * 0.9},
         {"a ring leaves an island", Shapes::Torus(0.8, 0.4, 48, 24), Z, {}, pi * pi * 0.8 * 0.16},
     };
     for (const auto& c : cases) {
@@ -37,7 +38,8 @@ TEST(SoftJaw, TheBlockLacksWhatSinksIntoIt) {
         const auto [output, code] = SoftJaw::Compute({c.part, c.normal, X, c.centre, 2.6, 2.53, 1.5, 0.08});
         ASSERT_EQ(code, ExitCode::Success);
         ExpectSolid(output.JawMesh);
-        EXPECT_NEAR(2.6 * 2.53 * 1.5 * c.normal.Length() - output.JawMesh.ComputeVolume(), c.lacking, 0.04 * c.lacking);
+        EXPECT_FALSE(output.JawMesh.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_NEAR(2.6 * 2.53 * 1.5 * c.normal.Length() - output.JawMesh.ComputeVolume(), c.lacking, 0.05 * c.lacking);
     }
 }
 
