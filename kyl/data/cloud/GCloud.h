@@ -1114,6 +1114,24 @@ public:
                         Algo::Extraction::TunnelExtractorInternal::MeshingStrategy strategy, GCloud* lining,
                         GCloud* others, GPolyhedron& mesh, Thermometer* progress);
 
+    // ---- The ground under a scene. For the arguments see kyl/algo/surveying/ground/ExtractGroundFromCloud.h.
+    struct GroundResult {
+        enum : short {
+            Done = 0,
+            Failed = 1,      // no point, no triangle, or the refinement failed
+            NoGrid = 3,      // the step is 0, or far too small
+            GridFailed = 4,  // an exception was handled
+        };
+    };
+    // The slope is in degrees, and the strategies are the values of their enums. Clouds that are null aren't wanted.
+    // After a failure the outputs hold anything. A requested stop throws. The second form takes z for upwards.
+    short GroundExtract(GCloud* gridCloud, GCloud* groundCloud, GCloud* nonGroundCloud, GCloud* excludedCloud,
+                        GPolyhedron& mesh, double step, double angleDegrees, unsigned short groundExtractionStrategy,
+                        unsigned short meshingStrategy, const GVector3& direction, Thermometer* progress) const;
+    short GroundExtractZ(GCloud* gridCloud, GCloud* groundCloud, GCloud* nonGroundCloud, GCloud* excludedCloud,
+                         GPolyhedron& mesh, double step, double angleDegrees, unsigned short groundExtractionStrategy,
+                         unsigned short meshingStrategy, Thermometer* progress) const;
+
     // ---- Meshes and clouds
     // A mesh that covers the convex outline of the cloud as seen along a direction. Its vertices are points of the
     // cloud: all on the outline, and few others. (GCloudConvexMesh.cpp)

@@ -987,6 +987,17 @@ public:
     static int RemoveInvertedTriangles(GPolyhedron& mesh,
                                        const std::function<GPointDouble(const MeshVertex&)>& destination,
                                        bool reorganise, Thermometer* progress);
+    struct CraterResult {
+        enum : short {
+            None = 0,
+            Removed = 1,
+            AtBorder = 2,  // some crater reaches the border, or couldn't be removed
+        };
+    };
+    // Removes the vertices at the bottom of steep, narrow pits in a terrain, whose z points upwards. Copies of them are
+    // appended, with the horizontal reach of their triangles as values. The angle, in radians, lies between the
+    // vertical and the steepest slope of the terrain. (kyl/algo/surveying/ground/GroundCraterDetection.cpp)
+    short GroundCraterDetection(std::vector<Primitive::VertexBase>& craters, double angle);
     // A copy that shows its distances to a cloud. (GPolyhedronInspection.cpp)
     std::unique_ptr<GPolyhedron> CompareInspectWithCloud(const Cloud::GCloud& cloud, double maximumDistance, int mode,
                                                          Thermometer* progress, Cloud::GCloud* first,
