@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/HardInput.h"
@@ -76,6 +77,19 @@ TEST(CorefineMesh, WhatLiesTwiceIsKeptOnce) {
     const Mesh once(Shapes::Moved(balls, {})), twice(Twice(balls, {}));
     EXPECT_EQ(Corefine(twice), ExitCode::Success);
     EXPECT_NEAR(twice.ComputeSurface(), once.ComputeSurface(), 1e-9);
+}
+
+// Sheets that lie in one plane but for rounding cross at random, and so do their pieces.
+TEST(CorefineMesh, CrossingsThatAreLeftAreCounted) {
+    Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(4, 4), {0.3, 0.25, 0}),
+                               [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 0.3 * p.x + 0.7 * p.y); }));
+    const double area = sheets.ComputeSurface();
+    CorefineMesh::InOut inOut{sheets};
+    const auto [left, code] = CorefineMesh::Compute({1e-6}, inOut);
+    EXPECT_EQ(code, ExitCode::NotConverged);
+    EXPECT_GT(left, 0u);
+    EXPECT_EQ(left, ComputeMeshDefects::Compute({sheets, 1e-6}).Output.IntersectingPairs.size());
+    EXPECT_LT(sheets.ComputeSurface(), area * (1.0 + 1e-6));
 }
 
 TEST(CorefineMesh, FailuresAreTold) {

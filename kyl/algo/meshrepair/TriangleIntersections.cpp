@@ -1,6 +1,6 @@
 // Exact predicates decide whether things meet; floating point only computes where. A computed point that rounding has
-// pushed out of its segment or triangle is kept all the same: dropping it would lose the crossing wherever an edge runs
-// through an edge, which is the rule in symmetric and in constructed shapes.
+// pushed just out of its segment or triangle is kept all the same: dropping it would lose the crossing wherever an edge
+// runs through an edge, which is the rule in symmetric and in constructed shapes.
 #include "kyl/algo/meshrepair/TriangleIntersections.h"
 
 #include <algorithm>
@@ -68,7 +68,12 @@ MaybePoint IntersectionSegmentTriangle(const Corners& t, const GPointDouble& p, 
     const GVector3 normal = Cross(t[1] - t[0], t[2] - t[0]);
     const double share = Dot(t[0] - p, normal) / Dot(q - p, normal);
     if (!std::isfinite(share)) return {};
-    return p + std::clamp(share, 0.0, 1.0) * (q - p);
+    const GPointDouble crossing = p + std::clamp(share, 0.0, 1.0) * (q - p);
+    // Of a segment that lies in the plane but for rounding, the share is noise, and may lead far from the triangle.
+    const double margin = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance;
+    for (int k = 0; k < 3; ++k)
+        if (Dot(Cross(t[NextCorner(k)] - t[k], normal).Normalized(), crossing - t[k]) > margin) return {};
+    return crossing;
 }
 
 // One of two triangles in a plane, and how it lies to the other.
