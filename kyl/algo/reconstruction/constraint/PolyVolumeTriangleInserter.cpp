@@ -1,23 +1,57 @@
 // The cavity is filled by a search with backtracking: on the first open face, one tetrahedron after another is tried,
 // and the search goes on with the faces that are open then. A triangle gets its face by starting there.
+//
+// Apexes are tried in the order of gift wrapping, so a constrained Delaunay filling is found at once where one exists.
+// Often there is no filling at all: like Schönhardt's twisted prism, a part of the cavity can't be cut into tetrahedra
+// on its own vertices. Then the cavity grows by the tetrahedra whose faces were in the way, and the search starts
+// again. Some triangles, mostly the long ones of machined parts, would need further vertices, and are refused.
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 
 #include <algorithm>
-#include <numeric>
+#include <cmath>
+#include <limits>
 
 #include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/geometry/Predicates.h"
 
 namespace kyl::Algo::Reconstruction {
 
 using namespace TriangleInsertionHelpers;
 using Data::Primitive::GTetInfo;
+using Math::Utility::Predicates::Orient;
 
 namespace {
 
 // The number of ways to fill a cavity grows exponentially with its vertices. Where there is one, it is nearly always
-// found within a few dozen steps.
-constexpr unsigned MostTries = 1000;
+// found with little backtracking; else a larger cavity helps more than a longer search.
+constexpr unsigned TriesPerTetra = 2, SpareTries = 30;
+constexpr unsigned MostGrowths = 6;
+constexpr std::size_t LargestCavity = 100;  // tetrahedra; the search is cubic in them
+
+// How far the centre of the sphere through a face and an apex lies over the face, but for a factor and a constant. The
+// apex with the least has no other in its sphere, and so makes the Delaunay tetrahedron.
+double Bulge(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, const GPointDouble& apex) {
+    const GVector3 u = b - a, v = c - a, w = apex - a, normal = Cross(u, v);
+    const GVector3 twiceCentre = Cross(v * u.SquareLength() - u * v.SquareLength(), normal) / normal.SquareLength();
+    const double height = Dot(w, normal), bulge = (w.SquareLength() - Dot(w, twiceCentre)) / height;
+    return height > 0.0 && std::isfinite(bulge) ? bulge : std::numeric_limits<double>::max();
+}
+
+// Whether a triangle cuts a forced face, or runs through a vertex: then no cavity is large enough.
+bool IsBlocked(const std::vector<GTetrah*>& tetras, const TriToInsert& t) {
+    const std::array corners = {t.vertices[0]->Position, t.vertices[1]->Position, t.vertices[2]->Position};
+    const auto isOnTriangle = [&](const TetraVertex* v) {
+        using namespace Math::Utility::Predicates;
+        return PointInTriangle(corners[0], corners[1], corners[2], v->Position, 0.0) == IntersectionType::Intersecting;
+    };
+    for (GTetrah* const tetra : tetras) {
+        if (std::ranges::any_of(tetra->Vertex, isOnTriangle)) return true;
+        for (int f = 0; f < 4; ++f)
+            if (tetra->Info[f].Has(GTetInfo::Forced) && IntersectionFaceTri(GTetFace(tetra, f), corners)) return true;
+    }
+    return false;
+}
 
 bool IsMarked(const GTetrah* t) { return t->Info[0].Has(GTetInfo::Walked); }
 void Mark(GTetrah* t, bool on) { t->Info[0].Set(GTetInfo::Walked, on); }
@@ -78,6 +112,13 @@ void PolyVolumeTriangleInserter::AddVertex(MeshVertex* m) {
     GTetrah* const t = volume.GetTetraContainingPoint(m->Position, nullptr, &location, 0.0,
                                                       Math::Utility::s_AbsoluteAccuracy, squareDistance, face);
     if (!t) return;
+    // Files often hold one place twice, a rounding apart. No triangle could be forced between two such vertices.
+    if (location >= GTetrah::Location::FirstVertex && location < GTetrah::Location::FirstEdge) {
+        TetraVertex* const there = vertexMap[m] = t->Vertex[location - GTetrah::Location::FirstVertex];
+        there->Hold();
+        v->LetGo();
+        return;
+    }
     if (const Triangle* const triangle = m->TriUsing)
         v->UpdateNormal(Cross(triangle->Corner(1) - triangle->Corner(0), triangle->Corner(2) - triangle->Corner(1)));
     volume.MeshPoint(v, t);
@@ -86,6 +127,7 @@ void PolyVolumeTriangleInserter::AddVertex(MeshVertex* m) {
 // ---- The cavity ----
 
 GTetrah* PolyVolumeTriangleInserter::FindIntersectingTetras(const TriToInsert& t, std::vector<GTetrah*>& out) {
+    const std::array corners = {t.vertices[0]->Position, t.vertices[1]->Position, t.vertices[2]->Position};
     std::vector<GTetrah*> around;
     GTetrah::TetraAroundVrtx(t.vertices[0], around);
     for (GTetrah* tetra : around) {
@@ -93,12 +135,12 @@ GTetrah* PolyVolumeTriangleInserter::FindIntersectingTetras(const TriToInsert& t
             out.clear();
             return tetra;
         }
-        if (IntersectionTetrahTri(*tetra, *t.triangle)) out.push_back(tetra);
+        if (IntersectionTetrahTri(*tetra, corners)) out.push_back(tetra);
     }
     for (GTetrah* tetra : out) Mark(tetra, true);
     for (std::size_t i = 0; i < out.size(); ++i)
         for (GTetrah* neighbour : out[i]->Neighbor)
-            if (neighbour && !IsMarked(neighbour) && IntersectionTetrahTri(*neighbour, *t.triangle)) {
+            if (neighbour && !IsMarked(neighbour) && IntersectionTetrahTri(*neighbour, corners)) {
                 Mark(neighbour, true);
                 out.push_back(neighbour);
             }
@@ -113,7 +155,8 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::PrepareMes
         current.vertices[i] = FindVertex(t.Vertex[i]);
         if (!current.vertices[i] || !current.vertices[i]->Tetrah) cfg.failed = true;
     }
-    if (t.GetNormal(0).SquareLength() == 0.0) cfg.failed = true;
+    const auto [a, b, c] = current.vertices;
+    if (a == b || b == c || c == a || t.GetNormal(0).SquareLength() == 0.0) cfg.failed = true;
     if (cfg.failed) return cfg;
 
     if (GTetrah* const tetra = FindIntersectingTetras(current, crossedTetras)) {
@@ -127,7 +170,11 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::PrepareMes
         return cfg;
     }
 
-    // It is no face, so something is in its way, even if that only touches it.
+    return OpenCavity();
+}
+
+PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::OpenCavity() {
+    Configuration cfg;
     cfg.failed = crossedTetras.empty();
     for (GTetrah* tetra : crossedTetras) Mark(tetra, true);
     for (GTetrah* tetra : crossedTetras)
@@ -136,7 +183,8 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::PrepareMes
             const bool isForced = tetra->Info[f].Has(GTetInfo::Forced);
             if (isForced) cfg.forcedFaces.push_back(pair.A);
             if (pair.B.Tetrah && IsMarked(pair.B.Tetrah)) {
-                if (!isForced) continue;
+                // A face that is forced from both sides stands in the front once.
+                if (!isForced || (pair.B.IsForced() && pair.B > pair.A)) continue;
                 pair.B = GTetFace();
                 pair.Flag = 1;
             }
@@ -193,33 +241,36 @@ PolyVolumeTriangleInserter::BestSolution PolyVolumeTriangleInserter::FindBestSol
     if (cfg.front.empty()) return {};
     const GTetNeighb& pair = cfg.front.front();
     const GTetFace& face = pair.GetFace();
-    const bool isInner = !pair.IsOutside();
-    const GVector3 normal = isInner ? face.GetNormal() : -face.GetNormal();
+    const GPointDouble &p = face.GetVertex(0)->Position, &q = face.GetVertex(pair.IsOutside() ? 1 : 2)->Position,
+                       &r = face.GetVertex(pair.IsOutside() ? 2 : 1)->Position;  // anticlockwise from the open side
 
     std::vector<std::pair<double, TetraVertex*>> order;
-    for (TetraVertex* v : vertexTable) order.emplace_back(CalcRadius(face, v), v);
-    std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
-    std::transform(order.begin(), order.end(), vertexTable.begin(), [](const auto& entry) { return entry.second; });
+    for (TetraVertex* v : vertexTable)
+        if (!HasVertex(face, v) && Orient(p, q, r, v->Position) > 0) order.emplace_back(Bulge(p, q, r, v->Position), v);
+    std::ranges::stable_sort(order, {}, [](const auto& entry) { return entry.first; });
 
-    for (unsigned i = start; i < vertexTable.size(); ++i) {
-        TetraVertex* const c = vertexTable[i];
-        if (HasVertex(face, c) || !(Dot(face.GetVertex(0)->Position - c->Position, normal) > 0.0) ||
-            !face.ValidTetra(*c, isInner))
-            continue;
+    std::vector<GTetrah*> obstacles;
+    for (unsigned i = start; i < order.size(); ++i) {
+        TetraVertex* const c = order[i].second;
         GTetrah trial;
         trial.Init(pair, c, false);
         if (std::any_of(edgesToAvoid.begin(), edgesToAvoid.end(),
                         [&](const auto& edge) { return HasEdge(&trial, edge.first, edge.second); }))
             continue;
-        const GVector3 outwards = trial.GetNormal(0);
-        const bool holdsVertex = std::any_of(vertexTable.begin(), vertexTable.end(), [&](const TetraVertex* w) {
-            return Dot(w->Position - trial.Vertex[0]->Position, outwards) <= 0.0 && !HasVertex(&trial, w->Position) &&
-                   trial.IsInside(w->Position, GTetrah::Region::Closed);
-        });
-        if (holdsVertex || std::any_of(cfg.front.begin(), cfg.front.end(),
-                                       [&](const GTetNeighb& open) { return !IsValidTetra(trial, open.GetFace()); }))
+        if (std::ranges::any_of(vertexTable, [&](const TetraVertex* w) {
+                return !HasVertex(&trial, w) && trial.IsInside(w->Position, GTetrah::Region::Closed);
+            }))
             continue;
+        const auto cut = std::ranges::find_if(cfg.front, [&](const GTetNeighb& open) { return !IsValidTetra(trial, open.GetFace()); });
+        if (cut != cfg.front.end()) {
+            if (cut->A.Tetrah && cut->B.Tetrah) obstacles.push_back(cut->B.Tetrah);
+            continue;
+        }
         return {&face, c, i + 1};
+    }
+    if (start == 0) {  // a dead end
+        if (pair.A.Tetrah && pair.B.Tetrah) m_Obstacles.push_back(pair.B.Tetrah);
+        m_Obstacles.insert(m_Obstacles.end(), obstacles.begin(), obstacles.end());
     }
     return {};
 }
@@ -244,16 +295,15 @@ void PolyVolumeTriangleInserter::UpdateFaces(Configuration& cfg, GTetrah* t) {
 
 PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::InsertRecusiv(const Configuration& cfg) {
     if (cfg.front.empty() || cfg.failed) return cfg;
-    for (BestSolution best = FindBestSolution(cfg, 0); best.vertex && m_Tries < MostTries;
+    for (BestSolution best = FindBestSolution(cfg, 0); best.vertex && m_TriesLeft > 0;
          best = FindBestSolution(cfg, best.next)) {
-        ++m_Tries;
+        --m_TriesLeft;
         GTetrah* const t = volume.TetraNew();
-        if (t->Init(*best.face, best.vertex) == 0) {
-            Configuration next = cfg;
-            UpdateFaces(next, t);
-            next = InsertRecusiv(next);
-            if (!next.failed) return next;
-        }
+        t->Init(cfg.front.front(), best.vertex, true);
+        Configuration next = cfg;
+        UpdateFaces(next, t);
+        next = InsertRecusiv(next);
+        if (!next.failed) return next;
         volume.TetraDel(t);
     }
     Configuration none;
@@ -262,7 +312,8 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::InsertRecu
 }
 
 void PolyVolumeTriangleInserter::InsertTriangle(Configuration& cfg) {
-    m_Tries = 0;
+    m_TriesLeft = unsigned(TriesPerTetra * crossedTetras.size()) + SpareTries;
+    m_Obstacles.clear();
     const std::vector<GTetFace> forced = cfg.forcedFaces;
     cfg = InsertRecusiv(cfg);
     for (GTetrah* t : cfg.createdTetras)
@@ -274,11 +325,22 @@ void PolyVolumeTriangleInserter::InsertTriangle(Configuration& cfg) {
 
 bool PolyVolumeTriangleInserter::InsertTriangle(const Triangle* t) {
     Configuration cfg = PrepareMeshing(*t);
-    if (!cfg.failed) AddPhantomFace(t, cfg);
-    InsertTriangle(cfg);
-    if (cfg.failed) {
+    for (unsigned growths = 0;; ++growths) {
+        if (!cfg.failed) AddPhantomFace(t, cfg);
+        const bool isHopeless = cfg.failed;
+        InsertTriangle(cfg);
+        if (!cfg.failed) break;
+
+        const TriToInsert triangle = current;
+        std::vector<GTetrah*> cavity = crossedTetras;
         UndoInsertion();
-        return false;
+        if (isHopeless || growths == MostGrowths || m_Obstacles.empty() || cavity.size() > LargestCavity) return false;
+        if (growths == 0 && IsBlocked(cavity, triangle)) return false;
+        for (GTetrah* const tetra : m_Obstacles)
+            if (std::ranges::find(cavity, tetra) == cavity.end()) cavity.push_back(tetra);
+        current = triangle;
+        crossedTetras = std::move(cavity);
+        cfg = OpenCavity();
     }
     // Trials moved the vertices' pointers about.
     for (GTetrah* created : cfg.createdTetras)

@@ -60,7 +60,8 @@ public:
     PolyVolumeTriangleInserter& operator=(PolyVolumeTriangleInserter&&) = delete;
     ~PolyVolumeTriangleInserter();
 
-    void AddVertex(MeshVertex* m);                 // makes it a vertex of the tetrahedrization, if it can be one
+    // Makes it a vertex of the tetrahedrization, if it can be one. Those at the same place become the same one.
+    void AddVertex(MeshVertex* m);
     TetraVertex* FindVertex(MeshVertex* m) const;  // or null
     TetraVertex* FindVertexOrCreate(MeshVertex* m, bool isTemporary);
     // False, and nothing changes, when the triangle can't be a face, or a corner isn't in the tetrahedrization.
@@ -82,7 +83,10 @@ public:
     static GTetrah* FindIntersectingTetras(const TriToInsert& t, std::vector<GTetrah*>& out);
 
 private:
-    unsigned m_Tries = 0;  // tetrahedra built in the search under way
+    Configuration OpenCavity();  // cuts crossedTetras off, and gives the faces to be closed
+
+    unsigned m_TriesLeft = 0;  // tetrahedra that the search under way may still build
+    std::vector<GTetrah*> m_Obstacles;  // outside of the cavity: their faces stood in the way at its dead ends
 };
 
 }  // namespace kyl::Algo::Reconstruction

@@ -14,6 +14,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/testing/Edits.h"
+#include "kyl/testing/Shapes.h"
 #include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -107,6 +108,25 @@ TEST(PolyVolumeTriangleInserter, OnAGridSuccessMeansAFace) {
         inserted += isIn;
     }
     EXPECT_GT(inserted, 20);
+}
+
+// Flat faces of long triangles, all on common spheres; as loose triangles, whose corners are a rounding apart.
+TEST(PolyVolumeTriangleInserter, ForcesMostOfAMachinedPart) {
+    const GPolyhedron part = Testing::Shapes::Together(
+        Testing::Shapes::Cylinder(1.0, 3.0, 24, 1), Testing::Shapes::Box({5.0, 4.0, 0.5}, 2, {-2.0, -2.0, -0.6}));
+    GPolyVolum volume(-9, -9, -9, 9, 9, 9);
+    PolyVolumeTriangleInserter inserter(volume);
+    std::deque<MeshVertex> corners;
+    std::deque<Triangle> triangles;
+    for (const Triangle* const t : part.Triangles)
+        for (int i = 0; i < 3; ++i)
+            inserter.AddVertex(&corners.emplace_back(t->Corner(i) + GVector3(1e-15, 0, 0) * double(corners.size() % 4)));
+    EXPECT_EQ(volume.Vertices.size(), part.Vertices.size() + 8);
+    std::size_t forced = 0;
+    for (std::size_t i = 0; i < corners.size(); i += 3)
+        forced += inserter.InsertTriangle(&triangles.emplace_back(&corners[i], &corners[i + 1], &corners[i + 2]));
+    EXPECT_STREQ(volume.FindFault(false), nullptr);
+    EXPECT_GE(forced, part.Triangles.size() * 95 / 100);
 }
 
 TEST(PolyVolumeTriangleInserter, VolumesStaySoundThroughThousandsOfEdits) {

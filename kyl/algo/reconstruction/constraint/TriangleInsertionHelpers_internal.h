@@ -1,6 +1,7 @@
 // Small tests on vertices, faces and tetrahedra, for forcing triangles and edges into a tetrahedrization.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "kyl/data/primitive/tetra/GTetFace.h"
@@ -38,8 +39,11 @@ void FillVertexTable(const std::vector<GTetrah*>& tetras, std::vector<TetraVerte
 void FillVertexTable(Data::Surface::GPolyVolum& volume);  // records the vertices of all tetrahedra in its table
 
 unsigned IntersectionFaceFace(const GTetFace& f, const GTetFace& g);  // see Math::Intersection::IntTriTri
-// Whether a triangle cuts into a tetrahedron, more than by a common corner or edge.
+// Whether a triangle meets a tetrahedron elsewhere than in common corners, edges and faces. The first is exact; the
+// second takes corners within the absolute accuracy as common.
+bool IntersectionTetrahTri(const GTetrah& t, const std::array<GPointDouble, 3>& triangle);
 bool IntersectionTetrahTri(const GTetrah& t, const Triangle& triangle);
+bool IntersectionFaceTri(const GTetFace& f, const std::array<GPointDouble, 3>& triangle);  // the same, exact
 bool IsValidTetra(const GTetrah& t, const GTetFace& g);  // whether it leaves a face whole
 
 }  // namespace kyl::Algo::Reconstruction::TriangleInsertionHelpers

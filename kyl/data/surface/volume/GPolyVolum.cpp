@@ -181,6 +181,8 @@ void GPolyVolum::TetraDel(GTetrah* t) {
 }
 
 int GPolyVolum::PointToIndex(const GPointDouble& p) const {
+    const TetraVertex* const near = m_Octree.FindNear(p);
+    if (near && (near->Position - p).SquareLength() == 0.0) return int(near->TableIndex);
     const auto found = std::find_if(Vertices.begin(), Vertices.end(), [&](const TetraVertex* v) {
         return (v->Position - p).SquareLength() <= s_AbsoluteAccuracySquare;
     });

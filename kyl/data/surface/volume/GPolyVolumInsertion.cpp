@@ -379,6 +379,7 @@ void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
 int GPolyVolum::MeshPoint(TetraVertex* v, GTetrah* start) {
     if (VoronoiAnalysis(*v, start, m_Cavity) == 0) return 1;
     RemeshRegion(v, m_Cavity);
+    m_Octree.Insert(v);
     return 0;
 }
 
@@ -397,6 +398,7 @@ int GPolyVolum::MeshPointAndUpdateContour(TetraVertex* v, GTetrah* start, GPolyC
     for (const Cavity::Face& face : m_Cavity.Border)
         if (face.Outside) face.Outside->Info[face.OutsideFace].Set(GTetInfo::Excluded, false);
     RemeshRegion(v, m_Cavity);
+    m_Octree.Insert(v);
     return 0;
 }
 
@@ -492,7 +494,6 @@ int GPolyVolum::InsertNewPointUpdateGPolyCont(const GPointDouble& p, double minS
         delete v;
         return NotInsertable;
     }
-    m_Octree.Insert(v);
     if (contour) TakeOffSurface(removed, *contour, touched);
     return Inserted;
 }
