@@ -261,7 +261,8 @@ PolyVolumeTriangleInserter::BestSolution PolyVolumeTriangleInserter::FindBestSol
                 return !HasVertex(&trial, w) && trial.IsInside(w->Position, GTetrah::Region::Closed);
             }))
             continue;
-        const auto cut = std::ranges::find_if(cfg.front, [&](const GTetNeighb& open) { return !IsValidTetra(trial, open.GetFace()); });
+        const auto cut = std::ranges::find_if(
+            cfg.front, [&](const GTetNeighb& open) { return !IsValidTetra(trial, open.GetFace()); });
         if (cut != cfg.front.end()) {
             if (cut->A.Tetrah && cut->B.Tetrah) obstacles.push_back(cut->B.Tetrah);
             continue;

@@ -85,7 +85,7 @@ public:
 private:
     Configuration OpenCavity();  // cuts crossedTetras off, and gives the faces to be closed
 
-    unsigned m_TriesLeft = 0;  // tetrahedra that the search under way may still build
+    unsigned m_TriesLeft = 0;           // tetrahedra that the search under way may still build
     std::vector<GTetrah*> m_Obstacles;  // outside of the cavity: their faces stood in the way at its dead ends
 };
 

@@ -112,15 +112,16 @@ TEST(PolyVolumeTriangleInserter, OnAGridSuccessMeansAFace) {
 
 // Flat faces of long triangles, all on common spheres; as loose triangles, whose corners are a rounding apart.
 TEST(PolyVolumeTriangleInserter, ForcesMostOfAMachinedPart) {
-    const GPolyhedron part = Testing::Shapes::Together(
-        Testing::Shapes::Cylinder(1.0, 3.0, 24, 1), Testing::Shapes::Box({5.0, 4.0, 0.5}, 2, {-2.0, -2.0, -0.6}));
+    const GPolyhedron part = Testing::Shapes::Together(Testing::Shapes::Cylinder(1.0, 3.0, 24, 1),
+                                                       Testing::Shapes::Box({5.0, 4.0, 0.5}, 2, {-2.0, -2.0, -0.6}));
     GPolyVolum volume(-9, -9, -9, 9, 9, 9);
     PolyVolumeTriangleInserter inserter(volume);
     std::deque<MeshVertex> corners;
     std::deque<Triangle> triangles;
     for (const Triangle* const t : part.Triangles)
         for (int i = 0; i < 3; ++i)
-            inserter.AddVertex(&corners.emplace_back(t->Corner(i) + GVector3(1e-15, 0, 0) * double(corners.size() % 4)));
+            inserter.AddVertex(
+                &corners.emplace_back(t->Corner(i) + GVector3(1e-15, 0, 0) * double(corners.size() % 4)));
     EXPECT_EQ(volume.Vertices.size(), part.Vertices.size() + 8);
     std::size_t forced = 0;
     for (std::size_t i = 0; i < corners.size(); i += 3)

@@ -56,7 +56,8 @@ bool SegmentCuts(const GPointDouble& p, const GPointDouble& q, const Corners& t)
     const int common = std::max(cornerP, cornerQ);
     if (sideP != 0 || sideQ != 0) {
         if (sideP == sideQ || common >= 0) return false;
-        const auto [least, most] = std::minmax({Orient(p, q, t[0], t[1]), Orient(p, q, t[1], t[2]), Orient(p, q, t[2], t[0])});
+        const auto [least, most] =
+            std::minmax({Orient(p, q, t[0], t[1]), Orient(p, q, t[1], t[2]), Orient(p, q, t[2], t[0])});
         return least >= 0 || most <= 0;
     }
 

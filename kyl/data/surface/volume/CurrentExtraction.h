@@ -21,6 +21,7 @@ public:
     // stand among the faces too. The fan that fills the gap leads from the outgoing to the incoming one.
     GTetFace* incomingFace = nullptr;
     GTetFace* outgoingFace = nullptr;
+    bool checksCircles = true;  // a fan takes no face that has one of the vertices in its circle
 
     CurrentExtraction();
     CurrentExtraction(CurrentExtraction&&) noexcept = default;

@@ -10,6 +10,7 @@
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Data::Surface {
@@ -84,7 +85,7 @@ void GPolyCont::BuildFrom(GPolyVolum& source, SubMesh& mesh, bool sort) {
             if (t->SearchNumber == isDone) continue;
             t->SearchNumber = isDone;
             GTetFace face = source.FindTriangle(*t);
-            if (!face.Tetrah) continue;
+            if (!face.Tetrah || !Algo::Reconstruction::FindSurface::NoNonManifold::CheckAllFree(&face)) continue;
             SeedSet unused;
             BuildTrianglesAroundVertex(face.GetVertex(0), unused, {&face});
             for (Triangle* const neighbour : t->Neighbor)

@@ -204,6 +204,7 @@ bool TSurfaceExtractor<Policy>::ValidateTriangle(const GTetFace* face, double ma
                                       corners[1]->Position);
     squareRadius *= 0.99999999;  // vertices on the circle don't count
     for (const TetraVertex* const v : extraction->vertices) {
+        if (!extraction->checksCircles) break;
         if (!((v->Position - middle).SquareLength() < squareRadius)) continue;
         if (v == corners[0] || v == corners[1] || v == ends[0] || v == ends[1]) continue;
         const double angle = AngleOf(v);

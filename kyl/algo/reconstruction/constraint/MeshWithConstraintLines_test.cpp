@@ -1,0 +1,150 @@
+#include "kyl/algo/reconstruction/constraint/MeshWithConstraintLines.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/volume/ConstraintLinesExtractor_internal.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/OrientedClouds.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/SurfacePoints.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using ExitCode = MeshWithConstraintLines::ExitCode;
+using std::numbers::pi;
+
+std::vector<Multiline> EdgesOfCube() {  // from -10 to 10
+    std::vector<Multiline> edges;
+    for (const double a : {-10.0, 10.0})
+        for (const double b : {-10.0, 10.0})
+            edges.insert(edges.end(),
+                         {{{-10, a, b}, {10, a, b}}, {{a, -10, b}, {a, 10, b}}, {{a, b, -10}, {a, b, 10}}});
+    return edges;
+}
+
+Multiline Circle(double radius, double z) {
+    std::vector<GPointDouble> points;
+    for (int i = 0; i <= 40; ++i)
+        points.push_back({radius * std::cos(i % 40 * pi / 20), radius * std::sin(i % 40 * pi / 20), z});
+    return Multiline(points);
+}
+
+double LengthOf(const std::vector<Multiline>& lines) {
+    double length = 0.0;
+    for (const Multiline& line : lines) length += line.GetLength();
+    return length;
+}
+
+// Of the edges that lie on a segment of the lines.
+double LengthAlong(const Mesh& mesh, const std::vector<Multiline>& lines) {
+    double length = 0.0;
+    for (const Multiline& line : lines)
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            const GPointDouble &a = line[i - 1], &b = line[i];
+            const auto isOn = [&](const GPointDouble& p) {
+                return (p - a).Length() + (b - p).Length() < (b - a).Length() + 1e-9;
+            };
+            for (const Triangle* const t : mesh.GetTriangles())
+                for (int k = 0; k < 3; ++k)
+                    if (isOn(t->Corner(k)) && isOn(t->Corner((k + 1) % 3)))
+                        length += (t->Corner(k) - t->Corner((k + 1) % 3)).Length() * (t->Neighbor[k] ? 0.5 : 1.0);
+        }
+    return length;
+}
+
+TEST(MeshWithConstraintLines, SolidsGetTheirSharpEdges) {
+    Clouds::Points can = VerticesOf(Shapes::Tube(10.0, 20.0, 80, 25));
+    for (int x = -10; x <= 10; ++x)
+        for (int y = -10; y <= 10; ++y)
+            if (std::hypot(x, y) < 9.8) can.insert(can.end(), {GPointDouble(x, y, 0), GPointDouble(x, y, 20)});
+    const auto outwards = [](const GPointDouble& p) { return GVector3(p); };
+    const struct {
+        const char* name;
+        PointCloud cloud;
+        std::vector<Multiline> lines;
+        double volume;
+    } cases[] = {
+        {"scattered", Clouds::From(SurfacePoints::Box(8000)), EdgesOfCube(), 8000.0},
+        {"grid with normals",
+         Clouds::WithNormals(Clouds::From(VerticesOf(Shapes::GriddedCube(20, 20.0, {-10, -10, -10}))), outwards),
+         EdgesOfCube(), 8000.0},
+        {"can", Clouds::From(can), {Circle(10.0, 0.0), Circle(10.0, 20.0)}, 2000.0 * pi},
+    };
+    for (const auto& [name, cloud, lines, volume] : cases) {
+        SCOPED_TRACE(name);
+        const auto [output, code] = MeshWithConstraintLines::Compute({cloud, lines, 1.0, 0.0, true});
+        ASSERT_EQ(code, ExitCode::Success);
+        ExpectSolid(output.Mesh);
+        EXPECT_NEAR(output.Mesh.ComputeVolume(), volume, 0.01 * volume);
+        EXPECT_NEAR(LengthAlong(output.Mesh, lines), LengthOf(lines), 1e-6);
+        EXPECT_TRUE(output.NonInsertedLines.empty());
+        EXPECT_GT(double(output.TrianglesAroundLines.size()), 2.0 * LengthOf(lines));
+    }
+}
+
+TEST(MeshWithConstraintLines, WhatIsNoEdgeIsListed) {
+    const auto roof = [](double, double y) { return -0.5 * std::abs(y - 10.3); };
+    const PointCloud cloud = Clouds::From(VerticesOf(Shapes::Sheet(20, 20, roof)));
+    const Multiline ridge = {{0, 10.3, 0}, {20, 10.3, 0}}, inTheAir = {{5, 5, 6}, {9, 5, 6}},
+                    outside = {{90, 0, 0}, {93, 0, 0}};
+    const auto [output, code] = MeshWithConstraintLines::Compute({cloud, {ridge, inTheAir, outside, {{1, 1, 1}}}, 1.0});
+    ASSERT_EQ(code, ExitCode::Success);
+    ExpectSound(output.Mesh);
+    EXPECT_NEAR(LengthAlong(output.Mesh, {ridge}), 20.0, 1e-6);
+    EXPECT_NEAR(LengthOf(output.NonInsertedLines), 7.0, 1e-6);
+    for (const Multiline& line : output.NonInsertedLines)
+        EXPECT_TRUE(line[0].x > 89.0 || std::abs(line[0].z - 6.0) < 1e-9);
+}
+
+TEST(MeshWithConstraintLines, RefusesBadInput) {
+    const PointCloud cloud = Clouds::From({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}});
+    const Multiline line = {{0, 0, 0}, {2, 0, 0}};
+    EXPECT_EQ(MeshWithConstraintLines::Compute({PointCloud(), {}}).ExitCode, ExitCode::EmptyCloud);
+    EXPECT_EQ(MeshWithConstraintLines::Compute({cloud, {}}).ExitCode, ExitCode::EmptyMultilines);
+    EXPECT_EQ(MeshWithConstraintLines::Compute({cloud, {line, Multiline()}}).ExitCode, ExitCode::EmptyMultilines);
+    EXPECT_EQ(MeshWithConstraintLines::Compute({cloud, {line}, 1.0}).ExitCode, ExitCode::SelectionFailed);
+    EXPECT_EQ(cloud.GetPointCount(), 3u);
+}
+
+TEST(ConstraintLinesExtractor, LinesAreCutAtTheirCorners) {
+    const std::pair<Multiline, std::size_t> cases[] = {
+        {{{0, 0, 0}}, 0},
+        {{{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}, 1},
+        {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {2, 1, 0}}, 2},
+        {{{0, 0, 0}, {2, 0, 0}, {1, 0, 0}}, 2},
+        {Circle(1.0, 0.0), 1},
+    };
+    for (const auto& [line, count] : cases) {
+        std::vector<Multiline> pieces;
+        Data::Surface::ConstraintLinesExtractor_Internal::ReassembleMulti(line, pieces);
+        EXPECT_EQ(pieces.size(), count);
+        EXPECT_NEAR(LengthOf(pieces), line.GetLength(), 1e-12);
+    }
+}
+
+TEST(HardClouds, MeshWithConstraintLines) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        const Multiline line = {c.At(1, 0, 0), c.At(0.96, 0.28, 0), c.At(0.8, 0.6, 0)};
+        const auto [output, code] = MeshWithConstraintLines::Compute({cloud, {line}, 0.2 * c.size, 0.0, true});
+        if (c.Succeeds(code == ExitCode::Success, {"empty", "one point"})) c.ExpectSound(output.Mesh);
+    });
+}
+
+TEST(HardLines, MeshWithConstraintLines) {
+    OnHardLines([](Multiline& line, const HardCase& c) {
+        PointCloud cloud;
+        for (int i = 0; i < 225; ++i) cloud.AddPoint(c.At(i % 15 * 0.3 - 2.0, i / 15 * 0.3 - 2.0, 0.0));
+        const auto [output, code] = MeshWithConstraintLines::Compute({cloud, {line}, 0.3 * c.size, 0.0, true});
+        if (!c.Succeeds(code == ExitCode::Success, {"empty"})) return;
+        c.ExpectSound(output.Mesh);
+        EXPECT_GT(output.Mesh.GetTriangleCount(), 150u);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,84 @@
+// Hole filling as surface reconstruction. The triangles around the holes are forced into the Delaunay tetrahedrization
+// of their vertices, and become the start of a surface. That grows over the holes as it does in the meshing of a cloud,
+// but on the holes' vertices only, and on no face that cuts the mesh. What has grown is copied into the mesh.
+#include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
+
+#include <set>
+
+#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using namespace PolyVolumeFillHoleHelpers;
+using namespace FillHoleVolumic_internal_helper;
+using ExitCode = FillHoleVolumic::ExitCode;
+
+namespace {
+
+constexpr double BoxFactor = 2.0;  // of the enclosing box, over that of the triangles around the holes
+
+// Only compares the addresses of the holes' vertices: some may have gone with a replaced triangle.
+std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vector<Triangle*>& added) {
+    std::set<std::pair<const MeshVertex*, const MeshVertex*>> open;
+    for (const MeshHole& hole : holes)
+        hole.ForEachCell(
+            [&](const KylContTriExtCell& cell) { open.emplace(cell.Next->BorderVertex, cell.BorderVertex); });
+    for (const Triangle* const t : added)
+        for (int i = 0; i < 3; ++i) {
+            const MeshVertex *const a = t->Vertex[i], *const b = t->Vertex[Data::Primitive::NextCorner(i)];
+            open.erase({a, b});
+            open.erase({b, a});
+        }
+    return std::uint32_t(open.size());
+}
+
+Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iParam, Mesh& mesh) {
+    DebugTool::Dump().Mesh("MeshWithHoleToBeFilled", mesh);
+    if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (iParam.Holes.empty()) return {{}, ExitCode::EmptyHoles};
+    if (iParam.MaxSqEdgeLength < 0.0) return {{}, ExitCode::NegativeLength};
+
+    std::vector<const MeshHole*> holes;
+    for (const MeshHole& hole : iParam.Holes) holes.push_back(&hole);
+    SubMesh border = RetrieveHoleBorderMesh::Compute({&holes}).Output;
+    if (border.GetTriangles().empty()) return {{}, ExitCode::ExceptionOccurred};
+
+    ProgressStages progress(iParam.ProgressBar, {0.2, 0.8});
+    GPolyVolum volume(border.ComputeBoundingBox(), BoxFactor);
+    PolyVolumeTriangleInserter inserter(volume);
+    GPolyCont contour;
+    if (!InitFromMesh(inserter, volume, contour, border, false, progress.Next()))
+        return {{}, ExitCode::ExceptionOccurred};
+
+    const HoleVertices vertices = GetTetraVerticesLyingOnHole(volume, contour, holes);
+    MarkInternalVertices(volume, vertices);
+    MarkFacesCrossingMesh(volume, mesh, contour);
+    FillHoleVolumic_internal::InOut growing{&volume, &contour};
+    const auto growth =
+        FillHoleVolumic_internal::Compute({&vertices, iParam.MaxSqEdgeLength, false, progress.Next()}, growing);
+
+    Mesh filled = FindFilledSurface(contour);
+    std::vector<Triangle*> added = FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch);
+    if (growth != FillHoleVolumic_internal::ExitCode::Success) return {{}, ExitCode::ExceptionOccurred};
+
+    FillHoleVolumic::Output output{GPolyhedron(contour), CountOpenEdges(iParam.Holes, added)};
+    for (MeshVertex* const v : output.Mesh.Convert().Vertices) v->SetAttribInternal(0);
+    if (iParam.Tension != 0.0)
+        Data::Surface::GPolyhedron2::ReplaceContinuous(mesh.Convert(), added, iParam.Tension, nullptr, nullptr,
+                                                       nullptr);
+    return {output, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<FillHoleVolumic::Output, ExitCode> FillHoleVolumic::Compute(const Input& iParam, InOut& ioParam) {
+    KYL_TRACE(iParam.MaxSqEdgeLength, iParam.Tension, iParam.Holes, ioParam.Mesh);
+    return RunAlgorithm(ExitCode::ExceptionOccurred, Run, iParam, ioParam.Mesh);
+}
+
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,49 @@
+// Fills many holes of a mesh at once, with faces of the tetrahedra between the vertices around them.
+//
+//     const std::vector<MeshHole> holes = ...;
+//     FillHoleVolumic::InOut inOut{mesh};
+//     const auto [output, exitCode] = FillHoleVolumic::Compute({holes, 25.0}, inOut);
+//
+// Unlike FillHole, it needs no new vertices, and its triangles cross neither each other nor the mesh. It joins an
+// island to the border around it, too. In return, a hole for which it finds no such faces stays open. A triangle beside
+// a hole that can't be a face of the tetrahedra may be replaced. The work grows with the holes, not with the mesh, once
+// that has its search octree; it gets one here.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Reconstruction {
+
+struct FillHoleVolumic {
+    struct Input {
+        const std::vector<MeshHole>& Holes;  // of the mesh; stale afterwards
+        double MaxSqEdgeLength = 1e38;       // the squared length that new edges should keep to; 0: any
+        double Tension = 0.0;          // unless 0, the patches are refined, and curved by the normals of their vertices
+        bool CheckBorderMatch = true;  // drops a patch that reaches only a part of its hole's border
+        General::Thermometer* ProgressBar = nullptr;
+    };
+    struct InOut {
+        Data::Surface::Mesh& Mesh;
+    };
+    struct Output {
+        Data::Surface::Mesh Mesh;     // of its own: the triangles around the holes, and all that grew between them
+        std::uint32_t OpenEdges = 0;  // of the holes, that no new triangle has
+    };
+    enum class ExitCode : std::uint32_t {
+        Success = 0,  // also when some holes stay open
+        EmptyMesh = 1,
+        EmptyHoles = 2,
+        NegativeLength = 3,
+        // Also for an empty hole, and when no triangle around the holes is of use. After a requested stop, the patches
+        // that were complete may be in the mesh.
+        ExceptionOccurred = 4,
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
+};
+
+}  // namespace kyl::Algo::Reconstruction

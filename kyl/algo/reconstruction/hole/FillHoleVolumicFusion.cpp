@@ -1,0 +1,180 @@
+// The closing surface is cut out of the contour, piece by piece. Each loop of a piece's border is then laid against the
+// mesh: its edges should meet free edges there. One that meets an inner edge has grown in the place of a triangle that
+// the tetrahedra refused, and that triangle goes. All is decided before the mesh is touched.
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "kyl/algo/reconstruction/constraint/TriangleMap.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Dump.h"
+
+namespace kyl::Algo::Reconstruction::FillHoleVolumic_internal_helper {
+
+using namespace Data::Primitive;
+using namespace Data::Surface;
+
+namespace {
+
+// Whether a triangle has grown beside a forced one.
+bool IsSeed(const TriangleMap& map, const GContTri& t) {
+    bool isNew = false, touches = false;
+    for (unsigned i = 0; i < 3; ++i) {
+        TetraVertex *const a = t.GetVertex(i), *const b = t.GetVertex((i + 1) % 3);
+        const bool along = map.FindEdge({a, b}), against = map.FindEdge({b, a});
+        isNew |= !along;
+        touches |= along != against;
+    }
+    return isNew && touches;
+}
+
+// Finds the vertices and edges of the mesh for those of the closing surface.
+class Images {
+public:
+    Images(const GPolyhedron& filled, const SubMesh& border) {
+        const auto keyOf = [](const MeshVertex* v) { return std::array{v->Position.x, v->Position.y, v->Position.z}; };
+        std::map<std::array<double, 3>, MeshVertex*> byPlace;
+        for (MeshVertex* const v : border.GetVertices()) byPlace.emplace(keyOf(v), v);
+        for (const MeshVertex* const v : filled.Vertices) {
+            const auto found = byPlace.find(keyOf(v));
+            m_Vertices.push_back(found != byPlace.end() ? found->second : FindNear(border, v->Position));
+        }
+        for (Triangle* const t : border.GetTriangles())
+            for (int i = 0; i < 3; ++i) m_BorderEdges.emplace(std::pair(t->Vertex[i], t->Vertex[NextCorner(i)]), t);
+    }
+
+    MeshVertex* Of(const MeshVertex* v) const { return m_Vertices[v->TableIndex]; }  // or null
+
+    // The triangle of the mesh that runs from the image of one vertex to that of another, or null.
+    Triangle* FindTriangleWithEdge(const MeshVertex* from, const MeshVertex* to) const {
+        MeshVertex *const a = Of(from), *const b = Of(to);
+        if (!a || !b) return nullptr;
+        if (const auto found = m_BorderEdges.find({a, b}); found != m_BorderEdges.end()) return found->second;
+        Triangle* found = nullptr;
+        WalkFan(a->TriUsing, a, [&](Triangle& t, int corner) {
+            if (corner >= 0 && t.Vertex[NextCorner(corner)] == b) found = &t;
+        });
+        return found;
+    }
+
+private:
+    static MeshVertex* FindNear(const SubMesh& border, const GPointDouble& p) {
+        for (MeshVertex* const v : border.GetVertices())
+            if (v->Position.IsEqual(p)) return v;
+        return nullptr;
+    }
+
+    std::vector<MeshVertex*> m_Vertices;
+    std::map<std::pair<MeshVertex*, MeshVertex*>, Triangle*> m_BorderEdges;
+};
+
+struct Stitch {
+    Triangle* ofMesh;
+    int edge;  // of that triangle
+    const Triangle* ofFilled;
+
+    Triangle* Replaced() const { return ofMesh->Neighbor[edge]; }
+};
+using StitchesByPiece = std::map<std::uint32_t, std::vector<Stitch>>;  // by the SearchNumber of its triangles
+
+// None when the loop doesn't fit.
+std::vector<Stitch> CollectLoopLinks(const MeshHole& loop, const Images& images, bool checkBorderMatch) {
+    std::vector<Stitch> stitches;
+    loop.ForEachCell([&](const KylContTriExtCell& cell) {
+        const MeshVertex* const end = cell.Next->BorderVertex;
+        if (Triangle* const t = images.FindTriangleWithEdge(end, cell.BorderVertex))
+            stitches.push_back({t, t->FindVertexIndex(images.Of(end)), cell.BorderTriangle});
+    });
+    const bool isWhole = stitches.size() == loop.Size();
+    if (isWhole ? std::ranges::all_of(stitches, &Stitch::Replaced) : checkBorderMatch) return {};
+    return stitches;
+}
+
+// Drops the pieces that have a vertex which the mesh lacks, or repeat an edge of, or cut, a triangle that stays.
+void DropMisfits(const GPolyhedron& filled, Mesh& mesh, const Images& images, StitchesByPiece& pieces) {
+    std::set<std::pair<std::uint32_t, const Triangle*>> replaced;
+    for (const auto& [piece, stitches] : pieces)
+        for (const Stitch& stitch : stitches) replaced.emplace(piece, stitch.Replaced());
+    for (const Triangle* const t : filled.Triangles) {
+        const auto goes = [&](const Triangle* old) { return replaced.contains({t->SearchNumber, old}); };
+        bool fits = pieces.contains(t->SearchNumber) && !CrossesMesh(*t, mesh, goes);
+        for (int i = 0; i < 3 && fits; ++i) {
+            const Triangle* const same = images.FindTriangleWithEdge(t->Vertex[i], t->Vertex[NextCorner(i)]);
+            fits = images.Of(t->Vertex[i]) && (!same || goes(same));
+        }
+        if (!fits) pieces.erase(t->SearchNumber);
+    }
+}
+
+}  // namespace
+
+std::vector<GContTri*> FromSeed(const TriangleMap& map, GContTri* seed, std::vector<bool>& visited) {
+    std::vector<GContTri*> piece, waiting = {seed};
+    while (!waiting.empty()) {
+        GContTri* const t = waiting.back();
+        waiting.pop_back();
+        if (visited[t->TableIndex]) continue;
+        visited[t->TableIndex] = true;
+        piece.push_back(t);
+        for (unsigned i = 0; i < 3; ++i) {
+            const GEdge* const twin = t->GetElm(i)->Twin;
+            if (twin && twin->IsTriangleEdge() && !map.FindEdge({twin->Vertex, t->GetVertex(i)}))
+                waiting.push_back(twin->GetParentTriangle());
+        }
+    }
+    return piece;
+}
+
+Mesh FindFilledSurface(const GPolyCont& container) {
+    Mesh filled;
+    if (!container.triangleMap) return filled;
+    std::vector<bool> visited(container.Triangles.size());
+    for (GContTri* const t : container.Triangles)
+        if (!visited[t->TableIndex] && IsSeed(*container.triangleMap, *t))
+            GPolyCont::FillPolyFromTable(filled.Convert(), FromSeed(*container.triangleMap, t, visited));
+    DebugTool::Dump().Mesh("closingSurf", filled);
+    return filled;
+}
+
+std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh& mesh, bool checkBorderMatch) {
+    const GPolyhedron& surface = filled.Convert();
+    const Images images(surface, border);
+    const std::vector<MeshHole> loops = MeshHole_Helpers::ExtractAllHoles(filled, nullptr);
+    surface.GetNumberOfPieces(true);
+    StitchesByPiece pieces;
+    for (const MeshHole& loop : loops)
+        for (const Stitch& stitch : CollectLoopLinks(loop, images, checkBorderMatch))
+            pieces[stitch.ofFilled->SearchNumber].push_back(stitch);
+    DropMisfits(surface, mesh, images, pieces);
+
+    std::vector<Triangle*> added, copies(surface.Triangles.size());
+    std::vector<unsigned> replaced;
+    {
+        const MeshEdit edit(mesh.Convert(), {});
+        for (const Triangle* const t : surface.Triangles) {
+            if (!pieces.contains(t->SearchNumber)) continue;
+            added.push_back(new Triangle(images.Of(t->Vertex[0]), images.Of(t->Vertex[1]), images.Of(t->Vertex[2])));
+            mesh.Convert().InsertInTable(copies[t->TableIndex] = added.back());
+        }
+        for (const Triangle* const t : surface.Triangles)
+            for (int i = 0; i < 3 && copies[t->TableIndex]; ++i)
+                if (t->Neighbor[i]) copies[t->TableIndex]->Neighbor[i] = copies[t->Neighbor[i]->TableIndex];
+        for (const auto& [piece, stitches] : pieces)
+            for (const Stitch& stitch : stitches) {
+                if (Triangle* const old = stitch.Replaced()) {
+                    old->Neighbor[old->FindVertexIndex(stitch.ofMesh->Vertex[NextCorner(stitch.edge)])] = nullptr;
+                    replaced.push_back(old->TableIndex);
+                }
+                stitch.ofMesh->SetNeighbor(stitch.edge, copies[stitch.ofFilled->TableIndex], true,
+                                           Triangle::MarkTransfer::None);
+            }
+    }
+    if (!replaced.empty()) mesh.DeleteTriangles(replaced);
+    return added;
+}
+
+}  // namespace kyl::Algo::Reconstruction::FillHoleVolumic_internal_helper

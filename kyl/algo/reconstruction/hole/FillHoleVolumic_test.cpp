@@ -1,0 +1,151 @@
+#include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+using namespace Testing;
+using ExitCode = FillHoleVolumic::ExitCode;
+
+auto FillAll(Mesh& mesh, double maxSqEdgeLength = 1e38, double tension = 0.0) {
+    FillHoleVolumic::InOut inOut{mesh};
+    return FillHoleVolumic::Compute({MeshHole_Helpers::ExtractAllHoles(mesh, nullptr), maxSqEdgeLength, tension},
+                                    inOut);
+}
+
+// Around the centres of the faces of the icosahedron that it stems from.
+GPolyhedron SphereWithTwentyHoles() {
+    const GPolyhedron icosahedron = Shapes::Sphere(0);
+    return Shapes::Without(Shapes::Sphere(4), [&](const GPointDouble& p) {
+        return std::ranges::any_of(icosahedron.Triangles, [&](const Triangle* t) {
+            return (GVector3(p) - t->GetNormal(1)).Length() < 0.06 + 0.008 * t->TableIndex;
+        });
+    });
+}
+
+TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
+    const auto fromAxis = [](const GPointDouble& p) { return p.z > 0.0 ? std::hypot(p.x, p.y) : 9.0; };
+    const auto isInGap = [](const GPointDouble& p) { return p.x > 0.0 && std::abs(p.y) < 0.4 && p.z > 0.0; };
+    const struct {
+        const char* name;
+        GPolyhedron mesh;
+        int eulerNumber;
+    } cases[] = {
+        {"twenty holes", SphereWithTwentyHoles(), 2},
+        {"map coordinates", Shapes::Moved(SphereWithTwentyHoles(), {4e5, 5e6, 300}), 2},
+        {"tube", Shapes::Tube(1.0, 3.0), 2},
+        {"torus", Shapes::Without(Shapes::Torus(2.0, 0.5, 48, 24), isInGap), 0},
+        {"island", Shapes::Without(Shapes::Sphere(3), [&](auto& p) { return std::abs(fromAxis(p) - 0.4) < 0.12; }), 2},
+        {"flat",
+         Shapes::Without(Shapes::GriddedCube(10, 2.0, {-1, -1, -1}), [&](auto& p) { return fromAxis(p) < 0.6; }), 2},
+        {"over an edge", Shapes::Without(Shapes::GriddedCube(10, 2.0, {-1, -1, -1}), isInGap), 2},
+    };
+    for (const auto& [name, shape, eulerNumber] : cases) {
+        SCOPED_TRACE(name);
+        Mesh mesh{GPolyhedron(shape)};
+        const auto [output, code] = FillAll(mesh);
+        EXPECT_EQ(code, ExitCode::Success);
+        EXPECT_EQ(output.OpenEdges, 0u);
+        ExpectSolid(mesh, eulerNumber);
+        ExpectSound(output.Mesh);
+        EXPECT_EQ(mesh.GetVertexCount(), shape.Vertices.size());
+        EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+    }
+}
+
+TEST(FillHoleVolumic, LeavesOpenWhatIsTooWideOrBlocked) {
+    Mesh wide(Shapes::Tube(1.0, 3.0));
+    EXPECT_EQ(FillAll(wide, 0.25).Output.OpenEdges, 64u);
+    EXPECT_EQ(CountFreeEdges(wide), 64u);
+
+    Mesh pierced(Shapes::Together(Shapes::Tube(1.0, 3.0), Shapes::Cylinder(0.2, 1.0, 8, 1)));
+    for (MeshVertex* const v : pierced.Convert().Vertices)
+        if (std::hypot(v->Position.x, v->Position.y) < 0.5) v->Position.z -= 0.5;
+    EXPECT_EQ(FillAll(pierced).Output.OpenEdges, 32u);
+    EXPECT_FALSE(pierced.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
+TEST(FillHoleVolumic, TensionCurvesThePatches) {
+    Mesh flat(SphereWithTwentyHoles()), curved = flat.Clone();
+    curved.UpdateNormals();
+    FillAll(flat);
+    ASSERT_EQ(FillAll(curved, 1e38, 1.0).ExitCode, ExitCode::Success);
+    ExpectSolid(curved);
+    const double whole = Mesh(Shapes::Sphere(4)).ComputeVolume();
+    EXPECT_LT(std::abs(whole - curved.ComputeVolume()), 0.5 * (whole - flat.ComputeVolume()));
+}
+
+TEST(FillHoleVolumic, RefusesBadInput) {
+    Mesh empty, tube(Shapes::Tube(1.0, 3.0));
+    EXPECT_EQ(FillAll(empty).ExitCode, ExitCode::EmptyMesh);
+    EXPECT_EQ(FillAll(tube, -1.0).ExitCode, ExitCode::NegativeLength);
+    FillHoleVolumic::InOut inOut{tube};
+    EXPECT_EQ(FillHoleVolumic::Compute({{}}, inOut).ExitCode, ExitCode::EmptyHoles);
+    std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(tube, nullptr);
+    holes.emplace_back();
+    EXPECT_EQ(FillHoleVolumic::Compute({holes}, inOut).ExitCode, ExitCode::ExceptionOccurred);
+    EXPECT_EQ(CountFreeEdges(tube), 64u);
+}
+
+// A pyramid that lacks half of its base. The patch has the other diagonal, or covers only a part of the border.
+TEST(FillHoleVolumic, FusionReplacesWhatAPatchCovers) {
+    const std::vector<GPointDouble> points = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0.5, 0.5, 1}};
+    const std::vector<Shapes::Corners> sides = {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}};
+    const auto fuse = [&](Mesh& mesh, const std::vector<Shapes::Corners>& patch, bool checkBorderMatch) {
+        Mesh filled(Shapes::FromArrays(points, patch));
+        Data::Surface::SubMesh all(mesh.Convert());
+        return FillHoleVolumic_internal_helper::FuseOriginalAndFilled(filled, all, mesh, checkBorderMatch).size();
+    };
+    std::vector<Shapes::Corners> withHalf = sides;
+    withHalf.push_back({0, 2, 1});
+    Mesh half(Shapes::FromArrays(points, withHalf)), open(Shapes::FromArrays(points, sides));
+    EXPECT_EQ(fuse(half, {{0, 3, 1}, {1, 3, 2}}, true), 2u);
+    ExpectSolid(half);
+    EXPECT_EQ(fuse(open, {{0, 3, 1}}, true), 0u);
+    EXPECT_EQ(fuse(open, {{0, 3, 1}}, false), 1u);
+    EXPECT_EQ(CountFreeEdges(open), 3u);
+}
+
+TEST(PolyVolumeFillHoleHelpers, ForcedTrianglesAreFoundAgain) {
+    using namespace PolyVolumeFillHoleHelpers;
+    Mesh mesh(Shapes::Tube(1.0, 1.0, 8, 2));
+    SubMesh all(mesh.Convert());
+    GPolyVolum volume(all.ComputeBoundingBox(), 2.0);
+    PolyVolumeTriangleInserter inserter(volume);
+    GPolyCont contour;
+    ASSERT_TRUE(InitFromMesh(inserter, volume, contour, all, true, nullptr));
+    for (const Triangle* const t : all.GetTriangles()) {
+        Data::Primitive::GTetFace face;
+        if (std::ranges::count(contour.triangleMap->triangles, t)) continue;
+        ASSERT_TRUE(TriangleExistsInTetrahedrization(*t, volume, &face));
+        EXPECT_EQ(contour.triangleMap->FindTriangle({face.Tetrah, face.Face}), t);
+    }
+    const MeshVertex stranger(GPointDouble(0.1, 0.2, 0.3));
+    EXPECT_TRUE(ConvertFromMeshVertexToTetraVertex({all.GetVertices()[0], &stranger}, volume).empty());
+    EXPECT_TRUE(CheckInvertedTrianglesOnBorder(mesh));
+    EXPECT_FALSE(CheckInvertedTrianglesOnBorder(
+        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 1, 0.1}}, {{0, 1, 2}, {1, 0, 3}})));
+}
+
+TEST(HardMeshes, FillHoleVolumic) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        Mesh filled = mesh.Clone();
+        const auto [output, code] = FillAll(filled);
+        c.ExpectSound(filled);
+        EXPECT_GE(filled.GetTriangleCount(), mesh.GetTriangleCount());
+        if (CountFreeEdges(mesh) > 0 && c.Succeeds(code == ExitCode::Success, {"no area"})) {
+            EXPECT_EQ(output.OpenEdges == 0, CountFreeEdges(filled) == 0);
+        }
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction
