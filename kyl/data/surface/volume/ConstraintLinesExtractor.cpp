@@ -17,6 +17,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/ConstraintLinesExtractor_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 

@@ -8,9 +8,9 @@
 // The volume gets new vertices and its extraction tables, so it serves once. It outlives the extractor.
 #pragma once
 
+#include <utility>
 #include <vector>
 
-#include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 
@@ -18,7 +18,7 @@ namespace kyl::Data::Surface {
 
 class ConstraintLinesExtractor {
 public:
-    using TetraEdge = Algo::Reconstruction::Tetrahedrisation::TetraEdge;  // here in the direction of its line
+    using TetraEdge = std::pair<Primitive::TetraVertex*, Primitive::TetraVertex*>;  // in the direction of its line
     using TetraEdges = std::vector<TetraEdge>;
     using TetraVertex = Primitive::TetraVertex;
     using ExtractionOptions = GPolyCont::ExtractionOptions;
