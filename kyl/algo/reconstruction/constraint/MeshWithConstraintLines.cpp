@@ -17,6 +17,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/volume/ConstraintLinesExtractor.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/CombineSelection.h"
 #include "kyl/partition/selection/SelectWalk.h"
