@@ -1,0 +1,26 @@
+// The least-squares conformal map of plain arrays, and the area by which a map is judged.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "kyl/algo/parametrization/LSCM.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/math/Point2D.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::Parametrization::Details {
+
+using Corners = std::array<std::uint32_t, 3>;
+
+// A place in the unit square for each vertex. The triangles are one piece, oriented alike. Of the border vertices, the
+// two that are farthest apart are pinned. What a vertex without a triangle gets has no meaning.
+Container::Result<std::vector<Math::Algebra::Point2D>, LSCM::ExitCode> SolveConformalMap(
+    const std::vector<GPointDouble>& points, const std::vector<Corners>& triangles,
+    const std::vector<std::uint32_t>& border);
+
+// By Heron's formula, from sides in single precision; 0 where those make no triangle.
+double AreaInFloats(const Math::Algebra::Triangle2D& uv);
+
+}  // namespace kyl::Algo::Parametrization::Details

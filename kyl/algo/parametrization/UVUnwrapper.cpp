@@ -1,0 +1,209 @@
+// Cut, flatten, judge, and cut again. The mesh is cut along its feature lines, and each region is flattened by LSCM.
+//
+//   - A region whose areas come out too unevenly is cut in two, between its most and its least shrunken triangle.
+//   - One that can't be flattened at all is cut along feature lines of its own. If that doesn't divide it, regions are
+//     merged less and less readily, and in the end its triangles are flattened one by one.
+//
+// So each repair works on fewer triangles, or with a larger divisor. The regions wait in a list rather than on the
+// stack, since cuts may take off little at a time. Each round of the list runs in parallel.
+#include "kyl/algo/parametrization/UVUnwrapper.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "kyl/algo/parametrization/ConformalMap_internal.h"
+#include "kyl/algo/parametrization/Log_internal.h"
+#include "kyl/algo/parametrization/Manifoldize.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Matrix3x3.h"
+
+namespace kyl::Algo::Parametrization::Details {
+
+using namespace Multithread;
+using Data::ExtraData::TriangleUVCoords;
+using General::GetFactoryTypeId;
+
+namespace {
+
+constexpr double LargestAreaRatio = 2.0;
+constexpr double FlatAngle = 1e-6;  // below it, feature lines would follow the rounding of the coordinates
+constexpr double LastMergeDivisor = 2048.0;
+
+bool IsRegionValid(const Mesh& mesh) {
+    const GPolyhedron& chart = mesh.Convert();
+    return chart.HasTopologicalError(nullptr) == GPolyhedron::ExitCodeTopologicalError::NoError &&
+           std::ranges::all_of(chart.Triangles, [](const Triangle* t) { return ComputeUVArea(*t) > 0.0; });
+}
+
+std::vector<Mesh> FlattenOneByOne(const Mesh& mesh) {
+    std::vector<Mesh> parts;
+    for (Mesh& single : Individualize(mesh))
+        if (FlattenSingleTriangle(single.GetTriangle(0))) parts.push_back(single);
+    Say(Verbosity::Progress, "ComputeLSCM: individualizing region, yielded {} parts.", parts.size());
+    return parts;
+}
+
+}  // namespace
+
+// ---- Single triangles, and their areas
+
+double ComputeUVArea(const Triangle& t) {
+    const auto* const uv =
+        static_cast<const TriangleUVCoords*>(t.ExtraData.GetExtraData(GetFactoryTypeId<TriangleUVCoords>()));
+    return uv ? AreaInFloats({uv->GetCoords(0), uv->GetCoords(1), uv->GetCoords(2)}) : 0.0;
+}
+
+AreaTextureRatio ComputeMinMaxAreaTextureRatio(const Mesh& mesh) {
+    AreaTextureRatio result;
+    double least = std::numeric_limits<double>::max(), greatest = -least;
+    for (const Triangle* t : mesh.Convert().Triangles) {
+        const double area = t->GetNormal(0).Length() / 2, uvArea = ComputeUVArea(*t);
+        if (!(area > 0.0 && uvArea > 0.0)) {
+            Say(Verbosity::Warning, "ComputeMinMaxAreaTextureRatio: invalid area, {:.5f} and {:.5f}.", area, uvArea);
+            continue;
+        }
+        const double ratio = area / uvArea;
+        if (ratio < least) least = ratio, result.MinTriangle = t;
+        if (ratio > greatest) greatest = ratio, result.MaxTriangle = t;
+    }
+    result.Ratio = greatest / least;
+    return result;
+}
+
+bool FlattenSingleTriangle(Triangle& t) {
+    const GVector3 normal = t.GetNormal(1), axis(normal.y, -normal.x, 0.0);
+    Matrix3x3 toPlane;
+    if (axis.SquareLength() > 0.0) toPlane.InitRot(axis, std::acos(std::clamp(normal.z, -1.0, 1.0)), /*radians*/ 0);
+    GPointDouble corners[3];
+    GBBox box;
+    for (int k = 0; k < 3; ++k) box.Update(corners[k] = GPointDouble(toPlane * (t.Corner(k) - t.Corner(0))));
+    const GVector3 extent = box.GetDiagonal();
+    if (!(extent.x > 0.0 && extent.y > 0.0)) return false;
+
+    const int type = GetFactoryTypeId<TriangleUVCoords>();
+    if (!t.ExtraData.GetExtraData(type)) t.ExtraData.AddExtraData(*new TriangleUVCoords);
+    for (unsigned short k = 0; k < 3; ++k) {
+        const GVector3 place = corners[k] - box.GetLowerPt();
+        static_cast<TriangleUVCoords*>(t.ExtraData.GetExtraData(type))->SetCoords(k, {place.x / extent.x, place.y / extent.y});
+    }
+    return true;
+}
+
+// ---- Cutting
+
+bool UVUnwrapper::CutAlongFeatures() {
+    const bool isFlat = std::ranges::max(m_HalfEdgeInfo, {}, &EdgeInfo::Angle).Angle < FlatAngle;
+    if (m_Mesh.GetTriangleCount() == 1 || (isFlat && !IsRetry())) {
+        AddSeed(&m_Mesh.GetTriangle(0));
+        GrowRegions(0.0);
+    } else if (DetectFeatureLines()) {
+        ComputeFeatureSeedPoints();
+        GrowRegions(std::ranges::max(m_Seeds, {}, &RegionSeed::MaxValue).MaxValue / m_MergeDivisor);
+    } else {
+        Say(Verbosity::Warning, "Unwrap: no feature detected.");
+        return false;
+    }
+    if (ConsolidateRegions()) return true;
+    Say(Verbosity::Error, "Unwrap: regions meshing failed.");
+    return false;
+}
+
+bool UVUnwrapper::CutByArea() {
+    const AreaTextureRatio extremes = ComputeMinMaxAreaTextureRatio(m_Mesh);
+    if (extremes.MinTriangle) {
+        AddSeed(extremes.MinTriangle);
+        if (extremes.MaxTriangle != extremes.MinTriangle) AddSeed(extremes.MaxTriangle);
+        GrowRegionsByAngle();
+        if (ConsolidateRegions()) return true;
+    }
+    Say(Verbosity::Error, "UnwrapByArea: regions meshing failed.");
+    return false;
+}
+
+// ---- Flattening
+
+void UVUnwrapper::HandOver(std::vector<Candidate>& candidates) {
+    for (const Mesh& chart : m_Charts) candidates.push_back({chart, m_Charts.size() == 1, m_MergeDivisor});
+    m_Charts.clear();
+}
+
+std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) {
+    Mesh& chart = candidate.Chart;
+    const LSCM::ExitCode code = LSCM::Compute({chart});
+    if (code != LSCM::ExitCode::Success && code != LSCM::ExitCode::InvalidMesh)
+        Say(Verbosity::Warning, "ComputeLSCM: LSCM region: LSCM code {}.", int(code));
+    const bool isFlat = code == LSCM::ExitCode::Success && IsRegionValid(chart);
+
+    Outcome outcome;
+    if (isFlat && ComputeMinMaxAreaTextureRatio(chart).Ratio <= LargestAreaRatio) {
+        outcome.Charts.push_back(chart);
+    } else if (chart.GetTriangleCount() == 1) {
+        if (FlattenSingleTriangle(chart.GetTriangle(0)))
+            outcome.Charts.push_back(chart);
+        else
+            Say(Verbosity::Warning, "ComputeLSCM: dropped a triangle.");
+    } else if (isFlat) {
+        UVUnwrapper halves(chart);
+        if (!halves.CutByArea()) return {};
+        halves.HandOver(outcome.Candidates);
+    } else {
+        for (Mesh& piece : Manifoldize(chart)) {
+            if (candidate.IsWholeMesh && candidate.MergeDivisor >= LastMergeDivisor) {
+                for (const Mesh& single : FlattenOneByOne(piece)) outcome.Charts.push_back(single);
+                continue;
+            }
+            UVUnwrapper again(piece);
+            if (candidate.IsWholeMesh) again.m_MergeDivisor = 2 * candidate.MergeDivisor;
+            if (!again.CutAlongFeatures()) return {};
+            again.HandOver(outcome.Candidates);
+        }
+    }
+    return outcome;
+}
+
+bool UVUnwrapper::ComputeLSCM() {
+    std::vector<Candidate> candidates;
+    HandOver(candidates);
+    while (!candidates.empty()) {
+        std::vector<std::optional<Outcome>> outcomes(candidates.size());
+        const std::size_t grain = DebugTool::Dump().IsActivated() ? candidates.size() : 1;  // dumps need a single thread
+        TBBHelper::ParallelForEach(Indices(0, candidates.size(), grain),
+                                   [&](std::size_t i) { outcomes[i] = Flatten(candidates[i]); });
+        candidates.clear();
+        for (const auto& outcome : outcomes) {
+            if (!outcome) return false;
+            m_Charts.insert(m_Charts.end(), outcome->Charts.begin(), outcome->Charts.end());
+            candidates.insert(candidates.end(), outcome->Candidates.begin(), outcome->Candidates.end());
+        }
+    }
+    return true;
+}
+
+std::vector<Mesh> UVUnwrapper::Unwrap() {
+    KYL_TRACE(m_Mesh);
+    DebugTool::Dump().Mesh("Unwrap_Internal_Mesh", m_Mesh);
+    if (m_Mesh.IsEmpty() || !CutAlongFeatures()) return {};
+    if (!ComputeLSCM()) {
+        Say(Verbosity::Error, "Unwrap: ComputeLSCM failed.");
+        return {};
+    }
+    std::uint32_t count = 0;
+    for (const Mesh& chart : m_Charts) count += chart.GetTriangleCount();
+    if (count != m_Mesh.GetTriangleCount())
+        Say(Verbosity::Error, "Unwrap: {} triangles in input, {} in output.", m_Mesh.GetTriangleCount(), count);
+    return std::move(m_Charts);
+}
+
+std::vector<Mesh> UVUnwrapper::UnwrapByArea() {
+    if (!CutByArea()) return {};
+    if (ComputeLSCM()) return std::move(m_Charts);
+    Say(Verbosity::Error, "UnwrapByArea: ComputeLSCM failed.");
+    return {};
+}
+
+}  // namespace kyl::Algo::Parametrization::Details
