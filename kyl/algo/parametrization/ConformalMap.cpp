@@ -4,8 +4,8 @@
 //
 //     sum over the triangles of |w0 U0 + w1 U1 + w2 U2|² / (twice the area),
 //
-// with two vertices pinned, lest it shrink to a point. The normal equations are sparse and Hermitian. Kept complex, they
-// have half as many unknowns as in u and v.
+// with two vertices pinned, lest it shrink to a point. The normal equations are sparse and Hermitian. Kept complex,
+// they have half as many unknowns as in u and v.
 #include <algorithm>
 #include <cmath>
 #include <complex>

@@ -43,7 +43,8 @@ ExitCode Run(const LSCM::InOut& ioParam) {
     mesh.AddTriangleExtraData(type, nullptr);
     for (Triangle* t : mesh.Convert().Triangles)
         for (unsigned short k = 0; k < 3; ++k)
-            static_cast<TriangleUVCoords*>(t->ExtraData.GetExtraData(type))->SetCoords(k, uvs[t->Vertex[k]->TableIndex]);
+            static_cast<TriangleUVCoords*>(t->ExtraData.GetExtraData(type))
+                ->SetCoords(k, uvs[t->Vertex[k]->TableIndex]);
     return ExitCode::Success;
 }
 

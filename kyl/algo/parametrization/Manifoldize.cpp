@@ -76,7 +76,8 @@ std::vector<Mesh> Manifoldize(Mesh& mesh) {
             for (const Mesh& single : Individualize(item.Mesh)) sound.push_back(single);
             continue;
         }
-        for (const Mesh& piece : SplitOff(item.Mesh, faulty)) items.push_back({piece, piece.GetTriangleCount() == count});
+        for (const Mesh& piece : SplitOff(item.Mesh, faulty))
+            items.push_back({piece, piece.GetTriangleCount() == count});
     }
 
     std::size_t countOut = 0;
@@ -90,7 +91,8 @@ std::vector<Mesh> Individualize(Mesh mesh) {
     std::vector<Mesh> singles;
     singles.reserve(mesh.GetTriangleCount());
     for (const Triangle* t : mesh.Convert().Triangles) {
-        Mesh single = Reconstruction::CreateMesh::Compute({{t->Corner(0), t->Corner(1), t->Corner(2)}, {0, 1, 2}}).Output;
+        Mesh single =
+            Reconstruction::CreateMesh::Compute({{t->Corner(0), t->Corner(1), t->Corner(2)}, {0, 1, 2}}).Output;
         if (single.IsEmpty()) throw Exception::E_InconsistentValue();
         single.GetTriangle(0).ExtraData.CopyExtraDataFrom(t->ExtraData);
         singles.push_back(single);

@@ -89,7 +89,8 @@ bool FlattenSingleTriangle(Triangle& t) {
     if (!t.ExtraData.GetExtraData(type)) t.ExtraData.AddExtraData(*new TriangleUVCoords);
     for (unsigned short k = 0; k < 3; ++k) {
         const GVector3 place = corners[k] - box.GetLowerPt();
-        static_cast<TriangleUVCoords*>(t.ExtraData.GetExtraData(type))->SetCoords(k, {place.x / extent.x, place.y / extent.y});
+        static_cast<TriangleUVCoords*>(t.ExtraData.GetExtraData(type))
+            ->SetCoords(k, {place.x / extent.x, place.y / extent.y});
     }
     return true;
 }
@@ -171,7 +172,8 @@ bool UVUnwrapper::ComputeLSCM() {
     HandOver(candidates);
     while (!candidates.empty()) {
         std::vector<std::optional<Outcome>> outcomes(candidates.size());
-        const std::size_t grain = DebugTool::Dump().IsActivated() ? candidates.size() : 1;  // dumps need a single thread
+        const std::size_t grain =
+            DebugTool::Dump().IsActivated() ? candidates.size() : 1;  // dumps need a single thread
         TBBHelper::ParallelForEach(Indices(0, candidates.size(), grain),
                                    [&](std::size_t i) { outcomes[i] = Flatten(candidates[i]); });
         candidates.clear();

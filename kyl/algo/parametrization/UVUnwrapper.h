@@ -100,9 +100,9 @@ private:
     bool ComputeLSCM();
 
     Mesh& m_Mesh;
-    double m_AngleThreshold = 0.0;  // edges from this angle on are sharp
-    double m_MergeDivisor = FirstMergeDivisor;    // the threshold of merging is the highest peak, divided by this
-    std::vector<EdgeInfo> m_HalfEdgeInfo;  // three for each triangle
+    double m_AngleThreshold = 0.0;              // edges from this angle on are sharp
+    double m_MergeDivisor = FirstMergeDivisor;  // the threshold of merging is the highest peak, divided by this
+    std::vector<EdgeInfo> m_HalfEdgeInfo;       // three for each triangle
     std::vector<std::vector<HalfEdge>> m_FeatureLines;
     std::vector<RegionSeed> m_Seeds;
     std::vector<int> m_AbsorbedBy;  // a union-find over the seeds

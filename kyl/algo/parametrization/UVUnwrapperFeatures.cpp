@@ -1,5 +1,6 @@
 // Feature lines are where seams show least. The sharpest twentieth of the edges are their starts. A line goes on as
-// long as the next five edges are sharp on average, which carries it over a flat spot, and keeps clear of earlier lines.
+// long as the next five edges are sharp on average, which carries it over a flat spot, and keeps clear of earlier
+// lines.
 #include <algorithm>
 #include <cmath>
 
@@ -18,8 +19,9 @@ constexpr std::size_t WantedLength = 15;  // shorter lines are taken only if the
 // Calls visit(half-edge) for those that start at the end of h.
 template <class Visit>
 void ForEachEdgeAfter(const HalfEdge& h, const Visit& visit) {
-    Data::Primitive::WalkFan(h.Face, h.EndVertex(),
-                             [&](const Triangle& t, int corner) { visit(HalfEdge(&t, static_cast<signed char>(corner))); });
+    Data::Primitive::WalkFan(h.Face, h.EndVertex(), [&](const Triangle& t, int corner) {
+        visit(HalfEdge(&t, static_cast<signed char>(corner)));
+    });
 }
 
 // Of the two halves of an inner edge, one is the first.

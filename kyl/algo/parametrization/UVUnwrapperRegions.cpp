@@ -89,7 +89,9 @@ void UVUnwrapper::Grow(const Priority& priorityOf, const Meet& meet) {
         double priority;
         std::size_t serial;
         HalfEdge edge;
-        bool operator<(const Entry& b) const { return priority != b.priority ? priority < b.priority : serial > b.serial; }
+        bool operator<(const Entry& b) const {
+            return priority != b.priority ? priority < b.priority : serial > b.serial;
+        }
     };
     std::priority_queue<Entry> queue;
     std::size_t serial = 0;

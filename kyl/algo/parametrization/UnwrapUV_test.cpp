@@ -46,7 +46,8 @@ void ExpectSimilarImage(const Mesh& mesh) {
     for (const Triangle* t : mesh.GetTriangles()) {
         EXPECT_GT(Cross(UVOf(*t, 1) - UVOf(*t, 0), UVOf(*t, 2) - UVOf(*t, 0)), 0.0);
         for (int k = 0; k < 3; ++k)
-            scales.push_back((UVOf(*t, k + 1) - UVOf(*t, k)).Length() / (t->Corner((k + 1) % 3) - t->Corner(k)).Length());
+            scales.push_back((UVOf(*t, k + 1) - UVOf(*t, k)).Length() /
+                             (t->Corner((k + 1) % 3) - t->Corner(k)).Length());
     }
     EXPECT_NEAR(std::ranges::max(scales) / std::ranges::min(scales), 1.0, 1e-4);
 }
@@ -103,8 +104,8 @@ TEST(LSCM, RefusesWhatIsNoSinglePatch) {
         {"closed", Shapes::Cube()},
         {"two pieces", Shapes::Together(Shapes::Sheet(2, 2), Shapes::Moved(Shapes::Sheet(1, 1), {5, 0, 0}))},
         {"no area", Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {{0, 1, 2}})},
-        {"edge of three",
-         Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}}, {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}})},
+        {"edge of three", Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}},
+                                             {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}})},
     };
     for (auto [name, mesh] : cases) {
         SCOPED_TRACE(name);
@@ -117,7 +118,9 @@ TEST(LSCM, RefusesWhatIsNoSinglePatch) {
 }
 
 TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
-    const auto bumpy = [](const GPointDouble& p) { return p * (1.0 + 0.15 * std::sin(3 * p.x + 1) * std::cos(4 * p.y + p.z)); };
+    const auto bumpy = [](const GPointDouble& p) {
+        return p * (1.0 + 0.15 * std::sin(3 * p.x + 1) * std::cos(4 * p.y + p.z));
+    };
     const struct {
         const char* name;
         Mesh mesh;
