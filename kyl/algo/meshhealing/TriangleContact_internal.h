@@ -7,20 +7,12 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/algo/meshhealing/ComputeIntersectionTriTriType.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
-
-// What a search reports; added up. Higher bits mean nothing.
-enum class ComputeIntersectionTriTriType : std::uint8_t {
-    Crossing = 1,                     // triangles in planes that aren't parallel
-    CoplanarSameOrientation = 2,      // triangles that lie on each other, with normals that aren't opposed
-    CoplanarOppositeOrientation = 4,  // the same with opposed normals
-    Coplanar = 6,
-    All = 255,
-};
 
 // Where a point lies on one triangle of a pair: that triangle's bit, and at most one more. None: inside the face.
 struct ContactLocation {

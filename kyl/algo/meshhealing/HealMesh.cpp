@@ -1,0 +1,165 @@
+// The engine only runs lists of steps, keeps the log and shares the progress: StepRunners.cpp does the healing. Pieces
+// that cross are one part, so parts have nothing to do with each other and can be healed side by side.
+#include "kyl/algo/meshhealing/HealMesh.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+
+#include <fmt/format.h>
+
+#include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/StepRunners_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::MeshHealing {
+namespace Details {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Steps = std::vector<HealingStep>;
+
+std::string TimeSince(Clock::time_point start) {
+    return FormatDuration(std::chrono::nanoseconds(Clock::now() - start).count());
+}
+
+const char* Plural(std::size_t count) { return count > 1 ? "s" : ""; }
+
+bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* progress) {
+    ThrowIfStopped(progress);
+    std::string label = GetStepLabel(step) + "...";
+    label.resize(GetLabelWidth(), ' ');
+    context.WriteIndented(label);
+
+    const Clock::time_point start = Clock::now();
+    StepResult result;
+    if (StepRunner* const runner = FindRunner(step)) runner(context, result, mesh, progress);
+    const std::string outcome = fmt::format(" [ {} ] - {}", GetStatusLabel(result.Status), TimeSince(start));
+    context.WriteIndentedLine(result.Message.empty() ? outcome : fmt::format("{} ({})", outcome, result.Message));
+    return result.Status != StepStatus::Fail;
+}
+
+// One block of the log. Each step has the given share of the gauge. False as soon as one fails.
+bool RunSteps(StepContext& context, std::string_view title, const Steps& steps, Mesh& mesh, double share,
+              Thermometer* gauge) {
+    context.WriteIndentedLine(title);
+    context.IncreaseIndent();
+    const bool succeeded = std::ranges::all_of(steps, [&](HealingStep step) {
+        Thermometer progress(share, gauge);
+        return RunStep(context, step, &mesh, &progress);
+    });
+    context.DecreaseIndent();
+    return succeeded;
+}
+
+// Returns the number of parts on which a step failed.
+std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iParam, std::vector<Mesh>& parts,
+                               double share) {
+    const Steps& steps = iParam.ParallelSteps;
+    Thermometer allParts(share * double(steps.size()), iParam.ProgressBar);
+    std::atomic<std::uint32_t> failed = 0;
+    const auto process = [&](std::size_t i) {
+        Thermometer progress(1.0 / double(parts.size()), &allParts);
+        const std::string title = fmt::format("=== Process Steps on Mesh_{} ===", i);
+        if (!RunSteps(context, title, steps, parts[i], 1.0 / double(steps.size()), &progress)) ++failed;
+    };
+
+    context.WriteIndentedLine(fmt::format("--- Parallel Steps on {} part{} ---", parts.size(), Plural(parts.size())));
+    context.IncreaseIndent();
+    context.WriteIndentedLine(iParam.Parallel ? "=== Parallel Treatment ===" : "=== Sequential Treatment ===");
+    if (iParam.Parallel) {
+        // Isolated, since a thread that waits within one part must not begin another: it may be building an octree.
+        context.Silent = true;
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, parts.size(), 1), [&](std::size_t i) {
+            Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { process(i); });
+        });
+        context.Silent = false;
+    } else {
+        for (std::size_t i = 0; i < parts.size(); ++i) process(i);
+    }
+    context.DecreaseIndent();
+    ThrowIfStopped(iParam.ProgressBar);  // a stopped step has only failed its part
+    return failed;
+}
+
+// False when the mesh can't be taken apart.
+bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share, HealMesh::Output& output) {
+    Thermometer progress(share, iParam.ProgressBar);
+    auto [parts, code] = ExplodeMeshByParts::Compute({&output.Mesh, iParam.Tolerance, &progress});
+    if (code != ExplodeMeshByParts::ExitCode::Success) return false;
+    output.Mesh = Mesh();
+    progress.ProgressUntilMaxi();
+    output.FailedPartCount = ProcessPartSteps(context, iParam, parts.Meshes, share);
+
+    progress.ReInitChild(share, ThermoShare::OfWhole);
+    output.Mesh.AddMesh(std::move(parts.Meshes), false, &progress);
+    return true;
+}
+
+bool RunWorkflow(StepContext& context, const HealMesh::Input& iParam, HealMesh::Output& output) {
+    const std::size_t initial = iParam.InitialSteps.size(), parallel = iParam.ParallelSteps.size();
+    const std::size_t last = iParam.FinalSteps.size();
+    output.Mesh = iParam.Mesh->Clone();
+    context.WriteIndented(fmt::format("Starting Workflow with {} initial step{}", initial, Plural(initial)));
+    context.WriteIndented(fmt::format(", {} parallel step{}", parallel, Plural(parallel)));
+    context.WriteIndentedLine(fmt::format(" and {} final step{}.", last, Plural(last)));
+
+    // Taking the mesh apart and joining it count as a step each.
+    const double share = 1.0 / double(initial + parallel + last + (parallel > 0 ? 2 : 0));
+    return RunSteps(context, "--- Initial Steps ---", iParam.InitialSteps, output.Mesh, share, iParam.ProgressBar) &&
+           (parallel == 0 || HealParts(context, iParam, share, output)) &&
+           RunSteps(context, "--- Final Steps ---", iParam.FinalSteps, output.Mesh, share, iParam.ProgressBar);
+}
+
+}  // namespace
+
+Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
+    if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (iParam.InitialSteps.empty() && iParam.ParallelSteps.empty() && iParam.FinalSteps.empty())
+        return {{}, ExitCode::NoStep};
+    if (!std::isfinite(iParam.Tolerance) || iParam.Tolerance < 0.0) return {{}, ExitCode::Error};
+
+    StepContext context{iParam.LogStream, iParam.Tolerance};
+    const Clock::time_point start = Clock::now();
+    const auto logEnd = [&] { context.WriteIndentedLine(fmt::format("Workflow finished in {}.", TimeSince(start))); };
+    return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
+        Output output;
+        try {
+            if (!RunWorkflow(context, iParam, output)) return {{}, ExitCode::Error};
+        } catch (...) {
+            context.WriteIndentedLine(" [CRASH ] !!!");
+            logEnd();
+            throw;
+        }
+        logEnd();
+        return {std::move(output), ExitCode::Success};
+    });
+}
+
+}  // namespace Details
+
+namespace Experimental {
+
+Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
+    return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
+        if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
+        using enum Details::HealingStep;
+        const auto [output, code] = Details::HealMesh::Compute({
+            .Mesh = iParam.Mesh,
+            .Tolerance = iParam.Tolerance,
+            .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
+            .ParallelSteps = {MergeSimilarChunks, MergeCommonBorders, SmartMergeChunks, SplitTriangleByIntersections,
+                              MergeVerticesAndTriangle, SmartMergeChunks},
+            .FinalSteps = {ReorientNormals},
+            .ProgressBar = iParam.ProgressBar,
+        });
+        return {output, code == Details::HealMesh::ExitCode::Success ? ExitCode::Success : ExitCode::Error};
+    });
+}
+
+}  // namespace Experimental
+}  // namespace kyl::Algo::MeshHealing

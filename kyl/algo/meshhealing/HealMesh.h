@@ -1,0 +1,73 @@
+// A sound mesh from a defective one.
+//
+//     const auto [healed, exitCode] = Experimental::HealMesh::Compute({&mesh, 1e-6});
+//
+// Experimental::HealMesh has the standard steps; Details::HealMesh takes any, and writes a log.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/algo/meshhealing/HealingStep.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Result.h"
+
+namespace kyl::Algo::MeshHealing {
+namespace Details {
+
+// The initial steps run on a copy of the whole mesh, the parallel ones on each of its parts (see ExplodeMeshByParts),
+// and the final ones on all parts together. HealingStep.h tells what each step does.
+struct HealMesh {
+    struct Input {
+        const kyl::Mesh* Mesh = nullptr;  // required; only read
+        double Tolerance = 0.001;         // a length, not negative: far below that of the shortest edge that matters
+        std::vector<HealingStep> InitialSteps = {};
+        std::vector<HealingStep> ParallelSteps = {};  // without any, the mesh isn't taken apart
+        std::vector<HealingStep> FinalSteps = {};
+        OptionalLog LogStream = {};          // gets a line for each step: status, duration and message
+        bool Parallel = true;                // several parts at once; the log then leaves out their steps
+        Thermometer* ProgressBar = nullptr;  // may be null
+    };
+    struct Output {
+        kyl::Mesh Mesh;  // a new one. Where vertices are welded, all of it loses colours, textures and extra data.
+        // Parts on which a step failed. They are in the mesh as that step left them, and missed the later ones.
+        std::uint32_t FailedPartCount = 0;
+    };
+    enum class ExitCode : std::uint32_t {
+        EmptyMesh = 0,
+        NoStep = 1,
+        Success = 2,
+        Error = 3,  // an initial or final step failed, the tolerance is no length, or a stop was requested
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace Details
+
+namespace Experimental {
+
+// Welds vertices, removes doubled triangles and sheets, closes cracks, cuts the mesh where it crosses itself, keeps the
+// two largest of the sheets that meet there, and orients each piece alike. It neither fills holes nor removes
+// degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+//
+// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin, or where the
+// line of a crossing ends at a border. Where three solids overlap, their common part stays as a shell inside.
+struct HealMesh {
+    struct Input {
+        const kyl::Mesh* Mesh = nullptr;  // required; only read
+        // A length. Vertices within it are welded, borders within 10 times and T-junctions within 100 times as much;
+        // the last two within less, where that would tear the mesh.
+        double Tolerance = 0.001;
+        Thermometer* ProgressBar = nullptr;  // may be null
+    };
+    using Output = Details::HealMesh::Output;
+    enum class ExitCode : std::uint32_t {
+        EmptyMesh = 0,
+        Success = 1,
+        Error = 2,  // also after a stop
+    };
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace Experimental
+}  // namespace kyl::Algo::MeshHealing

@@ -1,0 +1,196 @@
+#include "kyl/algo/meshhealing/HealMesh.h"
+
+#include <random>
+#include <regex>
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::MeshHealing {
+namespace {
+
+using namespace Testing;
+using namespace Testing::Shapes;
+using enum Details::HealingStep;
+using Engine = Details::HealMesh;
+using Experimental::HealMesh;
+
+Mesh Healed(const Mesh& mesh, double tolerance) {
+    const auto [output, code] = HealMesh::Compute({&mesh, tolerance});
+    EXPECT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_EQ(output.FailedPartCount, 0u);
+    return output.Mesh;
+}
+
+// With "T" for each duration.
+std::string LogOf(Engine::Input input, Engine::ExitCode expected, Engine::Output* output = nullptr) {
+    std::ostringstream log;
+    input.LogStream = log;
+    const auto result = Engine::Compute(input);
+    EXPECT_EQ(result.ExitCode, expected);
+    if (output) *output = result.Output;
+    return std::regex_replace(log.str(), std::regex("[0-9.]+ (µs|ms|s)\\b"), "T");
+}
+
+TEST(HealMesh, MakesASphereOfItsSoup) {
+    const Arrays sphere = ToArrays(Sphere(3));
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> jitter(-1e-4, 1e-4);
+    Arrays soup;
+    for (std::size_t i = 0; i < sphere.triangles.size(); ++i)
+        for (int copy = 0; copy < (i % 20 == 7 ? 2 : 1); ++copy) {
+            const auto first = unsigned(soup.points.size());
+            for (const unsigned corner : sphere.triangles[i])
+                soup.points.push_back(sphere.points[corner] + GVector3{jitter(random), jitter(random), jitter(random)});
+            soup.triangles.push_back(i % 20 == 0 ? Corners{first, first + 2, first + 1}
+                                                 : Corners{first, first + 1, first + 2});
+        }
+
+    const Mesh healed = Healed(FromArrays(soup.points, soup.triangles), 1e-3);
+    ExpectSolid(healed);
+    EXPECT_EQ(healed.GetTriangleCount(), sphere.triangles.size());
+    EXPECT_EQ(healed.GetVertexCount(), sphere.points.size());
+}
+
+TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
+    const double ball = Sphere(3).GetVolume(), lens = 5.0 / 16.0;  // of a ball, at a distance of one radius
+    const struct {
+        const char* name;
+        Mesh mesh;
+        double tolerance, volume;
+    } cases[] = {
+        {"mirrored spheres", Together(Sphere(3), Moved(Sphere(3), {1, 0, 0})), 1e-6, ball * (2.0 - 0.995 * lens)},
+        {"spheres, cuts welded", Together(Sphere(3), Moved(Sphere(3), {0.48, 0.6, 0.64})), 1e-3,
+         ball * (2.0 - 0.995 * lens)},
+        {"cubes", Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), 1e-6, 1.79},
+        {"cubes on the map", Moved(Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), GVector3(HardInput::MapOrigin)), 1e-6,
+         1.79},
+        {"cubes on one floor", Together(Cube(), Cube(1.0, {0.5, 0.3, 0.0})), 1e-6, 1.65},
+        {"cubes side by side", Together(Cube(), Cube(1.0, {1.0, 0.3, 0.4})), 1e-6, 2.0},
+        {"one cube meshed twice", Together(Cube(), GriddedCube(2)), 1e-6, 1.0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Mesh healed = Healed(c.mesh, c.tolerance);
+        ExpectSolid(healed);
+        EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
+    }
+}
+
+TEST(HealMesh, ClosesTJunctionsBetweenPiecesThatTouch) {
+    const GPolyhedron fine = Patch(3, 6, [](double u, double v) { return GPointDouble(2.0 + u, 2.0 * v, 0.0); });
+    const Mesh healed = Healed(Together(Sheet(2, 2), fine), 1e-6);
+    EXPECT_EQ(healed.CountPieces(true), 1u);
+    EXPECT_EQ(CountFreeEdges(healed), 18u);
+}
+
+TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
+    const Mesh sphere = Sphere(2);  // edges of 0.3
+    for (const double tolerance : {0.02, 0.03, 0.1}) {
+        SCOPED_TRACE(tolerance);
+        const Mesh healed = Healed(sphere, tolerance);
+        ExpectSolid(healed);
+        EXPECT_EQ(healed.GetTriangleCount(), sphere.GetTriangleCount());
+    }
+}
+
+TEST(HealMesh, GivesTheSameOnAnyNumberOfThreads) {
+    const GPolyhedron pair = Together(Sphere(2), Moved(Sphere(1), {0.9, 0.3, 0.2}));
+    const Mesh mesh = Together(Together(pair, Moved(pair, {5, 0, 0})), Moved(Torus(), {0, 9, 0}));
+    const auto [one, eight] = OnOneAndEightThreads([&] { return CornersOf(Healed(mesh, 1e-6)); });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(HealMesh, LogsEachStepAndGoesOnAfterAPartHasFailed) {
+    const Mesh mesh = Together(Cube(), FromArrays({{5, 0, 0}, {6, 0, 0}, {8, 0, 0}}, {{0, 1, 2}}));
+    Engine::Input input{&mesh, 1e-6, {MergeVerticesAndTriangle, MeshAnalysis}, {MergeCommonBorders, SmartMergeChunks}};
+    input.FinalSteps = {ReorientNormals};
+    input.Parallel = false;
+    Engine::Output output;
+    EXPECT_EQ(LogOf(input, Engine::ExitCode::Success, &output),
+              "Starting Workflow with 2 initial steps, 2 parallel steps and 1 final step.\n"
+              "--- Initial Steps ---\n"
+              "  merge vertices and triangle...            [ SKIP ] - T (no modifications)\n"
+              "  mesh analysis...                          [  OK  ] - T\n"
+              "--- Parallel Steps on 2 parts ---\n"
+              "  === Sequential Treatment ===\n"
+              "  === Process Steps on Mesh_0 ===\n"
+              "    merge common borders...                     [  OK  ] - T\n"
+              "    smart merge chunks...                       [ SKIP ] - T (only one chunk)\n"
+              "  === Process Steps on Mesh_1 ===\n"
+              "    merge common borders...                     [ FAIL ] - T (ComputationError)\n"
+              "--- Final Steps ---\n"
+              "  reorient normals...                       [  OK  ] - T\n"
+              "Workflow finished in T.\n");
+    EXPECT_EQ(output.FailedPartCount, 1u);
+    EXPECT_EQ(output.Mesh.GetTriangleCount(), 13u);
+
+    input.Parallel = true;
+    EXPECT_NE(LogOf(input, Engine::ExitCode::Success).find("  === Parallel Treatment ===\n--- Final"), std::string::npos);
+
+    EXPECT_EQ(Details::FormatDuration(999'999), "999 µs");
+    EXPECT_EQ(Details::FormatDuration(1'234'000), "1.234 ms");
+    EXPECT_EQ(Details::FormatDuration(2'500'000'000), "2.5 s");
+}
+
+TEST(HealMesh, EndsAtAnInitialStepThatFails) {
+    const Mesh cube = Cube();
+    EXPECT_EQ(LogOf({&cube}, Engine::ExitCode::NoStep), "");
+    EXPECT_EQ(LogOf({&cube, -1.0, {MeshAnalysis}}, Engine::ExitCode::Error), "");
+    EXPECT_TRUE(LogOf({&cube, 1e-6, {SmartMergeChunks, MeshAnalysis}}, Engine::ExitCode::Error)
+                    .ends_with("[ FAIL ] - T (Extra data error.)\n"));
+    EXPECT_TRUE(LogOf({&cube, 1e-6, {Details::HealingStep{10}}}, Engine::ExitCode::Error).ends_with("[ FAIL ] - T\n"));
+    EXPECT_TRUE(LogOf({&cube, 5.0, {MergeVerticesAndTriangle}}, Engine::ExitCode::Error)
+                    .ends_with("(in merge triangle: EmptyMesh)\n"));
+}
+
+TEST(HealMesh, FillsHolesOnlyOnRequest) {
+    const Mesh open = Without(Sphere(2), [](const GPointDouble& centre) { return centre.z > 0.9; });
+    EXPECT_EQ(CountFreeEdges(Healed(open, 1e-6)), CountFreeEdges(open));
+
+    Engine::Output output;
+    const std::string log = LogOf({&open, 1e-3, {FillHoles, FillHoles, SuppressDegeneratedTriangles, Remesh}},
+                                  Engine::ExitCode::Success, &output);
+    EXPECT_NE(log.find("(no holes)"), std::string::npos) << log;
+    ExpectSolid(output.Mesh);
+}
+
+TEST(HealMesh, NeverSucceedsAfterAStop) {
+    const Mesh mesh = Together(Sphere(1), Moved(Sphere(1), {0.9, 0.3, 0.2}));
+    for (const double fraction : {0.0, 0.15, 0.25, 0.4, 0.57, 0.75, 0.9}) {
+        SCOPED_TRACE(fraction);
+        StoppingGauge gauge(fraction);
+        const auto [output, code] = HealMesh::Compute({&mesh, 1e-6, &gauge});
+        EXPECT_EQ(code, HealMesh::ExitCode::Error);
+        EXPECT_TRUE(output.Mesh.IsEmpty());
+    }
+}
+
+TEST(HealMesh, StandsHardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        const std::vector<GPointDouble> before = CornersOf(mesh);
+        const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
+        if (c.Succeeds(code == HealMesh::ExitCode::Success, {"empty"})) {
+            c.ExpectSound(output.Mesh);
+            if (!c.Is({"edge of three"})) {
+                EXPECT_LT(DistanceBetween(output.Mesh, mesh), 1e-5);
+            }
+        }
+        if (c.Is({"unlinked seams"})) ExpectSolid(output.Mesh);
+
+        const auto other =
+            Engine::Compute({&mesh, 1e-6, {SuppressDegeneratedTriangles, ReorientNormals, FillHoles, Remesh}});
+        if (other.ExitCode == Engine::ExitCode::Success) c.ExpectSound(other.Output.Mesh);
+        EXPECT_EQ(CornersOf(mesh), before);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing

@@ -1,0 +1,67 @@
+#include <algorithm>
+#include <numeric>
+#include <tuple>
+
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Primitive::NextCorner;
+using Data::Surface::MeshEdit;
+
+// A counting sort by the earlier vertex leaves a handful of sides to be sorted for each.
+EdgeTable::EdgeTable(const Mesh& mesh)
+    : m_First(mesh.GetVertexCount() + std::size_t(1)),
+      m_Sides(3 * std::size_t{mesh.GetTriangleCount()}),
+      m_Across(m_Sides.size()) {
+    const auto forEachSide = [&](const auto& visit) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (std::uint8_t k = 0; k < 3; ++k) {
+                const std::uint32_t from = t->Vertex[k]->TableIndex, to = t->Vertex[NextCorner(k)]->TableIndex;
+                visit(std::min(from, to), Side{std::max(from, to), t->TableIndex, k, from < to});
+            }
+    };
+    forEachSide([&](std::uint32_t low, const Side&) { ++m_First[low]; });
+    std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
+    forEachSide([&](std::uint32_t low, const Side& side) { m_Sides[--m_First[low]] = side; });
+    for (std::size_t low = 0; low + 1 < m_First.size(); ++low)
+        std::sort(m_Sides.data() + m_First[low], m_Sides.data() + m_First[low + 1], [](const Side& a, const Side& b) {
+            return std::tie(a.High, a.Owner, a.Edge) < std::tie(b.High, b.Owner, b.Edge);
+        });
+
+    ForEachEdge([&](std::uint32_t, Sides sides) {
+        if (sides.size() != 2) return;
+        const Side &a = sides[0], &b = sides[1];
+        m_Across[3 * std::size_t{a.Owner} + a.Edge] = {b.Owner, a.Rises == b.Rises};
+        m_Across[3 * std::size_t{b.Owner} + b.Edge] = {a.Owner, a.Rises == b.Rises};
+    });
+}
+
+void TidyUp(Mesh& mesh) {
+    {
+        const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
+        mesh.Convert().CompactTables();
+        mesh.Convert().BadLinkRepair(true);
+        Data::Surface::RelinkCrowdedEdges(mesh.Convert(), true);
+    }
+    mesh.UpdateNormals();
+}
+
+void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles) {
+    if (triangles.empty()) return;
+    const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
+    mesh.DeleteTriangles(triangles);
+    mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+}
+
+void ThrowIfStopped(const Thermometer* progress) {
+    if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

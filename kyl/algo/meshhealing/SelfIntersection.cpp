@@ -1,0 +1,121 @@
+// Candidates share a leaf of the mesh's octree, and their boxes and circumscribed spheres meet. A sound mesh has half a
+// dozen of them for each triangle, so the search tests them chunk by chunk and keeps only the hits. A pair may come up
+// in several chunks, with the same answer in each.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "kyl/algo/meshhealing/SelfIntersection_internal.h"
+#include "kyl/algo/meshhealing/SimpleGeometry.h"
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/NearbyPairs_internal.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
+
+using Multithread::Indices;
+namespace TBBHelper = Multithread::TBBHelper;
+
+namespace {
+
+using Candidates = std::vector<PotentialIntersection>;
+using Pair = std::pair<std::uint32_t, std::uint32_t>;  // of table indices, the smaller one first
+
+constexpr std::size_t LeavesPerChunk = 256;
+
+struct Bounds {
+    SimpleSphere sphere;
+    GBBox box;  // widened by the tolerance
+};
+
+std::vector<Bounds> BoundTriangles(const GPolyhedron& mesh, double tol) {
+    std::vector<Bounds> all(mesh.Triangles.size());
+    const GVector3 margin(tol, tol, tol);
+    TBBHelper::ParallelForEach(Indices(0, mesh.Triangles.size()), [&](std::uint32_t i) {
+        const Triangle* const t = mesh.Triangles[i];
+        all[i].sphere = SimpleSphere(t);
+        for (int k = 0; t && k < 3; ++k) all[i].box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
+    });
+    return all;
+}
+
+void AddPairs(std::span<Triangle* const> leaf, const std::vector<Bounds>& bounds, double tol, std::vector<Pair>& pairs) {
+    for (std::size_t i = 0; i < leaf.size(); ++i) {
+        const Bounds& a = bounds[leaf[i]->TableIndex];
+        if (a.sphere.IsNull(tol)) continue;
+        for (const Triangle* const other : leaf.subspan(i + 1)) {
+            const Bounds& b = bounds[other->TableIndex];
+            if (a.box.Intersects(b.box, false) && b.sphere.IsNotNull(tol) && a.sphere.Intersects(b.sphere, 2.0 * tol))
+                pairs.emplace_back(std::minmax(leaf[i]->TableIndex, other->TableIndex));
+        }
+    }
+}
+
+template <class List, class Key>
+void SortWithoutRepeats(List& list, const Key& key) {
+    std::ranges::sort(list, {}, key);
+    list.erase(std::ranges::unique(list, {}, key).begin(), list.end());
+}
+
+template <class Keep>
+Candidates FindCandidates(const Mesh& mesh, double tol, const Keep& keep, Thermometer* progress) {
+    ThrowIfStopped(progress);
+    const auto leaves = Data::Surface::Details::GatherNearbyTriangles(mesh.Convert());
+    const std::vector<Bounds> bounds = BoundTriangles(mesh.Convert(), tol);
+    const auto search = [&](const auto& chunk, Candidates kept) {
+        std::vector<Pair> pairs;
+        for (const std::span<Triangle* const> leaf : chunk) AddPairs(leaf, bounds, tol, pairs);
+        SortWithoutRepeats(pairs, std::identity());
+        for (const auto& [first, second] : pairs) {
+            PotentialIntersection candidate = MakeCandidate(mesh.GetTriangle(first), mesh.GetTriangle(second), tol);
+            if (keep(candidate)) kept.push_back(std::move(candidate));
+        }
+        return kept;
+    };
+    const auto join = [](Candidates left, Candidates right) {
+        std::ranges::move(right, std::back_inserter(left));
+        return left;
+    };
+    Candidates all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(leaves, LeavesPerChunk),
+                                                            Candidates(), search, join, progress);
+    SortWithoutRepeats(all, [](const PotentialIntersection& c) { return Pair(c.First->TableIndex, c.Second->TableIndex); });
+    return all;
+}
+
+}  // namespace
+
+double ComputeMinTriangleDimension(const Mesh& mesh) {
+    return std::sqrt(TBBHelper::ParallelReduce(
+        Indices(0, mesh.GetTriangleCount()), std::numeric_limits<double>::max(),
+        [&](const auto& range, double least) {
+            for (const std::uint32_t i : range) {
+                const Triangle* const t = mesh.Convert().Triangles[i];
+                for (int k = 0; t && k < 3; ++k)
+                    least = std::min(least, (t->Corner(Data::Primitive::NextCorner(k)) - t->Corner(k)).SquareLength());
+            }
+            return least;
+        },
+        [](double a, double b) { return std::min(a, b); }));
+}
+
+void IntersectionTriTri::GetPotentialIntersections(const Mesh& mesh, std::vector<PotentialIntersection>& out,
+                                                   Thermometer* progress, double tol) {
+    const auto any = [](const PotentialIntersection&) { return true; };
+    std::ranges::move(FindCandidates(mesh, tol, any, progress), std::back_inserter(out));
+}
+
+std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
+                                                  std::vector<IntersectionTriTri>& out, double tol,
+                                                  Thermometer* progress) {
+    if (mesh.IsEmpty()) return SearchResult::EmptyMesh;
+    const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
+    for (const PotentialIntersection& hit : FindCandidates(mesh, tol, touches, progress))
+        out.push_back(FromPotentialIntersection(hit));
+    mesh.Convert().OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
+    return SearchResult::Done;
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection

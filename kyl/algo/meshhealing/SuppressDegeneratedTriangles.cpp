@@ -1,0 +1,249 @@
+// A pass only reads the mesh. It notes which triangles and vertices go and which triangles come, with no two operations
+// on the same triangle, and then builds a new mesh from arrays.
+#include "kyl/algo/meshhealing/SuppressDegeneratedTriangles.h"
+
+#include <algorithm>
+#include <cassert>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using ExitCode = SuppressDegeneratedTriangles::ExitCode;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::HasRepeatedCorner;
+using MeshRepair::Details::MergeDoubleVertices;
+using Reconstruction::CreateMesh;
+
+namespace {
+
+constexpr int MostPasses = 11;
+constexpr double FlatCosine = 0.98;  // 11.5 degrees
+
+using Triangles = std::vector<const Triangle*>;
+using Vertices = std::vector<const MeshVertex*>;
+
+double ShortestEdge(const Triangle& t) {
+    return std::min({(t.Corner(1) - t.Corner(0)).Length(), (t.Corner(2) - t.Corner(1)).Length(),
+                     (t.Corner(0) - t.Corner(2)).Length()});
+}
+
+bool IsDegenerated(const Triangle& t, double tolerance) {
+    return HasRepeatedCorner(t) || ShortestEdge(t) < tolerance || t.GetArea() < tolerance * t.LongestEdge();
+}
+
+Triangles FindDegenerated(const Mesh& mesh, double tolerance) {
+    Triangles found;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (IsDegenerated(*t, tolerance)) found.push_back(t);
+    return found;
+}
+
+// A repeated one, else a blunt one, else the first.
+int ChooseCorner(const Triangle& t) {
+    for (int k = 0; k < 3; ++k)
+        if (t.Vertex[k] == t.Vertex[NextCorner(k)]) return k;
+    for (int k = 0; k < 3; ++k)
+        if (Dot(t.Corner(NextCorner(k)) - t.Corner(k), t.Corner(PreviousCorner(k)) - t.Corner(k)) < 0.0) return k;
+    return 0;
+}
+
+bool HasNormal(const Triangle& t) { return !t.IsDegenerated(0.0, 0.0); }
+
+enum class StrategyToAdopt { Defer, CollapseFan, FlipOppositeEdge, DeleteTriangle };
+
+class Pass {
+public:
+    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance)
+        : m_Mesh(mesh),
+          m_Tolerance(tolerance),
+          m_IsDegenerated(mesh.GetTriangleCount()),
+          m_IsTriangleRemoved(mesh.GetTriangleCount()),
+          m_IsVertexRemoved(mesh.GetVertexCount()) {
+        for (const Triangle* const t : degenerated) {
+            m_IsDegenerated[t->TableIndex] = true;
+            m_Fans[t->Vertex[ChooseCorner(*t)]];
+        }
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k)
+                if (const auto fan = m_Fans.find(t->Vertex[k]); fan != m_Fans.end())
+                    if (t->FindVertexIndex(t->Vertex[k]) == k) fan->second.push_back(t);
+    }
+
+    // False when the triangle needs another pass.
+    bool Treat(const Triangle& t, bool removeUnrepaired) {
+        if (m_IsTriangleRemoved[t.TableIndex]) return false;
+        const int corner = ChooseCorner(t);
+        Vertices ring;
+        switch (ExtractFanAtVertex(t, corner, ring)) {
+            case StrategyToAdopt::Defer:
+                m_IsTriangleRemoved[t.TableIndex] = removeUnrepaired;
+                return false;
+            case StrategyToAdopt::CollapseFan:
+                Collapse(t.Vertex[corner], ring);
+                return true;
+            case StrategyToAdopt::FlipOppositeEdge:
+                return Flip(t, corner);
+            case StrategyToAdopt::DeleteTriangle:
+                break;
+        }
+        m_IsTriangleRemoved[t.TableIndex] = true;
+        return true;
+    }
+
+    std::optional<Mesh> Rebuild() const {
+        std::vector<GPointDouble> points;
+        std::vector<unsigned> numbers, indices;
+        for (const MeshVertex* const v : m_Mesh.GetVertices()) {
+            numbers.push_back(unsigned(points.size()));
+            if (!m_IsVertexRemoved[v->TableIndex]) points.push_back(v->Position);
+        }
+        const auto emit = [&](const MeshVertex* v) {
+            assert(!m_IsVertexRemoved[v->TableIndex]);
+            indices.push_back(numbers[v->TableIndex]);
+        };
+        for (const Triangle* const t : m_Mesh.GetTriangles())
+            if (!m_IsTriangleRemoved[t->TableIndex]) std::ranges::for_each(t->Vertex, emit);
+        std::ranges::for_each(m_Flipped, emit);
+        std::ranges::for_each(m_Filled, emit);
+
+        const auto [mesh, code] = CreateMesh::Compute({points, indices});
+        return code == CreateMesh::ExitCode::Success ? std::optional(mesh) : std::nullopt;
+    }
+
+private:
+    // For CollapseFan, the ring gets the vertices around the corner, as the triangles turn.
+    StrategyToAdopt ExtractFanAtVertex(const Triangle& t, int corner, Vertices& ring) const {
+        using enum StrategyToAdopt;
+        const Triangles& fan = m_Fans.at(t.Vertex[corner]);
+        if (std::ranges::any_of(fan, [&](const Triangle* f) { return m_IsTriangleRemoved[f->TableIndex]; }))
+            return Defer;
+        if (fan.size() == 1) return CollapseFan;
+        if (HasRepeatedCorner(t)) return DeleteTriangle;
+        if (ShortestEdge(t) < m_Tolerance) return Defer;  // welding will see to it, and would fold what a flip made
+
+        const Triangle* const neighbours[] = {t.Neighbor[NextCorner(corner)], t.Neighbor[PreviousCorner(corner)],
+                                              t.Neighbor[corner]};
+        const auto [opposite, before, after] = neighbours;
+        if (opposite && (!before || !after)) return FlipOppositeEdge;
+        if (!opposite && !before && !after) return DeleteTriangle;
+        const auto reference = std::ranges::find_if(neighbours, [](const Triangle* n) { return n && HasNormal(*n); });
+        if (reference == std::end(neighbours)) return Defer;
+        if (std::ranges::count_if(fan, [&](const Triangle* f) { return m_IsDegenerated[f->TableIndex]; }) > 1)
+            return Defer;
+        return WalkRing(t, corner, fan.size(), (*reference)->GetNormal(1), ring);
+    }
+
+    static StrategyToAdopt WalkRing(const Triangle& t, int corner, std::size_t fanSize, const GVector3& normal,
+                                    Vertices& ring) {
+        using enum StrategyToAdopt;
+        ring = {t.Vertex[PreviousCorner(corner)]};
+        const Triangle* current = t.Neighbor[PreviousCorner(corner)];
+        while (ring.size() < fanSize && current && current != &t) {
+            if (!HasNormal(*current)) return Defer;
+            const int k = current->FindVertexIndex(t.Vertex[corner]);
+            if (k < 0 || current->Vertex[NextCorner(k)] != ring.back()) return FlipOppositeEdge;
+            if (Dot(current->GetNormal(1), normal) < FlatCosine) return FlipOppositeEdge;
+            ring.push_back(current->Vertex[PreviousCorner(k)]);
+            current = current->Neighbor[PreviousCorner(k)];
+        }
+        if (current != &t || ring.size() < fanSize) return FlipOppositeEdge;  // a border, or a second fan
+
+        // The hole is closed from its last vertex, which has to see all of it.
+        for (std::size_t i = 0; i + 2 < ring.size(); ++i) {
+            const GPointDouble &apex = ring.back()->Position, &a = ring[i]->Position, &b = ring[i + 1]->Position;
+            if (Triangle::IsDegenerated(apex, a, b, 0.0, 0.0) || Dot(Cross(a - apex, b - apex), normal) <= 0.0)
+                return FlipOppositeEdge;
+        }
+        return CollapseFan;
+    }
+
+    void Collapse(const MeshVertex* v, const Vertices& ring) {
+        m_IsVertexRemoved[v->TableIndex] = true;
+        for (const Triangle* const t : m_Fans.at(v)) m_IsTriangleRemoved[t->TableIndex] = true;
+        for (std::size_t i = 0; i + 2 < ring.size(); ++i)
+            m_Filled.insert(m_Filled.end(), {ring.back(), ring[i], ring[i + 1]});
+    }
+
+    // False when it has to wait: the neighbour is gone, or the new edge is there already.
+    bool Flip(const Triangle& t, int corner) {
+        const MeshVertex* const v = t.Vertex[corner];
+        if (const Triangle* const n = t.Neighbor[NextCorner(corner)]) {
+            if (m_IsTriangleRemoved[n->TableIndex]) return false;
+            const int edge = n->GetEdge(t.Vertex[NextCorner(corner)], t.Vertex[PreviousCorner(corner)]);
+            if (edge < 0) return false;
+            const MeshVertex* const apex = n->Vertex[PreviousCorner(edge)];
+            const auto hasApex = [&](const Triangle* f) { return f->FindVertexIndex(apex) >= 0; };
+            if (std::ranges::any_of(m_Fans.at(v), hasApex) || !m_NewEdges.insert(EdgeSignature(v, apex)).second)
+                return false;
+            m_Flipped.insert(m_Flipped.end(), {apex, n->Vertex[edge], v, v, n->Vertex[NextCorner(edge)], apex});
+            m_IsTriangleRemoved[n->TableIndex] = true;
+        }
+        m_IsTriangleRemoved[t.TableIndex] = true;
+        return true;
+    }
+
+    const Mesh& m_Mesh;
+    double m_Tolerance;
+    std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved;
+    std::unordered_map<const MeshVertex*, Triangles> m_Fans;  // all triangles at each chosen corner
+    std::unordered_set<std::uint64_t> m_NewEdges;             // of the flips
+    Vertices m_Flipped, m_Filled;                             // the corners of the new triangles
+};
+
+// Nothing when no triangle is left.
+std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
+    const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
+    if (code != MergeDoubleVertices::ExitCode::Success || merged.Mesh.IsEmpty()) return std::nullopt;
+    return merged.Mesh;
+}
+
+Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegeneratedTriangles::Input& iParam) {
+    if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    const double tolerance = std::max(iParam.Tolerance, 0.0);
+    Triangles degenerated = FindDegenerated(*iParam.Mesh, tolerance);
+    ThrowIfStopped(iParam.ProgressBar);
+    if (degenerated.empty()) return {{}, ExitCode::NoDegeneratedTriangleWasFound};
+
+    SuppressDegeneratedTriangles::Output output{*iParam.Mesh, {}};
+    if (iParam.ReturnDegeneratedVertices)
+        for (const Triangle* const t : degenerated)
+            output.DegeneratedVertices.insert(output.DegeneratedVertices.end(), t->Vertex, t->Vertex + 3);
+
+    for (int count = 0; count < MostPasses && !degenerated.empty(); ++count) {
+        Thermometer progress(0.5, ThermoShare::OfRest, iParam.ProgressBar);
+        General::ThermProgress steps(&progress, double(degenerated.size()));
+        Pass pass(output.Mesh, degenerated, tolerance);
+        bool isDone = true;
+        for (const Triangle* const t : degenerated) {
+            steps.Progress(1, ProgressMode::Increment);
+            isDone &= pass.Treat(*t, iParam.RemoveUnrepairedTriangles);
+        }
+        std::optional<Mesh> rebuilt = pass.Rebuild();
+        if (rebuilt) rebuilt = Weld(*rebuilt, tolerance);
+        if (!rebuilt) return {{}, ExitCode::Error};
+        output.Mesh = *rebuilt;
+        if (isDone || progress.IsStopRequested()) break;
+        degenerated = FindDegenerated(output.Mesh, tolerance);
+    }
+    TidyUp(output.Mesh);
+    return {std::move(output), ExitCode::Success};
+}
+
+}  // namespace
+
+Result<SuppressDegeneratedTriangles::Output, ExitCode> SuppressDegeneratedTriangles::Compute(const Input& iParam) {
+    return RunAlgorithm(ExitCode::Error, Run, iParam);
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

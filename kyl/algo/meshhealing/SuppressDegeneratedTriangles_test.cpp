@@ -1,0 +1,75 @@
+// The removal of single triangles: degenerated ones and doubles.
+#include "kyl/algo/meshhealing/SuppressDegeneratedTriangles.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+using namespace Testing;
+using namespace Testing::Shapes;
+using ExitCode = SuppressDegeneratedTriangles::ExitCode;
+
+// A diamond whose first triangle is a cap, with its blunt corner 4 just above the long diagonal.
+Mesh Diamond(const GPointDouble& top) {
+    return FromArrays({{0, 0, 0}, {2, 0, 0}, top, {1, -1, 0}, {1, 1e-4, 0}}, {{0, 1, 4}, {1, 2, 4}, {2, 0, 4}, {1, 0, 3}});
+}
+
+TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
+    const Mesh needles = Mapped(Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 0) : p; });
+    const struct {
+        const char* name;
+        Mesh mesh;
+        std::size_t found, triangles;
+    } cases[] = {
+        {"a cap in a plane loses its corner", Diamond({1, 1, 0}), 1, 2},
+        {"a cap at a crease is flipped", Diamond({1, 0.5, 1}), 1, 4},
+        {"needles are welded", needles, 2, 16},
+        {"two caps on one neighbour flip in turn",
+         FromArrays({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1e-4, 0}, {-1e-4, 1, 0}, {1, -1, 0}, {-1, 1, 0}}, {{0, 1, 2}, {1, 0, 3}, {0, 2, 4}, {1, 3, 5}, {4, 2, 6}}), 2, 5},
+        {"a cap at the border keeps the triangle beside it",
+         FromArrays({{0, 0, 0}, {2, 0, 0}, {1, 1e-4, 0}, {1, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}), 1, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto [output, code] = SuppressDegeneratedTriangles::Compute({&c.mesh, 1e-3, false, true});
+        ASSERT_EQ(code, ExitCode::Success);
+        EXPECT_EQ(output.DegeneratedVertices.size(), 3 * c.found);
+        EXPECT_EQ(output.Mesh.GetTriangleCount(), c.triangles);
+        EXPECT_NEAR(output.Mesh.ComputeSurface(), c.mesh.ComputeSurface(), 1e-3);
+        ExpectSound(output.Mesh);
+        EXPECT_EQ(EulerNumber(output.Mesh), 1);
+        EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&output.Mesh, 1e-3}).ExitCode,
+                  ExitCode::NoDegeneratedTriangleWasFound);
+    }
+}
+
+TEST(SuppressDegeneratedTriangles, WeldsWithinTheToleranceAndNotItsRoot) {
+    const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), Moved(Sphere(1, 0.03), {5, 0, 0}));
+    EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh.GetTriangleCount(), 82u);
+}
+
+TEST(SuppressDegeneratedTriangles, FailsWhenNothingIsLeft) {
+    const Mesh mesh = FromArrays({{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}, {{0, 1, 2}});
+    EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).ExitCode, ExitCode::Error);
+}
+
+TEST(SuppressDoubleTriangles, KeepsTheFirstOfEachAsItFaces) {
+    const Mesh mesh = FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{2, 1, 0}, {0, 1, 2}, {1, 0, 2}, {1, 2, 0}});
+    const auto [any, code] = SuppressDoubleTriangles::Compute({&mesh, false, true});
+    EXPECT_EQ(any.RemovedTriangles, std::vector<std::uint32_t>({1, 2, 3}));
+    EXPECT_LT(any.Mesh.GetTriangle(0).GetNormal(1).z, 0.0);
+    EXPECT_EQ(SuppressDoubleTriangles::Compute({&mesh, true, true}).Output.RemovedTriangles,
+              std::vector<std::uint32_t>({2, 3}));
+
+    const auto again = SuppressDoubleTriangles::Compute({&any.Mesh});
+    EXPECT_EQ(again.ExitCode, SuppressDoubleTriangles::ExitCode::NoDoubleTriangleFound);
+    EXPECT_EQ(again.Output.Mesh.GetTriangleCount(), 1u);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing::Details
