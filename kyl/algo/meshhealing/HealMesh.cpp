@@ -74,9 +74,9 @@ std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iPar
     if (iParam.Parallel) {
         // Isolated, since a thread that waits within one part must not begin another: it may be building an octree.
         context.Silent = true;
-        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, parts.size(), 1), [&](std::size_t i) {
-            Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { process(i); });
-        });
+        Multithread::TBBHelper::ParallelForEach(
+            Multithread::Indices<std::size_t>(0, parts.size(), 1),
+            [&](std::size_t i) { Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { process(i); }); });
         context.Silent = false;
     } else {
         for (std::size_t i = 0; i < parts.size(); ++i) process(i);

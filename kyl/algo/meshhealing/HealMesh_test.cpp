@@ -133,7 +133,8 @@ TEST(HealMesh, LogsEachStepAndGoesOnAfterAPartHasFailed) {
     EXPECT_EQ(output.Mesh.GetTriangleCount(), 13u);
 
     input.Parallel = true;
-    EXPECT_NE(LogOf(input, Engine::ExitCode::Success).find("  === Parallel Treatment ===\n--- Final"), std::string::npos);
+    EXPECT_NE(LogOf(input, Engine::ExitCode::Success).find("  === Parallel Treatment ===\n--- Final"),
+              std::string::npos);
 
     EXPECT_EQ(Details::FormatDuration(999'999), "999 µs");
     EXPECT_EQ(Details::FormatDuration(1'234'000), "1.234 ms");

@@ -18,7 +18,7 @@ enum class HealingStep : std::uint8_t {
     SuppressDegeneratedTriangles = 4,  // within t, see the algorithm of that name
     SplitTriangleByIntersections = 5,  // makes edges of the lines where the mesh crosses itself, see TrianglesSplit
     SmartMergeChunks = 6,              // drops sheets at non-manifold edges and joins the others; needs labels
-    FillHoles = 7,                     // see FillHoleVolumic
+    FillHoles = 7,                     // all that FillHoleVolumic can close, the outline of a sheet too
     Remesh = 8,                        // flips edges, see RemeshWithoutCloud
     ReorientNormals = 9,               // see MeshAlignNormals
 };
@@ -45,8 +45,8 @@ struct StepContext {
     void DecreaseIndent();
 };
 
-std::string GetStepLabel(HealingStep step);     // "merge similar chunks"; empty for a value that is no step
-std::string GetStatusLabel(StepStatus status);  // four characters
+std::string GetStepLabel(HealingStep step);            // "merge similar chunks"; empty for a value that is no step
+std::string GetStatusLabel(StepStatus status);         // four characters
 std::string FormatDuration(std::int64_t nanoseconds);  // "1.234 ms", in whole microseconds
 std::size_t GetLabelWidth();                           // to which the log pads a step's label
 

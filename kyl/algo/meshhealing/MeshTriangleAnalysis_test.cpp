@@ -21,7 +21,8 @@ using Ids = std::set<std::uint32_t>;
 
 Mesh Analysed(Mesh mesh, bool keep = false) {
     MeshTriangleAnalysis::InOut inOut{&mesh};
-    EXPECT_EQ(MeshTriangleAnalysis::Compute({.KeepExistingInfo = keep}, inOut), MeshTriangleAnalysis::ExitCode::Success);
+    EXPECT_EQ(MeshTriangleAnalysis::Compute({.KeepExistingInfo = keep}, inOut),
+              MeshTriangleAnalysis::ExitCode::Success);
     return mesh;
 }
 
@@ -32,8 +33,10 @@ void AddBook(Arrays& arrays, const std::vector<double>& widths, double z = 0.0) 
     for (std::size_t i = 0; i < widths.size(); ++i) {
         const GVector3 out = widths[i] * GVector3(std::cos(double(i)), std::sin(double(i)), 0);
         const auto n = unsigned(arrays.points.size());
-        for (const GVector3& v : {out, out + GVector3::ZDir, 2.0 * out}) arrays.points.push_back(arrays.points[spine] + v);
-        arrays.triangles.insert(arrays.triangles.end(), {{spine, n, spine + 1}, {spine + 1, n, n + 1}, {n, n + 2, n + 1}});
+        for (const GVector3& v : {out, out + GVector3::ZDir, 2.0 * out})
+            arrays.points.push_back(arrays.points[spine] + v);
+        arrays.triangles.insert(arrays.triangles.end(),
+                                {{spine, n, spine + 1}, {spine + 1, n, n + 1}, {n, n + 2, n + 1}});
     }
 }
 
@@ -95,7 +98,8 @@ TEST(ExtractEdgeInfo, FindsTheTrianglesOfEachEdge) {
 
 TEST(MeshAlignNormals, OrientsEveryPieceAsItsFirstTriangle) {
     Arrays arrays = ToArrays(Together(Sphere(1), Moved(Sphere(1), {3, 0, 0})));
-    for (std::size_t i = 1; i < arrays.triangles.size(); i += 2) std::swap(arrays.triangles[i][0], arrays.triangles[i][1]);
+    for (std::size_t i = 1; i < arrays.triangles.size(); i += 2)
+        std::swap(arrays.triangles[i][0], arrays.triangles[i][1]);
     Mesh mesh = FromArrays(arrays.points, arrays.triangles);
     MeshAlignNormals::InOut inOut{&mesh};
     EXPECT_EQ(MeshAlignNormals::Compute({}, inOut), MeshAlignNormals::ExitCode::Success);

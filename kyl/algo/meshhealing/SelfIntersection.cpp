@@ -5,9 +5,9 @@
 #include <cmath>
 #include <limits>
 
+#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/SelfIntersection_internal.h"
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
-#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -42,7 +42,8 @@ std::vector<Bounds> BoundTriangles(const GPolyhedron& mesh, double tol) {
     return all;
 }
 
-void AddPairs(std::span<Triangle* const> leaf, const std::vector<Bounds>& bounds, double tol, std::vector<Pair>& pairs) {
+void AddPairs(std::span<Triangle* const> leaf, const std::vector<Bounds>& bounds, double tol,
+              std::vector<Pair>& pairs) {
     for (std::size_t i = 0; i < leaf.size(); ++i) {
         const Bounds& a = bounds[leaf[i]->TableIndex];
         if (a.sphere.IsNull(tol)) continue;
@@ -81,7 +82,8 @@ Candidates FindCandidates(const Mesh& mesh, double tol, const Keep& keep, Thermo
     };
     Candidates all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(leaves, LeavesPerChunk),
                                                             Candidates(), search, join, progress);
-    SortWithoutRepeats(all, [](const PotentialIntersection& c) { return Pair(c.First->TableIndex, c.Second->TableIndex); });
+    SortWithoutRepeats(all,
+                       [](const PotentialIntersection& c) { return Pair(c.First->TableIndex, c.Second->TableIndex); });
     return all;
 }
 

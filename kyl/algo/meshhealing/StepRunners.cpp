@@ -142,7 +142,8 @@ void RunMergeVerticesAndTriangle(const StepContext& context, StepResult& result,
 
 void RunMeshAnalysis(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
     MeshTriangleAnalysis::InOut inOut{mesh};
-    Check(result, MeshTriangleAnalysis::Compute({context.Tolerance, false, Analysis::All, progress}, inOut), PlainNames);
+    Check(result, MeshTriangleAnalysis::Compute({context.Tolerance, false, Analysis::All, progress}, inOut),
+          PlainNames);
 }
 
 void RunMergeSimilarChunks(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
@@ -211,18 +212,19 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
     if (Stitch(kept, context.Tolerance, result, "in merge mesh: ", mesh, stages.Next())) TidyUp(*mesh);
 }
 
+// First with edges as short as the tolerance asks for, and then what that leaves with any.
 void RunFillHoles(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
-    std::vector<Reconstruction::MeshHole> holes = Reconstruction::MeshHole_Helpers::ExtractAllHoles(*mesh, nullptr);
-    if (holes.empty()) return Skip(result, "no holes");
-    const double edge = 2.0 * context.Tolerance;
-    FillHoleVolumic::InOut inOut{*mesh};
-    const auto filled = FillHoleVolumic::Compute({.Holes = holes,
-                                                  .MaxSqEdgeLength = edge * edge,
-                                                  .Tension = 0.001,
-                                                  .CheckBorderMatch = true,
-                                                  .ProgressBar = progress},
-                                                 inOut);
-    Check(result, filled.ExitCode, FillNames);
+    constexpr double AnyLength = 0.0, Tension = 0.001;
+    Skip(result, "no holes");
+    ProgressStages stages(progress, {1, 1});
+    for (const double edge : {2.0 * context.Tolerance, AnyLength}) {
+        const auto holes = Reconstruction::MeshHole_Helpers::ExtractAllHoles(*mesh, nullptr);
+        if (holes.empty()) return;
+        FillHoleVolumic::InOut inOut{*mesh};
+        const auto [output, code] = FillHoleVolumic::Compute({holes, edge * edge, Tension, true, stages.Next()}, inOut);
+        if (!Check(result, code, FillNames)) return;
+        if (output.OpenEdges > 0) result.Message = fmt::format("{} edges stay open", output.OpenEdges);
+    }
 }
 
 void RunRemesh(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {

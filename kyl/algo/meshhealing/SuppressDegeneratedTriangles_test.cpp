@@ -16,11 +16,13 @@ using ExitCode = SuppressDegeneratedTriangles::ExitCode;
 
 // A diamond whose first triangle is a cap, with its blunt corner 4 just above the long diagonal.
 Mesh Diamond(const GPointDouble& top) {
-    return FromArrays({{0, 0, 0}, {2, 0, 0}, top, {1, -1, 0}, {1, 1e-4, 0}}, {{0, 1, 4}, {1, 2, 4}, {2, 0, 4}, {1, 0, 3}});
+    return FromArrays({{0, 0, 0}, {2, 0, 0}, top, {1, -1, 0}, {1, 1e-4, 0}},
+                      {{0, 1, 4}, {1, 2, 4}, {2, 0, 4}, {1, 0, 3}});
 }
 
 TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
-    const Mesh needles = Mapped(Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 0) : p; });
+    const Mesh needles =
+        Mapped(Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 0) : p; });
     const struct {
         const char* name;
         Mesh mesh;
@@ -30,7 +32,9 @@ TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
         {"a cap at a crease is flipped", Diamond({1, 0.5, 1}), 1, 4},
         {"needles are welded", needles, 2, 16},
         {"two caps on one neighbour flip in turn",
-         FromArrays({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1e-4, 0}, {-1e-4, 1, 0}, {1, -1, 0}, {-1, 1, 0}}, {{0, 1, 2}, {1, 0, 3}, {0, 2, 4}, {1, 3, 5}, {4, 2, 6}}), 2, 5},
+         FromArrays({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1e-4, 0}, {-1e-4, 1, 0}, {1, -1, 0}, {-1, 1, 0}},
+                    {{0, 1, 2}, {1, 0, 3}, {0, 2, 4}, {1, 3, 5}, {4, 2, 6}}),
+         2, 5},
         {"a cap at the border keeps the triangle beside it",
          FromArrays({{0, 0, 0}, {2, 0, 0}, {1, 1e-4, 0}, {1, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}), 1, 1},
     };

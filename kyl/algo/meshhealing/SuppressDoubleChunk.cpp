@@ -64,7 +64,8 @@ bool Covers(const Chunk& chunk, Vertices vertices) {
     std::vector<bool> isCovered(vertices.size());
     for (const Triangle* const t : chunk.triangles) {
         const auto [low, high] = std::minmax({along(t->Vertex[0]), along(t->Vertex[1]), along(t->Vertex[2])});
-        auto i = std::size_t(std::ranges::lower_bound(vertices, low - s_AbsoluteAccuracy, {}, along) - vertices.begin());
+        auto i =
+            std::size_t(std::ranges::lower_bound(vertices, low - s_AbsoluteAccuracy, {}, along) - vertices.begin());
         for (; i < vertices.size() && along(vertices[i]) <= high + s_AbsoluteAccuracy; ++i) {
             if (isCovered[i]) continue;
             signed char where = Triangle::Location::Inside;

@@ -353,7 +353,8 @@ private:
         if (plans.empty()) return;
         piece.pendingCuts.insert(piece.pendingCuts.begin(), cuts.begin(), cuts.end());
 
-        const auto clear = std::ranges::find_if(plans, [&](const SplitPlan& p) { return !CrossesPendingCut(p, piece); });
+        const auto clear =
+            std::ranges::find_if(plans, [&](const SplitPlan& p) { return !CrossesPendingCut(p, piece); });
         const std::ptrdiff_t chosen = clear == plans.end() ? 0 : clear - plans.begin();
         const auto first = piece.pendingCuts.begin();
         std::rotate(first, first + chosen, first + chosen + 1);

@@ -71,7 +71,8 @@ TEST(SelfIntersection, FindsThePairsThatTestingAllFinds) {
 }
 
 TEST(ComputeSelfIntersections, GivesTheOutlineOfAnOverlapAndNothingAfterAStop) {
-    const Mesh star = FromArrays({{0, 0, 0}, {6, 0, 0}, {3, 6, 0}, {0, 4, 0}, {3, -2, 0}, {6, 4, 0}}, {{0, 1, 2}, {3, 4, 5}});
+    const Mesh star =
+        FromArrays({{0, 0, 0}, {6, 0, 0}, {3, 6, 0}, {0, 4, 0}, {3, -2, 0}, {6, 4, 0}}, {{0, 1, 2}, {3, 4, 5}});
     const std::vector<TriangleIntersection> sides = ComputeSelfIntersections::Compute({&star}).Output.Intersections;
     ASSERT_EQ(sides.size(), 6u);
     for (std::size_t i = 0; i < 6; ++i) EXPECT_EQ(sides[i].Segments[0].End(), sides[(i + 1) % 6].Segments[0].Origin());
