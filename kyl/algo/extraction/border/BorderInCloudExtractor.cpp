@@ -1,0 +1,267 @@
+// The cloud is prepared once: scaled so that its spacing is 1, which suits the absolute tolerances whatever its unit,
+// and given normals, a k-d tree and a coarse grid of likely borders. All else only reads these.
+#include <atomic>
+#include <limits>
+
+#include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
+#include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/CompressedVector32Bits.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Extraction::Details {
+
+using Data::Cloud::CloudRange;
+using Math::Algebra::CompressedVector32Bits;
+namespace Component = Data::Cloud::Component;
+
+// The normals by point index: from a table, or else from the cloud by way of cursors that stand evenly along it.
+class Extractor::Normals {
+public:
+    Normals(const GCloud& cloud, bool store, bool force, Thermometer* progress) : m_Cloud(cloud) {
+        if (cloud.GetNumber() == 0) return;
+        if (store)
+            Store(force, progress);
+        else
+            PlaceCursors();
+    }
+
+    GVector3 At(Index index) const {
+        if (m_StoredNormals.empty()) return FromCursor(index);
+        std::uint32_t word = m_StoredNormals[index].load(std::memory_order_relaxed);
+        if (word == 0) {  // threads that meet here store the same
+            word = Pack((*CursorAt(index)).Value(true));
+            m_StoredNormals[index].store(word, std::memory_order_relaxed);
+        }
+        GVector3 normal;
+        CompressedVector32Bits(word).VectorGet(normal);
+        return normal;
+    }
+
+private:
+    using Cursor = Data::Cloud::CloudRangeIterator<1, Component::EstimatedNormal>;
+
+    static std::uint32_t Pack(const GVector3& normal) {
+        CompressedVector32Bits packed;
+        packed.VectorSet(normal);
+        return packed.GetWord();
+    }
+
+    Cursor CursorAt(Index index) const {
+        return CloudRange(m_Cloud, index, m_Cloud.GetNumber(), Component::EstimatedNormal()).begin();
+    }
+
+    void Store(bool force, Thermometer* progress) {
+        m_StoredNormals = std::vector<std::atomic<std::uint32_t>>(m_Cloud.GetNumber());
+        const auto store = [&](const auto& chunk) {
+            Cursor cursor = CursorAt(*chunk.begin());
+            for (const std::size_t i : chunk) {
+                m_StoredNormals[i].store(Pack((*cursor).Value(force)), std::memory_order_relaxed);
+                ++cursor;
+            }
+        };
+        TBBHelper::ParallelForRange(Indices(m_StoredNormals), store, progress);
+    }
+
+    void PlaceCursors() {
+        const Index points = m_Cloud.GetNumber();
+        const Index count = std::min({Index(2.0 * std::sqrt(double(points))), Index(50'000), points});
+        m_NormalIteratorStep = points / count;
+        m_NormalIterators.reserve(count);
+        m_NormalIterators.push_back(CursorAt(0));
+        while (m_NormalIterators.size() < count)
+            m_NormalIterators.push_back(m_NormalIterators.back() + std::ptrdiff_t(m_NormalIteratorStep));
+    }
+
+    GVector3 FromCursor(Index index) const {
+        const Index nearest = std::min<Index>(index / m_NormalIteratorStep, m_NormalIterators.size() - 1);
+        Cursor cursor = m_NormalIterators[nearest];
+        cursor += std::ptrdiff_t(index - nearest * m_NormalIteratorStep);
+        const GVector3 normal = (*cursor).Value(true);
+        if (!normal.IsValid()) LogError("No normal");
+        return normal;
+    }
+
+    const GCloud& m_Cloud;
+    mutable std::vector<std::atomic<std::uint32_t>> m_StoredNormals;  // packed; 0: none yet
+    std::vector<Cursor> m_NormalIterators;
+    Index m_NormalIteratorStep = 1;
+};
+
+bool Extractor::TimeOutControler::HasTimedOut() const {
+    using Minutes = std::chrono::duration<double, std::ratio<60>>;
+    return *TimeOutInMinutes > 0.0 && Minutes(Clock::now() - *StartClock).count() > *TimeOutInMinutes;
+}
+
+// ---- Preparation
+
+Extractor::BorderInCloudExtractor(const GCloud& cloud, const VoxelsOnBorder& voxels, bool, bool enablePermutations,
+                                  bool useNormalFilter, bool forceNormalComputations, bool workInMeanDistanceUnit,
+                                  bool storeNormals, Thermometer* progress)
+    : m_VoxelsOnBorder(voxels),
+      m_EnablePermutations(enablePermutations),
+      m_UseNormalFilter(useNormalFilter),
+      m_ForceNormalComputations(forceNormalComputations),
+      m_StoreNormals(storeNormals) {
+    InitializeWorkingCloud(cloud, workInMeanDistanceUnit, progress);
+}
+
+Extractor::BorderInCloudExtractor(const GCloud& cloud, bool useOptimization, bool enablePermutations,
+                                  bool useNormalFilter, bool forceNormalComputations, bool workInMeanDistanceUnit,
+                                  bool storeNormals, Thermometer* progress)
+    : BorderInCloudExtractor(cloud, VoxelsOnBorder(), useOptimization, enablePermutations, useNormalFilter,
+                             forceNormalComputations, workInMeanDistanceUnit, storeNormals, progress) {}
+
+Extractor::BorderInCloudExtractor(const GCloud& cloud, const CloudBorderOptions& options, Thermometer* progress)
+    : BorderInCloudExtractor(cloud, options.UseOptimization, options.EnablePermutations, options.UseNormalFilter,
+                             options.ForceNormalComputations, options.WorkInMeanDistanceUnit, options.StoreNormals,
+                             progress) {}
+
+Extractor::~BorderInCloudExtractor() = default;
+
+void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDistanceUnit, Thermometer* progress) {
+    ProgressStages stages(progress, {0.25, 0.75});
+    stages.Next();
+    m_WorkingCloud = const_cast<GCloud*>(&cloud);  // it gets normals, unless a copy takes its place
+    m_PointCount = cloud.GetNumber();
+    m_MeanDistance =
+        CloudToolbox::ComputeMeanDistance(PointCloud(m_WorkingCloud, Data::Conversion::DontTakeOwnership()));
+
+    if (workInMeanDistanceUnit && m_PointCount > 0) {
+        const GPointDouble centre = cloud.GetBBoxCenter();
+        Matrix3x4 scale;
+        scale.InitScale(IsFinite(centre) ? centre : GPointDouble(), m_MeanDistance == 0.0 ? 1.0 : 1.0 / m_MeanDistance);
+        m_ScaledCopy = std::make_unique<GCloud>(cloud, false);
+        m_WorkingCloud = m_ScaledCopy.get();
+        m_WorkingCloud->OptimStructDisable();
+        m_WorkingCloud->NormalTableReset();
+        if (*m_WorkingCloud *= scale) {  // else the copy keeps its units
+            m_ToWorkingScale = scale;
+            m_FromWorkingScale = scale.Inverse();
+            m_WorkingScale = std::exchange(m_MeanDistance, 1.0);
+        }
+        m_WorkingCloud->OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
+    }
+    if (m_PointCount > 0) m_WorkingCloud->ComputePointNormals(0.0, 0, nullptr);
+    m_HoleThreshold = 10.0 * m_MeanDistance;
+
+    InitializeNormals(stages.Next());
+    m_VoxelsOnBorder.Initialize(*m_WorkingCloud, 50, 50, 50);
+    m_KDTree = Partition::Octree3D::KDTree(*m_WorkingCloud);
+}
+
+void Extractor::InitializeNormals(Thermometer* progress) {
+    m_Normals = std::make_unique<Normals>(*m_WorkingCloud, m_StoreNormals, m_ForceNormalComputations, progress);
+}
+
+// ---- Units
+
+CylindricCoords Extractor::GetPointFromWorkingScale(const CylindricCoords& coords) const {
+    CylindricCoords scaled = coords;
+    scaled.Radius = GetDistanceFromWorkingScale(coords.Radius);
+    scaled.Height = GetDistanceFromWorkingScale(coords.Height);
+    scaled.SquaredRadius = scaled.Radius * scaled.Radius;
+    return scaled;
+}
+
+double Extractor::GetDistanceInWorkingScale(double distance) const {
+    return m_WorkingScale == 0.0 ? distance : distance / m_WorkingScale;
+}
+
+double Extractor::GetDistanceFromWorkingScale(double distance) const {
+    return m_WorkingScale == 0.0 ? distance : distance * m_WorkingScale;
+}
+
+double Extractor::GetMinimumRadiusToSeekABorder(double factor) const {
+    if (m_PointCount == 0) return 0.0;
+    return (m_WorkingCloud->GetUpperPoint() - m_WorkingCloud->GetLowerPoint()).Length() * factor;
+}
+
+// ---- Points
+
+GPointDouble Extractor::GetPoint(Index index) const { return m_WorkingCloud->GetPoint(index); }
+
+Extractor::RadiusResultSet Extractor::Search(const GPointDouble& point, double radius) const {
+    RadiusResultSet found(radius);
+    if (IsFinite(point)) m_KDTree.RadiusSearch(point, found, true);
+    return found;
+}
+
+Extractor::KNNResult Extractor::FindNearest(const GPointDouble& point) const {
+    Partition::Octree3D::KNNResultSet found(1);
+    if (IsFinite(point)) m_KDTree.KnnSearch(point, found, true);
+    return found.GetResults().empty() ? KNNResult{.Index = NoPoint(), .Point = point} : found.GetResults().front();
+}
+
+std::unique_ptr<Extractor::RadiusResultSet> Extractor::GetNeighborhood(const GPointDouble& point, double radius) const {
+    return std::make_unique<RadiusResultSet>(Search(point, radius));
+}
+
+std::uint64_t Extractor::GetNumberNeighbors(const GPointDouble& point, double radius, Controller timeOut) const {
+    if (!IsFinite(point) || (std::isinf(radius) && IsLate(timeOut))) return 0;
+    Partition::Octree3D::LightRadiusResultSet found(radius);
+    m_KDTree.RadiusSearch(point, found);
+    return found.Count;
+}
+
+Index Extractor::GetNearestPointIndex(const GPointDouble& point, const DrawCallback* draw) const {
+    const KNNResult nearest = FindNearest(point);
+    const double reach = std::max(0.3 * m_MeanDistance, s_AbsoluteAccuracy);
+    if (nearest.SquareDistance < reach * reach) return nearest.Index;
+    if (draw) (*draw)(GetPointFromWorkingScale(point), 0xFF0000, 15.0, "bad point");
+    return NoPoint();
+}
+
+// ---- Normals
+
+GVector3 Extractor::GetNormalAt(Index index) const { return index < m_PointCount ? m_Normals->At(index) : GVector3(); }
+
+GVector3 Extractor::GetNormalAt(const GPointSimple& point) const {
+    return GetNormalAt(GetNearestPointIndex(GPointDouble(point)));
+}
+
+void Extractor::GetAllNormals(std::vector<std::unique_ptr<Multiline>>& normals, Thermometer* progress) const {
+    const double length = GetDistanceFromWorkingScale(GetMinimumRadiusToSeekABorder(1.0 / 30.0));
+    normals.clear();
+    normals.resize(m_PointCount);
+    const auto draw = [&](std::size_t i) {
+        const GVector3 normal = GetNormalAt(i);
+        if (normal.SquareLength() < s_AbsoluteAccuracySquare) return;
+        const GPointDouble point = GetPointFromWorkingScale(GetPoint(i));
+        normals[i] = std::make_unique<Multiline>(std::vector{point, point + normal * length});
+    };
+    TBBHelper::ParallelForEach(Indices(normals), draw, progress);
+}
+
+bool Extractor::RepairNormals(GCloud* reported, Thermometer* progress) {
+    const auto disagrees = [&](Index i) {
+        const GVector3 normal = GetNormalAt(i);
+        Neighborhood around;
+        GenerateCylindricNeighborhood(i, around, m_EnablePermutations, m_UseNormalFilter, nullptr);
+        return std::ranges::any_of(around.Neighbors,
+                                   [&](const auto& n) { return Dot(GetNormalAt(n.Index), normal) <= 0.0; });
+    };
+    const auto isReported = TestEach(m_PointCount, disagrees, progress);
+    if (std::ranges::count(isReported, true) == 0) return false;
+    for (Index i = 0; reported && i < m_PointCount; ++i)
+        if (isReported[i]) reported->AddPointInMemory(GetPoint(i));
+    InitializeNormals(nullptr);
+    return true;
+}
+
+bool Extractor::RepairNormals(const GVector3& direction, GCloud* reported) {
+    if (!(std::abs(direction.Length() - 1.0) < 0.001)) return RepairNormals(reported, nullptr);
+    if (m_PointCount == 0) return false;
+    for (auto&& [point, normal] : CloudRange(*m_WorkingCloud, Component::Coordinate(), Component::WriteNormal)) {
+        normal = direction.Normalized();
+        if (reported) reported->AddPointInMemory(point);
+    }
+    InitializeNormals(nullptr);
+    return true;
+}
+
+}  // namespace kyl::Algo::Extraction::Details

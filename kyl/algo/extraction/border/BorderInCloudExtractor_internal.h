@@ -1,0 +1,78 @@
+// What the sources of BorderInCloudExtractor share.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <string_view>
+#include <vector>
+
+#include "kyl/algo/extraction/border/BorderInCloudExtractor.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Tolerances.h"
+
+namespace kyl::Algo::Extraction::Details {
+
+using Extractor = BorderInCloudExtractor;
+using Index = Extractor::Index;
+using Neighborhood = Extractor::CylindricNeighborhood;
+using Math::Utility::s_AbsoluteAccuracy;
+using Math::Utility::s_AbsoluteAccuracySquare;
+using Multithread::Indices;
+namespace TBBHelper = Multithread::TBBHelper;
+
+constexpr double FullTurn = 2.0 * std::numbers::pi;
+constexpr double Degree = std::numbers::pi / 180.0;
+
+template <class... Args>
+void LogError(std::string_view format, const Args&... args) {
+    DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(Log::Verbosity::Error, format, args...);
+}
+
+inline bool IsLate(Extractor::Controller timeOut) { return timeOut && timeOut->HasTimedOut(); }
+
+// For loops whose steps are too short to read the clock at each.
+class Watch {
+public:
+    Watch(Extractor::Controller timeOut, int stepsBetween) : m_TimeOut(timeOut), m_StepsBetween(stepsBetween) {}
+    bool IsLate() {
+        if (++m_Steps <= m_StepsBetween) return false;
+        m_Steps = 0;
+        return Details::IsLate(m_TimeOut);
+    }
+
+private:
+    Extractor::Controller m_TimeOut;
+    int m_StepsBetween, m_Steps = 0;
+};
+
+inline bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
+
+// What a test that takes some microseconds says of 0 to count - 1, on all cores.
+template <class Test>
+auto TestEach(std::size_t count, const Test& test, Thermometer* progress = nullptr) {
+    using Answer = decltype(test(count));
+    std::vector<std::conditional_t<std::is_same_v<Answer, bool>, char, Answer>> answers(count);
+    TBBHelper::ParallelForEach(
+        Indices(0, count, 16), [&](std::size_t i) { answers[i] = test(i); }, progress);
+    return answers;
+}
+
+inline void RemoveLast(Multiline& line, Extractor::Path& path) {
+    line.RemoveBack();
+    if (!path.empty()) path.pop_back();
+}
+
+// The failed points, then the corrected ones, each in order.
+inline std::vector<Index> ListFlagged(const Extractor::IndexSet& failed, const Extractor::IndexSet& corrected) {
+    std::vector<Index> list;
+    for (const auto* const set : {&failed, &corrected}) {
+        const auto first = list.insert(list.end(), set->begin(), set->end());
+        std::sort(first, list.end());
+    }
+    return list;
+}
+
+}  // namespace kyl::Algo::Extraction::Details

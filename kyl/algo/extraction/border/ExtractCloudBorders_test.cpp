@@ -1,0 +1,168 @@
+#include <gtest/gtest.h>
+
+#include "kyl/algo/extraction/border/ExtractCloudBorderAutomatic.h"
+#include "kyl/algo/extraction/border/ExtractCloudBordersAnalyser.h"
+#include "kyl/algo/extraction/border/ExtractCloudBordersFromCorrespondingMeshBorders.h"
+#include "kyl/algo/extraction/border/ExtractCloudBordersFromPoints.h"
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Plates.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::Extraction {
+namespace {
+
+using namespace Testing;
+using Automatic = ExtractCloudBorderAutomatic;
+using Analyser = ExtractCloudBordersAnalyser;
+using FromMesh = ExtractCloudBordersFromCorrespondingMeshBorders;
+using FromPoints = ExtractCloudBordersFromPoints;
+
+void ExpectBorder(const Multiline& line, const Plate& plate, bool isRim) {
+    EXPECT_TRUE(line.IsClosed());
+    EXPECT_NEAR(line.GetLength() / plate.Spacing / (isRim ? plate.RimLength() : plate.OutlineLength()), 1.0, 0.1);
+    for (const GPointDouble& p : line) ASSERT_LT(isRim ? plate.FromRim(p) : plate.FromOutline(p), 2.0);
+}
+
+TEST(CloudBorders, OutlineAndRimOfAPlate) {
+    const struct {
+        const char* name;
+        Plate plate;
+        CloudBorderOptions options;
+    } cases[] = {
+        {"flat", {}, {.UseNormalFilter = true, .EnablePermutations = true}},
+        {"bent until its normals turn over", {.Bend = 25.0, .Spacing = 0.001}, {.CorrectBorders = true}},
+        {"in its own small unit", {.Bend = 80.0, .Spacing = 0.001}, {.WorkInMeanDistanceUnit = false}},
+        {"exact grid, of short steps", {.Spacing = 50.0, .Jitter = 0.0}, {.HoleThreshold = 500.0}},
+    };
+    for (const auto& [name, plate, options] : cases) {
+        SCOPED_TRACE(name);
+        const PointCloud cloud = plate.Scan();
+        FromPoints picks;
+        ASSERT_EQ(picks.Initialize({.InputCloud = cloud, .Options = options}), FromPoints::Status::Ready);
+        for (const double radius : {plate.Hole + 4.0, plate.Hole - 3.0}) {  // on the plate, and in the hole
+            const auto [rim, code] = picks.Compute({plate.At(radius * 0.8, radius * 0.6)});
+            EXPECT_EQ(code, FromPoints::ExitCode::Success);
+            ExpectBorder(rim.Border, plate, true);
+        }
+        const auto [outline, code] = Automatic::Compute({cloud.Convert(), nullptr, options});
+        EXPECT_EQ(code, Automatic::ExitCode::Success);
+        ExpectBorder(outline.Border, plate, false);
+    }
+}
+
+TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
+    const Plate plate{.Spacing = 0.01};
+    const auto place = [&](double u, double v) { return plate.At(90.0 * u - 45.0, 70.0 * v - 35.0); };
+    const auto isHole = [&](const GPointDouble& p) { return std::hypot(p.x, p.y) < plate.Hole * plate.Spacing; };
+    const Mesh mesh(Shapes::Moved(Shapes::Without(Shapes::Patch(45, 35, place), isHole), {5.0, 6.0, 7.0}));
+    auto [contours, found] = ExtractMeshAllFreeContour::Compute({mesh});
+    ASSERT_EQ(contours.Contours.size(), 2u);
+    contours.Contours.emplace_back();
+
+    for (const std::optional<double> threshold : {std::optional<double>(), std::optional(0.0)}) {
+        const auto [output, code] =
+            FromMesh::Compute({plate.Scan(), contours.Contours, mesh, nullptr, {.HoleThreshold = threshold}});
+        EXPECT_EQ(code, FromMesh::ExitCode::Success);
+        ASSERT_TRUE(output.Borders.size() == 3 && output.Borders[0] && output.Borders[1] && !output.Borders[2]);
+        ExpectBorder(*output.Borders[0], plate, false);
+        ExpectBorder(*output.Borders[1], plate, true);
+    }
+}
+
+TEST(CloudBorders, PicksThatGiveNoBorder) {
+    const Plate plate{.Hole = 0.0};
+    const PointCloud cloud = plate.Scan();
+    FromPoints picks;
+    EXPECT_EQ(picks.Compute({GPointDouble()}).ExitCode, FromPoints::ExitCode::NotInitialized);
+    picks.Initialize({.InputCloud = cloud, .SnapSeedToBorder = false});
+    EXPECT_EQ(picks.Compute({plate.At(50.0, 0.0)}).ExitCode, FromPoints::ExitCode::NoBorder);
+
+    const std::uint64_t inside = 35 * 91 + 45;
+    const auto [output, code] = picks.Compute({cloud.GetPoint(inside)});
+    EXPECT_EQ(code, FromPoints::ExitCode::PointsFlagged);
+    EXPECT_EQ(output.FlaggedPointIndexes, std::vector{inside});
+    EXPECT_TRUE(output.Border.IsEmpty());
+}
+
+TEST(CloudBorders, TheAnalyserFindsTheEdges) {
+    const Plate plate{.Width = 60, .Height = 50, .Hole = 14.0, .Spacing = 0.002};
+    const PointCloud cloud = plate.Scan();
+    auto [output, code] = Analyser::Compute({cloud.Convert()});
+    ASSERT_EQ(code, Analyser::ExitCode::Success);
+    EXPECT_EQ(output.BorderCloud.GetNumber() + output.InteriorCloud.GetNumber(), cloud.GetPointCount());
+    const PointCloud border(std::move(output.BorderCloud));
+    const auto isFar = [&](const GPointDouble& p) { return std::min(plate.FromOutline(p), plate.FromRim(p)) > 3.0; };
+    EXPECT_GT(border.GetPointCount(), plate.OutlineLength() + plate.RimLength());
+    EXPECT_LE(Clouds::PointsOf(border, isFar).size(), border.GetPointCount() / 100);
+
+    const auto [sample, sampled] = Analyser::Compute({cloud.Convert(), nullptr, {.TimeOutInMinutes = 0.008}});  // 750
+    EXPECT_EQ(sample.BorderCloud.GetNumber() + sample.InteriorCloud.GetNumber(), (cloud.GetPointCount() + 2) / 3);
+}
+
+TEST(CloudBorders, ASphereHasNone) {
+    const PointCloud sphere = Clouds::From(SurfacePoints::Sphere(1500));
+    EXPECT_EQ(Automatic::Compute({sphere.Convert()}).ExitCode, Automatic::ExitCode::NoBorder);
+}
+
+TEST(CloudBorders, ARaggedScanGivesTheSameOnAnyThreads) {
+    Random random;
+    PointCloud cloud;
+    for (int i = 0; i < 1200; ++i) cloud.AddPoint(random.Point({0.0, 0.0, 0.0}, {40.0, 30.0, 2.0}));
+    for (const bool filter : {false, true}) {
+        const auto [one, eight] = OnOneAndEightThreads([&] {
+            const auto [output, code] = Automatic::Compute({cloud.Convert(), nullptr, {.UseNormalFilter = filter}});
+            return std::pair(std::vector<GPointDouble>(output.Border.begin(), output.Border.end()),
+                             output.FlaggedPointIndexes);
+        });
+        EXPECT_GT(one.first.size(), 3u);
+        EXPECT_EQ(one, eight);
+    }
+}
+
+TEST(CloudBorders, TimeOutAndStop) {
+    const PointCloud cloud = Plate{.Width = 30, .Height = 30, .Hole = 0.0}.Scan();
+    EXPECT_EQ(Automatic::Compute({cloud.Convert(), nullptr, {.TimeOutInMinutes = 1e-15}}).ExitCode,
+              Automatic::ExitCode::NoBorder);
+    const HandledExceptions handled;
+    StoppingGauge gauge(0.11);
+    EXPECT_EQ(Automatic::Compute({cloud.Convert(), &gauge}).ExitCode, Automatic::ExitCode::UnexpectedError);
+}
+
+TEST(CloudBorders, HardInput) {
+    const Mesh mesh(Shapes::Sheet(2, 2));
+    const auto [contours, found] = ExtractMeshAllFreeContour::Compute({mesh});
+    bool isOn = false;
+    OnHardClouds([&](PointCloud& cloud, const HardCase& c) {
+        isOn = !isOn;  // each cloud comes twice
+        const CloudBorderOptions options{.UseNormalFilter = isOn,
+                                         .EnablePermutations = isOn,
+                                         .StoreNormals = isOn,
+                                         .WorkInMeanDistanceUnit = isOn,
+                                         .CorrectBorders = isOn};
+        const auto [automatic, code] = Automatic::Compute({cloud.Convert(), nullptr, options});
+        EXPECT_TRUE(IsFinite(automatic.Border.Convert()));
+        EXPECT_EQ(automatic.Border.IsEmpty(), code == Automatic::ExitCode::NoBorder);
+        if (c.Is({"on a plane"})) {
+            EXPECT_TRUE(automatic.Border.IsClosed());
+        }
+
+        c.Succeeds(Analyser::Compute({cloud.Convert(), nullptr, options}).ExitCode == Analyser::ExitCode::Success,
+                   {"empty"});
+        EXPECT_NE(FromMesh::Compute({cloud, contours.Contours, mesh, nullptr, options}).ExitCode,
+                  FromMesh::ExitCode::UnexpectedError);
+
+        FromPoints picks;
+        ASSERT_EQ(picks.Initialize({.InputCloud = cloud, .Options = options}), FromPoints::Status::Ready);
+        for (const GPointDouble& seed : {c.At(1.0, 0.0, 0.0), GPointDouble(NAN, 0.0, 0.0)})
+            EXPECT_NE(picks.Compute({seed}).ExitCode, FromPoints::ExitCode::UnexpectedError);
+    });
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Extraction
