@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/scanner/sensor/ClippingPlane_internal.h"
 
 namespace kyl::Scanner {
 
@@ -65,6 +66,61 @@ void StripeData::SetEdgePoints(Collection::Span<const GPointDouble> points) {
 void StripeData::Transform(const Matrix3x4& matrix) {
     SensorData::Transform(matrix);
     for (GPointDouble& point : m_Content.Points) point = matrix * point;
+}
+
+void StripeData::MovePoint(unsigned from, unsigned to) {
+    m_Content.Points[to] = m_Content.Points[from];
+    m_Content.Values[to] = m_Content.Values[from];
+    if (HasExtraValues()) m_Content.ExtraValues[to] = m_Content.ExtraValues[from];
+}
+
+// Points and runs are both compacted where they stand.
+void StripeData::Clip(const Matrix3x4* matrix, const GVector3& direction, const GPointDouble& point) {
+    if (GetPointCount() == 0) return;
+    const ClippingPlane plane(matrix, direction, point);
+    std::vector<int>& bounds = m_Content.Runs;
+    unsigned kept = 0, runStart = 0;
+    std::size_t boundsRead = 0, boundsWritten = 0;
+    for (unsigned i = 0; i < GetPointCount(); ++i) {
+        if (plane.Keeps(m_Content.Points[i])) MovePoint(i, kept++);
+        if (boundsRead == bounds.size() || i != DecodeBound(bounds[boundsRead + 1])) continue;
+        if (kept - runStart >= 2) {
+            bounds[boundsWritten++] = int(runStart);
+            bounds[boundsWritten++] = int(kept - 1);
+        } else {
+            kept = runStart;
+        }
+        runStart = kept;
+        boundsRead += 2;
+    }
+    bounds.resize(boundsWritten);
+    ReSize(kept);
+    if (matrix) Transform(*matrix);
+}
+
+void StripeData::Reduce(double distance) {
+    const unsigned count = GetPointCount();
+    if (count < 3 || distance == 0.0) return;
+    unsigned lastKept = 0;
+    for (unsigned i = 1; i + 1 < count; ++i) {
+        const double reach = (m_Content.Points[i + 1] - m_Content.Points[lastKept]).SquareLength();
+        if (!(reach <= distance * distance)) MovePoint(i, ++lastKept);
+    }
+    if (lastKept + 2 == count) return;
+    MovePoint(count - 1, ++lastKept);
+    m_Content.Runs.clear();
+    ReSize(lastKept + 1);
+}
+
+int StripeData::Reverse() {
+    if (GetPointCount() == 0 && GetRunCount() == 0) return 1;
+    std::ranges::reverse(m_Content.Points);
+    std::ranges::reverse(m_Content.Values);
+    std::ranges::reverse(m_Content.ExtraValues);
+    std::ranges::reverse(m_Content.Runs);
+    // ReSize may have left a run that reaches beyond the points; a negative bound would be read as a complement.
+    for (int& bound : m_Content.Runs) bound = std::max(0, int(GetPointCount()) - 1 - int(DecodeBound(bound)));
+    return 0;
 }
 
 }  // namespace kyl::Scanner

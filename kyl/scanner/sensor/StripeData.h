@@ -14,7 +14,15 @@
 #include <vector>
 
 #include "kyl/platform/Span.h"
+#include "kyl/platform/table/TableSimple.h"
 #include "kyl/scanner/sensor/SensorData.h"
+
+namespace kyl::General {
+class KylString;
+}
+namespace kyl::IO {
+class ReadWrite;
+}
 
 namespace kyl::Scanner {
 
@@ -57,10 +65,29 @@ public:
     std::span<const GPointDouble> GetEdgePoints() const { return m_Content.EdgePoints; }
     void SetEdgePoints(Collection::Span<const GPointDouble> points);
 
-    void Transform(const Matrix3x4& matrix) override;  // leaves the edge points where they are
+    // ---- Changes of the whole. Values stay with their points; the edge points stay as and where they are.
+    void Transform(const Matrix3x4& matrix) override;
+    // Moves the stripe by the matrix, a rigid motion or null, and keeps the points that then lie strictly in front of
+    // the plane. A run that is left with one point loses that too, and the ends of all runs count as clean. A stripe
+    // without points isn't moved.
+    void Clip(const Matrix3x4* matrix, const GVector3& direction, const GPointDouble& point);
+    // Drops each point whose successor is within the distance of the last one kept. Both ends stay. When any point is
+    // dropped, so are the runs.
+    void Reduce(double distance);
+    int Reverse();  // 1 without points and runs, else 0. The ends of all runs count as clean afterwards
+
+    // ---- Records: the scanner with its stored tag, the points and the runs. 0, or 1 on failure. A run that doesn't
+    // lie within the points is neither written nor read. A failed read leaves points and runs as they were.
+    int SaveBin(IO::ReadWrite& stream) const;
+    int ReadBin(IO::ReadWrite& stream);
+    // Files of such records; entries may be null. A failed save leaves an older file whole. Loading appends, and when
+    // the file breaks off, the entries before the break stay in the table.
+    static int SaveStripes(const General::KylString& path, const Collection::TableSimpleOf<StripeData>& stripes);
+    static int LoadStripes(const General::KylString& path, Collection::TableSimpleDOf<StripeData>& stripes);
 
 private:
     void SetPointCount(unsigned count);
+    void MovePoint(unsigned from, unsigned to);
 
     struct Content {
         std::vector<GPointDouble> Points;
