@@ -19,7 +19,8 @@ struct ExtractCloudBordersAnalyser {
     struct Input {
         const GCloud& InputCloud;
         Thermometer* Thermo = nullptr;
-        // A HoleThreshold is also the radius of the neighbourhoods. Without one, that is 4 spacings.
+        // A HoleThreshold is also the radius of the neighbourhoods. Without one, that is 4 spacings: too few
+        // for points scattered at random, of which some 3 % then seem to be on a border. Give those 10 spacings.
         CloudBorderOptions Options = {};
     };
     struct Output {  // places only
