@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
 #include "kyl/algo/experimental/ExperimentalRefineWithCloud_internal.h"
+#include "kyl/algo/extraction/tunnel/legacy/iS3_Normals.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
@@ -145,7 +146,8 @@ const Scopes ExtraDataRegistrations = [] {
                  CurvatureSelectionExtraData, DefectExtraData, MeshMorphoOpResultExtraData, MeshHealingInfoExtraData,
                  MeshTriangleCoherency, MeshTriangleMaxSqEdgeLength, ProjectionLocationExtraData>(scopes);
     AddCloudTypes<CloudHspcNodeIndexExtraData>(scopes);
-    AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing, SurfProjPointExtraData>(scopes);
+    AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing, Algo::TunnelExtractor_V1::iS3_Normals,
+                 SurfProjPointExtraData>(scopes);
     AddMeshTypes<Algo::Intersection::Details::MeshMeshIntersectionTriangleExtraData>(scopes);
 
     AddConversion<CloudClassificationExtraData, ToIndex>(scopes);

@@ -72,6 +72,7 @@ constexpr struct StoredClass {
     {"Kyl_Hspc_Node_Index", 8},
     {"VertexSizingForAdaptiveRemeshing", 0, 8},
     {"SharpEdgeDataForRemeshing", 0, -1},
+    {"__KylGVertexListOfNormals", 0, -1},
     {"SurfProjPointExtraData", 0, -1},
     {"MeshMeshIntersectionTriangleExtraData", 0, -1},
 };

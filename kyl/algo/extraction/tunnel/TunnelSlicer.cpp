@@ -1,0 +1,104 @@
+#include "kyl/algo/extraction/tunnel/TunnelSlicer.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
+#include "kyl/algo/toolbox/multiline/Curvilinear.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Logger.h"
+#include "kyl/foundation/ThreadAlgo.h"
+
+namespace kyl::Algo::Extraction::TunnelExtractorInternal {
+namespace {
+
+using Log::Verbosity;
+
+constexpr std::size_t SlicesPerBatch = 5;
+
+DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
+
+void LogDiscretization(const std::vector<ExtractSlice>& slices) {
+    if (!Logger().IsActivated()) return;
+    Logger().LogFormatted(Verbosity::Progress, "Number of slices: {}", slices.size());
+    std::vector<unsigned> counts;
+    for (const ExtractSlice& slice : slices)
+        if (slice.GetNbAngularSections() > 0) counts.push_back(slice.GetNbAngularSections());
+    if (counts.empty()) return;
+    const auto [least, most] = std::ranges::minmax(counts);
+    Logger().LogFormatted(Verbosity::Progress, "Discretization slice: min: {}, max: {}, avg: {.2f}", least, most,
+                          std::accumulate(counts.begin(), counts.end(), 0.0) / double(counts.size()));
+}
+
+}  // namespace
+
+const GMultiLine& TunnelSlicer::GetNeutralAxis() const { return m_NeutralAxis.Convert(); }
+
+void TunnelSlicer::ComputeListOfCuttingPositions(std::vector<GPointDouble>& oListOfCuttingPositions,
+                                                 Thermometer* iThermo) const {
+    KYL_TRACE(oListOfCuttingPositions, iThermo);
+    const double step = GetStep();
+    if (!(step > 0.0)) return;
+    const double length = m_NeutralAxis.GetLength();
+    Logger().LogFormatted(Verbosity::Progress, "Length of the neutral axis: {}", length);
+    if (!(length / step <= MostSlices)) return;
+
+    for (double distance = 0.5 * step; distance < length; distance += step) {
+        GPointDouble point;
+        if (MultilineToolbox::CurvilinearPoint(m_NeutralAxis, distance, 0, point, nullptr, nullptr) ==
+            MultilineToolbox::CurvilinearPointFound) {
+            oListOfCuttingPositions.push_back(point);
+        }
+    }
+    DebugTool::Dump().Cloud("cutting_points", oListOfCuttingPositions);
+}
+
+void TunnelSlicer::GetPointInformationOfNeutralAxis(const GPointDouble& point, GVector3& oTangent,
+                                                    double& oDistance) const {
+    std::uint32_t segment = 0;
+    double ratio = 0.0;
+    oDistance = 0.0;
+    MultilineToolbox::CurvilinearDistance(m_NeutralAxis, point, oDistance, &segment, &ratio);
+    ratio = std::clamp(ratio, 0.0, 1.0);  // at a vertex, rounding may leave it just outside
+    oTangent = Approximation::MultilineTangentMeanOnPoint::Compute({m_NeutralAxis, segment, ratio, true}).Output;
+}
+
+double TunnelSlicer::ComputeExteriorLineOfSlice(ExtractSlice& slice, Thermometer* progress) {
+    return slice.Init(progress) ? slice.ExtractLine(progress) : 0.0;
+}
+
+double TunnelSlicer::ComputeAllExteriorSlices(const std::vector<GPointDouble>& iListOfCuttingPositions,
+                                              std::vector<ExtractSlice>& oAllSlices, Thermometer* iThermo) {
+    KYL_TRACE(iListOfCuttingPositions, oAllSlices, iThermo);
+    const Partition::Octree3D::VoxBaseMulti* const octree = m_Cloud.GetOctree(true);
+    Logger().Log(Verbosity::Progress, "Compute distance of points and get smooth tangent along neutral axis");
+    for (const GPointDouble& centre : iListOfCuttingPositions) {
+        GVector3 tangent;
+        double position = 0.0;
+        GetPointInformationOfNeutralAxis(centre, tangent, position);
+        oAllSlices.emplace_back(position, tangent, centre, octree, &m_SliceParameters);
+    }
+
+    Logger().Log(Verbosity::Progress, "Exterior point calculation");
+    std::vector<double> errors(oAllSlices.size());  // summed afterwards, in an order that no thread changes
+    const auto computeSome = [&](std::size_t first, std::size_t last) {
+        for (std::size_t i = first; i < last; ++i) errors[i] = ComputeExteriorLineOfSlice(oAllSlices[i], nullptr);
+    };
+    using namespace Multithread::ThreadAlgo;
+    ParallelForEachDynDistributionReduce(0, errors.size(), SlicesPerBatch, NoReductionValue, computeSome,
+                                         NoReductionValue, iThermo);
+    LogDiscretization(oAllSlices);
+    return errors.empty() ? 0.0 : std::accumulate(errors.begin(), errors.end(), 0.0) / double(errors.size());
+}
+
+std::vector<const ExtractSlice*> TunnelSlicer::SortedAlongAxis(std::span<const ExtractSlice> slices) {
+    std::vector<const ExtractSlice*> sorted;
+    for (const ExtractSlice& slice : slices) sorted.push_back(&slice);
+    std::ranges::stable_sort(sorted, {}, &ExtractSlice::GetPosition);
+    return sorted;
+}
+
+}  // namespace kyl::Algo::Extraction::TunnelExtractorInternal
