@@ -1,0 +1,145 @@
+// What every run does with its input before it measures, and undoes afterwards.
+#include <algorithm>
+#include <limits>
+
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
+#include "kyl/data/feature/qzmm/RunLog_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+
+namespace kyl::Data::Feature::QZMM {
+
+namespace {
+
+[[noreturn]] void ThrowMissing(const char* message) {
+    throw E_QZMM_Exception(QZ_EXIT_CODE__MISSING_MANDATORY_INPUT_PARAMETER, message);
+}
+
+template <class T>
+bool Holds(const GGroup& group) {
+    return std::any_of(group.Members.begin(), group.Members.end(),
+                       [](const GComp* member) { return dynamic_cast<const T*>(member) != nullptr; });
+}
+
+double MeanDistance(const Multiline& line, const GPointDouble& center) {
+    double sum = 0.0;
+    for (const GPointDouble& p : line) sum += (p - center).Length();
+    return sum / line.GetPointCount();
+}
+
+}  // namespace
+
+bool ProcessingSpecificities::ChangeProcessingTypeIfNecessary(unsigned& code, InputParameter& params) {
+    const ProcessingName own{code}, asked = params.GetProcessingName();
+    if (own == QZ_PROCESSING_NONE) code = asked;
+    if (asked != QZ_PROCESSING_NONE) return asked != own;
+    params.SetProcessingName(own);
+    return false;
+}
+
+void ProcessingSpecificities::CommonPreProcessing(MFeature& feature, InputParameter& params) {
+    if (!params.AreMandatoryParametersAvailable()) ThrowMissing("missing parameter");
+    SetNoisyDataIfNeeded(feature, params);
+    AddNominalPlaneFromSettingsIfAny(feature, params);
+    if (!feature.MeasuredOnTable) ThrowMissing("missing data to work on (point cloud or mesh)");
+    if (params.GetAdditionalData().IsEmpty()) SetAdditionalDataFromInputMesh(feature, params);
+
+    CheckAndDumpInputDataAccordingToProcessingType(feature, params);
+    DumpGGroup(params, *feature.MeasuredOnTable, "MeasuredOnData");
+    if (const PointCloud additional = params.GetAdditionalData(); !additional.IsEmpty())
+        DumpOf(params).Cloud("AdditionalData", additional);
+}
+
+void ProcessingSpecificities::SetNoisyDataIfNeeded(const MFeature& feature, InputParameter& params) {
+    constexpr auto isNoisy = QZ_COMPUTATION_STRATEGY__NOISY_DATA;
+    const bool isGiven = params.IsParameterDefined(isNoisy);
+    if (!isGiven) {
+        const GGroup* const data = feature.MeasuredOnTable.get();
+        if (!data || data->Members.size() == 0) ThrowMissing("missing input data (no cloud and no mesh)");
+        params.SetValue(isNoisy, Holds<GCloud>(*data) || !Holds<GPolyhedron>(*data));
+    }
+    LogDetail(
+        params,
+        isGiven ? "input data are flagged through input param as being: {}" : "input data are considered as being: {}",
+        params.GetBooleanValue(isNoisy) ? "noisy" : "accurate");
+}
+
+void ProcessingSpecificities::AddNominalPlaneFromSettingsIfAny(const MFeature& feature, InputParameter& params) {
+    if (!feature.IsSettingExist(SettingKey::NominalPlaneNormal)) return;
+    const GVector3 normal = feature.GetVectorSetting(SettingKey::NominalPlaneNormal);
+    params.SetValue(QZ_COMPUTATION_STRATEGY__NOMINAL_PLANE_NORMAL, normal);
+    LogStep(params, "define nominal plane normal as: {}, {}, {}", normal.x, normal.y, normal.z);
+}
+
+void ProcessingSpecificities::SetAdditionalDataFromInputMesh(const MFeature& feature, InputParameter& params) {
+    if (params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA)) return;
+    const GGroup* const data = feature.MeasuredOnTable.get();
+    auto* const polyhedron =
+        data && data->Members.size() == 1 ? dynamic_cast<GPolyhedron*>(*data->Members.begin()) : nullptr;
+    if (!polyhedron) return;
+
+    LogDetail(
+        params,
+        "input mesh is accurate: extract internal contour and use it as additional data for further computations");
+    const Mesh mesh(polyhedron, Conversion::DontTakeOwnership{});
+    const auto borders = Algo::Extraction::ExtractMeshAllFreeContour::Compute({.Mesh = mesh});
+
+    const Multiline* nearest = nullptr;
+    double least = std::numeric_limits<double>::max();
+    for (const Multiline& border : borders.Output.Contours) {
+        const double distance = MeanDistance(border, feature.GetCenter(MF_NOMINAL));
+        if (distance < least) least = distance, nearest = &border;
+    }
+    if (!nearest) return;
+    PointCloud points;
+    for (const GPointDouble& p : *nearest) points.AddPoint(p);
+    params.SetAdditionalData(points);
+}
+
+void ProcessingSpecificities::AlignInputDataIfNecessary(MFeature& feature, const InputParameter& params) {
+    if (params.IsParameterMissing(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT)) return;
+    LogStep(params, "align input data");
+    if (feature.MeasuredOnTable)
+        *feature.MeasuredOnTable += params.GetVectorValue(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT);
+}
+
+void ProcessingSpecificities::UndoAlignInputDataIfNecessary(MFeature& feature, const InputParameter& params) {
+    if (params.IsParameterMissing(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT)) return;
+    LogStep(params, "revert alignment");
+    const GVector3 back = -params.GetVectorValue(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT);
+    if (auto* const points = dynamic_cast<MF_ExtendedSurfacePoint*>(&feature))
+        points->UndoAlignOnOutputData(back);
+    else if (feature.ActualFeature)
+        *feature.ActualFeature += back;
+    if (feature.MeasuredOnTable) *feature.MeasuredOnTable += back;
+}
+
+PointCloud ProcessingSpecificities::GetInputDataAsCloud(const InputParameter& params, OutputInformation& output,
+                                                        const GGroup* group) {
+    const double step = params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA)
+                            ? 0.0
+                            : params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__MAX_AVERAGE_DISTANCE);
+    PointCloud points;
+    if (group) {
+        for (GComp* const member : group->Members) {
+            if (auto* const cloud = dynamic_cast<GCloud*>(member))
+                points.AddCloud(PointCloud(cloud, Conversion::DontTakeOwnership{}));
+            else if (auto* const mesh = dynamic_cast<GPolyhedron*>(member))
+                mesh->Sample(step, points.Convert(), 1, 0, nullptr);
+        }
+    }
+    if (points.IsEmpty()) {
+        ManageException(params, output, QZ_EXIT_CODE__POINT_CLOUD_EXTRACTION,
+                        "no point cloud found (either not as input or after mesh extraction)");
+    }
+    return points;
+}
+
+PointCloud ProcessingSpecificities::ConvertMeshToCloud(const Mesh& mesh) {
+    PointCloud points;
+    for (const MeshVertex* const vertex : mesh.Convert().Vertices) points.AddPoint(vertex->Position);
+    return points;
+}
+
+}  // namespace kyl::Data::Feature::QZMM
