@@ -1,0 +1,72 @@
+// The bare terrain under a scanned scene, as a mesh, and the points split into ground and what stands on it.
+//
+//     const auto [terrain, code] = ExtractGroundFromCloud::Compute(
+//         {.Cloud = scan, .Step = 1.0, .AngleRad = Unit::Radian{0.5}, .ComputeGroundCloud = true});
+//
+// The ground is the lowest surface that nowhere rises more steeply than the given slope. So a roof is told from the
+// ground as long as it is higher than that slope climbs from its edge to its middle. Time and memory grow with the
+// number of points and that of the nodes. The result doesn't depend on the number of threads.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
+#include "kyl/math/GVector3.h"
+#include "kyl/platform/Result.h"
+#include "kyl/platform/Small.h"
+
+namespace kyl::Algo::Surveying {
+
+struct ExtractGroundFromCloud {
+    enum class GroundExtractionStrategy : std::uint32_t {
+        NoNoiseFilter = 0,  // a stray point below the ground leaves a pit
+        // Such points are excluded, the heights are averaged, and the ground is as thick as its noise.
+        NoiseElimination = 1,
+        ExtendNoiseElimination = 2,  // and the ground spreads over gentle slopes that lie behind steep ones
+    };
+    enum class MeshingStrategy : std::uint32_t {
+        GridMeshing = 0,           // the vertices are the nodes of the grid
+        OriginalCloudMeshing = 1,  // the points of the cloud that stand for the nodes
+        RefineMesh = 2,            // and that mesh is pulled onto the ground points, and refined where they bend
+    };
+
+    struct Input {
+        const PointCloud& Cloud;  // only read
+        double Step = 0.0;        // between the nodes of the grid; its sign doesn't count
+        Unit::Radian AngleRad;    // the steepest slope of the terrain, from 0 up to a right angle
+        GroundExtractionStrategy groundExtractionStrategy = GroundExtractionStrategy::NoNoiseFilter;
+        MeshingStrategy meshingStrategy = MeshingStrategy::GridMeshing;
+        GVector3 VectorDirection = {0.0, 0.0, 1.0};  // upwards; of length 1, within 1e-9
+        bool ComputeGridCloud = false;
+        bool ComputeGroundCloud = false;
+        bool ComputeNonGroundCloud = false;
+        bool ComputeExcludedCloud = false;
+        Thermometer* ProgressBar = nullptr;  // may be null
+    };
+
+    // Clouds that weren't asked for are empty, and all is after a failure. The last three divide the input.
+    struct Output {
+        Data::Surface::Mesh Mesh;
+        PointCloud GridCloud;  // the nodes that lie on the ground
+        PointCloud GroundCloud;
+        PointCloud NonGroundCloud;
+        PointCloud ExcludedCloud;  // the bottoms of pits, and the strays outside GCloud::GetRestrictedBBox
+    };
+
+    enum class ExitCode : std::uint32_t {
+        Success = 0,
+        EmptyCloud = 1,
+        NoGroundGrid = 2,  // the step is 0, or asks for more than 2^28 nodes, or for more than the memory holds
+        InvalidAngle = 3,
+        InvalidDirection = 4,
+        ExtractionFailed = 5,        // the ground gives no triangle, as at a right angle; or its refinement failed
+        IncompatibleStrategies = 6,  // NoNoiseFilter with RefineMesh
+        InternalError = 7,           // or a requested stop
+    };
+
+    static Container::Result<Output, ExitCode> Compute(const Input& iParam);
+};
+
+}  // namespace kyl::Algo::Surveying

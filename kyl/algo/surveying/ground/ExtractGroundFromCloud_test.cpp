@@ -1,0 +1,190 @@
+#include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/HardTrials.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+
+namespace kyl::Algo::Surveying {
+namespace {
+
+using namespace Testing;
+using Ground = ExtractGroundFromCloud;
+using Strategy = Ground::GroundExtractionStrategy;
+using Meshing = Ground::MeshingStrategy;
+using ExitCode = Ground::ExitCode;
+
+constexpr Strategy Strategies[] = {Strategy::NoNoiseFilter, Strategy::NoiseElimination,
+                                   Strategy::ExtendNoiseElimination};
+
+// Hills over 20 by 20 with a house and a tree, placed anywhere.
+struct Scene {
+    double Amplitude;
+    Matrix3x4 Place;
+    PointCloud Cloud;
+    std::size_t TerrainCount = 0;
+
+    explicit Scene(double amplitude, const Matrix3x4& place = {}) : Amplitude(amplitude), Place(place) {
+        Random random;
+        for (int n = 0; n < 30000; ++n) {
+            const double x = random.Number(0, 20), y = random.Number(0, 20);
+            const bool isRoof = x > 3 && x < 9 && y > 11 && y < 17;
+            const bool isCrown = std::hypot(x - 15, y - 14) < 2 && n % 2 == 0;
+            Add(x, y, random.Gaussian(0.01) + (isRoof ? 4.0 : isCrown ? random.Number(4, 10) : 0.0));
+            TerrainCount += !isRoof && !isCrown;
+        }
+    }
+    double Height(double x, double y) const { return 100.0 + Amplitude * std::sin(x / 8) * std::cos(y / 8); }
+    void Add(double x, double y, double above) { Cloud.AddPoint(Place * GPointDouble(x, y, Height(x, y) + above)); }
+    double Above(const GPointDouble& placed) const {
+        const GPointDouble p = Place.Inverse() * placed;
+        return p.z - Height(p.x, p.y);
+    }
+    double LargestError(const Mesh& mesh) const {
+        double largest = 0.0;
+        for (const MeshVertex* const v : mesh.Convert().Vertices)
+            largest = std::max(largest, std::abs(Above(v->Position)));
+        return largest;
+    }
+};
+
+Ground::Input AllOf(const PointCloud& cloud, Strategy strategy, Meshing meshing = Meshing::OriginalCloudMeshing) {
+    return {cloud, 1.0, Unit::Radian{std::numbers::pi / 6}, strategy, meshing, GVector3::ZDir, true, true, true, true};
+}
+
+std::size_t SortedCount(const Ground::Output& out) {
+    return out.GroundCloud.GetPointCount() + out.NonGroundCloud.GetPointCount() + out.ExcludedCloud.GetPointCount();
+}
+
+TEST(ExtractGroundFromCloud, TellsTerrainFromWhatStandsOnIt) {
+    Matrix3x4 onMap = Random(3).Motion();
+    onMap.t = {2'600'000, 5'400'000, 300};
+    for (const Scene& scene : {Scene(1.0), Scene(0.0), Scene(1.0, onMap)}) {
+        for (const Strategy strategy : Strategies) {
+            SCOPED_TRACE(testing::Message() << scene.Amplitude << ' ' << scene.Place.t.x << ' ' << int(strategy));
+            Ground::Input input = AllOf(scene.Cloud, strategy);
+            input.VectorDirection = scene.Place * GVector3::ZDir;
+            const auto [out, code] = Ground::Compute(input);
+            ASSERT_EQ(code, ExitCode::Success);
+            EXPECT_GT(out.GroundCloud.GetPointCount(), 0.95 * scene.TerrainCount);
+            EXPECT_EQ(Clouds::PointsOf(out.GroundCloud, [&](auto& p) { return scene.Above(p) > 1; }).size(), 0u);
+            EXPECT_EQ(SortedCount(out), scene.Cloud.GetPointCount());
+            EXPECT_GT(out.GridCloud.GetPointCount(), 350u);
+            EXPECT_LT(scene.LargestError(out.Mesh), 0.06);
+            ExpectSound(out.Mesh);
+        }
+    }
+}
+
+TEST(ExtractGroundFromCloud, ExcludesPointsBelowTheGround) {
+    for (const double y : {7.0, 0.3}) {  // the second pit reaches the border of the mesh
+        Scene scene(1.0);
+        scene.Add(12.3, y, -2.5);
+        for (const Strategy strategy : Strategies) {
+            const auto [out, code] = Ground::Compute(AllOf(scene.Cloud, strategy));
+            ASSERT_EQ(code, ExitCode::Success);
+            const bool filters = strategy != Strategy::NoNoiseFilter;
+            EXPECT_NEAR(scene.LargestError(out.Mesh), filters ? 0.0 : 2.5, 0.06);
+            EXPECT_EQ(out.ExcludedCloud.GetPointCount(), filters ? 1u : 0u);
+            EXPECT_EQ(out.GroundCloud.GetPointCount() > 0.95 * scene.TerrainCount, filters);
+        }
+    }
+}
+
+TEST(ExtractGroundFromCloud, MeasuresTheNoiseOfASparseScan) {
+    Random random;
+    PointCloud cloud;  // no point lies near a node
+    for (double x = 0.25; x < 20; x += 0.5)
+        for (double y = 0.25; y < 20; y += 0.5) cloud.AddPoint({x, y, random.Gaussian(0.01)});
+    EXPECT_GT(Ground::Compute(AllOf(cloud, Strategy::NoiseElimination)).Output.GroundCloud.GetPointCount(), 1400u);
+}
+
+TEST(ExtractGroundFromCloud, MeshesTheGridOrRefinesWithoutAnyCloud) {
+    const Scene scene(1.0);
+    for (const Meshing meshing : {Meshing::GridMeshing, Meshing::RefineMesh}) {
+        const auto [out, code] =
+            Ground::Compute({scene.Cloud, -1.0, Unit::Radian{0.5}, Strategy::NoiseElimination, meshing});
+        ASSERT_EQ(code, ExitCode::Success);
+        EXPECT_EQ(SortedCount(out) + out.GridCloud.GetPointCount(), 0u);
+        EXPECT_LT(scene.LargestError(out.Mesh), meshing == Meshing::GridMeshing ? 0.15 : 0.05);
+        EXPECT_NEAR(out.Mesh.ComputeSurface(), 400.0, 20.0);
+        const double x = out.Mesh.Convert().Vertices[100]->Position.x;
+        EXPECT_EQ(std::abs(x - std::round(x)) < 1e-5, meshing == Meshing::GridMeshing);
+    }
+}
+
+TEST(ExtractGroundFromCloud, RefusesWrongInputAndStops) {
+    const PointCloud cloud = Clouds::InCube(500, 5.0), none;
+    const auto codeWith = [&](const auto& change) {
+        Ground::Input input = AllOf(cloud, Strategy::NoNoiseFilter);
+        change(input);
+        const auto [out, code] = Ground::Compute(input);
+        EXPECT_EQ(out.Mesh.IsEmpty(), code != ExitCode::Success);
+        return code;
+    };
+    EXPECT_EQ(Ground::Compute({none, 1.0, Unit::Radian{-1.0}}).ExitCode, ExitCode::EmptyCloud);
+    for (const double angle : {-1e-9, 1.571, double(NAN)})
+        EXPECT_EQ(codeWith([&](auto& in) { in.AngleRad.Value = angle; }), ExitCode::InvalidAngle);
+    for (const double step : {0.0, 1e-9, 1e-300, double(NAN)})
+        EXPECT_EQ(codeWith([&](auto& in) { in.Step = step; }), ExitCode::NoGroundGrid);
+    EXPECT_EQ(codeWith([](auto& in) { in.meshingStrategy = Meshing::RefineMesh; }), ExitCode::IncompatibleStrategies);
+    EXPECT_EQ(codeWith([](auto& in) { in.VectorDirection.z = 2; }), ExitCode::InvalidDirection);
+    EXPECT_EQ(codeWith([](auto& in) { in.VectorDirection.z = -1 - 1e-12; }), ExitCode::Success);
+
+    const HandledExceptions handled;
+    StoppingGauge gauge;
+    EXPECT_EQ(codeWith([&](auto& in) { in.ProgressBar = &gauge; }), ExitCode::InternalError);
+}
+
+TEST(ExtractGroundFromCloud, TakesHardInput) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        for (const Strategy strategy : Strategies) {
+            Ground::Input input = AllOf(cloud, strategy);
+            input.Step = 0.1 * c.size;
+            const auto [out, code] = Ground::Compute(input);
+            EXPECT_NE(code, ExitCode::InternalError);
+            if (code != ExitCode::Success) continue;
+            c.ExpectSound(out.Mesh);
+            EXPECT_EQ(SortedCount(out), cloud.GetPointCount());
+        }
+    });
+}
+
+TEST(GroundCraterDetection, RemovesPitsAndLeavesPeaks) {
+    using Found = GPolyhedron::CraterResult;
+    const struct {
+        double x, height;
+        short result;
+    } cases[] = {{4, 0, Found::None},
+                 {4, 5, Found::None},
+                 {4, -0.3, Found::None},
+                 {4, -5, Found::Removed},
+                 {1, -5, Found::AtBorder}};
+    for (const auto& c : cases) {
+        GPolyhedron mesh = Shapes::Sheet(8, 8, [&](double x, double y) { return x == c.x && y == 4 ? c.height : 0.0; });
+        std::vector<Data::Primitive::VertexBase> craters;
+        EXPECT_EQ(mesh.GroundCraterDetection(craters, std::numbers::pi / 3), c.result);
+        ExpectSound(mesh);
+        ASSERT_EQ(craters.size(), c.result == Found::None ? 0u : 1u);
+        EXPECT_EQ(mesh.Vertices.size(), 81 - craters.size());
+        if (craters.empty()) continue;
+        EXPECT_EQ(craters[0].Position, GPointDouble(c.x, 4, -5));
+        EXPECT_NEAR(craters[0].Colour.GetValueFloat(), std::sqrt(2.0), 1e-6);
+        EXPECT_NEAR(mesh.GetSurface(), 64.0, 1e-9);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Surveying

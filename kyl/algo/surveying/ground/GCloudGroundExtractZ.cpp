@@ -1,0 +1,238 @@
+// The ground of an upright scene, by a slope-based filter on a grid (SelPrcGroundGrid_internal.h).
+//
+// The lower envelope of cones is blind to all that stands on the ground, but one stray point below it cuts a wide
+// crater, and noise leaves it at the underside of the points. So the noise strategies go on: they mesh the envelope,
+// exclude the bottoms of its craters and let the grid settle there again, until there is none. Then they take turns at
+// sorting the points by the grid, and at moving the grid to the mean of those that are ground.
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
+#include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
+#include "kyl/algo/surveying/ground/GroundGridOperations_internal.h"
+#include "kyl/algo/surveying/ground/GroundWalks_internal.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/Exception.h"
+
+namespace kyl::Algo::Surveying {
+namespace {
+
+using Strategy = ExtractGroundFromCloud::GroundExtractionStrategy;
+using Meshing = ExtractGroundFromCloud::MeshingStrategy;
+using CraterResult = GPolyhedron::CraterResult;
+
+constexpr int MaxCraterRounds = 1000;
+constexpr int AveragingPasses = 4;
+
+// What the stages weigh on the gauge.
+constexpr double FillWeight = 15.0, FirstMeshWeight = 25.0, CraterWeight = 150.0, PassesWeight = 100.0,
+                 RefineWeight = 700.0;
+
+struct Clouds {  // null where one isn't wanted
+    GCloud *Grid = nullptr, *Ground = nullptr, *NonGround = nullptr, *Excluded = nullptr;
+};
+
+// Stages that return a bool give false when the mesh can't be made.
+class GroundExtraction {
+public:
+    GroundExtraction(const GCloud& cloud, GPolyhedron& mesh, double step, double angleDegrees, Meshing meshing,
+                     Thermometer* progress)
+        : m_Cloud(cloud),
+          m_Mesh(mesh),
+          m_AngleDegrees(angleDegrees),
+          m_Meshing(meshing),
+          m_Progress(progress),
+          m_Root(Partition::Octree3D::ConstructVoxOcExplo3D(cloud)),
+          m_FillGauge(Share(FillWeight), progress),
+          m_Grid(&cloud, step, std::abs(90.0 - angleDegrees), progress ? &m_FillGauge : nullptr) {}
+
+    short Run(Strategy strategy, const Clouds& clouds) {
+        if (m_Grid.m_Nodes.empty()) return GCloud::GroundResult::NoGrid;
+        m_Grid.Walk(m_Root);
+        m_FillGauge.ProgressUntilMaxi();
+
+        const bool isMeshed =
+            strategy == Strategy::NoNoiseFilter ? TakeEnvelope(clouds) : FilterNoise(strategy, clouds);
+        if (!isMeshed || m_Mesh.Triangles.size() == 0) return GCloud::GroundResult::Failed;
+
+        if (clouds.Grid) GCloud::Swap(*clouds.Grid, ExportNodePoints(m_Grid, NodePoints::Positions).Convert());
+        for (GCloud* const cloud : {clouds.Excluded, clouds.Ground, clouds.NonGround})
+            if (cloud) cloud->AutoCompact();
+        return GCloud::GroundResult::Done;
+    }
+
+private:
+    double Share(double weight) const {
+        return weight / (FillWeight + FirstMeshWeight + CraterWeight + PassesWeight +
+                         (m_Meshing == Meshing::RefineMesh ? RefineWeight : 0.0));
+    }
+
+    bool TakeEnvelope(const Clouds& clouds) {
+        Thermometer gauge(1.0, ThermoShare::OfRest, m_Progress);
+        if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints, &gauge))
+            return false;
+        if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(0.0, clouds, nullptr);
+        return true;
+    }
+
+    bool FilterNoise(Strategy strategy, Clouds clouds) {
+        if (Thermometer gauge(Share(FirstMeshWeight), m_Progress); !Triangulate(NodePoints::DefiningPoints, &gauge))
+            return false;
+        if (!FillCraters()) return false;
+        if (strategy == Strategy::ExtendNoiseElimination) GrowRegions();
+
+        FreezeDefinedNodes(m_Grid, false);  // only frozen nodes tell the noise, and without a crater none is yet
+        const double noise = EstimateNoiseLevel(m_Grid, m_Root);
+
+        GCloud ground;
+        if (!clouds.Ground && m_Meshing == Meshing::RefineMesh) clouds.Ground = &ground;
+        if (!Average(noise, clouds)) return false;
+
+        if (m_Meshing == Meshing::GridMeshing && !Triangulate(NodePoints::Positions, nullptr)) return false;
+        RemoveSteepBorderTriangles(m_AngleDegrees, m_Mesh);
+        return m_Meshing != Meshing::RefineMesh || Refine(*clouds.Ground, noise > 0.0 ? noise : m_Grid.m_Step / 10.0);
+    }
+
+    bool Triangulate(NodePoints which, Thermometer* gauge) {
+        Mesh made = GPolyhedron::MeshIn2DWithDirection(ExportNodePoints(m_Grid, which), GVector3::ZDir, 0.0, gauge, 0);
+        if (made.IsEmpty()) return false;
+        GPolyhedron::Swap(m_Mesh, made.Convert());
+        return true;
+    }
+
+    // Inserts the points that have come to define a node since the grid was frozen.
+    void InsertNewPoints(Thermometer* gauge) {
+        const PointCloud points = ExportNodePoints(m_Grid, NodePoints::DefiningPointsNotFrozen);
+        if (points.IsEmpty()) return;
+        Mesh mesh(&m_Mesh, Data::Conversion::DontTakeOwnership{});
+        GPolyhedron::MeshContour(points, GVector3::ZDir, mesh, {}, 0.0, 0, GPolyhedron::MeshContourTrim, gauge, 0, 0.0);
+    }
+
+    void Exclude(const Craters& craters, bool recomputeHeights) {
+        CollectCraterPoints(craters, m_Root, m_Grid.m_ExcludedSet);
+        RemoveCraterNodes(m_Grid, craters, recomputeHeights);
+        FreezeDefinedNodes(m_Grid, false);
+    }
+
+    void ExcludeCratersOnce(bool recomputeHeights) {
+        Craters craters;
+        m_Mesh.GroundCraterDetection(craters, m_Grid.m_AngleRad);
+        Exclude(craters, recomputeHeights);
+    }
+
+    bool FillCraters() {
+        Thermometer gauge(Share(CraterWeight), m_Progress);
+        for (int round = 0; round < MaxCraterRounds; ++round) {
+            Thermometer roundGauge(1.0 / MaxCraterRounds, &gauge);
+            Craters craters;
+            const short found = m_Mesh.GroundCraterDetection(craters, m_Grid.m_AngleRad);
+            if (found == CraterResult::None) break;
+            Exclude(craters, true);
+            m_Grid.Walk(m_Root, &craters);
+            if (found == CraterResult::Removed)
+                InsertNewPoints(&roundGauge);
+            else if (!Triangulate(NodePoints::DefiningPoints, &roundGauge))
+                return false;
+        }
+        return true;
+    }
+
+    // The nodes that hang in the air come to rest on whatever is there, and stay where the ground can walk onto them.
+    void GrowRegions() {
+        FreezeDefinedNodes(m_Grid, true);
+        SelPrcGroundGridNoPropagation(m_Grid).Walk(m_Root);
+        LabelNodeRegions(m_Grid);
+        FindRegionBorders(m_Grid);
+        GrowLargeRegions(m_Grid);
+        DropUnlabelledNodes(m_Grid);
+        InsertNewPoints(nullptr);
+        ExcludeCratersOnce(true);
+    }
+
+    bool Average(double noise, const Clouds& clouds) {
+        Thermometer gauge(Share(PassesWeight), m_Progress);
+        for (int pass = 1; pass <= AveragingPasses; ++pass) {
+            Thermometer half(0.5 / AveragingPasses, &gauge);
+            Classify(noise, pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr);
+            m_Grid.ComputeAverageHeight();
+            half.ReInitChild(0.5 / AveragingPasses, ThermoShare::OfWhole);
+            if (!Triangulate(NodePoints::DefiningPoints, &half)) return false;
+            ExcludeCratersOnce(false);
+        }
+        return true;
+    }
+
+    void Classify(double margin, const Clouds& clouds, Thermometer* gauge) {
+        // As the rest, the points that aren't ground include those that no octree holds.
+        const bool isRest = clouds.Ground && clouds.Excluded;
+        ComputeThresholdHeights(m_Grid, margin);
+        SelPrcGroundCellExtract sorted(
+            m_Cloud.GetNumber(), m_Grid,
+            {.Ground = !!clouds.Ground, .Above = clouds.NonGround && !isRest, .Other = !!clouds.Excluded}, gauge);
+        sorted.Walk(m_Root);
+
+        if (clouds.Excluded) m_Cloud.PopulateFromLightSelectedComp(sorted.m_OtherTable, *clouds.Excluded);
+        if (clouds.Ground) m_Cloud.PopulateFromLightSelectedComp(sorted.m_GroundTable, *clouds.Ground);
+        if (!clouds.NonGround) return;
+        if (isRest) {
+            *clouds.NonGround = m_Cloud;
+            *clouds.NonGround -= *clouds.Excluded;
+            *clouds.NonGround -= *clouds.Ground;
+        } else {
+            m_Cloud.PopulateFromLightSelectedComp(sorted.m_AboveTable, *clouds.NonGround);
+        }
+    }
+
+    bool Refine(GCloud& ground, double noise) {
+        using Remesh = Polish::RemeshWithCloudInterpolated;
+        Thermometer gauge(Share(RefineWeight), m_Progress);
+        const PointCloud points(&ground, Data::Conversion::DontTakeOwnership{});
+        Mesh mesh(&m_Mesh, Data::Conversion::DontTakeOwnership{});
+        Remesh::InOut inOut{mesh};
+        const Remesh::ExitCode code = Remesh::Compute({.Cloud = points,
+                                                       .DeviationError = noise,
+                                                       .MinimalTriangleSize = std::max(m_Grid.m_Step / 5.0, 5.0 * noise),
+                                                       .DistanceWrongPoint = m_Grid.m_Step,
+                                                       .MoveFreeBorders = true,
+                                                       .ReorganizeOnSharpEdges = true,
+                                                       .ProgressBar = &gauge},
+                                                      inOut);
+        if (gauge.IsStopRequested()) throw Exception::E_Escape();
+        return code == Remesh::ExitCode::Success;
+    }
+
+    const GCloud& m_Cloud;
+    GPolyhedron& m_Mesh;
+    const double m_AngleDegrees;
+    const Meshing m_Meshing;
+    Thermometer* const m_Progress;
+    const VoxOcExplo3D m_Root;
+    Thermometer m_FillGauge;
+    SelPrcGroundGrid m_Grid;
+};
+
+}  // namespace
+}  // namespace kyl::Algo::Surveying
+
+namespace kyl::Data::Cloud {
+
+short GCloud::GroundExtractZ(GCloud* gridCloud, GCloud* groundCloud, GCloud* nonGroundCloud, GCloud* excludedCloud,
+                             GPolyhedron& mesh, double step, double angleDegrees,
+                             unsigned short groundExtractionStrategy, unsigned short meshingStrategy,
+                             Thermometer* progress) const try {
+    using namespace Algo::Surveying;
+    if (GetNumber() == 0) return GroundResult::Failed;
+    return GroundExtraction(*this, mesh, step, angleDegrees, Meshing(meshingStrategy), progress)
+        .Run(Strategy(groundExtractionStrategy), {gridCloud, groundCloud, nonGroundCloud, excludedCloud});
+} catch (const Exception::E_Escape&) {
+    throw;
+} catch (const Exception::E_TbbTasksCancelled&) {
+    throw;
+} catch (...) {
+    HandleException();
+    return GroundResult::GridFailed;
+}
+
+}  // namespace kyl::Data::Cloud

@@ -1,0 +1,54 @@
+// The other walks over the cloud that work with the ground grid.
+#pragma once
+
+#include "kyl/algo/surveying/ground/SelPrcGroundGrid_internal.h"
+#include "kyl/platform/table/TableCluster.h"
+
+namespace kyl::Algo::Surveying {
+
+// Each point lowers the corners of its own cell only, and none that is frozen. So nodes come to rest on roofs too.
+class SelPrcGroundGridNoPropagation : public Partition::Selection::SelectProc3D {
+public:
+    explicit SelPrcGroundGridNoPropagation(SelPrcGroundGrid& grid) : m_Grid(grid) {}
+    void Walk(const VoxOcExplo3D& root);
+    SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell);
+    SelProc_CompSelectedOutput CompSelected(void* point, const GCloudSubset* subset, SelectedComp*);
+
+private:
+    SelPrcGroundGrid& m_Grid;
+    std::uint32_t m_OpenedCells = 0;
+};
+
+// Sorts the points by the thresholds of their cells. Those of the ground are also appended to the cells' records.
+class SelPrcGroundCellExtract : public Partition::Selection::SelectProc3D {
+public:
+    struct Wanted {  // which tables are filled
+        bool Ground = false, Above = false, Other = false;
+    };
+    using Table = Collection::TableClusterOf<LightSelectedComp>;
+
+    Table m_GroundTable, m_AboveTable;
+    Table m_OtherTable;  // outside the box, or excluded
+
+    SelPrcGroundCellExtract(std::size_t pointCount, SelPrcGroundGrid& grid, Wanted wanted, Thermometer* thermometer)
+        : m_Grid(grid), m_Wanted(wanted), m_Progress(thermometer, double(pointCount)) {}
+    void Walk(const VoxOcExplo3D& root);
+    SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell);
+    SelProc_CompSelectedOutput CompSelected(void* point, const GCloudSubset* subset, SelectedComp*);
+
+private:
+    SelPrcGroundGrid& m_Grid;
+    Wanted m_Wanted;
+    General::ThermProgress m_Progress;
+};
+
+// How far the corners of a cell, and the points in the cube around them, lie from their mean plane. The corners are
+// defined nodes, or the points that define them.
+struct CellNoise {
+    std::size_t PointCount = 0;  // with the corners
+    double SumOfSquares = 0.0;
+};
+CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool byDefiningPoints,
+ const VoxOcExplo3D& root);
+
+}  // namespace kyl::Algo::Surveying
