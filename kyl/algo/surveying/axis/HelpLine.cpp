@@ -1,0 +1,193 @@
+// A ball of a few radii around a point of the wall cuts out a piece of the tube, which spreads most along the axis. A
+// thin slice across that direction is a ring, and a circle fitted to it gives a point of the axis. Samples all over
+// the cloud give such centres, which are chained. Most samples are turned down at once, as centres lie near them.
+#include "kyl/algo/surveying/axis/HelpLine.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "kyl/algo/approximation/BestLineFromCloud.h"
+#include "kyl/algo/deformation/ResampleMultiline.h"
+#include "kyl/algo/extraction/CloudExtractChainMultiline.h"
+#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
+#include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/fitted/FSphere.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/math/Tolerances.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Surveying::NeutralAxis {
+namespace {
+
+using ExitCode = HelpLine::ExitCode;
+
+constexpr unsigned MaxPoints = 1'000'000;
+constexpr std::uint64_t MaxCentresInBall = 4;  // with more, the place is known well enough
+constexpr std::size_t ReplanningSample = 20;
+constexpr double LeastAlignment = 0.8;  // a cosine, between the line and the axis of a circle
+
+struct Circle {
+    GPointDouble Centre;
+    GVector3 Axis;
+    double Radius = 0.0;
+    std::size_t BallCount = 0;  // of the points that gave the axis
+};
+
+struct Circles {
+    std::vector<Circle> All;
+    PointCloud Centres;  // of the last ones of these
+    double RadiusSum = 0.0;
+
+    double MeanRadius() const { return RadiusSum / double(All.size()); }
+};
+
+GCloud WorkingCloud(const ScannedGeometry& geometry) {
+    GCloud cloud;
+    if (const Mesh* const mesh = std::get_if<Mesh>(&geometry))
+        mesh->Convert().Sample(0.0, cloud, 0, 0, nullptr);
+    else
+        cloud = std::get<PointCloud>(geometry).Convert();
+    if (cloud.GetNumber() > MaxPoints) {
+        cloud.Reduce(MaxPoints, nullptr);
+        cloud.Compact(true);  // each selection costs a bit for every stored point
+    }
+    cloud.OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
+    return cloud;
+}
+
+std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centres, const GPointDouble& sample,
+                                     double ballRadius, bool isImposed) {
+    if (!std::isfinite(sample.x + sample.y + sample.z + ballRadius)) return std::nullopt;
+    GPointDouble near;
+    if (centres.GetPointAvr(sample, ballRadius, near, nullptr) > MaxCentresInBall) return std::nullopt;
+
+    GCloud ball;
+    cloud.AddPointsInOutFeature(Data::Feature::FSphere(sample, ballRadius), 0.0, &ball, nullptr, nullptr);
+    GPointDouble centroid;
+    if (ball.GetCentroid(centroid) != 0) return std::nullopt;
+    const double halfThickness = ballRadius / 10.0;
+    if (centres.GetNumber() > 0 && centres.IsPointCloseTo(halfThickness, centroid)) return std::nullopt;
+    Matrix3x3 axes;
+    if (ball.GetInertiaOrientation(axes, &centroid, nullptr, nullptr) != 0) return std::nullopt;
+
+    Circle circle{{}, axes.Row(0).Normalized(), ballRadius / 4.0, ball.GetNumber()};
+    GCloud slice;
+    ball.AddPointsInOutFeature(Data::Feature::FPlane(centroid, circle.Axis), halfThickness, &slice, nullptr, nullptr);
+    const unsigned kept = GCloud::CircleFit::KeepNormal | (isImposed ? unsigned(GCloud::CircleFit::KeepRadius) : 0u);
+    const int fit =
+        slice.BestCircle(circle.Centre, circle.Axis, circle.Radius, kept, false, nullptr, nullptr, nullptr, nullptr);
+    return fit == GCloud::FitResult::Done && circle.Radius > 0.0 ? std::optional(circle) : std::nullopt;
+}
+
+// The cloud has at least two points. Without a diameter, the ball follows the radii found so far.
+Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, const HelpLine::Input& iParam) {
+    const std::size_t count = cloud.GetNumber(), leastSamples = iParam.HighPrecision ? 1000 : 500;
+    std::size_t samples = std::min(iParam.HighPrecision ? std::max(count / 100, leastSamples) : leastSamples, count);
+    std::size_t stride = count / (samples - 1), ballCounts = 0;
+    General::ThermProgress progress(iParam.ProgressBar, double(samples));
+
+    Circles found;
+    for (std::size_t i = 0; i < samples; ++i) {
+        progress.Progress(1, ProgressMode::Increment);
+        const GPointDouble sample = cloud.GetPoint(std::min(i * stride, count - 1));
+        const std::optional<Circle> circle = FitLocalCircle(cloud, found.Centres.Convert(), sample, ballRadius, isImposed);
+        if (!circle) continue;
+
+        found.All.push_back(*circle);
+        found.Centres.AddPoint(circle->Centre);
+        found.RadiusSum += circle->Radius;
+        ballCounts += circle->BallCount;
+        if (!isImposed) {
+            ballRadius = 3.0 * found.MeanRadius();
+            if (i <= 1) found.Centres = PointCloud();  // they come from a ball of any size
+        }
+        // Small balls mean a long structure: it gets four samples for each ball that it could fill.
+        if (const std::size_t halfBall = ballCounts / (2 * ReplanningSample); i == ReplanningSample && halfBall > 0) {
+            samples = std::max(2 * (count / halfBall), leastSamples);
+            stride = std::max<std::size_t>((count - i * stride) / (samples - (i - 1)), 1);
+            progress.RecalculateRatio(double(samples - i));
+        }
+    }
+    // As the cloud has rounded them, they are found again among the vertices of the line.
+    const std::size_t centreCount = found.Centres.GetPointCount();
+    for (std::size_t k = 0; k < centreCount; ++k)
+        found.All[found.All.size() - centreCount + k].Centre = found.Centres.GetPoint(k);
+    return found;
+}
+
+// Those whose radius lies within two standard deviations of the mean, both taken without the worst tenth.
+std::vector<Circle> OfUsualRadius(std::vector<Circle> circles) {
+    PointCloud radii;
+    for (std::size_t k = 0; k < circles.size(); ++k) radii.AddPoint({double(k), circles[k].Radius, 0.0});
+    const auto [level, code] =
+        Approximation::BestLineFromCloud::Compute({.Cloud = &radii,
+                                                   .ComputeDeviations = true,
+                                                   .Direction = {0.1, 0.0, 0.0},
+                                                   .NumberOfPointsToRemove = std::uint32_t(circles.size() / 10)});
+    const double usual = level.Line.Center.y, tolerance = 2.0 * level.RMSDistance;
+    std::erase_if(circles, [&](const Circle& c) { return std::abs(float(c.Radius) - usual) > tolerance; });
+    return circles;
+}
+
+// Removes the centres at which the line leaves the axis of their circle on both sides.
+void PruneCorners(Multiline& line, const std::vector<Circle>& circles) {
+    for (const Circle& circle : circles) {
+        const auto nearest = Extraction::ExtractMultilineClosestVertex::Compute({line, circle.Centre}).Output;
+        if (nearest.SquaredDistance > Math::Utility::s_AbsoluteAccuracySquare) continue;
+        const unsigned j = nearest.VertexIndex;
+        const auto strays = [&](unsigned next) {
+            return std::abs(Dot((line[next] - line[j]).Normalized(), circle.Axis)) < LeastAlignment;
+        };
+        if (j > 0 && j + 1 < line.GetPointCount() && strays(j - 1) && strays(j + 1)) line.RemoveAt(j);
+    }
+}
+
+bool Smooth(Multiline& line, double maxDeviation) {
+    using Laplacian = Polish::SmoothMultilineByLaplacian;
+    using Resample = Deformation::ResampleMultilineByNumberOfPoints;
+    Laplacian::InOut smoothed{line};
+    Resample::InOut resampled{line};
+    return Laplacian::Compute({1.0, 2, Laplacian::Type::FirstOrder, maxDeviation}, smoothed) ==
+               Laplacian::ExitCode::Success &&
+           Resample::Compute({3 * line.GetPointCount()}, resampled) == Resample::ExitCode::Success &&
+           Laplacian::Compute({1.0, 10, Laplacian::Type::SecondOrder, maxDeviation}, smoothed) ==
+               Laplacian::ExitCode::Success;
+}
+
+Result<HelpLine::Output, ExitCode> Run(const HelpLine::Input& iParam, double& diameter) {
+    if (IsEmpty(iParam.Geometry)) return {{}, ExitCode::EmptyGeometry};
+    const bool isImposed = diameter > 0.0;
+    const double ballRadius =
+        isImposed ? 2.0 * diameter
+                  : std::visit([](const auto& scanned) { return scanned.ComputeMaxDimension(); }, iParam.Geometry) / 3.0;
+    const GCloud cloud = WorkingCloud(iParam.Geometry);
+    if (cloud.GetNumber() < 2) return {{}, ExitCode::HelpLineNotFound};
+
+    const Circles circles = FindCircles(cloud, ballRadius, isImposed, iParam);
+    if (circles.All.empty()) return {{}, ExitCode::HelpLineNotFound};
+    if (!isImposed) diameter = 2.0 * circles.MeanRadius();
+
+    using Chain = Extraction::CloudExtractChainMultiline;
+    const auto [chains, code] = Chain::Compute({.Cloud = circles.Centres, .InsertionStrategy = Chain::Insertion::Reorder});
+    if (code != Chain::ExitCode::Success) return {{}, ExitCode::HelpLineNotFound};
+    Multiline line = chains.Multilines.front();
+    PruneCorners(line, OfUsualRadius(circles.All));
+    if (line.GetPointCount() < 2) return {{}, ExitCode::HelpLineNotFound};
+
+    if (iParam.SmoothHelpLine && !Smooth(line, isImposed ? 0.0 : circles.MeanRadius() / 5.0))
+        return {{}, ExitCode::UnexpectedError};
+    return {{line}, ExitCode::Success};
+}
+
+}  // namespace
+
+Result<HelpLine::Output, ExitCode> HelpLine::Compute(const Input& iParam, InOut& ioParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Diameter);
+}
+
+}  // namespace kyl::Algo::Surveying::NeutralAxis
