@@ -3,34 +3,15 @@
 #include <array>
 #include <cstdint>
 
-#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/algo/surveying/TargetIntensity_internal.h"
 #include "kyl/data/cloud/CloudUtility.h"
-#include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 
 namespace kyl::Algo::Surveying {
 
-using Data::Cloud::CloudRange;
 using Data::Primitive::ColorValue;
-namespace Component = Data::Cloud::Component;
 
 namespace {
-
-// Calls action(point, value) for all points, in order.
-template <class Action>
-void ForEachValue(const GCloud& cloud, int typeId, const Action& action) {
-    if (typeId != -1) {
-        for (auto&& [point, value] :
-             CloudRange(cloud, Component::Coordinate(), Component::ReadExtraDataPID<float>{typeId})) {
-            action(point, value);
-        }
-    } else if (cloud.GetType() != GCloud::NoValue) {
-        const float min = cloud.GetValMin(), max = cloud.GetValMax();
-        for (auto&& [point, value] : CloudRange(cloud, Component::Coordinate(), Component::ReadUntypedColor())) {
-            action(point, value.GetValue(min, max));
-        }
-    }
-}
 
 constexpr int Bins = 128;
 using Histogram = std::array<std::uint32_t, Bins>;

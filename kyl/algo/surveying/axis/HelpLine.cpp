@@ -95,7 +95,8 @@ Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, cons
     for (std::size_t i = 0; i < samples; ++i) {
         progress.Progress(1, ProgressMode::Increment);
         const GPointDouble sample = cloud.GetPoint(std::min(i * stride, count - 1));
-        const std::optional<Circle> circle = FitLocalCircle(cloud, found.Centres.Convert(), sample, ballRadius, isImposed);
+        const std::optional<Circle> circle =
+            FitLocalCircle(cloud, found.Centres.Convert(), sample, ballRadius, isImposed);
         if (!circle) continue;
 
         found.All.push_back(*circle);
@@ -163,8 +164,9 @@ Result<HelpLine::Output, ExitCode> Run(const HelpLine::Input& iParam, double& di
     if (IsEmpty(iParam.Geometry)) return {{}, ExitCode::EmptyGeometry};
     const bool isImposed = diameter > 0.0;
     const double ballRadius =
-        isImposed ? 2.0 * diameter
-                  : std::visit([](const auto& scanned) { return scanned.ComputeMaxDimension(); }, iParam.Geometry) / 3.0;
+        isImposed
+            ? 2.0 * diameter
+            : std::visit([](const auto& scanned) { return scanned.ComputeMaxDimension(); }, iParam.Geometry) / 3.0;
     const GCloud cloud = WorkingCloud(iParam.Geometry);
     if (cloud.GetNumber() < 2) return {{}, ExitCode::HelpLineNotFound};
 
@@ -173,7 +175,8 @@ Result<HelpLine::Output, ExitCode> Run(const HelpLine::Input& iParam, double& di
     if (!isImposed) diameter = 2.0 * circles.MeanRadius();
 
     using Chain = Extraction::CloudExtractChainMultiline;
-    const auto [chains, code] = Chain::Compute({.Cloud = circles.Centres, .InsertionStrategy = Chain::Insertion::Reorder});
+    const auto [chains, code] =
+        Chain::Compute({.Cloud = circles.Centres, .InsertionStrategy = Chain::Insertion::Reorder});
     if (code != Chain::ExitCode::Success) return {{}, ExitCode::HelpLineNotFound};
     Multiline line = chains.Multilines.front();
     PruneCorners(line, OfUsualRadius(circles.All));

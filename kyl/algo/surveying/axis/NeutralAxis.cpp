@@ -32,7 +32,8 @@ struct FittedSection {  // all 0 when the fit failed
 
 FittedSection Fit(const MF_Circle& profile, const PointCloud& points, bool isSizeFixed) {
     FCircle circle = *profile.getNominal();
-    if (circle.InitBest(points, profile.CreateMethod, 0, isSizeFixed ? unsigned(FCircle::FixRadius) : 0u) != 0) return {};
+    if (circle.InitBest(points, profile.CreateMethod, 0, isSizeFixed ? unsigned(FCircle::FixRadius) : 0u) != 0)
+        return {};
     return {circle.Radius, circle.Center};
 }
 
@@ -80,8 +81,8 @@ public:
         : m_Input(input), m_Profile(profile), m_Geometry(input.Geometry), m_Diameter(ExpectedDiameter(profile)) {
         m_Count = input.NumberOfSections > 0 ? int(input.NumberOfSections) : input.HighPrecision ? 200 : 20;
         if (const PointCloud* const cloud = std::get_if<PointCloud>(&m_Geometry))
-            m_Thickness =
-                input.SectionThickness != 0.0 ? input.SectionThickness : 2.0 * CloudToolbox::ComputeMeanDistance(*cloud);
+            m_Thickness = input.SectionThickness != 0.0 ? input.SectionThickness
+                                                        : 2.0 * CloudToolbox::ComputeMeanDistance(*cloud);
     }
 
     double StepAlong(const Multiline& guide) const { return guide.GetLength() / m_Count; }

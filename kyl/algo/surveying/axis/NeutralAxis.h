@@ -1,4 +1,5 @@
-// The centre line of a tunnel, a gallery or a pipe, and the size of its section, from a line that runs roughly along it.
+// The centre line of a tunnel, a gallery or a pipe, and the size of its section, from a line that runs roughly along
+// it.
 //
 //     SectionProfile profile = MF_Circle();
 //     std::get<MF_Circle>(profile).SetNominal(FCircle({}, GVector3::ZDir, 1.8));

@@ -27,7 +27,8 @@ Result<Multiline, ExitCode> FindHelpLine(const Both::Input& iParam, SectionProfi
     const auto [found, code] =
         HelpLine::Compute({iParam.Geometry, iParam.SmoothHelpLine, iParam.HighPrecision, gauge}, inOut);
     if (code != HelpLine::ExitCode::Success)
-        return {{}, code == HelpLine::ExitCode::HelpLineNotFound ? ExitCode::HelpLineFailed : ExitCode::UnexpectedError};
+        return {{},
+                code == HelpLine::ExitCode::HelpLineNotFound ? ExitCode::HelpLineFailed : ExitCode::UnexpectedError};
     if (!isKnown && !iParam.FixedProfileSize) SetDiameter(profile, diameter);
     return {found.HelpLine, ExitCode::Success};
 }

@@ -32,8 +32,8 @@ struct NeutralAxisAndHelpLine {
     };
 
     struct InOut {
-        // A size that it has is imposed on the help line. Unless it is fixed, an unknown one becomes the estimate of the
-        // help line, and in the end any becomes the mean of the sections. A later failure doesn't undo that.
+        // A size that it has is imposed on the help line. Unless it is fixed, an unknown one becomes the estimate of
+        // the help line, and in the end any becomes the mean of the sections. A later failure doesn't undo that.
         SectionProfile& Profile;
     };
 

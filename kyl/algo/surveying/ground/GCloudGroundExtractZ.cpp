@@ -71,7 +71,8 @@ private:
 
     bool TakeEnvelope(const Clouds& clouds) {
         Thermometer gauge(1.0, ThermoShare::OfRest, m_Progress);
-        if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints, &gauge))
+        if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints,
+                         &gauge))
             return false;
         if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(0.0, clouds, nullptr);
         return true;
@@ -191,14 +192,15 @@ private:
         const PointCloud points(&ground, Data::Conversion::DontTakeOwnership{});
         Mesh mesh(&m_Mesh, Data::Conversion::DontTakeOwnership{});
         Remesh::InOut inOut{mesh};
-        const Remesh::ExitCode code = Remesh::Compute({.Cloud = points,
-                                                       .DeviationError = noise,
-                                                       .MinimalTriangleSize = std::max(m_Grid.m_Step / 5.0, 5.0 * noise),
-                                                       .DistanceWrongPoint = m_Grid.m_Step,
-                                                       .MoveFreeBorders = true,
-                                                       .ReorganizeOnSharpEdges = true,
-                                                       .ProgressBar = &gauge},
-                                                      inOut);
+        const Remesh::ExitCode code =
+            Remesh::Compute({.Cloud = points,
+                             .DeviationError = noise,
+                             .MinimalTriangleSize = std::max(m_Grid.m_Step / 5.0, 5.0 * noise),
+                             .DistanceWrongPoint = m_Grid.m_Step,
+                             .MoveFreeBorders = true,
+                             .ReorganizeOnSharpEdges = true,
+                             .ProgressBar = &gauge},
+                            inOut);
         if (gauge.IsStopRequested()) throw Exception::E_Escape();
         return code == Remesh::ExitCode::Success;
     }

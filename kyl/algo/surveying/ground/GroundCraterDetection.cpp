@@ -48,7 +48,9 @@ std::optional<double> MeanInteriorEdge(const GPolyhedron& mesh) {
             }
             return sum;
         },
-        [](Sum a, Sum b) { return Sum{a.Length + b.Length, a.Count + b.Count}; });
+        [](Sum a, Sum b) {
+            return Sum{a.Length + b.Length, a.Count + b.Count};
+        });
     return all.Count > 0.0 ? std::optional(all.Length / all.Count) : std::nullopt;
 }
 
@@ -104,11 +106,11 @@ std::optional<Crater> CraterVertexTest(const MeshVertex& v, const CraterScale& s
 bool RemoveBottom(MeshVertex& v) {
     using Option = GPolyhedron::VertexRemovalOption;
     GVector3 up = GVector3::ZDir;
-    return v.TriUsing && GPolyhedron::RemoveVertex_Private(
-                             v, nullptr, *v.TriUsing,
-                             Option::FlipAfterwards | Option::AlsoOnBorders | Option::AvoidFlatTriangles,
-                             GPolyhedron::VertexRemovalCriterion::MeanShape, &up,
-                             RemovalCosine) == GPolyhedron::VertexRemovalResult::Removed;
+    return v.TriUsing &&
+           GPolyhedron::RemoveVertex_Private(
+               v, nullptr, *v.TriUsing, Option::FlipAfterwards | Option::AlsoOnBorders | Option::AvoidFlatTriangles,
+               GPolyhedron::VertexRemovalCriterion::MeanShape, &up,
+               RemovalCosine) == GPolyhedron::VertexRemovalResult::Removed;
 }
 
 }  // namespace

@@ -97,7 +97,8 @@ std::optional<double> SpreadOf(const SelPrcGroundGrid& grid, GridIndex cell, boo
         const GroundNode& node = grid.Node(at);
         if (!node.IsDefined() || !node.IsFrozen) return std::nullopt;
         const GPointDouble p = node.DefiningPoint();
-        if (!isSparse && std::hypot(p.x - node.Position.x, p.y - node.Position.y) > grid.m_Step / 10.0) return std::nullopt;
+        if (!isSparse && std::hypot(p.x - node.Position.x, p.y - node.Position.y) > grid.m_Step / 10.0)
+            return std::nullopt;
         box.Update(p);
     }
     return box.GetDiagonal().z;

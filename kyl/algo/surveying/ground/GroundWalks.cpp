@@ -60,7 +60,8 @@ void SelPrcGroundGridNoPropagation::Walk(const VoxOcExplo3D& root) {
 
 SelProc_VoxSelectedOutput SelPrcGroundGridNoPropagation::VoxSelected(VoxOcExplo3D* cell) {
     const double bottom = BottomOf(*cell);
-    if (!MayHoldUnder(m_Grid, *cell, [&](const GroundNode& node) { return !node.IsFrozen && node.Position.z > bottom; }))
+    if (!MayHoldUnder(m_Grid, *cell,
+                      [&](const GroundNode& node) { return !node.IsFrozen && node.Position.z > bottom; }))
         return SelProc_VoxAllOut;
     const bool isRanked = m_OpenedCells <= MaxRankedCells;
     m_OpenedCells += isRanked;
@@ -83,7 +84,9 @@ SelProc_CompSelectedOutput SelPrcGroundGridNoPropagation::CompSelected(void* poi
     return SelProc_CompIgnore;
 }
 
-void SelPrcGroundCellExtract::Walk(const VoxOcExplo3D& root) { Select(root, *this, nullptr, nullptr, nullptr, nullptr); }
+void SelPrcGroundCellExtract::Walk(const VoxOcExplo3D& root) {
+    Select(root, *this, nullptr, nullptr, nullptr, nullptr);
+}
 
 SelProc_VoxSelectedOutput SelPrcGroundCellExtract::VoxSelected(VoxOcExplo3D* cell) {
     const auto reachesCell = [bottom = BottomOf(*cell)](const GroundNode& node) {
@@ -113,7 +116,8 @@ SelProc_CompSelectedOutput SelPrcGroundCellExtract::CompSelected(void* element, 
     return SelProc_CompIgnore;
 }
 
-CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool byDefiningPoints, const VoxOcExplo3D& root) {
+CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool byDefiningPoints,
+                           const VoxOcExplo3D& root) {
     SelPrcGroundNoise cube;
     GBBox corners;
     for (const GridIndex at : SelPrcGroundGrid::Corners(cell)) {

@@ -49,6 +49,6 @@ struct CellNoise {
     double SumOfSquares = 0.0;
 };
 CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool byDefiningPoints,
- const VoxOcExplo3D& root);
+                           const VoxOcExplo3D& root);
 
 }  // namespace kyl::Algo::Surveying

@@ -59,7 +59,8 @@ SelPrcGroundGrid::SelPrcGroundGrid(const GCloud* cloud, double step, double angl
     const double width = std::max(extent.x, extent.y);
     m_StartHeight = m_BoxMax.z + (width > extent.z ? width : 0.0);
 
-    // Rounding may have put the outermost points beyond the cloud's box. A side that cuts off no stray cuts off nothing.
+    // Rounding may have put the outermost points beyond the cloud's box. A side that cuts off no stray cuts off
+    // nothing.
     for (std::size_t axis = 0; axis < 3; ++axis) {
         if (m_BoxMin[axis] <= lower[axis]) m_BoxMin[axis] = std::numeric_limits<double>::lowest();
         if (m_BoxMax[axis] >= upper[axis]) m_BoxMax[axis] = std::numeric_limits<double>::max();
