@@ -36,7 +36,8 @@ struct RoundedEdge {
         position = {profile[33], GVector3::ZDir};
     }
     GPolyhedron Extruded() const {
-        return Shapes::Patch(66, 1, [&](double u, double v) { return profile[std::lround(66 * u)] + GVector3(0, 0, 7 * v - 3); });
+        return Shapes::Patch(
+            66, 1, [&](double u, double v) { return profile[std::lround(66 * u)] + GVector3(0, 0, 7 * v - 3); });
     }
     GMultiLine Section() const {
         GMultiLine raw, clipped;
@@ -55,7 +56,8 @@ void ExpectSamplesNear(const KylDLSectionResults& results, const GMultiLine& sec
     ASSERT_TRUE(results.CurvatureComb.GetPointCount() == count && results.Curvatures.size() == count &&
                 results.Normals.size() == count);
     ExpectNear(results.SmoothedSection.GetPoint(0), section.GetPoint(0), 1e-8);
-    ExpectNear(results.SmoothedSection.GetPoint(count - 1), HandleOf(section).GetLastPoint(), results.SampleStep * 1.01);
+    ExpectNear(results.SmoothedSection.GetPoint(count - 1), HandleOf(section).GetLastPoint(),
+               results.SampleStep * 1.01);
     for (const GPointDouble& p : results.SmoothedSection.GetPoints())
         EXPECT_LE(Polylines::DistanceTo(HandleOf(section), p), results.MaxDeviation + 1e-8);
 }
@@ -98,7 +100,8 @@ TEST(DesignLine, MeasuresARoundingWithoutItsEnds) {
             const RoundedEdge edge(opening);
             const GMultiLine section = edge.Section();
             KylDLSectionResults r;
-            ASSERT_EQ(ComputeMeasuredSectionResults(r, section, edge.position, 0.01, nullptr, 0.1, twice), Code::Success);
+            ASSERT_EQ(ComputeMeasuredSectionResults(r, section, edge.position, 0.01, nullptr, 0.1, twice),
+                      Code::Success);
             EXPECT_LT(std::abs(r.PeakPoint.y), edge.profile[65].y);
             EXPECT_NEAR(r.PeakRadius, Radius, 0.1 * Radius);
             EXPECT_NEAR(r.OpeningAngle, opening, 2 * Degree);
@@ -114,14 +117,17 @@ TEST(DesignLine, TellsWhyASectionCannotBeMeasured) {
     const GMultiLine section = edge.Section();
     KylDLSectionResults r;
     const double tooLarge = 1.1;
-    EXPECT_EQ(ComputeMeasuredSectionResults(r, section, edge.position, 0.01, &tooLarge, 0.1, false), Code::InvalidParameter);
+    EXPECT_EQ(ComputeMeasuredSectionResults(r, section, edge.position, 0.01, &tooLarge, 0.1, false),
+              Code::InvalidParameter);
     EXPECT_EQ(ComputeMeasuredSectionResults(r, section, edge.position, 0.0, nullptr, 0.1, false), Code::Failed);
     EXPECT_EQ(ComputeMeasuredSectionResults(r, section, edge.position, 0.01, nullptr, 0.0, false), Code::Failed);
-    EXPECT_EQ(ComputeNominalSectionResults(r, section, edge.position, edge.corner, edge.profile[1], 0.01, nullptr, 0.1, false),
+    EXPECT_EQ(ComputeNominalSectionResults(r, section, edge.position, edge.corner, edge.profile[1], 0.01, nullptr, 0.1,
+                                           false),
               Code::NotOnSection);
     // The arc begins with the section, which leaves no room for a tangent.
     const GMultiLine cut(std::vector(edge.profile.begin() + 1, edge.profile.end()));
-    EXPECT_EQ(ComputeNominalSectionResults(r, cut, edge.position, edge.profile[1], edge.profile[65], 0.01, nullptr, 0.1, false),
+    EXPECT_EQ(ComputeNominalSectionResults(r, cut, edge.position, edge.profile[1], edge.profile[65], 0.01, nullptr, 0.1,
+                                           false),
               Code::Failed);
 }
 
@@ -131,18 +137,21 @@ TEST(DesignLine, PlacesPositions) {
         Positions positions;
         ASSERT_EQ(ComputeSectionPositions(positions, line, nullptr, nullptr, &count, nullptr, nullptr), Code::Success);
         ExpectNear(positions[count - 1]->Point, {3.7, 4, 0}, 1e-9);
-        ASSERT_EQ(ComputeSectionPositions(positions, line, &GVector3::XDir, nullptr, &count, nullptr, nullptr), Code::Success);
+        ASSERT_EQ(ComputeSectionPositions(positions, line, &GVector3::XDir, nullptr, &count, nullptr, nullptr),
+                  Code::Success);
         ExpectNear(positions[2 * count - 1]->Point, {3.7, 4, 0}, 1e-9);
     }
     Positions positions;
     const double step = 1.5, offset = 0.3, all = 6.0;
     EXPECT_EQ(ComputeSectionPositions(positions, line, nullptr, &step, nullptr, &all, nullptr), Code::Failed);
     EXPECT_EQ(ComputeSectionPositions(positions, line, nullptr, nullptr, nullptr, nullptr, nullptr), Code::Failed);
-    ASSERT_EQ(ComputeSectionPositions(positions, line, &GVector3::XDir, &step, nullptr, &offset, &offset), Code::Success);
+    ASSERT_EQ(ComputeSectionPositions(positions, line, &GVector3::XDir, &step, nullptr, &offset, &offset),
+              Code::Success);
     ASSERT_EQ(positions.size(), 3u);
     ExpectNear(positions[1]->Point, {1.8, 2.4, 0}, 1e-9);
     const GMultiLine hook{{0, 0, 0}, {4, 0, 0}, {2, 1, 0}};
-    EXPECT_EQ(ComputeSectionPositions(positions, hook, &GVector3::XDir, &step, nullptr, nullptr, nullptr), Code::Failed);
+    EXPECT_EQ(ComputeSectionPositions(positions, hook, &GVector3::XDir, &step, nullptr, nullptr, nullptr),
+              Code::Failed);
     EXPECT_EQ(positions.size(), 5u);
 }
 
@@ -162,7 +171,8 @@ TEST(DesignLine, CarriesAPositionOverToAMeasuredSection) {
         GMultiLine section;
         ClipSection(section, GMultiLine(measured.profile), measured.position, radius);
         KylDLSectionPosition position;
-        ASSERT_EQ(ComputeMeasuredSectionPosition(nominal.Section(), nominal.position, section, position), Code::Success);
+        ASSERT_EQ(ComputeMeasuredSectionPosition(nominal.Section(), nominal.position, section, position),
+                  Code::Success);
         ExpectNear(position.Point, measured.position.Point, 0.01);
     }
 }
@@ -222,7 +232,8 @@ TEST(SmoothingSpline, IsTheCurveOfLeastEnergy) {
 }
 
 TEST(SmoothingSpline, SearchesTheParameter) {
-    const GMultiLine wave = Polylines::Curve(200, [](double t) { return GPointDouble(20 * t, std::sin(9 * t), 0); }).Convert();
+    const GMultiLine wave =
+        Polylines::Curve(200, [](double t) { return GPointDouble(20 * t, std::sin(9 * t), 0); }).Convert();
     SmoothingAlgorithm smoothing(0.1, wave);
     GVector3 squares;
     ASSERT_EQ(smoothing.Solve(0.02, 100), Code::Success);
@@ -246,7 +257,8 @@ TEST(SectionPoints, FindsTheExtremaThatMatter) {
 }
 
 TEST(SectionPoints, EndsARoundingWhereItsCurvatureTurns) {
-    const CurvatureProfile profile = Profile({0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 3, 1, 0.6, 0.5, -1, -2, -1, 0, 0, 0, 0, 0});
+    const CurvatureProfile profile =
+        Profile({0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 3, 1, 0.6, 0.5, -1, -2, -1, 0, 0, 0, 0, 0});
     Extrema extrema;
     ComputeLocalExtrema(profile, extrema);
     unsigned left = 0, right = 0;
@@ -258,7 +270,8 @@ TEST(SectionPoints, EndsARoundingWhereItsCurvatureTurns) {
 TEST(DesignLine, CopesWithHardInput) {
     OnHardLines([](Multiline& handle, const HardCase& c) {
         const GMultiLine& line = handle.Convert();
-        const KylDLSectionPosition position{handle.IsEmpty() ? GPointDouble() : handle[handle.GetPointCount() / 2], GVector3::ZDir};
+        const KylDLSectionPosition position{handle.IsEmpty() ? GPointDouble() : handle[handle.GetPointCount() / 2],
+                                            GVector3::ZDir};
         Positions positions;
         const unsigned count = 5;
         ComputeSectionPositions(positions, line, nullptr, nullptr, &count, nullptr, nullptr);
@@ -270,7 +283,8 @@ TEST(DesignLine, CopesWithHardInput) {
         KylDLSectionResults r;
         for (const GPointDouble* const end : {&position.Point, static_cast<const GPointDouble*>(nullptr)}) {
             const GPointDouble* const start = handle.IsEmpty() ? nullptr : &handle[0];
-            if (ComputeSectionResults(r, line, position, start, end, 0.01 * c.size, nullptr, 0.02 * c.size, true) != 0) continue;
+            if (ComputeSectionResults(r, line, position, start, end, 0.01 * c.size, nullptr, 0.02 * c.size, true) != 0)
+                continue;
             EXPECT_TRUE(IsFinite(r.SmoothedSection) && IsFinite(r.TangentIntersection) && r.PeakRadius > 0.0);
         }
     });

@@ -78,8 +78,10 @@ std::vector<std::uint32_t> FindSharpVertices(const Multiline& line, const std::v
     std::vector<std::uint32_t> sharp;
     for (std::uint32_t i = 0; i < coordinates.size() && coordinates[i] + chord <= length; ++i) {
         if (coordinates[i] < chord) continue;
-        const GPointDouble before = MultilineToolbox::Details::GetCurvilinearPoint(line, coordinates[i] - chord, coordinates);
-        const GPointDouble after = MultilineToolbox::Details::GetCurvilinearPoint(line, coordinates[i] + chord, coordinates);
+        const GPointDouble before =
+            MultilineToolbox::Details::GetCurvilinearPoint(line, coordinates[i] - chord, coordinates);
+        const GPointDouble after =
+            MultilineToolbox::Details::GetCurvilinearPoint(line, coordinates[i] + chord, coordinates);
         if (Dot((line[i] - before).Normalized(), (after - line[i]).Normalized()) <= maxCosine) sharp.push_back(i);
     }
     return sharp;
@@ -88,7 +90,8 @@ std::vector<std::uint32_t> FindSharpVertices(const Multiline& line, const std::v
 // At a distance after one of its vertices.
 bool Cut(GMultiLine& line, std::uint32_t vertex, double distance, Multiline SplitMultiline::Output::*kept) {
     GPointDouble point;
-    if (CurvilinearPoint(HandleOf(line), distance, vertex, point, nullptr, nullptr) != CurvilinearPointFound) return false;
+    if (CurvilinearPoint(HandleOf(line), distance, vertex, point, nullptr, nullptr) != CurvilinearPointFound)
+        return false;
     auto [parts, code] = SplitMultiline::Compute({HandleOf(line), point});
     if (code != SplitMultiline::ExitCode::Success) return false;
     line = std::move((parts.*kept).Convert());
@@ -109,8 +112,10 @@ int ClipSection(GMultiLine& clipped, const GMultiLine& section, const KylDLSecti
     if (Resample::Compute({.MaxSegmentLength = LongestSegment}, resampled) != Resample::ExitCode::Success)
         return Code::Failed;
     Clean::InOut cleaned{line};
-    const Clean::ExitCode code = Clean::Compute({.MaxDeviation = ShortestSegment, .MinLength = ShortestSegment}, cleaned);
-    if (code != Clean::ExitCode::Success) return code == Clean::ExitCode::InvalidThreshold ? Code::Exception : Code::Failed;
+    const Clean::ExitCode code =
+        Clean::Compute({.MaxDeviation = ShortestSegment, .MinLength = ShortestSegment}, cleaned);
+    if (code != Clean::ExitCode::Success)
+        return code == Clean::ExitCode::InvalidThreshold ? Code::Exception : Code::Failed;
     clipped = line.Convert();  // the handle may have been given a new polyline
 
     if (!CheckNormalDirection(position.Point, position.Direction, clipped)) clipped.Reverse();
@@ -148,7 +153,8 @@ bool CheckNormalDirection(const GPointDouble& point, const GVector3& normal, con
 }
 
 int ComputeArcInterval(const GMultiLine& section, const GPointDouble& a, const GPointDouble& b, double& length,
-                       GPointDouble* first, GPointDouble* second, double* firstCoordinate, double* secondCoordinate) try {
+                       GPointDouble* first, GPointDouble* second, double* firstCoordinate,
+                       double* secondCoordinate) try {
     std::optional<Foot> from = Locate(HandleOf(section), a), to = Locate(HandleOf(section), b);
     if (!from || !to || from->Distance > FarthestNominalPoint || to->Distance > FarthestNominalPoint)
         return Code::NotOnSection;

@@ -25,7 +25,8 @@ constexpr double Unbalanced = 10.0;  // a swing so much smaller than its neighbo
 // The samples from one index to before another, in either direction, as far as the profile has them.
 struct Way {
     Way(unsigned from, unsigned to, std::size_t count)
-        : Step(from < to ? 1 : -1), First(std::min<std::int64_t>(from, std::int64_t(count) - 1)),
+        : Step(from < to ? 1 : -1),
+          First(std::min<std::int64_t>(from, std::int64_t(count) - 1)),
           End(std::min<std::int64_t>(to, std::int64_t(count) - 1)) {}
 
     std::int64_t Step, First, End;
@@ -66,7 +67,8 @@ int MeasureBetweenREPs(KylDLSectionResults& results, const GVector3& direction, 
     results.OpeningAngle = pi - std::acos(std::clamp(Dot(leftTangent, rightTangent), -1.0, 1.0));
     results.ChordLength = (b - a).Length();
     results.ArcLength = 0.0;
-    for (unsigned i = left; i < right; ++i) results.ArcLength += (samples.GetPoint(i + 1) - samples.GetPoint(i)).Length();
+    for (unsigned i = left; i < right; ++i)
+        results.ArcLength += (samples.GetPoint(i + 1) - samples.GetPoint(i)).Length();
     return Code::Success;
 }
 
@@ -102,7 +104,8 @@ int FindClosestMaximum(const Extrema& extrema, const GPointDouble& point, const 
     return Code::Success;
 }
 
-int FindMaxCurvaturePoint(unsigned index, const double& curvature, const CurvatureProfile& curvatures, unsigned& middle) {
+int FindMaxCurvaturePoint(unsigned index, const double& curvature, const CurvatureProfile& curvatures,
+                          unsigned& middle) {
     const auto isHigh = [&](unsigned i) { return i < curvatures.size() && curvatures[i] >= Plateau * curvature; };
     unsigned first = index, end = index + 1;
     while (first > 0 && isHigh(first - 1)) --first;
@@ -129,8 +132,9 @@ unsigned SearchBestSlope(const std::vector<double>& slopes, unsigned from, unsig
     return best;
 }
 
-int CurvatureRootFinding(unsigned from, unsigned to, const CurvatureProfile& curvatures, const std::vector<double>& slopes,
-                         const Extrema& extrema, double, unsigned& index, RootFindingEnum& kind) {
+int CurvatureRootFinding(unsigned from, unsigned to, const CurvatureProfile& curvatures,
+                         const std::vector<double>& slopes, const Extrema& extrema, double, unsigned& index,
+                         RootFindingEnum& kind) {
     const CurvatureProfile& c = curvatures;
     const Way way(from, to, c.size());
     std::int64_t i = way.First;
@@ -156,8 +160,8 @@ int CurvatureRootFinding(unsigned from, unsigned to, const CurvatureProfile& cur
     return Code::Success;
 }
 
-int ComputeREPs(const CurvatureProfile& curvatures, double threshold, unsigned peak, const Extrema& extrema, double step,
-                unsigned& left, unsigned& right) {
+int ComputeREPs(const CurvatureProfile& curvatures, double threshold, unsigned peak, const Extrema& extrema,
+                double step, unsigned& left, unsigned& right) {
     const std::int64_t top = peak, first = SamplesBefore, last = std::int64_t(curvatures.size()) - 1 - SamplesAfter;
     left = right = peak;
     if (last < first) return Code::Success;
@@ -210,7 +214,8 @@ int ComputePoints(KylDLSectionResults& results, const KylDLSectionPosition& posi
     if (!(curvatures[peak] > 0.0)) return Code::NoPeak;
     results.PeakRadius = 1.0 / curvatures[peak];
 
-    if (!results.IsArc) ComputeREPs(curvatures, curvatures[peak] / 2.0, maximum, extrema, results.SampleStep, left, right);
+    if (!results.IsArc)
+        ComputeREPs(curvatures, curvatures[peak] / 2.0, maximum, extrema, results.SampleStep, left, right);
     return MeasureBetweenREPs(results, position.Direction, left, right);
 }
 
@@ -220,7 +225,8 @@ int ComputePointsAndDLM(KylDLSectionResults& results, const KylDLSectionPosition
     if (const int code = ComputePoints(results, position)) return code;
     const GPointDouble& corner = results.TangentIntersection;
     const auto [foot, footCode] = ProjectPointOnMultiline::Compute({corner, HandleOf(section)});
-    const auto [closest, closestCode] = ExtractMultilineClosestVertex::Compute({HandleOf(results.SmoothedSection), corner});
+    const auto [closest, closestCode] =
+        ExtractMultilineClosestVertex::Compute({HandleOf(results.SmoothedSection), corner});
     if (footCode != ProjectPointOnMultiline::ExitCode::Success ||
         closestCode != ExtractMultilineClosestVertex::ExitCode::Success)
         return Code::Failed;

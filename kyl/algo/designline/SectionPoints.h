@@ -30,12 +30,13 @@ int FindClosestMaximum(const Extrema& extrema, const GPointDouble& point, const 
                        const CurvatureProfile& curvatures, unsigned& index, double& curvature);
 
 // The middle of the plateau around a maximum, on which the profile stays within 5 % of it.
-int FindMaxCurvaturePoint(unsigned index, const double& curvature, const CurvatureProfile& curvatures, unsigned& middle);
+int FindMaxCurvaturePoint(unsigned index, const double& curvature, const CurvatureProfile& curvatures,
+                          unsigned& middle);
 
 // Where the flanks of a peak reach 0, or would if they went on as steeply as they fall below the threshold. The step
 // isn't used.
-int ComputeREPs(const CurvatureProfile& curvatures, double threshold, unsigned peak, const Extrema& extrema, double step,
-                unsigned& left, unsigned& right);
+int ComputeREPs(const CurvatureProfile& curvatures, double threshold, unsigned peak, const Extrema& extrema,
+                double step, unsigned& left, unsigned& right);
 
 // The mean of three differences, from two samples before to one after; 0 where there aren't so many.
 void BuildMeanSlopes(const CurvatureProfile& curvatures, std::vector<double>& slopes);
@@ -47,7 +48,8 @@ unsigned SearchBestSlope(const std::vector<double>& slopes, unsigned from, unsig
 
 enum RootFindingEnum { NoSignChange = 1, FlatSlope = 2, UnbalancedExtrema = 3, SteepCrossing = 4, RootFound = 5 };
 // Looks for a change of sign on such a way. For the last two kinds, the index becomes that of the sample before it.
-int CurvatureRootFinding(unsigned from, unsigned to, const CurvatureProfile& curvatures, const std::vector<double>& slopes,
-                         const Extrema& extrema, double unused, unsigned& index, RootFindingEnum& kind);
+int CurvatureRootFinding(unsigned from, unsigned to, const CurvatureProfile& curvatures,
+                         const std::vector<double>& slopes, const Extrema& extrema, double unused, unsigned& index,
+                         RootFindingEnum& kind);
 
 }  // namespace kyl::Algo::DesignLine

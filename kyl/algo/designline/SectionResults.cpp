@@ -66,14 +66,15 @@ int AppendSmoothed(KylDLSectionResults& results, const GMultiLine& line, const S
     std::vector<double> curvatures;
     std::vector<GVector3> normals;
     double deviation = smoothing.Tolerance, parameter = smoothing.Parameter ? *smoothing.Parameter : 0.0;
-    if (const int code = ComputeSmoothingSplineSamplesOnMultiline(samples, comb, curvatures, normals, line, deviation,
-                                                                  parameter, !smoothing.Parameter, smoothing.Step,
-                                                                  smoothing.View))
+    if (const int code =
+            ComputeSmoothingSplineSamplesOnMultiline(samples, comb, curvatures, normals, line, deviation, parameter,
+                                                     !smoothing.Parameter, smoothing.Step, smoothing.View))
         return code;
     const bool isFirstPart = results.Normals.empty();
     results.MaxDeviation = isFirstPart ? deviation : std::max(results.MaxDeviation, deviation);
     results.SmoothingParameter = isFirstPart ? parameter : std::max(results.SmoothingParameter, parameter);
-    for (std::size_t i = 0; i < curvatures.size(); ++i) AppendSample(results, samples.GetPoint(i), curvatures[i], normals[i]);
+    for (std::size_t i = 0; i < curvatures.size(); ++i)
+        AppendSample(results, samples.GetPoint(i), curvatures[i], normals[i]);
     return Code::Success;
 }
 
@@ -84,14 +85,16 @@ int SampleArc(KylDLSectionResults& results, const Multiline& section, const Arc&
     while (next() < arc.To) {
         const GPointDouble raw = MultilineToolbox::Details::GetCurvilinearPoint(section, next(), coordinates);
         GPointDouble point;
-        if (Math::Projection::ProjPtCircle(point, arc.Centre, smoothing.View, arc.Radius, raw) != 0) return Code::Failed;
+        if (Math::Projection::ProjPtCircle(point, arc.Centre, smoothing.View, arc.Radius, raw) != 0)
+            return Code::Failed;
         AppendSample(results, point, 1.0 / arc.Radius, (point - arc.Centre).Normalized());
         results.MaxDeviation = std::max(results.MaxDeviation, (point - raw).Length());
     }
     return Code::Success;
 }
 
-int SampleArcAndFlanks(KylDLSectionResults& results, const Multiline& section, const Arc& arc, const Smoothing& smoothing) {
+int SampleArcAndFlanks(KylDLSectionResults& results, const Multiline& section, const Arc& arc,
+                       const Smoothing& smoothing) {
     const auto [atStart, startCode] = SplitMultiline::Compute({section, arc.Start});
     if (startCode != SplitMultiline::ExitCode::Success) return Code::CuttingFailed;
     if (const int code = AppendSmoothed(results, atStart.FirstMultiline.Convert(), smoothing)) return code;
@@ -101,7 +104,8 @@ int SampleArcAndFlanks(KylDLSectionResults& results, const Multiline& section, c
     results.RightREP.x = double(results.Normals.size());
 
     GPointDouble resumption;
-    if (MultilineToolbox::CurvilinearPoint(section, results.RightREP.x * smoothing.Step, 0, resumption, nullptr, nullptr))
+    if (MultilineToolbox::CurvilinearPoint(section, results.RightREP.x * smoothing.Step, 0, resumption, nullptr,
+                                           nullptr))
         return Code::CuttingFailed;
     const auto [atEnd, endCode] = SplitMultiline::Compute({section, resumption});
     if (endCode != SplitMultiline::ExitCode::Success) return Code::CuttingFailed;
@@ -173,8 +177,8 @@ int ComputeSmoothingSplineSamples(KylDLSectionResults& results, const GMultiLine
     Arc arc;
     if (a && b) {
         bool isArc = false;
-        if (const int code = ComputeArcBestFit(section, *a, *b, view, isArc, arc.Centre, arc.Radius, &arc.Start, nullptr,
-                                               &arc.From, &arc.To))
+        if (const int code = ComputeArcBestFit(section, *a, *b, view, isArc, arc.Centre, arc.Radius, &arc.Start,
+                                               nullptr, &arc.From, &arc.To))
             return code;
         results.IsArc = isArc && arc.To - arc.From >= 2.0 * step;
     }

@@ -117,8 +117,10 @@ int ComputeRawSection(GMultiLine& section, const KylDLSectionPosition& position,
     using Fusion::ChainMultilines;
     using Section::MeshPlaneSection;
     const Mesh handle(const_cast<GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership());
-    auto [cut, cutCode] = MeshPlaneSection::Compute(
-        {.Mesh = handle, .Normal = position.Direction, .PointOnTheFirstPlane = position.Point, .NumberOfParallelPlanes = 1});
+    auto [cut, cutCode] = MeshPlaneSection::Compute({.Mesh = handle,
+                                                     .Normal = position.Direction,
+                                                     .PointOnTheFirstPlane = position.Point,
+                                                     .NumberOfParallelPlanes = 1});
     if (cutCode != MeshPlaneSection::ExitCode::Success) return Code::SectionFailed;
 
     std::vector<Multiline> pieces = std::move(cut.Multilines);

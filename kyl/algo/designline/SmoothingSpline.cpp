@@ -145,7 +145,8 @@ int SmoothingAlgorithm::Smooth(double p, double* squareDeviation, GVector3* squa
     auto& [a, b, c, d] = Spline.Coefficients;
     for (std::size_t i = 0; i < u.size(); ++i) {
         a[i] = Parameters.Multiline->GetPoint(i);
-        if (i > 0 && i + 1 < u.size()) a[i] -= 6.0 * (1.0 - p) * ((u[i + 1] - u[i]) / h[i] - (u[i] - u[i - 1]) / h[i - 1]);
+        if (i > 0 && i + 1 < u.size())
+            a[i] -= 6.0 * (1.0 - p) * ((u[i + 1] - u[i]) / h[i] - (u[i] - u[i - 1]) / h[i - 1]);
         c[i] = GPointDouble(3.0 * p * u[i]);
     }
     for (std::size_t i = 0; i < h.size(); ++i) {

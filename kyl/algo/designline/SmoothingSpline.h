@@ -38,7 +38,7 @@ struct MultilineParameters {
     std::vector<double> SampleAbscissae;
     std::vector<GPointDouble> SamplePoints;
 
-    MultilineParameters(const GMultiLine& line, double step);  // without samples unless CanSample
+    MultilineParameters(const GMultiLine& line, double step);    // without samples unless CanSample
     static bool CanSample(const GMultiLine& line, double step);  // it has a point, and the step leads to its end
 };
 

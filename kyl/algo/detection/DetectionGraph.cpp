@@ -15,8 +15,8 @@ namespace {
 
 constexpr double BorderFlatness = 2.0;  // flatter than any edge, so that paths don't take borders for creases
 
-constexpr double EqualLengths = 0.005;    // relative
-constexpr double OppositeCosine = -0.98;  // within 11 degrees
+constexpr double EqualLengths = 0.005;           // relative
+constexpr double OppositeCosine = -0.98;         // within 11 degrees
 constexpr int FewMatches = 5, ManyMatches = 30;  // a grid has a few of both kinds, or many of one
 constexpr double FlatEdge = 0.99, SharpEdge = 0.93, VerySharpEdge = 0.9;  // 8, 22 and 26 degrees
 
@@ -65,7 +65,8 @@ bool IsInGrid(const std::vector<DijkstraData>& vertices, const DijkstraData& cen
     for (std::size_t i = 0; i < spokes.size(); ++i) {
         for (std::size_t j = i + 1; j < spokes.size(); ++j) {
             const GVector3 u = spokes[i].Normalized(), v = spokes[j].Normalized();
-            const bool isEqual = areEqual(spokes[i].Length(), spokes[j].Length()), isOpposite = Dot(u, v) < OppositeCosine;
+            const bool isEqual = areEqual(spokes[i].Length(), spokes[j].Length()),
+                       isOpposite = Dot(u, v) < OppositeCosine;
             if (isEqual) lengths.push_back((spokes[i].Length() + spokes[j].Length()) / 2.0);
             if (isOpposite) directions.insert(directions.end(), {u, v});
             if (isEqual || isOpposite) isInPattern[i] = isInPattern[j] = true;
@@ -105,9 +106,8 @@ bool IsOnCrease(const DijkstraData& vertex) {
 DetectionGraph::DetectionGraph(const GPolyhedron& mesh, const Curvatures& raw, const Curvatures& smooth)
     : Vertices(mesh.Vertices.size()), Tolerance(0.25 * SampleMeanEdge(mesh)) {
     std::vector<GVector3> normals(mesh.Triangles.size());
-    ParallelForEach(Multithread::Indices(normals), [&](std::size_t t) {
-        normals[t] = std::as_const(*mesh.Triangles[t]).GetNormal(0).Normalized();
-    });
+    ParallelForEach(Multithread::Indices(normals),
+                    [&](std::size_t t) { normals[t] = std::as_const(*mesh.Triangles[t]).GetNormal(0).Normalized(); });
     ParallelForEach(Multithread::Indices(Vertices), [&](std::size_t i) {
         const MeshVertex& v = *mesh.Vertices[i];
         DijkstraData& data = Vertices[i];

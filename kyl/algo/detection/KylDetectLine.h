@@ -67,8 +67,8 @@ public:
     //   no seed   those of at least the threshold's curvature; with sameConvexity, only of its sign. Gives 0
     //   a seed    the region around it of that curvature, of the seed's convexity, and nearer than maxDistance. It
     //             doesn't grow through candidates. Gives its size
-    // What sameConvexity points to isn't read. Without "reset" the present candidates stay. The chosen ones are appended
-    // to "vertices", which may be null, unless there is no test. -1 on failure.
+    // What sameConvexity points to isn't read. Without "reset" the present candidates stay. The chosen ones are
+    // appended to "vertices", which may be null, unless there is no test. -1 on failure.
     int ComputeCandidateVertex(MeshVertex* seed, float* curvatureThreshold, bool* sameConvexity, double* maxDistance,
                                bool reset, std::vector<MeshVertex*>* vertices);
     void SetVertexCandidate(std::vector<MeshVertex*>& vertices, bool value, bool setAll);
@@ -81,15 +81,15 @@ public:
 
     // ---- Editing (KylDetectLineEditing.cpp)
     // Operations that search for paths share four arguments: a PathType; a gauge, which may be null; PathOptions; and
-    // the snap distance. The end of a new piece that lies within a quarter of an edge from a validated polyline's vertex
-    // goes there, unless its last segment is or becomes longer than that distance; a negative one means five edges.
-    // Results that have no name here tell the step in which an exception came.
+    // the snap distance. The end of a new piece that lies within a quarter of an edge from a validated polyline's
+    // vertex goes there, unless its last segment is or becomes longer than that distance; a negative one means five
+    // edges. Results that have no name here tell the step in which an exception came.
     struct PathType {
         enum : int { SameConvexity = 0, AnyConvexity = 1, Shortest = 2 };
     };
     struct PathOption {  // added up
         enum : int {
-            ShunFlatEdges = 1,  // a thousand times more, on creases and with the next
+            ShunFlatEdges = 1,     // a thousand times more, on creases and with the next
             SharpAndStraight = 2,  // prefers sharp edges, and makes turns dear
         };
     };
@@ -182,8 +182,8 @@ public:
             ExtremitySweepFailed = -106,
         };
     };
-    // Traces the skeleton of the region around the seed that bends as it does. Gives the number of pieces, which "lines"
-    // shares, or a SeedResult.
+    // Traces the skeleton of the region around the seed that bends as it does. Gives the number of pieces, which
+    // "lines" shares, or a SeedResult.
     int CreateLineFromOneNode(MeshVertex* seed, int mode, int pathType, std::vector<Multiline>& lines,
                               Thermometer* progress, int options, double snapDistance);
 

@@ -168,7 +168,8 @@ int KylDetectLine::ExtendLine(MeshVertex* vertex, bool atFront, Multiline& piece
     step = 103;
     ComputeTypeOfDetection(*from);
     const SearchResult result = search.Run(*m_Graph, from, to);
-    if (result != SearchResult::Found) return result == SearchResult::NotFound ? AddResult::NoPath : AddResult::SearchFailed;
+    if (result != SearchResult::Found)
+        return result == SearchResult::NotFound ? AddResult::NoPath : AddResult::SearchFailed;
 
     step = 106;
     m_Graph->BuildLineFromPath(to->TableIndex, piece);
@@ -228,7 +229,8 @@ int KylDetectLine::AddNewNode(MeshVertex* vertex, int position, int pathType, Mu
             return AddResult::FirstNode;
         }
         const Search search{pathType, progress, options, snapDistance};
-        if (position == 0 || position >= int(m_Nodes.size())) return ExtendLine(vertex, position == 0, piece, search, step);
+        if (position == 0 || position >= int(m_Nodes.size()))
+            return ExtendLine(vertex, position == 0, piece, search, step);
 
         std::optional<std::size_t> split;
         if (position == OnTheLine) {
@@ -277,7 +279,8 @@ int KylDetectLine::MoveNode(MeshVertex* node, MeshVertex* newVertex, Thermometer
         for (Side& side : sides) {
             const bool isPrevious = side.To == newVertex;
             step = isPrevious ? 105 : 107;
-            const SearchResult result = Search{side.Old.Type, progress, options, snapDistance}.Run(*m_Graph, side.From, side.To);
+            const SearchResult result =
+                Search{side.Old.Type, progress, options, snapDistance}.Run(*m_Graph, side.From, side.To);
             if (result != SearchResult::Found) {
                 for (const Side& undone : sides) m_Graph->UnmarkPiece(undone.Old.Id);
                 for (const Side& undone : sides)
@@ -338,7 +341,8 @@ int KylDetectLine::DeleteNode(MeshVertex* node, int mode, bool dropOrphanNodes) 
             return result;
         }
         step = node ? 19 : 17;
-        if (dropOrphanNodes) std::erase_if(m_Nodes, [&](const Node& n) { return GetPiecesAtVertex(*n.Vertex).empty(); });
+        if (dropOrphanNodes)
+            std::erase_if(m_Nodes, [&](const Node& n) { return GetPiecesAtVertex(*n.Vertex).empty(); });
         return DeleteNodeResult::Done;
     } catch (...) {
         HandleException();
@@ -372,7 +376,8 @@ int KylDetectLine::MakeClosedLine(int pathType, Multiline& line, Thermometer* pr
     if (!Knows(from) || !Knows(to)) return CloseResult::NullNode;
     m_ClosingLine.Clear();
     const SearchResult result = Search{pathType, progress, options, snapDistance}.Run(*m_Graph, from, to);
-    if (result != SearchResult::Found) return result == SearchResult::NotFound ? CloseResult::NoPath : CloseResult::SearchFailed;
+    if (result != SearchResult::Found)
+        return result == SearchResult::NotFound ? CloseResult::NoPath : CloseResult::SearchFailed;
 
     m_Graph->BuildLineFromPath(to->TableIndex, m_ClosingLine);
     if (!SnapLineEnds(m_ClosingLine, snapDistance)) return CloseResult::BuildingFailed;

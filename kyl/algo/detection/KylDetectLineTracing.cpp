@@ -1,6 +1,7 @@
 // The vertices around the seed that bend as it does form a region, which follows the ridge and its branches. The
-// cheapest paths from the seed to all of them gather on the crests, as brooks do in a river. So the traffic of a vertex,
-// the number of paths through it, marks the skeleton of the region, and traces follow it outwards from the seed.
+// cheapest paths from the seed to all of them gather on the crests, as brooks do in a river. So the traffic of a
+// vertex, the number of paths through it, marks the skeleton of the region, and traces follow it outwards from the
+// seed.
 //
 // For a single line, the traces only tell its two ends. For all branches, more sweeps from the extremities of the
 // skeleton even out the traffic, which would else fade towards them.
@@ -121,7 +122,8 @@ void Absorb(Multiline& line, LineEnd end, Multiline& other) {
     constexpr double RefuseNothing = -1.0;
     if (other.IsEmpty()) return;  // it met both ends
     if (IndexAt(other, LineEnd::First) != IndexAt(line, end)) other.Reverse();
-    for (const auto* const v : other.Convert().GetVertices()) Extend(line, end, v->Position, v->TableIndex, RefuseNothing);
+    for (const auto* const v : other.Convert().GetVertices())
+        Extend(line, end, v->Position, v->TableIndex, RefuseNothing);
     other.Clear();
 }
 
@@ -186,7 +188,8 @@ void KylDetectLine::KeepBranches(int pathType) {
         piece.Id = ++m_PieceCounter;
         piece.From = &m_DetectionMesh.GetVertex(IndexAt(piece.Line, LineEnd::First));
         piece.To = &m_DetectionMesh.GetVertex(IndexAt(piece.Line, LineEnd::Last));
-        for (const auto* const v : piece.Line.Convert().GetVertices()) m_Graph->Vertices.at(v->TableIndex).PieceId = piece.Id;
+        for (const auto* const v : piece.Line.Convert().GetVertices())
+            m_Graph->Vertices.at(v->TableIndex).PieceId = piece.Id;
     }
 }
 
@@ -225,9 +228,11 @@ int KylDetectLine::CreateLineFromOneNode(MeshVertex* seed, int mode, int pathTyp
         origin.PieceId = 1;
         if (isOneLine) {
             const Indices ends = FindTwoEnds(graph, seed->TableIndex, *limit);
-            if (const int result = RebuildThroughSeed(seed, ends, progress, options, snapDistance); result < 0) return result;
+            if (const int result = RebuildThroughSeed(seed, ends, progress, options, snapDistance); result < 0)
+                return result;
         } else {
-            for (const Multiline& branch : TraceBranches(graph, seed->TableIndex, *limit, mode == SeedMode::AllBranches))
+            for (const Multiline& branch :
+                 TraceBranches(graph, seed->TableIndex, *limit, mode == SeedMode::AllBranches))
                 m_Pieces.push_back({branch, pathType, 0, nullptr, nullptr});
             step = -110;
             JoinBranches(GetPieceLines());

@@ -139,7 +139,8 @@ TEST(KylDetectLine, TracesAllArmsOfAForkedRidge) {
     const GPointDouble fork(25, 25, 0), tips[] = {{0, 25, 0}, {45, 50, 0}, {45, 0, 0}};
     Tool tool(Scanned(50, 50, [&](double x, double y) {
         double distance = 1e9;
-        for (const GPointDouble& tip : tips) distance = std::min(distance, Polylines::DistanceTo({fork, tip}, {x, y, 0}));
+        for (const GPointDouble& tip : tips)
+            distance = std::min(distance, Polylines::DistanceTo({fork, tip}, {x, y, 0}));
         return 2 * std::exp(-distance * distance / 6);
     }));
     const Lines lines = tool.Trace({14, 25, 2}, KylDetectLine::SeedMode::AllBranches);
@@ -289,7 +290,8 @@ TEST(KylDetectLine, StaysConsistentUnderRandomEdits) {
         }
         const std::set<unsigned> nodes = tool.All(Info::Node);
         if (round % 2) {  // no claim outlives the pieces
-            while (tool.detector.DeletePartCurrentLine({}, Delete::Remove, nullptr) == 0) {}
+            while (tool.detector.DeletePartCurrentLine({}, Delete::Remove, nullptr) == 0) {
+            }
             EXPECT_TRUE(tool.All(Info::OfPiece).empty());
             tool.detector.DeleteData(KylDetectLine::Reset::CurrentLine);
             continue;

@@ -80,7 +80,8 @@ Extremalities SmoothExtremalityStep(const Extremalities& own, const std::vector<
                                     const std::vector<Extremalities>& previous) {
     Extremalities smoothed = own;
     for (const Neighbour& n : neighbours)
-        for (int k = 0; k < 2; ++k) smoothed[k] += DiffusionRate * n.Weight * (n.Sign[k] * previous[n.Index][k] - own[k]);
+        for (int k = 0; k < 2; ++k)
+            smoothed[k] += DiffusionRate * n.Weight * (n.Sign[k] * previous[n.Index][k] - own[k]);
     return smoothed;
 }
 
@@ -96,8 +97,9 @@ bool SmoothExtremalities(const GPolyhedron& mesh, unsigned passes, Curvatures& c
     });
     for (unsigned pass = 0; pass < passes; ++pass) {
         values.swap(previous);
-        ParallelForEach(Indices(values),
-                        [&](std::size_t v) { values[v] = SmoothExtremalityStep(previous[v], neighbours[v], previous); });
+        ParallelForEach(Indices(values), [&](std::size_t v) {
+            values[v] = SmoothExtremalityStep(previous[v], neighbours[v], previous);
+        });
         steps.Progress(1.0, General::ProgressMode::Increment);
     }
     for (std::size_t v = 0; v < values.size(); ++v) {

@@ -156,7 +156,8 @@ TEST(FeatureLineTracing, LetsThreeLinesMeetInAJunction) {
     const Lines lines =
         TraceFeatureLines(mesh, curvatures, Kind::Ridge, FindFeatureCrossings(mesh, curvatures, Kind::Ridge));
     ASSERT_EQ(lines.size(), 3u);
-    for (const Multiline& line : lines) EXPECT_TRUE(line.GetFirstPoint().IsEqual({}) || line.GetLastPoint().IsEqual({}));
+    for (const Multiline& line : lines)
+        EXPECT_TRUE(line.GetFirstPoint().IsEqual({}) || line.GetLastPoint().IsEqual({}));
 }
 
 TEST(ExtractFeatureLinesFromMesh, CopesWithHardInput) {

@@ -21,10 +21,10 @@ using Data::Primitive::PreviousCorner;
 
 namespace {
 
-constexpr double SmallGap = 0.1;       // of the lines' lengths: it is closed whichever way they point
-constexpr double JointCosine = 0.1;    // between the ends and a larger gap around a vertex: 84 degrees
-constexpr double BridgeCosine = 0.2;   // between the ends and the gap that a bridge spans: 78 degrees
-constexpr double StraightAhead = 0.95;  // the cosine between two steps of a bridge: 18 degrees
+constexpr double SmallGap = 0.1;          // of the lines' lengths: it is closed whichever way they point
+constexpr double JointCosine = 0.1;       // between the ends and a larger gap around a vertex: 84 degrees
+constexpr double BridgeCosine = 0.2;      // between the ends and the gap that a bridge spans: 78 degrees
+constexpr double StraightAhead = 0.95;    // the cosine between two steps of a bridge: 18 degrees
 constexpr std::size_t LongestBridge = 5;  // in vertices
 
 struct FeatureLinePiece {
@@ -269,7 +269,8 @@ private:
         if (const std::optional<LineVertex> middle = MiddleOfCommonEdge(a, b)) {
             first->Line.InsertFront(*middle, 0.0);
         } else {
-            const Tip from = FirstTip(first->Line), to = first == second ? LastTip(first->Line) : FirstTip(second->Line);
+            const Tip from = FirstTip(first->Line),
+                      to = first == second ? LastTip(first->Line) : FirstTip(second->Line);
             const double gap = (to.Point - from.Point).Length();
             if (!FaceEachOther(from, to, JointCosine) &&
                 !(gap < SmallGap * first->Line.GetLength() && gap < SmallGap * second->Line.GetLength()))

@@ -18,7 +18,9 @@ constexpr int Sides = 4;
 
 bool IsQuadrilateral(const GMultiLine& line) { return line.IsClosed() && line.GetPointCount() == Sides + 1; }
 
-Multiline Borrow(const GMultiLine& line) { return {const_cast<GMultiLine*>(&line), Data::Conversion::DontTakeOwnership()}; }
+Multiline Borrow(const GMultiLine& line) {
+    return {const_cast<GMultiLine*>(&line), Data::Conversion::DontTakeOwnership()};
+}
 
 }  // namespace
 
@@ -33,7 +35,9 @@ bool IsLineExtremity(double radius, const GMultiLine& quadrilateral) {
 GMultiLine GetExtremityEdge(const GPointDouble& seed, double radius, const GMultiLine& quadrilateral) try {
     if (!IsQuadrilateral(quadrilateral)) return {};
     const auto corner = [&](int i) { return quadrilateral.GetPoint(i % Sides); };
-    const auto fromSphere = [&](int side) { return std::abs(((corner(side) + corner(side + 1)) * 0.5 - seed).Length() - radius); };
+    const auto fromSphere = [&](int side) {
+        return std::abs(((corner(side) + corner(side + 1)) * 0.5 - seed).Length() - radius);
+    };
     const int cut = std::ranges::min({0, 1, 2, 3}, {}, fromSphere);
     return {corner(cut + 2), corner(cut + 3)};
 } catch (...) {
@@ -62,7 +66,8 @@ unsigned GetOpposedPointsOnContour(const GPointDouble& seed, const GMultiLine& c
     GPointDouble from = nearest, through = seed;
     if (from.Projection(planePoint, planeNormal) != 0 || through.Projection(planePoint, planeNormal) != 0)
         return OpposedResult::InvalidPlane;
-    const auto [crossings, code] = IntersectionMultilineLine::Compute({Borrow(contour), Data::Feature::FLine(from, through)});
+    const auto [crossings, code] =
+        IntersectionMultilineLine::Compute({Borrow(contour), Data::Feature::FLine(from, through)});
     if (code != IntersectionMultilineLine::ExitCode::Success) return OpposedResult::IntersectionFailed;
     if (crossings.Points.size() < 2) return OpposedResult::TooFewCrossings;
 

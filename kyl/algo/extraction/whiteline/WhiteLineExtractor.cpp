@@ -1,5 +1,5 @@
-// The bright points around the seed are meshed flat, and the border of that mesh is the outline of the paint. Reduced to
-// four corners, it tells whether the marking crosses the sphere or ends in it.
+// The bright points around the seed are meshed flat, and the border of that mesh is the outline of the paint. Reduced
+// to four corners, it tells whether the marking crosses the sphere or ends in it.
 #include "kyl/algo/extraction/whiteline/WhiteLineExtractor.h"
 
 #include <limits>
@@ -39,8 +39,8 @@ std::optional<GPointDouble> FindMiddleOfEnd(const Multiline& contour, const GPoi
     using Deformation::ReduceMultiline;
     Multiline reduced = contour.Clone();
     ReduceMultiline::InOut inOut{reduced};
-    ReduceMultiline::Compute({.Deviation = std::numeric_limits<double>::max(), .NbPoint = 5, .OptimizePointPosition = true},
-                             inOut);
+    ReduceMultiline::Compute(
+        {.Deviation = std::numeric_limits<double>::max(), .NbPoint = 5, .OptimizePointPosition = true}, inOut);
     if (!IsLineExtremity(radius, reduced.Convert())) return std::nullopt;
     const GMultiLine edge = GetExtremityEdge(seed, radius, reduced.Convert());
     if (!IsClosestLineOfTheContour(seed, reduced.Convert(), edge)) return std::nullopt;
@@ -56,7 +56,8 @@ std::unique_ptr<GPolyhedron> CreateSmooth2DMeshFromCloud(const GCloud& cloud, GP
     PointCloud flat;
     if (cloud.BestPlane(planePoint, planeNormal, nullptr) != 0) return nullptr;
     if (cloud.ProjectOnPlane(planePoint, planeNormal, flat.Convert(), nullptr) != 0) return nullptr;
-    Mesh mesh = GPolyhedron::MeshIn2DWithDirection(flat, planeNormal, 0.0, nullptr, GPolyhedron::Mesh2DFlag::WithoutBadAspect);
+    Mesh mesh =
+        GPolyhedron::MeshIn2DWithDirection(flat, planeNormal, 0.0, nullptr, GPolyhedron::Mesh2DFlag::WithoutBadAspect);
     if (mesh.IsEmpty()) return nullptr;
 
     const auto [bad, code] = SelectTrianglesWithBadAspect::Compute({.Mesh = mesh, .Direction = planeNormal});
@@ -83,7 +84,8 @@ unsigned GetMedianPoint(const GCloud& cloud, const GPointDouble& seed, double ra
     const unsigned cloudOptions = (options & MedianOption::LargestPart ? CloudOption::LargestPart : 0u) |
                                   (options & MedianOption::DarkPaint ? CloudOption::DarkPaint : 0u);
     const bool keepsBelow = subResults && (options & MedianOption::KeepBelowThreshold);
-    const unsigned extracted = ExtractWhiteLineCloud(cloud, seed, radius, cloudOptions, white, keepsBelow ? &below : nullptr, source);
+    const unsigned extracted =
+        ExtractWhiteLineCloud(cloud, seed, radius, cloudOptions, white, keepsBelow ? &below : nullptr, source);
     if (below.GetNumber() > 0) subResults->BelowThresholdCloud = std::move(below);
     if (extracted != CloudResult::Done) return ToMedianResult(extracted);
 

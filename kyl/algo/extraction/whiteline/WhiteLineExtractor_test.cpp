@@ -38,7 +38,8 @@ GCloud WithValues(const std::vector<GPointDouble>& points, const std::vector<flo
     cloud.SetType(GCloud::Intensity, 0.0f, 1.0f, nullptr, true);
     std::size_t i = 0;
     namespace Component = Data::Cloud::Component;
-    for (auto&& [value, colour] : CloudRange(cloud, Component::WriteExtraData<Reflectance>(), Component::WriteUntypedColor())) {
+    for (auto&& [value, colour] :
+         CloudRange(cloud, Component::WriteExtraData<Reflectance>(), Component::WriteUntypedColor())) {
         value = values[i++];
         colour.SetCompressedValue(value, cloud.GetValMin(), cloud.GetValMax());
     }
@@ -89,14 +90,17 @@ TEST(WhiteLineExtractor, KeepsTheLargestStroke) {
 }
 
 TEST(WhiteLineExtractor, FindsTheCentreLineAlsoInWornPaint) {
-    const auto worn = [](double along, double across) { return Stripe(along, across) && std::hypot(along - 0.1, across) > 0.04; };
+    const auto worn = [](double along, double across) {
+        return Stripe(along, across) && std::hypot(along - 0.1, across) > 0.04;
+    };
     for (const Paint& paint : {Paint(Stripe), Paint(worn)}) {
         const GCloud road = Road(paint);
         for (const double across : {-0.12, -0.06, 0.0, 0.03, 0.068}) {
             SCOPED_TRACE(across);
             GPointDouble median;
             WhiteLineSubResults parts;
-            ASSERT_EQ(GetMedianPoint(road, At(across, across), 0.5, MedianOption::KeepBelowThreshold, median, &parts, FromColorValues),
+            ASSERT_EQ(GetMedianPoint(road, At(across, across), 0.5, MedianOption::KeepBelowThreshold, median, &parts,
+                                     FromColorValues),
                       MedianResult::Found);
             EXPECT_NEAR(Dot(median - Origin, Across), 0.0, 0.01);
             EXPECT_NEAR(Dot(median - Origin, Along), across, 0.05);
@@ -109,7 +113,8 @@ TEST(WhiteLineExtractor, FindsTheCentreLineAlsoInWornPaint) {
 
 TEST(WhiteLineExtractor, FindsTheEndOfADash) {
     for (const double way : {-1.0, 1.0}) {
-        const GCloud road = Road([&](double along, double across) { return Stripe(along, across) && way * along < 0.0; });
+        const GCloud road =
+            Road([&](double along, double across) { return Stripe(along, across) && way * along < 0.0; });
         GPointDouble median;
         for (const double across : {-0.03, 0.0, 0.04}) {
             ASSERT_EQ(GetMedianPoint(road, At(-way * 0.02, across), 0.5, 0, median, nullptr, FromExtraData()), 0u);
@@ -156,7 +161,8 @@ TEST(WhiteLineExtractor, TellsWhatIsMissing) {
     const GCloud road = Road([](double along, double across) { return std::hypot(along, across) < 0.012; }, 100.0f);
     GPointDouble median(1, 2, 3);
     EXPECT_EQ(GetMedianPoint(road, Origin, 0.0, 0, median, nullptr, FromExtraData()), MedianResult::InvalidRadius);
-    EXPECT_EQ(GetMedianPoint(road, At(9, 0), 0.5, 0, median, nullptr, FromExtraData()), MedianResult::TooFewPointsInSphere);
+    EXPECT_EQ(GetMedianPoint(road, At(9, 0), 0.5, 0, median, nullptr, FromExtraData()),
+              MedianResult::TooFewPointsInSphere);
     EXPECT_EQ(GetMedianPoint(road, Origin, 0.5, 0, median, nullptr, 123456), MedianResult::NoThreshold);
     const int absent = General::GetFactoryTypeId<Data::ExtraData::CloudMaxProbabilityExtraData>();
     EXPECT_EQ(GetMedianPoint(road, Origin, 0.5, 0, median, nullptr, absent), MedianResult::NoThreshold);
@@ -169,9 +175,11 @@ TEST(WhiteLineExtractor, CopesWithHardInput) {
         GPointDouble median;
         EXPECT_NE(GetMedianPoint(cloud.Convert(), c.origin, 9 * c.size, 0, median, nullptr, FromColorValues), 0u);
         int i = 0;
-        for (float& value : CloudRange(cloud, Data::Cloud::Component::WriteExtraData<Reflectance>())) value = ++i % 3 != 0;
+        for (float& value : CloudRange(cloud, Data::Cloud::Component::WriteExtraData<Reflectance>()))
+            value = ++i % 3 != 0;
         for (const unsigned options : {0u, 1u}) {
-            const unsigned result = GetMedianPoint(cloud.Convert(), c.origin, 9 * c.size, options, median, nullptr, FromExtraData());
+            const unsigned result =
+                GetMedianPoint(cloud.Convert(), c.origin, 9 * c.size, options, median, nullptr, FromExtraData());
             EXPECT_LT(result, MedianResult::Exception);
             EXPECT_TRUE(IsFinite(median));
         }
