@@ -30,6 +30,14 @@ void SetDumpFolder(const InputParameter& params, const std::string& name);
 // Logs and dumps the first optional record that the output holds.
 void DumpOptionalOutputs(const InputParameter& params, const OutputInformation& output);
 
+// For parameters that may be missing.
+inline bool IsOn(const InputParameter& params, InputParameterId id) {
+    return params.IsParameterDefined(id) && params.GetBooleanValue(id);
+}
+inline int IntOr(const InputParameter& params, InputParameterId id, int otherwise) {
+    return params.IsParameterDefined(id) ? params.GetIntValue(id) : otherwise;
+}
+
 // For a code that another class of features runs.
 [[noreturn]] void ThrowUnsupported(ProcessingName code);
 
