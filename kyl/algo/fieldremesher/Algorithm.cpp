@@ -1,0 +1,208 @@
+// The remesher up to its solved fields. The solver in field/ works in single precision, so the input is copied with its
+// centroid as the origin.
+#include "kyl/algo/fieldremesher/Algorithm.h"
+
+#include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
+#include "kyl/algo/deformation/ResampleMultiline.h"
+#include "kyl/algo/fieldremesher/Algorithm_internal.h"
+#include "kyl/algo/fieldremesher/field/FieldOptimizer_internal.h"
+#include "kyl/algo/fieldremesher/field/Preprocessing_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Algorithm.h"
+
+namespace kyl::Algo::FieldRemesher {
+namespace {
+
+using General::ThermProgress;
+
+constexpr double ConversionShare = 0.25;  // of the progress of Preprocess
+// In edge lengths.
+constexpr double CurveSampleSpacing = 0.25;
+constexpr float CurveReach = 0.5f;
+constexpr double LargestCurveDistance = 0.45;  // below a half, so that only one row of vertices moves onto a curve
+
+// Null when a point has no normal.
+std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDouble& centre, Thermometer* progress) {
+    using Data::Cloud::EstimatedNormal;
+    constexpr unsigned short Smoothed = 1;
+    const auto* const octree = Data::Cloud::FindOctree(&cloud);
+    if (!octree) return nullptr;
+
+    Thermometer gauge(ConversionShare, progress);
+    ThermProgress steps(&gauge, cloud.GetNumber());
+    auto input = std::make_unique<InputMatrices>();
+    input->V.reserve(cloud.GetNumber());
+    input->N.reserve(cloud.GetNumber());
+    for (const PointInfo& point : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::CloudPointInfo())) {
+        const Matrix3x4& frame = point.Subset->GetMatrix();
+        GVector3 normal;
+        const short kind =
+            Data::Cloud::GetEstimatedNormalType0or1(frame, point.Point, octree, Smoothed, normal, nullptr);
+        if (kind <= EstimatedNormal::None || !ToFloat(normal).isFinite()) return nullptr;
+        input->V.push_back(ToFloat(frame * GPointDouble(*point.Point) - centre));
+        input->N.push_back(ToFloat(normal));
+        steps.Progress(1, ProgressMode::Increment);
+    }
+    return input;
+}
+
+std::unique_ptr<InputMatrices> ToMatrices(const GPolyhedron& mesh, const GPointDouble& centre, Thermometer* progress) {
+    Thermometer gauge(ConversionShare / 2, progress);
+    ThermProgress steps(&gauge, mesh.Triangles.size());
+    auto input = std::make_unique<InputMatrices>();
+    input->F.resizeCols(mesh.Triangles.size());
+    for (const Triangle* triangle : mesh.Triangles) {
+        for (int k = 0; k < 3; ++k) input->F(k, triangle->TableIndex) = triangle->Vertex[k]->TableIndex;
+        steps.Progress(1, ProgressMode::Increment);
+    }
+
+    gauge.ReInitChild(ConversionShare / 2, ThermoShare::OfWhole);
+    ThermProgress vertexSteps(&gauge, mesh.Vertices.size());
+    input->V.reserve(mesh.Vertices.size());
+    input->N.reserve(mesh.Vertices.size());
+    for (const MeshVertex* vertex : mesh.Vertices) {
+        input->V.push_back(ToFloat(vertex->Position - centre));
+        input->N.push_back(ToFloat(vertex->GetCompressedNormal()));
+        vertexSteps.Progress(1, ProgressMode::Increment);
+    }
+    return input;
+}
+
+// Constrains the corners of the nearest triangle, or the nearest point of a cloud. The search tree is over level 0.
+void ConstrainNear(MultiResolutionHierarchy& hierarchy, const BVH& finest, const Vector3f& p, const Vector3f& tangent) {
+    constexpr float NoDirection = 1e-5f;  // what rounding leaves of a tangent that runs along the normal
+    const auto constrain = [&](std::uint32_t v) {
+        const Vector3f along = tangential(tangent, hierarchy.normals[0][v]);
+        if (std::max({std::abs(along.x), std::abs(along.y), std::abs(along.z)}) > NoDirection)
+            hierarchy.constrain(v, p, along.normalized());
+    };
+    const bool isCloud = hierarchy.F.empty();
+    float radius = CurveReach * hierarchy.scale;
+    const std::int32_t nearest = finest.nearest_query(p, radius, isCloud);
+    if (nearest < 0) return;
+    if (isCloud) return constrain(std::uint32_t(nearest));
+    for (const std::uint32_t corner : hierarchy.F.col(std::size_t(nearest))) constrain(corner);
+}
+
+void ConstrainAlong(MultiResolutionHierarchy& hierarchy, const BVH& finest, const GMultiLine& curve,
+                    const GPointDouble& centre) {
+    using Deformation::ResampleMultilineBySegmentLength;
+    Multiline samples{GMultiLine(curve)};
+    ResampleMultilineBySegmentLength::InOut resampled{samples};
+    // A curve that can't be resampled counts with the points that it has.
+    ResampleMultilineBySegmentLength::Compute({CurveSampleSpacing * hierarchy.scale}, resampled);
+    for (unsigned i = 0; i < samples.GetPointCount(); ++i) {
+        const GVector3 tangent = Approximation::MultilineTangentMeanOnPoint::Compute({samples, i, 0.0, false}).Output;
+        const Vector3f p = ToFloat(samples[i] - centre);
+        if (p.isFinite()) ConstrainNear(hierarchy, finest, p, ToFloat(tangent));
+    }
+}
+
+}  // namespace
+
+IAlgorithm* IAlgorithm::Builder::Build() const { return new Algorithm(Options); }
+
+Algorithm::Algorithm() = default;
+Algorithm::Algorithm(const Options& options) : m_Options(options) {}
+Algorithm::~Algorithm() = default;
+
+bool Algorithm::Preprocess(const GCloud& cloud, Thermometer* progress) {
+    return RunAlgorithm(false, [&] {
+        GPointDouble centre;
+        cloud.GetCentroid(centre);
+        std::unique_ptr<InputMatrices> input = ToMatrices(cloud, centre, progress);
+        if (!input || input->V.empty()) return false;
+        PreprocessMatrices(std::move(input), centre, progress);
+        return true;
+    });
+}
+
+bool Algorithm::Preprocess(const GPolyhedron& mesh, Thermometer* progress) {
+    return RunAlgorithm(false, [&] {
+        if (mesh.Triangles.empty()) return false;
+        const GPointDouble centre = mesh.GetCentroid();
+        PreprocessMatrices(ToMatrices(mesh, centre, progress), centre, progress);
+        return true;
+    });
+}
+
+void Algorithm::PreprocessMatrices(std::unique_ptr<InputMatrices> input, const GPointDouble& centre,
+                                   Thermometer* progress) {
+    Thermometer gauge(1.0 - ConversionShare, progress);
+    FieldRemesherProgress bar(&gauge);
+    const PreprocessSettings settings{.rotationalSymmetry = m_Options.RotationalSymmetry,
+                                      .positionalSymmetry = m_Options.PositionalSymmetry,
+                                      .resolution = {.scale = float(m_Options.Scale)},
+                                      .creaseAngle = m_Options.CreaseAngle,
+                                      .alignToBoundaries = m_Options.AlignToBoundaries,
+                                      .smoothIterations = m_Options.SmoothIterations,
+                                      .neighbourCount = m_Options.KnnPoints,
+                                      .deterministic = m_Options.Deterministic};
+    PreprocessedInput prepared = preprocess_input(input->F, input->V, input->N, settings, &bar);
+
+    // Nothing throws from here on: the members change together or not at all.
+    input->BoundingBox = prepared.bounds;
+    m_Centre = centre;
+    m_Bvh = std::move(prepared.bvh);
+    m_InputMatrices = std::move(input);
+    m_Hierarchy = std::move(prepared.hierarchy);
+    m_CreaseVertices = std::move(prepared.creases);
+    m_ExtractedGraph.reset();
+    m_CurveConstraints.DeleteAll();
+    m_CurveDistanceRatio = 0.0;
+}
+
+bool Algorithm::BuildBvh(Thermometer* progress) {
+    return m_InputMatrices && RunAlgorithm(false, [&] {
+               FieldRemesherProgress bar(progress);
+               const InputMatrices& input = *m_InputMatrices;
+               m_Bvh = build_bvh(input.F, input.V, input.N, input.BoundingBox, &bar);
+               return true;
+           });
+}
+
+bool Algorithm::SetCurveConstraints(const Collection::TableSimpleOf<GMultiLine>& curves, double distanceRatio,
+                                    Thermometer*) {
+    if (!IsPreprocessed()) return false;
+    if (curves.empty()) return true;
+    return RunAlgorithm(false, [&] {
+        MultiResolutionHierarchy& hierarchy = *m_Hierarchy;
+        // The triangles of a subdivided mesh are no longer those of the input, and need a search tree of their own.
+        std::unique_ptr<BVH> ofSubdivided;
+        if (hierarchy.F.size() != m_InputMatrices->F.size())
+            ofSubdivided = build_bvh(hierarchy.F, hierarchy.positions[0], hierarchy.normals[0],
+                                     m_InputMatrices->BoundingBox, nullptr);
+        else if (!m_Bvh && !BuildBvh(nullptr))
+            return false;
+
+        Lines copies;
+        copies.Reserve(curves.size());
+        hierarchy.clear_constraints();
+        for (const GMultiLine* curve : curves) {
+            if (!curve) continue;
+            ConstrainAlong(hierarchy, ofSubdivided ? *ofSubdivided : *m_Bvh, *curve, m_Centre);
+            copies.Add(new GMultiLine(*curve));
+        }
+        hierarchy.propagate_constraints(m_Options.RotationalSymmetry, m_Options.PositionalSymmetry);
+        m_CurveConstraints = std::move(copies);
+        m_CurveDistanceRatio = distanceRatio > 0.0 ? std::min(distanceRatio, LargestCurveDistance) : 0.0;
+        return true;
+    });
+}
+
+bool Algorithm::Compute(Thermometer* progress) {
+    if (!IsPreprocessed()) return false;
+    return RunAlgorithm(false, [&] {
+        FieldRemesherProgress bar(progress);
+        optimize_fields(*m_Hierarchy, m_Options.RotationalSymmetry, m_Options.PositionalSymmetry,
+                        m_Options.Extrinsic != 0, &bar);
+        return true;
+    });
+}
+
+}  // namespace kyl::Algo::FieldRemesher

@@ -1,0 +1,57 @@
+// The field-aligned remesher. IAlgorithm.h tells what its operations do.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+
+#include "kyl/algo/fieldremesher/IAlgorithm.h"
+#include "kyl/math/GPointDouble.h"
+
+namespace kyl::Algo::FieldRemesher {
+
+class BVH;
+struct InputMatrices;
+struct MultiResolutionHierarchy;
+struct NetworkGraph;
+
+class Algorithm : public IAlgorithm {
+public:
+    Algorithm();  // with the default options
+    ~Algorithm() override;
+
+    bool IsPreprocessed() const override { return m_Hierarchy != nullptr; }
+    bool Preprocess(const GCloud& cloud, Thermometer* progress) override;
+    bool Preprocess(const GPolyhedron& mesh, Thermometer* progress) override;
+    bool SetCurveConstraints(const Collection::TableSimpleOf<GMultiLine>& curves, double distanceRatio,
+                             Thermometer* progress) override;
+    bool Compute(Thermometer* progress) override;
+
+    bool ExtractNetworkGraph(Thermometer* progress) override;
+    Lines* ExtractEdges(const GPolyhedron* mesh, Lines* borderEdges, Lines* outerEdges, Thermometer* progress) override;
+    Lines* ExtractIsolines(double mergeDistance, Thermometer* progress) override;
+    Lines* ExtractConsensusEdges(Thermometer* progress) override;
+    GPolyhedron* ComputeUVParameterization(Thermometer* progress) override;
+    GPolyhedron* ExtractMesh(Thermometer* progress) override;
+
+protected:
+    friend struct IAlgorithm::Builder;
+    explicit Algorithm(const Options& options);
+
+    // All coordinates below are relative to the input's centroid, except those of the curves.
+    GPointDouble m_Centre;
+    std::unique_ptr<InputMatrices> m_InputMatrices;
+    std::unique_ptr<MultiResolutionHierarchy> m_Hierarchy;  // its scale is the edge length in force
+    std::unique_ptr<BVH> m_Bvh;                             // over the input matrices; null until it is needed
+    std::set<std::uint32_t> m_CreaseVertices;               // of the finest level
+    std::unique_ptr<NetworkGraph> m_ExtractedGraph;         // null until it is extracted
+    Lines m_CurveConstraints;
+    double m_CurveDistanceRatio = 0.0;
+    Options m_Options;
+
+private:
+    void PreprocessMatrices(std::unique_ptr<InputMatrices> input, const GPointDouble& centre, Thermometer* progress);
+    bool BuildBvh(Thermometer* progress);
+};
+
+}  // namespace kyl::Algo::FieldRemesher

@@ -1,0 +1,89 @@
+// Field-aligned remeshing: an even network of triangles or quadrilaterals whose edges follow the shape of a mesh or a
+// cloud.
+//
+//     IAlgorithm::Builder builder;
+//     builder.Options = {.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 0.1};
+//     const std::unique_ptr<IAlgorithm> remesher(builder.Build());
+//     if (remesher->Preprocess(mesh, nullptr) && remesher->Compute(nullptr))
+//         result.reset(remesher->ExtractMesh(nullptr));
+//
+// Two fields are solved over the input. The orientation field gives the direction of the edges at each place, and the
+// position field a lattice on which the new vertices lie. The result isn't promised to be closed, nor manifold.
+//
+// The order of calls is: Preprocess, SetCurveConstraints if wanted, Compute, and then any extractions, any number of
+// times. Before a successful Preprocess, all others give false or null and change nothing. So does an operation that is
+// stopped through its gauge or meets an exception, which goes to HandleException. Every gauge may be null. Tables and
+// meshes that are returned belong to the caller. One thread at a time may use an object.
+#pragma once
+
+#include <cstdint>
+
+#include "kyl/Fwd.h"
+#include "kyl/platform/table/TableSimple.h"
+
+namespace kyl::Algo::FieldRemesher {
+
+class IAlgorithm {
+public:
+    using Lines = Collection::TableSimpleDOf<GMultiLine>;
+
+    struct Options {
+        // How many directions of edges meet at a vertex: 2, 4 or 6. Take 4 for quadrilaterals, 6 for triangles.
+        std::int32_t RotationalSymmetry = 4;
+        std::int32_t PositionalSymmetry = 4;  // 4: a lattice of squares; 3: of triangles
+        // Not 0: neighbours are compared in space, so that edges turn into the directions of curvature and along sharp
+        // edges. 0: they are compared after unfolding the surface, and the network is only as straight as it can be.
+        std::int32_t Extrinsic = 1;
+        // The length of the new edges, in the input's units; not 0. Negative: a length that leaves a sixteenth of a
+        // mesh's vertices. A mesh is first subdivided to half of it: time and memory grow with area / Scale².
+        double Scale = -1.0;
+        bool Deterministic = true;          // the same bits in each run, on any number of threads
+        bool AlignToBoundaries = false;     // edges follow the free borders of a mesh
+        float CreaseAngle = -1.0f;          // in degrees: edges of a mesh that bend more are creases. Negative: none
+        std::int32_t KnnPoints = 20;        // how many neighbours a point of a cloud is linked to; at least 1
+        std::int32_t SmoothIterations = 0;  // passes that relax the new vertices and put them back on the input mesh
+        bool PureQuad = false;              // subdivides once, so that only quadrilaterals are left
+        bool FillHoles = true;              // the small ones that the extraction leaves
+        bool RemoveNonManifold = false;     // drops the faces that make the result non-manifold
+
+        friend bool operator==(const Options&, const Options&) = default;
+    };
+
+    struct Builder {
+        IAlgorithm::Options Options;
+        IAlgorithm* Build() const;  // the caller deletes it
+    };
+
+    virtual ~IAlgorithm() = default;
+
+    virtual bool IsPreprocessed() const = 0;
+
+    // Takes a copy of the input, in place of the one before and of its curves and results. A failure changes nothing.
+    // False for an empty input, coordinates that aren't finite, a Scale of 0 or one far too small for the mesh, and a
+    // negative Scale with fewer than 16 vertices or no area.
+    //
+    // A cloud needs its normal table (GCloud::NormalTableCreate), or else the octree of a noise reduction, and that
+    // must give a normal for every point. Groups of less than a hundredth of the points that lie apart are left out.
+    virtual bool Preprocess(const GCloud& cloud, Thermometer* progress) = 0;
+    virtual bool Preprocess(const GPolyhedron& mesh, Thermometer* progress) = 0;
+
+    // Makes the next Compute lay edges along the curves, where these run within half an edge length of the input. They
+    // replace earlier curves and the alignment to boundaries; an empty table changes nothing. In ExtractEdges, vertices
+    // within distanceRatio (kept to 0 to 0.45) edge lengths of a curve move onto it. The gauge isn't used.
+    virtual bool SetCurveConstraints(const Collection::TableSimpleOf<GMultiLine>& curves, double distanceRatio,
+                                     Thermometer* progress) = 0;
+
+    // Solves the fields, starting from their present values. False for a symmetry that doesn't exist. A network that
+    // has been extracted stays as it is until ExtractNetworkGraph is called again.
+    virtual bool Compute(Thermometer* progress) = 0;
+
+    virtual bool ExtractNetworkGraph(Thermometer* progress) = 0;
+    virtual Lines* ExtractEdges(const GPolyhedron* mesh, Lines* borderEdges, Lines* outerEdges,
+                                Thermometer* progress) = 0;
+    virtual Lines* ExtractIsolines(double mergeDistance, Thermometer* progress) = 0;
+    virtual Lines* ExtractConsensusEdges(Thermometer* progress) = 0;
+    virtual GPolyhedron* ComputeUVParameterization(Thermometer* progress) = 0;
+    virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
+};
+
+}  // namespace kyl::Algo::FieldRemesher
