@@ -13,6 +13,11 @@
 
 namespace kyl::Data::Feature {
 
+namespace QZMM {
+class InputParameter;
+class OutputInformation;
+}  // namespace QZMM
+
 // Where and in which directions a gap is measured.
 struct MasterPoint {
     Math::Algebra::GPointDouble Point;
@@ -60,6 +65,35 @@ public:
     const ContourPoint* GetOutputData(QZMM::ContourOutputTypeId type) const;  // or null
     void SetOutputData(QZMM::ContourOutputTypeId type, const ContourPoint& point) { m_OutputData[type] = point; }
     void GetListOfOutputDataType(std::vector<QZMM::ContourOutputTypeId>& types) const;  // appends them, ascending
+
+    // ---- Measuring (ContourCases.cpp). Lengths are millimetres. The section nearer to the master point is the master
+    // panel's, and the other the gauge panel's; the master point's normal tells where outside is. Each panel has a top
+    // that bends into a flange. The bend ends at two points, REP1 on the top and REP2 on the flange.
+    //
+    // These replace the sections by smooth ones, sampled every 0.02, and set the value and the output data. The former
+    // polylines may get more vertices. They give 0, or else the code of a step that failed without ending the work.
+    // Failures are QZ_EXIT_CODE__CANNOT_COMPUTE_REQUESTED_FEATURE, see ProcessingSpecificities::ManageException; those
+    // that leave no value are thrown even when the computation is forced. Null parameters are the defaults, but then
+    // nothing is thrown: the result alone tells of a failure.
+    //
+    // The gap from the line of the master's flange to the gauge point that QZ_COMPUTATION_STRATEGY_FG_MA_CASE chooses.
+    int Compute_MA(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
+    // The shortest distance between the sections.
+    int Compute_MB(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
+    // The gap between the two bends, along the master's top.
+    int Compute_MC(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
+    // The gap from the master's line at the master point, which lies on its flange, to the gauge's bend.
+    int Compute_MD(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
+    // The flush: how far the gauge point that QZ_COMPUTATION_STRATEGY_FG_NA_CASE chooses lies below the master's top.
+    int Compute_NA(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
+
+    struct GaugePoint {  // the values of those two parameters
+        enum : int {
+            Extreme = 0,  // for MA the nearest to the line, for NA the highest
+            Rep1 = 1,
+            Offset = 2,  // so far from REP1 along the section as the case's offset says; above 0: towards its start
+        };
+    };
 
     GComp* GetCopy() const override { return new (std::nothrow) FContour(*this); }
     int IsSelected(GCompSelRect&) override { return 0; }

@@ -1,0 +1,153 @@
+// Gap and flush are measured on smoothing splines of the sections: raw ones have no usable curvature, and the ends of a
+// bend are found by it. The spline is as stiff as the contour's deviation allows. When that is less than the noise, it
+// would follow every point, and so the weight of the points is capped.
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/algo/deformation/MultilineRemoveSmallSegment.h"
+#include "kyl/algo/deformation/ResampleMultiline.h"
+#include "kyl/algo/designline/SectionResults.h"
+#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/feature/section/CaseRun_internal.h"
+
+namespace kyl::Data::Feature::QZMM {
+
+namespace {
+
+constexpr double LongestSegment = 0.5;  // the spline has a knot at each vertex, and needs them on flat stretches too
+constexpr double SmallSegment = 0.001;
+constexpr double SampleStep = 0.02;
+constexpr double LargestWeight = 0.9;
+constexpr double LongestSection = 1e6 * SampleStep;  // 20 metres: only a stray vertex makes a longer one
+
+void Resample(Multiline& section) {
+    using namespace Algo::Deformation;
+    ResampleMultilineBySegmentLength::InOut toResample{section};
+    if (ResampleMultilineBySegmentLength::Compute({.MaxSegmentLength = LongestSegment}, toResample) !=
+        ResampleMultilineBySegmentLength::ExitCode::Success)
+        return;
+    MultilineRemoveSmallSegment::InOut toClean{section};
+    MultilineRemoveSmallSegment::Compute({.MaxDeviation = SmallSegment, .MinLength = SmallSegment}, toClean);
+}
+
+// Appends the samples, with their distances from the section as values.
+void AddSplineErrors(const Multiline& section, const KylDLSectionResults& results, PointCloud& errors) {
+    using Algo::Projection::ProjectPointOnMultiline;
+    using Error = ExtraData::CloudInspectionExtraData;
+    const auto giveValues = [](PointCloud& cloud) {
+        cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
+    };
+    if (errors.IsEmpty()) giveValues(errors);
+    if (results.Normals.size() != results.SmoothedSection.GetPointCount()) return;
+
+    PointCloud samples;
+    for (const GPointDouble& p : results.SmoothedSection.GetPoints()) samples.AddPoint(p);
+    giveValues(samples);
+    for (auto&& [p, error] :
+         Cloud::CloudRange(samples, Cloud::Component::Coordinate(), Cloud::Component::WriteExtraData<Error>())) {
+        const auto [foot, code] = ProjectPointOnMultiline::Compute({.Point = p, .Multiline = section});
+        error.SetValueFloat(code == ProjectPointOnMultiline::ExitCode::Success ? float(std::sqrt(foot.SquaredDistance))
+                                                                               : 0.0f);
+    }
+    errors.AddCloud(samples);
+    errors.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+    errors.Convert().UpdateGradientRange();
+}
+
+// Without a weight, the one is found that meets the deviation. After a failure the results are as before.
+int Smooth(const CaseRun& run, const Multiline& section, const double* weight, const GVector3& planeNormal,
+           KylDLSectionResults& results) {
+    KylDLSectionResults spline;
+    const auto fit = [&](const GMultiLine& line) {
+        return Algo::DesignLine::ComputeSmoothingSplineSamples(spline, line, nullptr, nullptr,
+                                                               run.Feature.getContour().SmoothingDeviation, weight,
+                                                               SampleStep, planeNormal);
+    };
+    int code = fit(section.Convert());
+    if (code == 0 && run.IsRefined()) code = fit(GMultiLine(std::move(spline.SmoothedSection)));
+    if (code != 0) return code;
+
+    if (ContourData* const display = run.Display()) AddSplineErrors(section, spline, display->splineErrors);
+    results = std::move(spline);
+    return 0;
+}
+
+int TrimEnds(KylDLSectionResults& results) {
+    if (results.Normals.size() < 4) return SmoothingCode::TooFewSamples;
+    for (GMultiLine* const line : {&results.SmoothedSection, &results.CurvatureComb}) {
+        line->RemoveFirst();
+        line->RemoveLast();
+    }
+    results.Normals.erase(results.Normals.begin());
+    results.Normals.pop_back();
+    for (std::size_t i = 0; i < results.Normals.size(); ++i) results.Curvatures[i] = results.Curvatures[i + 1];
+    results.Curvatures.Resize(results.Normals.size());
+    return 0;
+}
+
+void OrientSmoothedSection(const GVector3& normal, const GVector3& direction, KylDLSectionResults& results,
+                           GVector3& planeNormal) {
+    if (!(Dot(normal, direction) < 0.0)) return;
+    for (GVector3& n : results.Normals) n = -n;
+    for (double& curvature : results.Curvatures) curvature = -curvature;
+    planeNormal = -planeNormal;
+}
+
+unsigned ClosestSample(KylDLSectionResults& results, const GPointDouble& point) {
+    return ClosestVertex(Multiline(&results.SmoothedSection, Conversion::DontTakeOwnership{}), point);
+}
+
+void OrientSmoothedSectionTowardOtherPoint(int index, const std::array<GPointDouble, 2>& references,
+                                           KylDLSectionResults& results, GVector3& planeNormal) {
+    const GPointDouble& other = references[1 - index];
+    OrientSmoothedSection(results.Normals[ClosestSample(results, other)], (other - references[index]).Normalized(),
+                          results, planeNormal);
+}
+
+void Store(const KylDLSectionResults& results, ContourSection& panel) {
+    panel.Section = GMultiLine(results.SmoothedSection);
+    panel.Curvatures = results.Curvatures;
+    panel.Normals = results.Normals;
+}
+
+// Curvatures would be scaled by the length of the normal.
+GVector3 PlaneNormalOf(const CaseRun& run) { return run.Origin().CrossSectionPlane.Normalized(); }
+
+}  // namespace
+
+int ComputeSmoothedSectionCore(const CaseRun& run, int index, GVector3& planeNormal, KylDLSectionResults& results) {
+    planeNormal = PlaneNormalOf(run);
+    Multiline& section = run.Panel(index).Section;
+    if (section.GetPointCount() < 2 || !(section.GetLength() <= LongestSection)) return SmoothingCode::Unusable;
+    Resample(section);
+
+    const int first = Smooth(run, section, nullptr, planeNormal, results);
+    if (first != 0 || results.SmoothingParameter > LargestWeight) {
+        const int second = Smooth(run, section, &LargestWeight, planeNormal, results);
+        if (second != 0) return first != 0 ? first : second;
+    }
+    return run.IsRefined() ? TrimEnds(results) : 0;
+}
+
+void StoreSmoothedSection(const CaseRun& run, int index, const ContourPoint& rough, KylDLSectionResults& results,
+                          GVector3& planeNormal) {
+    planeNormal = PlaneNormalOf(run);
+    std::size_t sample = ClosestSample(results, rough.Point);
+    if (results.Curvatures.size() > 2) sample = std::clamp<std::size_t>(sample, 1, results.Curvatures.size() - 2);
+    OrientSmoothedSection(results.Normals[sample], rough.Vector, results, planeNormal);
+    Store(results, run.Panel(index));
+}
+
+int ComputeSmoothedSection(const CaseRun& run, int index, const std::array<GPointDouble, 2>& references,
+                           GVector3& planeNormal, KylDLSectionResults& results) {
+    if (const int code = ComputeSmoothedSectionCore(run, index, planeNormal, results)) return code;
+    OrientSmoothedSectionTowardOtherPoint(index, references, results, planeNormal);
+    Store(results, run.Panel(index));
+    return 0;
+}
+
+}  // namespace kyl::Data::Feature::QZMM
