@@ -44,6 +44,50 @@ public:
     unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4011, 0x2002000); }
     int ExtractCloud() override;  // all points, however few; 2 without MeasuredOnTable
 
+    // ---- The automotive processing (qzmm/point). Each code measures its input points in a fixed order, and after
+    // most of them shifts the data onto the nominal, so that the next is sought where it belongs on the real part.
+    // Results are in the frame of the data, which don't move. A point that isn't found has no entry in OutputData.
+    //
+    //   AC  ON_SECTION_PT, the highest along its normal in the plane of SECTION_PLN
+    //   BA  PRE_PROBING_PT1 and 2, FORM_PT1 and 2
+    //   BD  the same, and CORNER_PT, where the tangent planes of the form points meet on CORNER_PLN
+    //   BF  PRE_PROBING_TNG_PT and TNG_PT as highest points, PRE_PROBING_FORM_PT1, FORM_PT1
+    //   BH  PRE_PROBING_PT1, PRE_PROBING_MID_PT, FORM_PT1, MID_PT; if given, TNG_PT and MID_TNG_PT
+    //   BP  the same, and EDGE_MID_PT, the corner of FORM_PT1 and MID_PT on SECTION_PLN
+    //   BK  PRE_PROBING_PT1, PRE_PROBING_CUT_PT, FORM_PT1, CUT_PT: the cut edge of a sheet
+    //   BM  PRE_PROBING_PT1 and 2, FORM_PT1 and 2, TNG_PT
+    //   BN  the same, and CORNER_TNG_PT, the corner of TNG_PT and FORM_PT2 on CORNER_PLN
+    //
+    // Unless the contour is flipped, the points must lie in one plane. Input lines that cross it stand in for what
+    // wasn't scanned. For AC and BK that is line 4, the edge itself. For BF, BH, BM, BN and BP they outline a hem:
+    // line 0 on its top, 1 at the corner of the top's tangent and the side's, 2 at its outermost, and 3, if any, on
+    // its underside.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
+
+    struct PointComputation {
+        static constexpr PointType None{20};
+        enum class Way : std::uint32_t {
+            Projection = 0,    // along its normal, on the section from the lines or else on the data
+            HighestPoint = 1,  // in the plane of FirstType; with a SecondType, in the plane of their two normals
+            EdgePoint = 2,     // of the results of FirstType and SecondType, on the plane of the input ThirdType
+            Missing = 3,
+        };
+        enum class IfCollinear : std::uint32_t { Compute = 0, Skip = 1, RightAngle = 2 };
+        enum class Shift : std::uint32_t { Never = 0, AlongNormal = 1, Fully = 2 };
+
+        PointType Type = None;
+        Way Method = Way::Projection;
+        IfCollinear AlignedMode = IfCollinear::Compute;  // when the input points lie on a line
+        Shift AlignmentMode = Shift::Never;              // of the data, from the result onto the nominal point
+        bool IsDerived = false;                          // needn't lie in the section plane
+        bool IsOptional = false;
+        PointType FirstType = None, SecondType = None, ThirdType = None;
+        bool IsOutput = true;
+    };
+    // Runs a list of points, on input that CommonPreProcessing has passed. Throws E_QZMM_Exception.
+    void ComputeSurfacePoints(const QZMM::InputParameter& params, QZMM::OutputInformation& output,
+                              const std::vector<PointComputation>& points);
+
 private:
     StoredForm GetStoredForm() const override;
     void WriteFields(FieldStream& fields) const override;
