@@ -45,6 +45,21 @@ public:
     double EstimateAltitude(double time) const;
     double EstimateSurrounding(double time) const;  // between two poses, a tenth of Unset at most
 
+    // ---- The scene around the scanner, in metres (TrajectorySurrounding.cpp). Probe each cloud that was scanned from
+    // the initialized trajectory, and then consolidate.
+    // Probes both ends, and a pose whenever the way since the last one is as long as the step. Values only ever fall.
+    // The altitude is the distance to the nearest point in a rod along the pose's -y, 15 long and 0.5 in radius. Only
+    // where there is one, the surrounding is the distance to the nearest point in three cones, along -z, x and -x, that
+    // widen to 0.5 less than the altitude; it is 10 at most.
+    void ComputeAltituteAndSurrounding(const PointCloud& cloud, double step);
+    // Interpolates, by time, the poses between those that have values. The ends stay: near an unset one, values are huge.
+    void ConsolidateAltitudeAndSurroundingData();
+    // Unset values count. Without poses, a minimum is Unset, and a maximum the smallest positive normal number.
+    double ComputeMinimumAltitude() const;
+    double ComputeMaximumAltitude() const;
+    double ComputeMinimumSurrounding() const;
+    double ComputeMaximumSurrounding() const;
+
     // ---- The whole. Steps lead from each pose to the next one, as they are stored.
     std::span<const ExtendedNode> GetNodes() const { return m_Nodes; }
     unsigned GetNumberOfDataPoint() const;                        // of poses
