@@ -26,7 +26,7 @@ double HermiteCurvature(const HermiteCurve& curve, double u) {
 
 void PolynomialFitAccumulator::Accumulate(int t, double sign) {
     assert(t >= 0 && std::size_t(m_FirstIndex + t) < m_Points.size());
-    const GVector3 p(m_Points[std::size_t(m_FirstIndex + t)]);
+    const GVector3 p = OffsetOf(t);
     double factor = sign;
     for (GVector3& moment : m_Moments) {
         moment += factor * p;
@@ -52,10 +52,9 @@ HermiteMatrix PolynomialFitAccumulator::GetGram(bool regularise) const {
 }
 
 std::array<GVector3, 4> PolynomialFitAccumulator::GetRightSide() const {
-    const GVector3 halfFirst = 0.5 * GVector3(m_Points[std::size_t(m_FirstIndex)]);
-    const GVector3 halfLast = 0.5 * GVector3(m_Points[std::size_t(GetLastIndex())]);
+    const GVector3 halfLast = 0.5 * OffsetOf(m_Count - 1);
     const double step = 1.0 / (m_Count - 1);  // of u
-    const GVector3 m0 = m_Moments[0] - halfFirst - halfLast;
+    const GVector3 m0 = m_Moments[0] - halfLast;
     const GVector3 m1 = m_Moments[1] * step - halfLast;
     const GVector3 m2 = m_Moments[2] * (step * step) - halfLast;
     const GVector3 m3 = m_Moments[3] * (step * step * step) - halfLast;
@@ -64,11 +63,10 @@ std::array<GVector3, 4> PolynomialFitAccumulator::GetRightSide() const {
 
 // The sum of w |P - S(u)|^2 = sum of w |P|^2 - 2 X . RightSide + X . Gram X, for the curve's coefficients X.
 double PolynomialFitAccumulator::GetResidual(const HermiteCurve& curve) const {
-    const std::array<GVector3, 4> x = {GVector3(curve.P0), curve.T0, GVector3(curve.P1), curve.T1};
+    const std::array<GVector3, 4> x = {curve.P0 - GetFirstPoint(), curve.T0, curve.P1 - GetFirstPoint(), curve.T1};
     const HermiteMatrix gram = GetGram(false);
     const std::array<GVector3, 4> right = GetRightSide();
-    double residual = m_Squares - 0.5 * (GVector3(m_Points[std::size_t(m_FirstIndex)]).SquareLength() +
-                                         GVector3(m_Points[std::size_t(GetLastIndex())]).SquareLength());
+    double residual = m_Squares - 0.5 * OffsetOf(m_Count - 1).SquareLength();
     for (unsigned a = 0; a < 4; ++a) {
         GVector3 row = -2.0 * right[a];
         for (unsigned b = 0; b < 4; ++b) row += gram(a, b) * x[b];
@@ -87,7 +85,8 @@ HermiteCurve& PolynomialFitAccumulator::FitHermite(HermiteCurve& out, bool regul
     const Knot end = (Block2x2::Of(gram, 1, 1) - factor * coupling).Inverse() * (rightOfEnd - factor * rightOfStart);
     const Knot start = pivot * (rightOfStart - coupling * end);
     const double scale = tangentsPerUnit ? 1.0 : 1.0 / (m_Count - 1);
-    return out = {GPointDouble(start.Position), start.Tangent * scale, GPointDouble(end.Position), end.Tangent * scale};
+    return out = {GetFirstPoint() + start.Position, start.Tangent * scale, GetFirstPoint() + end.Position,
+                  end.Tangent * scale};
 }
 
 }  // namespace kyl::Scanner

@@ -5,8 +5,6 @@
 //     fit.AddNext(7);
 //     HermiteCurve curve;
 //     const double curvature = HermiteCurvature(fit.FitHermite(curve, false, true), 0.5);
-//
-// The moments are taken about the origin: give it points in a frame that lies near them.
 #pragma once
 
 #include <array>
@@ -41,6 +39,7 @@ public:
 
     int GetCount() const { return m_Count; }
     int GetFirstIndex() const { return m_FirstIndex; }
+    const GPointDouble& GetFirstPoint() const { return m_Points[std::size_t(m_FirstIndex)]; }
     int GetLastIndex() const { return m_FirstIndex + m_Count - 1; }
 
     // ---- The fit. Point t stands at u = t / (count - 1), and the first and the last have half the weight. It needs
@@ -48,19 +47,21 @@ public:
     // tangents are per unit of t, or with tangentsPerUnit per unit of u, as At and HermiteCurvature need them.
     HermiteCurve& FitHermite(HermiteCurve& out, bool regularise, bool tangentsPerUnit) const;
 
-    // The normal equations, Gram * (P0, T0, P1, T1) = RightSide, with tangents per unit of u.
+    // The normal equations, Gram * (P0, T0, P1, T1) = RightSide, with tangents per unit of u, and positions
+    // relative to the first point.
     HermiteMatrix GetGram(bool regularise) const;
     std::array<GVector3, 4> GetRightSide() const;
     double GetResidual(const HermiteCurve& curve) const;  // the weighted sum of the squared distances
 
 private:
+    GVector3 OffsetOf(int t) const { return m_Points[std::size_t(m_FirstIndex + t)] - GetFirstPoint(); }
     void Accumulate(int t, double sign);
 
     std::span<const GPointDouble> m_Points;
     const PrecalculatedAlgo* m_Tables;
     int m_FirstIndex;
     int m_Count = 0;
-    std::array<GVector3, 4> m_Moments;  // the sums of t^k P
+    std::array<GVector3, 4> m_Moments;  // the sums of t^k P, for P relative to the first point
     double m_Squares = 0.0;             // the sum of |P|^2
 };
 

@@ -47,7 +47,8 @@ bool SetDirections(PointCloud& cloud, const GPointDouble& shift, const Trajector
 
 }  // namespace
 
-std::uint32_t EstimateScanDirFromTrajectory(PointCloud& cloud, const Trajectory& trajectory, const GPointDouble& shift) {
+std::uint32_t EstimateScanDirFromTrajectory(PointCloud& cloud, const Trajectory& trajectory,
+                                            const GPointDouble& shift) {
     if (cloud.IsEmpty()) return ScanDirCode::EmptyCloud;
     if (!trajectory.CanBeAsked()) return ScanDirCode::NoTrajectory;
     if (!AllHave<Timestamp>(cloud)) return ScanDirCode::NoTimestamps;
@@ -55,7 +56,8 @@ std::uint32_t EstimateScanDirFromTrajectory(PointCloud& cloud, const Trajectory&
     return ScanDirCode::Done;
 }
 
-bool EstimateScanDirFromTrajectories(PointCloud& cloud, const std::unordered_map<std::uint32_t, Trajectory>& trajectories,
+bool EstimateScanDirFromTrajectories(PointCloud& cloud,
+                                     const std::unordered_map<std::uint32_t, Trajectory>& trajectories,
                                      const GPointDouble& shift) {
     if (cloud.IsEmpty() || !AllHave<Timestamp>(cloud) || !AllHave<ScanId>(cloud)) return false;
     return SetDirections<ScanId>(cloud, shift, [&](const auto& values) -> const Trajectory& {

@@ -1,5 +1,5 @@
-// Gives each point of a mobile scan its scanning direction: the unit vector to where the scanner was at the point's time,
-// or the null vector for a point in that very place.
+// Gives each point of a mobile scan its scanning direction: the unit vector to where the scanner was at the point's
+// time, or the null vector for a point in that very place.
 //
 //     if (EstimateScanDirFromTrajectory(cloud, trajectory, {}) == ScanDirCode::Done) ...
 //
@@ -27,7 +27,8 @@ std::uint32_t EstimateScanDirFromTrajectory(PointCloud& cloud, const Trajectory&
 
 // Each point by the trajectory of its scan identifier. False for the causes above, and when a point has no identifier.
 // Throws std::out_of_range when an identifier isn't in the map.
-bool EstimateScanDirFromTrajectories(PointCloud& cloud, const std::unordered_map<std::uint32_t, Trajectory>& trajectories,
+bool EstimateScanDirFromTrajectories(PointCloud& cloud,
+                                     const std::unordered_map<std::uint32_t, Trajectory>& trajectories,
                                      const GPointDouble& shift);
 
 }  // namespace kyl::Scanner

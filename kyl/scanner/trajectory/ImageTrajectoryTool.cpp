@@ -31,7 +31,8 @@ void SortByTime(std::vector<Node>& nodes) { std::ranges::stable_sort(nodes, IsLe
 
 template <class Images>
 void SortByDistance(Images& images, const GPointDouble& from) {
-    std::ranges::stable_sort(images, IsLess, [&](const KylTextureMap* map) { return (PositionOf(*map) - from).SquareLength(); });
+    std::ranges::stable_sort(images, IsLess,
+                             [&](const KylTextureMap* map) { return (PositionOf(*map) - from).SquareLength(); });
 }
 
 void AppendCopies(const std::vector<Node>& nodes, ImageTrajectoryTool::Images& copies) {
@@ -144,7 +145,8 @@ void ImageTrajectoryTool::ImprovedImageQuery(const GBBox& box, std::vector<KylTe
                                              double distance) const {
     if (!CheckIndex()) return;
     for (const Node& image : m_StandaloneImages)
-        if (image.texture && IsBoxVisibleByCamera(*image.texture, box, distance, image.box)) images.push_back(image.texture);
+        if (image.texture && IsBoxVisibleByCamera(*image.texture, box, distance, image.box))
+            images.push_back(image.texture);
     for (const Node& image : m_TrajectoryImages)
         if (image.texture && IsBoxVisibleByCamera(*image.texture, box, distance, {})) images.push_back(image.texture);
     SortByDistance(images, box.GetCenter());
@@ -198,7 +200,8 @@ void ImageTrajectoryTool::VariableDecimate(double minimum, double maximum, doubl
 
 // ---- Visibility
 
-bool IsBoxVisibleByCamera(const KylTextureMap& texture, const GBBox& box, double distance, std::optional<GBBox> imageBox) {
+bool IsBoxVisibleByCamera(const KylTextureMap& texture, const GBBox& box, double distance,
+                          std::optional<GBBox> imageBox) {
     using Texture::ProjectionType;
     if (texture.Projection == ProjectionType::Perspective || texture.Projection == ProjectionType::Orthographic)
         return Algo::Intersection::Camera(texture, distance).IsVisible(box);
@@ -213,7 +216,9 @@ std::vector<Mesh> UpdateVisibilityTable(const std::vector<Mesh>& meshes, const s
     for (const Mesh& mesh : meshes) {
         if (mesh.Convert().Triangles.empty()) continue;
         const GBBox box = mesh.ComputeBoundingBox();
-        const auto sees = [&](const KylTextureMap* map) { return map && IsBoxVisibleByCamera(*map, box, distance, {}); };
+        const auto sees = [&](const KylTextureMap* map) {
+            return map && IsBoxVisibleByCamera(*map, box, distance, {});
+        };
         if (std::ranges::any_of(textures, sees)) visible.push_back(mesh);
     }
     return visible;

@@ -45,8 +45,8 @@ public:
 
     // ---- Building. After Initialize, each further image builds the index anew.
     void AddImageData(KylTextureMap* texture, double time, bool isTrajectoryImage, GBBox box);
-    void Initialize();                                 // indexes the cameras, and initializes the trajectory
-    void SetTrajectory(const Trajectory& trajectory);  // keeps an initialized copy
+    void Initialize();                                       // indexes the cameras, and initializes the trajectory
+    void SetTrajectory(const Trajectory& trajectory);        // keeps an initialized copy
     void SetClusterSize(int size) { m_ClusterSize = size; }  // how many images are taken at one time
 
     unsigned GetImageClusterSize() const { return unsigned(m_ClusterSize); }
@@ -60,15 +60,15 @@ public:
     void QueryKNN(const GPointDouble& point, unsigned k, Images& copies) const;  // the k nearest of each kind, by time
     void QuerySphere(const GPointDouble& centre, double radius, Images& copies) const;  // the nearest first
     void QueryBox(const GBBox& box, Images& copies) const;                              // by the sphere around it
-    // Appends the images themselves that pass IsBoxVisibleByCamera, and sorts all by their distance from the box's centre.
+    // Appends the images themselves that pass IsBoxVisibleByCamera, and sorts all by their distance from the box's
+    // centre.
     void ImprovedImageQuery(const GBBox& box, std::vector<KylTextureMap*>& images, double distance) const;
 
     // ---- Thinning the trajectory images. Those of one time stay or go together. They stay when they are the first, or
     // when, since the last that stayed, the scanner has moved by the density or its z axis has turned by the angle, in
-    // radians and up to a right angle. Afterwards they are in order of time, their boxes are empty, and the cluster size
-    // is the number of the first ones.
-    // Nothing changes for negative numbers, which are logged, for a distance of 0, a cluster size below 1, and unless the
-    // trajectory is initialized and has two poses.
+    // radians and up to a right angle. Afterwards they are in order of time, their boxes are empty, and the cluster
+    // size is the number of the first ones. Nothing changes for negative numbers, which are logged, for a distance of
+    // 0, a cluster size below 1, and unless the trajectory is initialized and has two poses.
     void Decimate(double density, double angle);
     // The density is three times the trajectory's surrounding, within the bounds.
     void VariableDecimate(double minimum, double maximum, double angle);
@@ -86,8 +86,8 @@ private:
     Trajectory m_Trajectory;  // without poses unless one was given
 };
 
-// Whether the box may be in view, up to a distance. Panoramas and fisheyes see their image box, if that is given and not
-// empty, or else a cube around the camera, with a half side of sqrt(2) times the distance.
+// Whether the box may be in view, up to a distance. Panoramas and fisheyes see their image box, if that is given and
+// not empty, or else a cube around the camera, with a half side of sqrt(2) times the distance.
 bool IsBoxVisibleByCamera(const Texture::KylTextureMap& texture, const GBBox& box, double distance,
                           std::optional<GBBox> imageBox);
 

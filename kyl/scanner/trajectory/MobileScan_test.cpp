@@ -118,10 +118,12 @@ TEST(MobileScan, HardInput) {
         walk.ConsolidateAltitudeAndSurroundingData();
         for (const auto& node : walk.GetNodes()) EXPECT_TRUE(std::isfinite(node.altitude) && node.surrounding >= 0.0);
         const bool isEmpty = cloud.IsEmpty();
-        EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walk, {}), isEmpty ? ScanDirCode::EmptyCloud : ScanDirCode::NoTimestamps);
+        EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walk, {}),
+                  isEmpty ? ScanDirCode::EmptyCloud : ScanDirCode::NoTimestamps);
         cloud.AddExtraData(General::GetFactoryTypeId<CloudTimestampExtraData>());
         EXPECT_FALSE(EstimateScanDirFromTrajectories(cloud, {{0, walk}}, {}));
-        EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walk, {}), isEmpty ? ScanDirCode::EmptyCloud : ScanDirCode::Done);
+        EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walk, {}),
+                  isEmpty ? ScanDirCode::EmptyCloud : ScanDirCode::Done);
     });
 }
 
@@ -179,7 +181,8 @@ TEST_F(Photographs, AreFoundByWhatTheySee) {
     maps[4].Projection = maps[5].Projection = maps[7].Projection = ProjectionType::Equirectangular;
     maps[3].Projection = ProjectionType::Fisheye;
     ImageTrajectoryTool tool;
-    for (const unsigned i : {0, 1, 2, 3, 5}) tool.AddImageData(&maps[i], 0.0, true, elsewhere);  // these boxes don't count
+    for (const unsigned i : {0, 1, 2, 3, 5})
+        tool.AddImageData(&maps[i], 0.0, true, elsewhere);  // these boxes don't count
     tool.AddImageData(&maps[4], 0.0, false, elsewhere);
     tool.AddImageData(&maps[7], 0.0, false, box);
     tool.Initialize();

@@ -52,7 +52,8 @@ public:
     // where there is one, the surrounding is the distance to the nearest point in three cones, along -z, x and -x, that
     // widen to 0.5 less than the altitude; it is 10 at most.
     void ComputeAltituteAndSurrounding(const PointCloud& cloud, double step);
-    // Interpolates, by time, the poses between those that have values. The ends stay: near an unset one, values are huge.
+    // Interpolates, by time, the poses between those that have values. The ends stay: near an unset one, values are
+    // huge.
     void ConsolidateAltitudeAndSurroundingData();
     // Unset values count. Without poses, a minimum is Unset, and a maximum the smallest positive normal number.
     double ComputeMinimumAltitude() const;

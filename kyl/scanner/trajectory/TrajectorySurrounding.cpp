@@ -30,8 +30,8 @@ bool Holds(const SelPrcCone& cone, const PointInfo& point) {
     return cone.CompSelected(point.Point, point.Subset, nullptr) == SelProc_CompIn;
 }
 
-// Looks for the nearest of the points that a shape would select. It lists none, and skips the cells beyond the nearest so
-// far: a probe costs the same however large the cloud is.
+// Looks for the nearest of the points that a shape would select. It lists none, and skips the cells beyond the nearest
+// so far: a probe costs the same however large the cloud is.
 template <class Shape>
 struct NearestIn : SelectProc3D {
     const Shape& Probe;
@@ -68,8 +68,8 @@ void Probe(const VoxOcExplo3D& root, Node& node) {
 
     node.surrounding = std::min(node.surrounding, ConeLength);
     for (const GVector3& axis : {-node.pose.Column(2), node.pose.Column(0), -node.pose.Column(0)}) {
-        const Data::Feature::FCone cone(position + ConeLength * axis, -axis.Normalized(), node.altitude - GroundClearance,
-                                        ConeTipRadius, ConeLength);
+        const Data::Feature::FCone cone(position + ConeLength * axis, -axis.Normalized(),
+                                        node.altitude - GroundClearance, ConeTipRadius, ConeLength);
         node.surrounding = DistanceWithin(root, SelPrcCone(cone, 0.0), position, node.surrounding);
     }
 }
