@@ -29,6 +29,8 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // the circle fitted to the members
+    // Holes: CA; askew to the sheet CB; and brought onto the nominal plane CD. Studs likewise: HA, HB, HD.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
 
 private:
     int Fit(PointCloud* rejected, Thermometer* progress);

@@ -34,6 +34,8 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single cone, or the one fitted to the members
+    // Studs: LA; LF from their top, which R1 below 0 cuts out.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
 
 private:
     int Fit(PointCloud* rejected, Thermometer* progress);

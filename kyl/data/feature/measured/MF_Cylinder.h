@@ -29,6 +29,9 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single cylinder, and nothing else
+    // Studs: LB and LD; LG from their top, which R1 below 0 cuts out; LH on the sheet, but with the wall counted from
+    // the top. Holes: LE; and brought onto the nominal plane LEH.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
 
 private:
     int Fit(PointCloud* rejected);

@@ -40,6 +40,8 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // keeps it, when the members give three points
+    // Holes: GA; askew to the sheet GB; and brought onto the nominal plane GD.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
 
 private:
     int Fit(PointCloud* rejected, Thermometer* progress);

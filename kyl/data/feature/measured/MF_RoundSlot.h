@@ -30,6 +30,8 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // one without geometry, when the members give three points
+    // Holes: DG; askew to the sheet DH; and brought onto the nominal plane DI. Studs likewise: IG, IH, II.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
 
 private:
     StoredForm GetStoredForm() const override;

@@ -23,6 +23,8 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single sphere, and nothing else
+    // LC: a ball that stands out of the sheet. Its centre is brought onto the sheet, along the nominal normal.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
 
 private:
     int Fit(PointCloud* rejected);

@@ -40,6 +40,11 @@ public:
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // keeps it, when the members give three points
+    // Holes: EG; askew to the sheet EH; and brought onto the nominal plane EI.
+    int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
+    // All points that are measured on become MeasuredCloud; the parameters must ask for the complete cloud. Throws
+    // E_QZMM_Exception, also for too few.
+    void ExtractCloud_EG(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
 
 private:
     int Fit(PointCloud* rejected, Thermometer* progress);

@@ -85,15 +85,18 @@ void ProcessingSpecificities::SetAdditionalDataFromInputMesh(const MFeature& fea
     const Mesh mesh(polyhedron, Conversion::DontTakeOwnership{});
     const auto borders = Algo::Extraction::ExtractMeshAllFreeContour::Compute({.Mesh = mesh});
 
+    // The mesh is yet to be aligned, and the additional data won't move with it.
+    constexpr auto alignment = QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT;
+    const GVector3 offset = params.IsParameterDefined(alignment) ? params.GetVectorValue(alignment) : GVector3();
     const Multiline* nearest = nullptr;
     double least = std::numeric_limits<double>::max();
     for (const Multiline& border : borders.Output.Contours) {
-        const double distance = MeanDistance(border, feature.GetCenter(MF_NOMINAL));
+        const double distance = MeanDistance(border, feature.GetCenter(MF_NOMINAL) - offset);
         if (distance < least) least = distance, nearest = &border;
     }
     if (!nearest) return;
     PointCloud points;
-    for (const GPointDouble& p : *nearest) points.AddPoint(p);
+    for (const GPointDouble& p : *nearest) points.AddPoint(p + offset);
     params.SetAdditionalData(points);
 }
 

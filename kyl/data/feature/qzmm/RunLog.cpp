@@ -150,6 +150,12 @@ void SetDumpFolder(const InputParameter& params, const std::string& name) {
                                     params.GetStringValue(QZ_GLOBAL_STRATEGY__OUTPUT_DIRECTORY) / name);
 }
 
+void DumpProcessedInput(const InputParameter& params, const std::string& name, const PointCloud& cloud) {
+    const auto folder = params.GetLogger().SetTemporaryFolderToDump(
+        params.GetStringValue(QZ_GLOBAL_STRATEGY__OUTPUT_DIRECTORY) / "ProcessedInputData");
+    DumpOf(params).Cloud(name, cloud);
+}
+
 void DumpPoint(const InputParameter& params, const std::string& name, const GPointDouble& point,
                const GVector3& direction) {
     if (DumpOf(params).IsActivated()) DumpOf(params).SurfacePoint(name, FSurfacePoint(point, direction, 0.0));

@@ -22,11 +22,16 @@ void LogDetail(const InputParameter& params, std::string_view format, const auto
     params.GetLogger().Log().LogFormatted(Log::Verbosity::Detail, format, values...);
 }
 
+inline constexpr std::string_view ExtractingOnTop =
+    "extract point cloud on top to compute the best plane, and extract points corresponding to the feature to extract";
+
 inline DebugTool::DumpEmpty& DumpOf(const InputParameter& params) { return params.GetLogger().Dump(); }
 void DumpPoint(const InputParameter& params, const std::string& name, const GPointDouble& point,
                const GVector3& direction);
 // Further dumps go into this folder within the run's; with an empty name, into the run's own.
 void SetDumpFolder(const InputParameter& params, const std::string& name);
+// Into the run's folder for the input as it is processed.
+void DumpProcessedInput(const InputParameter& params, const std::string& name, const PointCloud& cloud);
 // Logs and dumps the first optional record that the output holds.
 void DumpOptionalOutputs(const InputParameter& params, const OutputInformation& output);
 

@@ -57,9 +57,7 @@ PointCloud Steps::ExtractSubCloudBetweenTwoShapes(const InputParameter& params, 
 PointCloud Steps::ExtractSubCloudInShapeAndSurrounding(const InputParameter& params, const PointCloud& cloud,
                                                        const GFeature& smallShape, const GFeature& bigShape, bool,
                                                        PointCloud* surroundingPoints) {
-    LogStep(params,
-            "extract point cloud on top to compute the best plane, and extract points corresponding to the feature to "
-            "extract");
+    LogStep(params, ExtractingOnTop);
     if (surroundingPoints) {
         LogDetail(params, "extract points in the bigger shape");
         ExtractSubCloudInShape(params, cloud, bigShape, surroundingPoints, nullptr);
