@@ -261,24 +261,34 @@ void LightTableOfBit::Compact(const LightTableOfBit& keep) {
     CountFrom(0);
 }
 
-bool LightTableOfBit::FindBlockAt(std::size_t from, std::size_t& first, std::size_t& last) const {
-    if (from >= size()) return false;
-    const std::vector<std::uint64_t>& words = m_Bits.m_Words;
+// The first on bit at or after a position within the table; a position beyond its end when there is none.
+static std::size_t NextOnBit(const std::vector<std::uint64_t>& words, const std::vector<std::uint16_t>& onInBlock,
+                             std::size_t blockWords, std::size_t from) {
     std::size_t w = from / 64;
     std::uint64_t on = words[w] & BitsFrom(from);
     while (on == 0) {
-        if (++w == words.size()) return false;
-        if (w % BlockWords == 0) {
-            while (m_OnInBlock[w / BlockWords] == 0) {
-                w += BlockWords;
-                if (w >= words.size()) return false;
-            }
-        }
+        ++w;
+        while (w < words.size() && w % blockWords == 0 && onInBlock[w / blockWords] == 0) w += blockWords;
+        if (w >= words.size()) return w * 64;
         on = words[w];
     }
-    first = w * 64 + std::countr_zero(on);
+    return w * 64 + std::countr_zero(on);
+}
+
+bool LightTableOfBit::FindBlockAt(std::size_t from, std::size_t& first, std::size_t& last) const {
+    if (from >= size()) return false;
+    const std::vector<std::uint64_t>& words = m_Bits.m_Words;
+    const std::size_t start = NextOnBit(words, m_OnInBlock, BlockWords, from);
+    if (start >= size()) return false;
+    first = start;
+    std::size_t w = first / 64;
     std::uint64_t off = ~words[w] & BitsFrom(first);
-    while (off == 0 && ++w < words.size()) off = ~words[w];
+    while (off == 0) {
+        ++w;
+        while (w < words.size() && w % BlockWords == 0 && m_OnInBlock[w / BlockWords] == BlockBits) w += BlockWords;
+        if (w >= words.size()) break;
+        off = ~words[w];
+    }
     last = (off == 0 ? size() : w * 64 + std::countr_zero(off)) - 1;
     return true;
 }
@@ -351,10 +361,9 @@ std::size_t LightTableOfBit::Iterator::IncrementFar(std::size_t count) {
         Reset(m_Rank + count);
         return m_Position - before;
     }
-    std::size_t first, last;
-    m_Table->FindBlockAt(before + 1, first, last);
     ++m_Rank;
-    StandAt(first);
+    // Not by FindBlockAt: to seek the end of a long run anew at each of its words would make a walk quadratic.
+    StandAt(NextOnBit(m_Table->m_Bits.m_Words, m_Table->m_OnInBlock, BlockWords, before + 1));
     return m_Position - before;
 }
 
