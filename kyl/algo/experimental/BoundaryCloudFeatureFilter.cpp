@@ -75,11 +75,10 @@ bool HasFrame(const GFeature& feature) {
     return std::min({feature.XDir.SquareLength(), feature.YDir.SquareLength(), feature.Normal.SquareLength()}) >= 1e-12;
 }
 
-bool HasExtent(const GFeature& feature) {
+bool HasExtent(const Outline& outline) {
     GPointDouble low, high;
-    feature.GetBoundingBox(low, high);
-    const GVector3 corner = high - feature.Center;
-    return std::abs(Dot(corner, feature.XDir)) >= 1e-12 && std::abs(Dot(corner, feature.YDir)) >= 1e-12;
+    outline.Feature->GetBoundingBox(low, high);
+    return (high - low).Length() >= 1e-12 && outline.GetReach() >= ReachInHalfSizes * 1e-12;
 }
 
 // Straight sides get points about as dense as the measured ones. With their ends alone, nothing between would match.
@@ -156,13 +155,9 @@ std::optional<Clusters> SplitIntoClusters(const Input& iParam, const PointCloud&
     return clusters;
 }
 
-// Roughly by the principal axes, then by closest points. When either fails, the nominal cloud stays where it is.
-void AlignNominalOnCloud(PointCloud& nominal, const PointCloud& measured) {
-    Matrix3x4 ofMeasured, ofNominal;
-    if (MatrixFit::BestFitInertia(ofNominal, measured.Convert(), nominal.Convert(), nullptr) !=
-        MatrixFit::InertiaResult::Done)
-        return;
-
+// By closest points, from a start that is near. None when it fails.
+std::optional<PointCloud> FitNominal(const PointCloud& nominal, const PointCloud& measured, const Matrix3x4& start) {
+    Matrix3x4 ofMeasured, ofNominal = start;
     GCloud measuredCopy(measured.Convert()), nominalCopy(nominal.Convert());
     MatrixFit::ComponentTable components;
     components.Add(&measuredCopy);
@@ -176,7 +171,42 @@ void AlignNominalOnCloud(PointCloud& nominal, const PointCloud& measured) {
         components, placements, size / 100.0, 0.0, MatrixFit::BestFitMode::EachOnFirst,
         MatrixFit::BestFitPrecision::Medium, nullptr, MatrixFit::BestFitOption::IgnoreOrientation, nullptr,
         MatrixFit::AllFreedoms, nullptr, nullptr);
-    if (result == MatrixFit::BestFitResult::Done) nominal.Transform(*placements[1]);
+    if (result != MatrixFit::BestFitResult::Done) return std::nullopt;
+
+    PointCloud fitted;
+    for (const GPointDouble& p : nominal) fitted.AddPoint(*placements[1] * p);
+    fitted.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+    return fitted;
+}
+
+// The principal axes of a circle or of a part of an outline tell little, and may lead the fit astray. So it starts from
+// the nominal place too, and of these two fits and none, the one counts that leaves the points nearest.
+std::vector<double> ComputeDistanceToFittedNominal(const PointCloud& cloud, const PointCloud& nominal,
+                                                   const Outline& outline) {
+    const GFeature& plane = *outline.Feature;
+    PointCloud flat;
+    const bool isFlat = plane.Type != GFeatureType::Line &&  // its plane stands across it
+                        cloud.Convert().ProjectOnPlane(plane.Center, plane.Normal, flat.Convert(), nullptr) == 0;
+    const PointCloud& measured = isFlat ? flat : cloud;
+
+    std::vector<Matrix3x4> starts(1);
+    if (Matrix3x4 byAxes; MatrixFit::BestFitInertia(byAxes, measured.Convert(), nominal.Convert(), nullptr) ==
+                          MatrixFit::InertiaResult::Done)
+        starts.push_back(byAxes);
+
+    const auto misfit = [&](const std::vector<double>& distances) {
+        double sum = 0.0;
+        for (const double distance : distances) sum += std::min(distance, outline.GetReach());
+        return sum;
+    };
+    std::vector<double> best = ComputeDistanceToNominal(cloud, nominal, outline);
+    for (const Matrix3x4& start : starts) {
+        const std::optional<PointCloud> fitted = FitNominal(nominal, measured, start);
+        if (!fitted) continue;
+        std::vector<double> distances = ComputeDistanceToNominal(cloud, *fitted, outline);
+        if (misfit(distances) < misfit(best)) best = std::move(distances);
+    }
+    return best;
 }
 
 void SuppressWorstPoints(const PointCloud& cloud, const std::vector<double>& distances, const Input& iParam,
@@ -201,22 +231,17 @@ Result<BoundaryCloudFeatureFilter::Output, ExitCode> Run(const Input& iParam) {
     if (!HasFrame(*iParam.Feature)) return {{}, ExitCode::DegenerateFeature};
     const Outline outline = OutlineOf(*iParam.Feature);
     if (!outline.Feature) return {{}, ExitCode::UnsupportedFeature};
-    if (!HasExtent(*outline.Feature)) return {{}, ExitCode::DegenerateFeature};
+    if (!HasExtent(outline)) return {{}, ExitCode::DegenerateFeature};
 
-    PointCloud nominal = MakeNominalCloud(*outline.Feature, iParam.MeanPointDistance);
+    const PointCloud nominal = MakeNominalCloud(*outline.Feature, iParam.MeanPointDistance);
     const std::optional<Clusters> clusters = SplitIntoClusters(iParam, nominal, outline);
     if (!clusters) return {{}, ExitCode::ExceptionOccurred};
     const auto& [near, far] = *clusters;
     if (near.GetPointCount() < LeastKeptCount) return {{}, ExitCode::NoPointsNearFeature};
 
-    PointCloud flat;
-    const GFeature& plane = *outline.Feature;
-    const bool isFlat = near.Convert().ProjectOnPlane(plane.Center, plane.Normal, flat.Convert(), nullptr) == 0;
-    AlignNominalOnCloud(nominal, isFlat ? flat : near);
-
     BoundaryCloudFeatureFilter::Output output;
     PointCloud noisy;
-    SuppressWorstPoints(near, ComputeDistanceToNominal(near, nominal, outline), iParam, output.Cloud, noisy);
+    SuppressWorstPoints(near, ComputeDistanceToFittedNominal(near, nominal, outline), iParam, output.Cloud, noisy);
     if (iParam.OutputFarPoints) output.FarPoints = far;
     if (iParam.OutputNoisyPoints) output.NoisyPoints = noisy;
     return {std::move(output), ExitCode::Success};

@@ -5,8 +5,7 @@
 // go.
 //
 // Circles, slots and regular polygons are taken as they are. A sphere counts as its equator and a cylinder as the
-// circle at its base, both with a half size of 1 whatever their radius. Of a line, X and Y stand across it, so that
-// most lines are degenerate.
+// circle at its base, both with a half size of 1 whatever their radius. Distances from a line are taken across it.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +41,7 @@ struct BoundaryCloudFeatureFilter {
         Success = 0,
         InvalidMeanPointDistance = 1,  // not above 0
         InvalidWorstPointsRatio = 2,
-        DegenerateFeature = 3,  // it has no frame, or no extent along X or Y
+        DegenerateFeature = 3,  // it has no frame, or no size
         UnsupportedFeature = 4,
         NotEnoughPoints = 5,      // 5 or fewer
         NoPointsNearFeature = 6,  // the clusters that stay have fewer than 10

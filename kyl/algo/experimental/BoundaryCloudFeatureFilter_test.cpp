@@ -5,6 +5,7 @@
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
@@ -49,6 +50,34 @@ TEST(BoundaryCloudFeatureFilter, SetsClumpsAsideAndDropsABurr) {
         EXPECT_EQ(output.Cloud.GetPointCount(), 1500u);
         ASSERT_EQ(output.NoisyPoints->GetPointCount(), 3u);
         EXPECT_LT((output.NoisyPoints->GetPoint(0) - bench.At(0.0, 11.3, 0.0)).Length(), 1e-3);
+    }
+}
+
+TEST(BoundaryCloudFeatureFilter, DropsOnlyTheBurrOfAnArc) {
+    for (const double degrees : {360.0, 270.0, 90.0}) {
+        Scans::Bench bench(1, Scans::OnTheMap);
+        PointCloud cloud = bench.Scan(Scans::Arc(10.0, degrees), 1500, 0.01);
+        for (const double xy : {7.57, 7.78, 7.99}) cloud.AddPoint(bench.At(xy, xy, 0.0));
+        const FCircle circle(bench.At(0.03, -0.02, 0.0), bench.Axis(), 10.0);
+        const auto [output, code] = BoundaryCloudFeatureFilter::Compute({&circle, &cloud, 0.2, 0.1, 0.5});
+        EXPECT_EQ(output.Cloud.GetPointCount(), 1500u) << degrees;
+    }
+}
+
+TEST(BoundaryCloudFeatureFilter, TakesLinesAndSlotsOfAnyDirection) {
+    for (const GVector3& along : {GVector3::XDir, GVector3(1.0, 1.0, 0.0).Normalized()}) {
+        const GVector3 across = Cross(Z, along);
+        const GPointDouble onSide = GPointDouble() + 5.0 * across;
+        PointCloud cloud;
+        for (int i = -200; i <= 200; ++i) cloud.AddPoint(onSide + 0.05 * i * along);
+        cloud.AddPoint(onSide + 4.0 * along + 0.7 * across);
+        const FLine line(onSide, along, 20.0);
+        const FSquareSlot slot({}, Z, along, 20.0, 10.0);
+        for (const GFeature* const feature : std::initializer_list<const GFeature*>{&line, &slot}) {
+            const auto [output, code] = BoundaryCloudFeatureFilter::Compute({feature, &cloud, 0.2, 0.1, 0.5});
+            EXPECT_EQ(code, Success);
+            EXPECT_EQ(output.Cloud.GetPointCount(), 401u);
+        }
     }
 }
 
