@@ -1033,6 +1033,7 @@ public:
     // ---- Splitting by scans (GCloudExplodeByScan.cpp)
     // The table's clouds are deleted, and it gets clones of this one that belong to the caller. With WithRest a last
     // cloud holds the points that no other one has, which may be none; and all, when there is nothing to split by.
+    // Each clone costs a bit for every stored point: ten thousand stripes of ten million points take 12 GB.
     struct ScanSplitOption {
         enum : int { WithRest = 1 };
     };

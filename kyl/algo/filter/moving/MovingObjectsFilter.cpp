@@ -83,6 +83,11 @@ Result<MovingObjectsFilter::Output, ExitCode> Run(const MovingObjectsFilter::Inp
     GCloud& cloud = ioParam.Cloud.Convert();
     cloud.AutoCompactReset();
 
+    // Answered before the split, which would make a clone for each stripe of a mobile scan.
+    if (!cloud.IsAttributeDefined(General::GetFactoryTypeId<CloudPatch>(), false) &&
+        cloud.ScanningPositions(nullptr) > 0)
+        return {{}, ExitCode::InconsistentScanPositions};
+
     ProgressStages progress(iParam.ProgressBar, {1, 4, 5});
     Scans scans;
     if (cloud.ExplodeWithScanPos(scans, 0, progress.Next()) != GCloud::ScanSplitResult::Done || scans.empty() ||
