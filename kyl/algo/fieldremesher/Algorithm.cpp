@@ -6,6 +6,7 @@
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/fieldremesher/Algorithm_internal.h"
 #include "kyl/algo/fieldremesher/field/FieldOptimizer_internal.h"
+#include "kyl/algo/fieldremesher/field/NormalSides_internal.h"
 #include "kyl/algo/fieldremesher/field/Preprocessing_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
@@ -26,7 +27,7 @@ constexpr double CurveSampleSpacing = 0.25;
 constexpr float CurveReach = 0.5f;
 constexpr double LargestCurveDistance = 0.45;  // below a half, so that only one row of vertices moves onto a curve
 
-// Null when a point has no normal.
+// Null when a point has no normal, or isn't finite.
 std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDouble& centre, Thermometer* progress) {
     using Data::Cloud::EstimatedNormal;
     constexpr unsigned short Smoothed = 1;
@@ -38,6 +39,7 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
     auto input = std::make_unique<InputMatrices>();
     input->V.reserve(cloud.GetNumber());
     input->N.reserve(cloud.GetNumber());
+    Flags hasSide;
     for (const PointInfo& point : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::CloudPointInfo())) {
         const Matrix3x4& frame = point.Subset->GetMatrix();
         GVector3 normal;
@@ -46,8 +48,12 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
         if (kind <= EstimatedNormal::None || !ToFloat(normal).isFinite()) return nullptr;
         input->V.push_back(ToFloat(frame * GPointDouble(*point.Point) - centre));
         input->N.push_back(ToFloat(normal));
+        if (!input->V.back().isFinite()) return nullptr;
+        const auto voxel = Data::Cloud::GetKnownVoxelNormal(*octree, point);
+        hasSide.push_back(voxel && voxel->IsOriented);
         steps.Progress(1, ProgressMode::Increment);
     }
+    unify_normal_sides(input->V, input->N, hasSide);
     return input;
 }
 
@@ -89,13 +95,15 @@ void ConstrainNear(MultiResolutionHierarchy& hierarchy, const BVH& finest, const
     for (const std::uint32_t corner : hierarchy.F.col(std::size_t(nearest))) constrain(corner);
 }
 
-void ConstrainAlong(MultiResolutionHierarchy& hierarchy, const BVH& finest, const GMultiLine& curve,
+// False when it fails. A curve without length keeps the points that it has.
+bool Resample(Multiline& curve, double spacing) {
+    using Resampling = Deformation::ResampleMultilineBySegmentLength;
+    Resampling::InOut inOut{curve};
+    return Resampling::Compute({spacing}, inOut) != Resampling::ExitCode::UnexpectedError;
+}
+
+void ConstrainAlong(MultiResolutionHierarchy& hierarchy, const BVH& finest, const Multiline& samples,
                     const GPointDouble& centre) {
-    using Deformation::ResampleMultilineBySegmentLength;
-    Multiline samples{GMultiLine(curve)};
-    ResampleMultilineBySegmentLength::InOut resampled{samples};
-    // A curve that can't be resampled counts with the points that it has.
-    ResampleMultilineBySegmentLength::Compute({CurveSampleSpacing * hierarchy.scale}, resampled);
     for (unsigned i = 0; i < samples.GetPointCount(); ++i) {
         const GVector3 tangent = Approximation::MultilineTangentMeanOnPoint::Compute({samples, i, 0.0, false}).Output;
         const Vector3f p = ToFloat(samples[i] - centre);
@@ -182,12 +190,16 @@ bool Algorithm::SetCurveConstraints(const Collection::TableSimpleOf<GMultiLine>&
 
         Lines copies;
         copies.Reserve(curves.size());
-        hierarchy.clear_constraints();
+        std::vector<Multiline> samples;
         for (const GMultiLine* curve : curves) {
             if (!curve) continue;
-            ConstrainAlong(hierarchy, ofSubdivided ? *ofSubdivided : *m_Bvh, *curve, m_Centre);
             copies.Add(new GMultiLine(*curve));
+            if (!Resample(samples.emplace_back(GMultiLine(*curve)), CurveSampleSpacing * hierarchy.scale)) return false;
         }
+
+        hierarchy.clear_constraints();
+        for (const Multiline& ofCurve : samples)
+            ConstrainAlong(hierarchy, ofSubdivided ? *ofSubdivided : *m_Bvh, ofCurve, m_Centre);
         hierarchy.propagate_constraints(m_Options.RotationalSymmetry, m_Options.PositionalSymmetry);
         m_CurveConstraints = std::move(copies);
         m_CurveDistanceRatio = distanceRatio > 0.0 ? std::min(distanceRatio, LargestCurveDistance) : 0.0;

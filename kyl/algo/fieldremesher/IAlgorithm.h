@@ -63,7 +63,8 @@ public:
     // negative Scale with fewer than 16 vertices or no area.
     //
     // A cloud needs its normal table (GCloud::NormalTableCreate), or else the octree of a noise reduction, and that
-    // must give a normal for every point. Groups of less than a hundredth of the points that lie apart are left out.
+    // must give a normal for every point. Where no scanner tells their sides, the normals are turned outwards, or
+    // upwards. Groups of less than a hundredth of the points that lie apart are left out.
     virtual bool Preprocess(const GCloud& cloud, Thermometer* progress) = 0;
     virtual bool Preprocess(const GPolyhedron& mesh, Thermometer* progress) = 0;
 

@@ -31,8 +31,7 @@ ProgressSink SinkOf(IProgressBar* bar) { return bar ? ProgressSink(ProgressFunct
 
 void ReportRange(const ProgressSink& progress, const char* message, std::uint32_t begin, std::uint32_t end,
                  std::size_t total) {
-    if (!progress || begin == 0) return;
-    // The end of one chunk is the beginning of the next: only one of them may count a block that ends there.
+    if (!progress) return;
     const std::uint32_t blocks = end / ProgressBlock - begin / ProgressBlock;
     if (blocks > 0) progress(message, -float(blocks) / float(total / ProgressBlock));
 }

@@ -8,8 +8,14 @@
 #include <array>
 #include <stdexcept>
 
+#include "kyl/partition/Simd_internal.h"
+
 namespace kyl::Algo::FieldRemesher {
 namespace {
+
+using Partition::Simd::Float4;
+using Partition::Simd::Int4;
+using Partition::Simd::Min;
 
 constexpr float Sin60 = 0.8660254f;
 constexpr float NearlyParallel = 0.9999f;  // the cosine of 0.8 degrees
@@ -93,6 +99,26 @@ struct Steps {
     }
 };
 
+// The four corners of a cell, one in each lane. Most of the solver's time goes into comparing these.
+struct Corners {
+    Float4 x, y, z;
+
+    Vector3f operator[](int k) const { return {x[k], y[k], z[k]}; }
+    Float4 SquaredDistancesTo(const Vector3f& p) const {
+        const Float4 dx = x - p.x, dy = y - p.y, dz = z - p.z;
+        return dx * dx + dy * dy + dz * dz;
+    }
+};
+
+float Least(Float4 values) { return std::min(std::min(values[0], values[1]), std::min(values[2], values[3])); }
+
+// The lowest number among the lanes that have the least value. Without branches: they couldn't be foreseen.
+int NumberOfLeast(Float4 values, Int4 numbers) {
+    const Int4 found = values > Least(values) ? Int4{} + INT32_MAX : numbers;
+    return std::min(std::min(found[0], found[1]), std::min(found[2], found[3]));
+}
+constexpr Int4 Lanes{0, 1, 2, 3};
+
 enum class Cells { Triangles, Squares };
 
 template <Cells Shape>
@@ -107,6 +133,12 @@ public:
 
     Vector3f At(const Steps& steps) const { return m_O + (m_Q * steps.a + m_T * steps.b) * m_Scale; }
 
+    Corners CornersOf(const Steps& cell) const {
+        const Float4 a = cell.a + Float4{0, 1, 0, 1}, b = cell.b + Float4{0, 0, 1, 1};
+        const auto along = [&](int axis) { return m_O[axis] + (m_Q[axis] * a + m_T[axis] * b) * m_Scale; };
+        return {along(0), along(1), along(2)};
+    }
+
     Steps Floor(const Vector3f& x) const {
         const auto [a, b] = Coordinates(x);
         return {std::floor(a), std::floor(b)};
@@ -118,9 +150,7 @@ public:
             return {std::round(a), std::round(b)};
         } else {
             const Steps cell = Floor(x);
-            const auto distance = [&](int k) { return (At(cell.ToCorner(k)) - x).squaredNorm(); };
-            const std::array distances{distance(0), distance(1), distance(2), distance(3)};
-            return cell.ToCorner(int(std::ranges::min_element(distances) - distances.begin()));
+            return cell.ToCorner(NumberOfLeast(CornersOf(cell).SquaredDistancesTo(x), Lanes));
         }
     }
 
@@ -158,19 +188,18 @@ CornerMatch MatchCorners(const Vector3f& pI, const Vector3f& nI, const Vector3f&
     const L latticeI(oI, qI, nI, scale, invScale), latticeJ(oJ, qJ, nJ, scale, invScale);
     const Vector3f meeting = tangent_planes_midpoint(pI, nI, pJ, nJ);
     const Steps cellI = latticeI.Floor(meeting), cellJ = latticeJ.Floor(meeting);
-    std::array<Vector3f, 4> cornersI, cornersJ;
-    for (int k = 0; k < 4; ++k) {
-        cornersI[k] = latticeI.At(cellI.ToCorner(k));
-        cornersJ[k] = latticeJ.At(cellJ.ToCorner(k));
+    const Corners cornersI = latticeI.CornersOf(cellI), cornersJ = latticeJ.CornersOf(cellJ);
+
+    // For each corner of j the nearest of i. A pair has the number 4 * kI + kJ.
+    Float4 least = cornersJ.SquaredDistancesTo(cornersI[0]);
+    Int4 pairs = Lanes;
+    for (int kI = 1; kI < 4; ++kI) {
+        const Float4 distances = cornersJ.SquaredDistancesTo(cornersI[kI]);
+        pairs = distances < least ? 4 * kI + Lanes : pairs;
+        least = Min(distances, least);
     }
-    int best = 0;
-    float least = Infinity;
-    for (int pair = 0; pair < 16; ++pair) {
-        const float distance = (cornersI[pair / 4] - cornersJ[pair % 4]).squaredNorm();
-        best = distance < least ? pair : best;
-        least = std::min(least, distance);
-    }
-    return {cellI.ToCorner(best / 4), cellJ.ToCorner(best % 4), {cornersI[best / 4], cornersJ[best % 4]}, least};
+    const int best = NumberOfLeast(least, pairs), kI = best / 4, kJ = best % 4;
+    return {cellI.ToCorner(kI), cellJ.ToCorner(kJ), {cornersI[kI], cornersJ[kJ]}, Least(least)};
 }
 
 // The lattice of j, turned into the plane of i about the line where the two planes meet.

@@ -38,6 +38,7 @@ struct VoxelNormal {
     Math::Algebra::GVector3 Normal;
     float Score = 0.0f;  // of the voxel
     bool IsReliable = false;
+    bool IsOriented = false;  // by the scanner or by its neighbours; else its side is arbitrary
 };
 std::optional<VoxelNormal> GetKnownVoxelNormal(const Partition::Octree3D::VoxBaseMulti& octree, const PointInfo& point);
 

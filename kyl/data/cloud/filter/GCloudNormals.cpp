@@ -404,7 +404,8 @@ std::optional<VoxelNormal> GetKnownVoxelNormal(const VoxBaseMulti& octree, const
     const Voxel voxel = FindVoxel(octree, *point.Point, point.Subset->GetMatrix());
     if (!voxel.Node || voxel.Node->normalState < VoxOctree3D::NormalComputed) return {};
     const auto& [x, y, z] = voxel.Node->leaf.normal;
-    return VoxelNormal{GVector3(x, y, z), voxel.Node->leaf.score, IsReliable(octree, voxel)};
+    return VoxelNormal{GVector3(x, y, z), voxel.Node->leaf.score, IsReliable(octree, voxel),
+                       voxel.Node->orientationState == VoxOctree3D::Oriented};
 }
 
 short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* point, const VoxBaseMulti* octree,
