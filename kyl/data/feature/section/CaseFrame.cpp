@@ -193,13 +193,16 @@ int FindMasterSectionIndex(const FContour::Contour& contour) {
 
 std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start, unsigned end) {
     constexpr unsigned Patience = 5;  // steps without growth that noise may cause
+    constexpr double Huddle = 0.1;    // the section of a cloud has many vertices so near each other: those are no steps
     std::optional<unsigned> farthest;
     double most = -1.0;
     for (unsigned i = start, idle = 0; i != end && idle <= Patience;) {
         i = end > start ? i + 1 : i - 1;
         const double square = (line[i] - line[start]).SquareLength();
-        ++idle;
-        if (square > most) most = square, farthest = i, idle = 0;
+        if (square > most)
+            most = square, farthest = i, idle = 0;
+        else if (!farthest || (line[i] - line[*farthest]).Length() > Huddle)
+            ++idle;
     }
     return farthest;
 }
@@ -207,15 +210,26 @@ std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start
 GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& point,
                                      const Collection::TableClusterBinOf<double>& curvatures) {
     constexpr double High = 0.2;  // edges of panels have radii below 5
+    // Noise is sharp too. But its ripples turn by less, in radians, and the hooks at the ends of a section are shorter.
+    constexpr double LeastTurn = 0.3, LeastLength = 0.5;
     const double closest = ClosestVertex(line, point);
     std::optional<double> best;
-    std::optional<std::size_t> opening;
-    for (std::size_t i = 0; i < curvatures.size(); ++i) {
-        if (!opening && curvatures[i] > High) opening = i;
-        if (!opening || !(curvatures[i] < High)) continue;
-        const double middle = 0.5 * double(*opening + i);
-        if (!best || std::abs(middle - closest) < std::abs(*best - closest)) best = middle;
-        opening.reset();
+    const auto distance = [&](double middle) { return std::abs(middle - closest); };
+    bool isBestABend = false;
+    for (unsigned i = 0; i < curvatures.size(); ++i) {
+        if (!(curvatures[i] > High)) continue;
+        const unsigned opening = i;
+        double turn = 0.0, length = 0.0;
+        for (; i + 1 < curvatures.size() && !(curvatures[i] < High); ++i) {
+            const double step = (line[i + 1] - line[i]).Length();
+            turn += curvatures[i] * step, length += step;
+        }
+        if (!(curvatures[i] < High)) break;  // still open at the end
+
+        const double middle = 0.5 * (opening + i);
+        const bool isBend = turn >= LeastTurn && length >= LeastLength;
+        if (!best || (isBend == isBestABend ? distance(middle) < distance(*best) : isBend))
+            best = middle, isBestABend = isBend;
     }
     return line[unsigned(best.value_or(0.5 * double(curvatures.size())))];
 }

@@ -80,7 +80,8 @@ inline constexpr int NoSection = -1;
 int FindMasterSectionIndex(const FContour::Contour& contour);
 // The last vertex at which the distance from the start still grew, on the way to the end. None if the two are one.
 std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start, unsigned end);
-// The middle of the sharply bent run of vertices that is nearest to the point.
+// The middle of the sharply bent run of vertices that is nearest to the point. Runs that look like noise count only
+// when there are no others.
 GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& point,
                                      const Collection::TableClusterBinOf<double>& curvatures);
 

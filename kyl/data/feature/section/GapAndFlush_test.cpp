@@ -225,6 +225,7 @@ TEST(GapAndFlush, SearchesAlongASection) {
     };
     EXPECT_EQ(FindFarthestVertex(along({0, 9, 8, 7, 6, 5, 4, 10}), 0, 7), 7u);
     EXPECT_EQ(FindFarthestVertex(along({10, 3, 4, 5, 6, 7, 8, 9, 0}), 8, 0), 7u);
+    EXPECT_EQ(FindFarthestVertex(along({0, 1.07, 1.06, 1.05, 1.04, 1.03, 1.02, 1.01, 2}), 0, 8), 8u);
     EXPECT_FALSE(FindFarthestVertex(along({0, 1}), 1, 1));
 
     Collection::TableClusterBinOf<double> curvatures;
@@ -232,6 +233,8 @@ TEST(GapAndFlush, SearchesAlongASection) {
     const Multiline line = along({0, 1, 2, 3, 4, 5, 6, 7});
     EXPECT_EQ(FindHighCurvatureMiddle(line, {3, 1, 0}, curvatures).x, 2.0);
     EXPECT_EQ(FindHighCurvatureMiddle(line, {7, 1, 0}, curvatures).x, 5.0);
+    const Multiline rippled = along({0, 1, 2, 3, 4, 4.1, 4.2, 7});  // the second run is too short to be an edge
+    EXPECT_EQ(FindHighCurvatureMiddle(rippled, {7, 1, 0}, curvatures).x, 2.0);
 }
 
 TEST(GapAndFlush, ScansByWayOfCloudsAndOfMeshes) {
@@ -247,6 +250,24 @@ TEST(GapAndFlush, ScansByWayOfCloudsAndOfMeshes) {
             EXPECT_NEAR(joint.Actual(), Expected(panels, code), 0.06);
         }
     }
+}
+
+TEST(GapAndFlush, SectionsOfScatteredPointsDontRunBack) {
+    const Panels panels{.top = 10.0, .motion = Testing::Random(3).Motion(1000.0)};
+    Testing::Random random(3);
+    PointCloud scan;
+    for (const auto side : {Panels::Master, Panels::Gauge}) {
+        for (int i = 0; i < 8000; ++i) {
+            const double arc = random.Number(0.0, panels.ProfileLength());
+            scan.AddPoint(panels.At(side, arc, random.Number(-2.0, 2.0)) + GVector3(random.Point(-0.02, 0.02)));
+        }
+    }
+    Joint joint(panels, QZ_PROCESSING_MC);
+    joint.Params.SetValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH, false);
+    ASSERT_EQ(joint.Run({&scan.Convert()}), 0) << joint.Output.Message;
+    EXPECT_NEAR(joint.Actual(), 4.0, 0.06);
+    for (const ContourSection& section : joint.Feature.getResult()->getContour().Sections)
+        EXPECT_NEAR(section.Section.GetLength(), panels.ProfileLength(), 0.5);
 }
 
 TEST(GapAndFlush, AMeshBesideNominalSections) {

@@ -12,6 +12,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/feature/section/CaseRun_internal.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/GBBox.h"
 
 namespace kyl::Data::Feature {
@@ -42,6 +43,24 @@ std::optional<Sections> OnlySections(const InputParameter& params, const std::ve
     return Sections{master[0], gauge[0]};
 }
 
+// Where points lie denser than their noise is wide, the chain leaves some out, and comes back for them after the end of
+// the panel. That hairpin would pass for its edge. The way back is dropped, unless it is a part of its own, like a hem.
+Multiline WithoutRetracedEnds(const Multiline& line) {
+    constexpr double Retraced = 0.2;  // nearer than the two sides of any sheet
+    const std::vector<GPointDouble> points = line.Convert().GetPoints();
+    const auto farthestFrom = [&](const GPointDouble& from) {
+        return std::ranges::max_element(points, {}, [&](const GPointDouble& p) { return (p - from).SquareLength(); });
+    };
+    const auto oneTip = farthestFrom(points.front()), otherTip = farthestFrom(*oneTip);
+    const auto begin = std::min(oneTip, otherTip), end = std::max(oneTip, otherTip) + 1;
+    const auto isRetraced = [&](const GPointDouble& p) {
+        return std::any_of(begin, end,
+                           [&](const GPointDouble& q) { return (p - q).SquareLength() < Retraced * Retraced; });
+    };
+    return Multiline(std::vector(std::all_of(points.begin(), begin, isRetraced) ? begin : points.begin(),
+                                 std::all_of(end, points.end(), isRetraced) ? end : points.end()));
+}
+
 std::optional<Sections> SectionClouds(const InputParameter& params, Panels& panels, const GPointDouble& point,
                                       const GVector3& normal) {
     LogStep(params, "Section Master and Gauge Clouds");
@@ -55,7 +74,8 @@ std::optional<Sections> SectionClouds(const InputParameter& params, Panels& pane
                                                              .MinPointsInExtractedLine = FewestVertices,
                                                              .PlaneThickness = ThicknessOf(params),
                                                              .EnableNoiseReduction = true});
-        lines[side] = cut.Multilines, isMissed[side] = code == CloudPlaneSection::ExitCode::NoLine;
+        for (const Multiline& line : cut.Multilines) lines[side].push_back(WithoutRetracedEnds(line));
+        isMissed[side] = code == CloudPlaneSection::ExitCode::NoLine;
     }
     if (auto sections = OnlySections(params, lines[Master], lines[Gauge], "Clouds")) return sections;
 

@@ -186,6 +186,8 @@ std::optional<Multiline> ExtractExternalContour(const PointCloud& planar, const 
 }
 
 constexpr unsigned CornerCount = 4;
+constexpr unsigned OutlinePointCount =
+    40'000;  // of a panel: they give the direction of its sides to a tenth of a degree
 
 struct Outline {
     std::vector<GPointDouble> Points;
@@ -198,6 +200,7 @@ Outline FindOutline(const InputParameter& params, const PointCloud& panel, const
     PointCloud planar;
     panel.Convert().ProjectOnPlane(top.Point, top.Normal, planar.Convert(), nullptr);
     dump.Cloud(side == Left ? "leftPlanarCloud" : "rightPlanarCloud", planar);
+    if (planar.GetPointCount() > OutlinePointCount) planar.Convert().Reduce(OutlinePointCount, nullptr);
     const auto contour = planar.IsEmpty() ? std::nullopt : ExtractExternalContour(planar, top.Normal);
     if (!contour) ThrowCannot(params, "find flush & gap section plane");
 
