@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <set>
+#include <vector>
 
 #include "kyl/algo/fieldremesher/IAlgorithm.h"
 #include "kyl/math/GPointDouble.h"
@@ -11,9 +12,11 @@
 namespace kyl::Algo::FieldRemesher {
 
 class BVH;
+class MatrixXu;
 struct InputMatrices;
 struct MultiResolutionHierarchy;
 struct NetworkGraph;
+struct Vector3f;
 
 class Algorithm : public IAlgorithm {
 public:
@@ -37,6 +40,11 @@ public:
 protected:
     friend struct IAlgorithm::Builder;
     explicit Algorithm(const Options& options);
+
+    // A new mesh, the caller's, of the triangles F, with the centre added to their positions V. With "faces", of those
+    // and of their vertices only. Neighbours are those of oppositeEdges, or without that are searched for.
+    static GPolyhedron* Convert(const MatrixXu& F, const std::vector<Vector3f>& V, const GPointDouble& centre,
+                                const std::vector<std::uint32_t>* oppositeEdges, const std::set<std::uint32_t>* faces);
 
     // All coordinates below are relative to the input's centroid, except those of the curves.
     GPointDouble m_Centre;

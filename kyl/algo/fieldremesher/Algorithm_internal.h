@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kyl/algo/fieldremesher/Algorithm.h"
-#include "kyl/algo/fieldremesher/field/Matrices_internal.h"
+#include "kyl/algo/fieldremesher/extraction/Faces_internal.h"
 #include "kyl/math/GVector3.h"
 
 namespace kyl::Algo::FieldRemesher {
@@ -12,14 +12,6 @@ struct InputMatrices {
     MatrixXf V;  // positions
     MatrixXf N;  // unit normals
     Box BoundingBox;
-};
-
-// The remeshed surface.
-struct NetworkGraph {
-    MatrixXu F;   // with as many rows as the positional symmetry
-    MatrixXf O;   // positions
-    MatrixXf N;   // normals of the vertices
-    MatrixXf Nf;  // normals of the faces
 };
 
 inline Vector3f ToFloat(const GVector3& v) { return {float(v.x), float(v.y), float(v.z)}; }

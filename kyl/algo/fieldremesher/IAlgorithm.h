@@ -78,12 +78,41 @@ public:
     // has been extracted stays as it is until ExtractNetworkGraph is called again.
     virtual bool Compute(Thermometer* progress) = 0;
 
+    // Makes the network of vertices, edges and faces anew from the fields, and keeps it. ExtractEdges and ExtractMesh
+    // call it when there is none yet. It may be empty: for an input of few edge lengths across, or for a cloud whose
+    // points lie about an edge length apart.
     virtual bool ExtractNetworkGraph(Thermometer* progress) = 0;
+
+    // The edges of the network, each as a polyline of its own. Without a mesh they are straight. With one, as a rule
+    // the input, the network's vertices move onto it and stay there, and edges run over its triangles, or along a
+    // constraint curve where they are near one. An edge is cut where it leaves the mesh. The mesh gets a search octree.
+    //
+    // The two tables may be null, and are emptied. If one is given and the mesh has free borders, the network first
+    // grows by a ring of faces, to reach beyond them, and stays so. The result is then the edges of the faces that lie
+    // wholly on the mesh, and
+    //   borderEdges  gets the mesh's free contours, the edges up to where they reach these, and the other whole edges
+    //   outerEdges   gets the edges of the faces that lie partly on the mesh, continued straight beyond it, but none
+    //                of the result
+    // Only a manifold network of quadrilaterals can grow (see RemoveNonManifold); else the tables stay empty.
     virtual Lines* ExtractEdges(const GPolyhedron* mesh, Lines* borderEdges, Lines* outerEdges,
                                 Thermometer* progress) = 0;
+
+    // The lines of the position field's lattice on the input's triangles; meant for a lattice of squares. With a
+    // negative distance each segment is a polyline; else ends within that distance are joined, 0 standing for the
+    // absolute accuracy. A cloud has no segments: its table is empty, or null if they are to be joined.
     virtual Lines* ExtractIsolines(double mergeDistance, Thermometer* progress) = 0;
+
+    // The straight edges between the lattice points that neighbours agree on: the network before it gets its faces,
+    // and so without filled holes, subdivision and smoothing. It neither uses nor changes the network that is kept.
     virtual Lines* ExtractConsensusEdges(Thermometer* progress) = 0;
+
+    // The input as it was subdivided, with a value at each vertex: how far that is from its lattice point, in edge
+    // lengths, along the orientation or across it, whichever is more. A cloud gives vertices only. The gauge isn't
+    // used, and exceptions reach the caller.
     virtual GPolyhedron* ComputeUVParameterization(Thermometer* progress) = 0;
+
+    // The network as a mesh, less any triangles without area. Null unless it has triangles: so also with the default
+    // PositionalSymmetry of 4. Smoothing draws the free borders of a network of triangles inwards.
     virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
 };
 

@@ -61,6 +61,10 @@ bool DisjointSets::try_lock(std::uint32_t x, std::uint32_t& root) {
 
 void DisjointSets::unlock(std::uint32_t root) { m_Words[root] &= ~LockBit; }
 
+std::uint32_t DisjointSets::survivor(std::uint32_t a, std::uint32_t b) const {
+    return WinnerFirst({a, RankIn(m_Words[a])}, {b, RankIn(m_Words[b])}).first.Index;
+}
+
 std::uint32_t DisjointSets::unite(std::uint32_t a, std::uint32_t b) {
     assert(a != b && m_Words[a] & m_Words[b] & LockBit);
     const auto [winner, loser] = WinnerFirst({a, RankIn(m_Words[a])}, {b, RankIn(m_Words[b])});

@@ -28,7 +28,9 @@ public:
     // ---- For threads that keep data of their own with each root
     bool try_lock(std::uint32_t x, std::uint32_t& root);  // the root of x's set; never waits
     void unlock(std::uint32_t root);
-    // Of two different roots, both locked by the caller. Releases both locks, and gives the root that survives.
+    // Of two different roots, both locked by the caller: the one that will survive their union.
+    std::uint32_t survivor(std::uint32_t a, std::uint32_t b) const;
+    // Of two such roots. Releases both locks, and gives the survivor.
     std::uint32_t unite(std::uint32_t a, std::uint32_t b);
 
 private:
