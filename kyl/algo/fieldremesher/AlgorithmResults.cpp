@@ -43,7 +43,8 @@ GMultiLine IsolineIn(const MultiResolutionHierarchy& hierarchy, const std::vecto
         const double a = coordinates[e][family], b = coordinates[F.next(e)][family];
         if (std::abs(a) > 0.5 || std::abs(b) > 0.5 || !((a >= 0.0 && b < 0.0) || (a <= 0.0 && b > 0.0))) continue;
         const double t = a / (a - b);
-        const GVector3 from = ToDouble(hierarchy.positions[0][F.from(e)]), to = ToDouble(hierarchy.positions[0][F.to(e)]);
+        const GVector3 from = ToDouble(hierarchy.positions[0][F.from(e)]),
+                       to = ToDouble(hierarchy.positions[0][F.to(e)]);
         line.InsertLast(centre + (from * (1.0 - t) + to * t), 0.0);
     }
     return line;
@@ -53,15 +54,15 @@ GMultiLine IsolineIn(const MultiResolutionHierarchy& hierarchy, const std::vecto
 
 bool Algorithm::ExtractNetworkGraph(Thermometer* progress) {
     return IsPreprocessed() && RunAlgorithm(false, [&] {
-        FieldRemesherProgress bar(progress);
-        const FaceOptions faces{.fillHoles = m_Options.FillHoles,
-                                .pureQuad = m_Options.PureQuad,
-                                .smoothIterations = m_Options.SmoothIterations,
-                                .removeNonManifold = m_Options.RemoveNonManifold};
-        m_ExtractedGraph = std::make_unique<NetworkGraph>(
-            run_extraction(*m_Hierarchy, m_Bvh.get(), m_CreaseVertices, GraphOptionsOf(m_Options), faces, &bar));
-        return true;
-    });
+               FieldRemesherProgress bar(progress);
+               const FaceOptions faces{.fillHoles = m_Options.FillHoles,
+                                       .pureQuad = m_Options.PureQuad,
+                                       .smoothIterations = m_Options.SmoothIterations,
+                                       .removeNonManifold = m_Options.RemoveNonManifold};
+               m_ExtractedGraph = std::make_unique<NetworkGraph>(
+                   run_extraction(*m_Hierarchy, m_Bvh.get(), m_CreaseVertices, GraphOptionsOf(m_Options), faces, &bar));
+               return true;
+           });
 }
 
 GPolyhedron* Algorithm::ExtractMesh(Thermometer* progress) {
@@ -147,9 +148,9 @@ Lines* Algorithm::ExtractIsolines(double mergeDistance, Thermometer* progress) {
         }
         if (mergeDistance < 0.0) return segments;
 
-        auto [merged, code] = Fusion::MergeMultilines::Compute(
-            {Data::Conversion::ToMultilines(*segments),
-             mergeDistance > 0.0 ? mergeDistance : Math::Utility::s_AbsoluteAccuracy});
+        auto [merged, code] =
+            Fusion::MergeMultilines::Compute({Data::Conversion::ToMultilines(*segments),
+                                              mergeDistance > 0.0 ? mergeDistance : Math::Utility::s_AbsoluteAccuracy});
         if (code != Fusion::MergeMultilines::ExitCode::Success) return nullptr;
         auto lines = std::make_unique<Lines>();
         for (Multiline& line : merged.Multilines) lines->Add(new GMultiLine(std::move(line.Convert())));

@@ -130,9 +130,8 @@ TEST(RemeshedResults, LinesRunAlongAndAroundATube) {
 
 TEST(RemeshedResults, EdgesAreSortedAtTheBorders) {
     // Large, so that single precision would miss it; and at the scale that it gets by itself.
-    const GPolyhedron wavy = Shapes::Patch(36, 36, [](double u, double v) {
-        return GPointDouble(1e4 * u, 1e4 * v, 500 * std::sin(5 * u + 3 * v));
-    });
+    const GPolyhedron wavy = Shapes::Patch(
+        36, 36, [](double u, double v) { return GPointDouble(1e4 * u, 1e4 * v, 500 * std::sin(5 * u + 3 * v)); });
     const GPolyhedron sheet =
         Shapes::Without(wavy, [](const GPointDouble& p) { return std::hypot(p.x - 5e3, p.y - 5e3) < 2e3; });
     Remesher remesher;
@@ -141,7 +140,8 @@ TEST(RemeshedResults, EdgesAreSortedAtTheBorders) {
     border.Add(new GMultiLine);
     const Lines straight = Owned(remesher.ExtractEdges(nullptr, &border, &outer, nullptr));
     EXPECT_TRUE(border.empty() && outer.empty());
-    EXPECT_NEAR(LengthOf(Owned(remesher.ExtractEdges(&sheet, nullptr, nullptr, nullptr))) / LengthOf(straight), 1.0, 0.15);
+    EXPECT_NEAR(LengthOf(Owned(remesher.ExtractEdges(&sheet, nullptr, nullptr, nullptr))) / LengthOf(straight), 1.0,
+                0.15);
 
     const Lines interior = Owned(remesher.ExtractEdges(&sheet, &border, &outer, nullptr));
     ASSERT_GT(border.size(), 20u);
@@ -201,7 +201,8 @@ TEST(RemeshedResults, ConvertTakesAllFacesOrSome) {
     const VectorXu opposites{INVALID, 3, INVALID, 1, INVALID, 6, 5, INVALID, INVALID};
     const VertexSet some{1, 2};
     for (const VectorXu* const known : {&opposites, static_cast<const VectorXu*>(nullptr)}) {
-        const Mesh all(Remesher::Convert(F, V, {}, known, nullptr)), part(Remesher::Convert(F, V, {0, 0, 7}, known, &some));
+        const Mesh all(Remesher::Convert(F, V, {}, known, nullptr)),
+            part(Remesher::Convert(F, V, {0, 0, 7}, known, &some));
         ExpectSound(all);
         ExpectSound(part);
         EXPECT_EQ(CountFreeEdges(all), 5u);
@@ -213,7 +214,8 @@ TEST(RemeshedResults, ConvertTakesAllFacesOrSome) {
 TEST(RemeshedResults, OfHardMeshes) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         Remesher quads({.Scale = c.size / 3, .Deterministic = false, .SmoothIterations = 1, .PureQuad = true});
-        Remesher triangles({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = c.size / 3, .RemoveNonManifold = true});
+        Remesher triangles(
+            {.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = c.size / 3, .RemoveNonManifold = true});
         if (!c.Succeeds(quads.Solve(mesh.Convert()) && triangles.Solve(mesh.Convert()), {"empty"})) return;
         Lines border, outer;
         const Lines interior = Owned(quads.ExtractEdges(&mesh.Convert(), &border, &outer, nullptr));

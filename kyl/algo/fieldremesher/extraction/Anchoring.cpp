@@ -24,8 +24,10 @@ using Projection::ProjectPointOnMultiline;
 
 Surface::Surface(const GPolyhedron& mesh, double scale, const Collection::TableSimpleOf<GMultiLine>& curves,
                  double curveDistanceRatio)
-    : Triangles(const_cast<GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership()), Reach(0.75 * scale),
-      Curves(Data::Conversion::ToMultilines(curves)), CurveDistance(scale * curveDistanceRatio) {
+    : Triangles(const_cast<GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership()),
+      Reach(0.75 * scale),
+      Curves(Data::Conversion::ToMultilines(curves)),
+      CurveDistance(scale * curveDistanceRatio) {
     using Extraction::ExtractMeshAllFreeContour;
     auto [borders, code] = ExtractMeshAllFreeContour::Compute({Triangles});
     if (code == ExtractMeshAllFreeContour::ExitCode::UnexpectedError)
@@ -137,7 +139,8 @@ std::optional<EdgePiece> FollowCurve(const Surface& surface, const EdgePieces& e
     const double tolerance = 0.8 * surface.CurveDistance;
     for (const GPointDouble& point : *stretch) {
         const auto [foot, code] = ProjectPointOnMultiline::Compute({point, traced});
-        if (code != ProjectPointOnMultiline::ExitCode::Success || foot.SquaredDistance > tolerance * tolerance) return {};
+        if (code != ProjectPointOnMultiline::ExitCode::Success || foot.SquaredDistance > tolerance * tolerance)
+            return {};
     }
     return EdgePiece{stretch->Convert().GetPoints(), EdgePieceKind::OnMesh};
 }

@@ -183,8 +183,8 @@ std::optional<EdgeEnd> CuttingPlane::FindBorderCrossing(const GPointDouble& near
 EdgePieces CuttingPlane::SpanGap(const GPointDouble& p, const GPointDouble& q, int depth) const {
     // A little less than half the gap, so that its own ends aren't found.
     const double squaredRadius = (q - p).SquareLength() / 4.0001;
-    const auto crossing = FindBorderCrossing(p + (q - p) * 0.5,
-                                             squaredRadius > 0.0 ? squaredRadius : m_Surface.Reach * m_Surface.Reach);
+    const auto crossing =
+        FindBorderCrossing(p + (q - p) * 0.5, squaredRadius > 0.0 ? squaredRadius : m_Surface.Reach * m_Surface.Reach);
     if (!crossing) return {Segment(p, q, EdgePieceKind::Bridge)};
     EdgePieces pieces = TraceBetween({p}, *crossing, depth + 1);
     std::ranges::move(TraceBetween(*crossing, {q}, depth + 1), std::back_inserter(pieces));

@@ -220,7 +220,9 @@ TEST(ReorderMesh, GoesBreadthFirst) {
 
 TEST(RayIntersect, FindsWhatTryingAllTrianglesFinds) {
     Testing::Random random;
-    const auto any = [&] { return Vector3f{float(random.Number(-1)), float(random.Number(-1)), float(random.Number(-1))}; };
+    const auto any = [&] {
+        return Vector3f{float(random.Number(-1)), float(random.Number(-1)), float(random.Number(-1))};
+    };
     MatrixXu F;
     MatrixXf V;
     for (std::uint32_t v = 0; v < 900; v += 3) {
@@ -266,7 +268,8 @@ TEST(ExtendGraph, LaysOneRingAround) {
         const auto extended = ExtendGraph(graph, 2.2, nullptr);
         ASSERT_TRUE(extended && extended->IsExtended);
         EXPECT_EQ(extended->F.cols(), graph.F.cols() + added) << rows[0];
-        for (std::uint32_t f = graph.F.cols(); f < extended->F.cols(); ++f) EXPECT_NEAR(AreaOf(*extended, f), 0.9f, 0.15f);
+        for (std::uint32_t f = graph.F.cols(); f < extended->F.cols(); ++f)
+            EXPECT_NEAR(AreaOf(*extended, f), 0.9f, 0.15f);
         const Flags boundary = build_directed_edges(extended->F, extended->O).boundary;
         for (std::size_t v = 0; v < graph.O.size(); ++v) EXPECT_FALSE(boundary[v]);
     }
@@ -274,7 +277,8 @@ TEST(ExtendGraph, LaysOneRingAround) {
     EXPECT_EQ(std::ranges::count(wide->O, Vector3f{2.5f, 0, 0}), 1);
 
     EXPECT_FALSE(ExtendGraph({MatrixXu(3, {0, 1, 2}), MatrixXf(3), MatrixXf(3), {}}, 2.2, nullptr));
-    EXPECT_FALSE(ExtendGraph({MatrixXu(4, {0, 1, 2, 3, 1, 0, 4, 5, 1, 0, 6, 7}), MatrixXf(8), MatrixXf(8), {}}, 2.2, nullptr));
+    EXPECT_FALSE(
+        ExtendGraph({MatrixXu(4, {0, 1, 2, 3, 1, 0, 4, 5, 1, 0, 6, 7}), MatrixXf(8), MatrixXf(8), {}}, 2.2, nullptr));
 }
 
 TEST(ExtendGraph, StaysNearRaggedBorders) {

@@ -113,9 +113,12 @@ namespace {
 class FaceBuilder {
 public:
     FaceBuilder(LatticeGraph graph, int positionalSymmetry)
-        : m_Links(std::move(graph.adjacency)), m_Creases(std::move(graph.creases)),
-          m_Mesh{MatrixXu(std::uint32_t(positionalSymmetry), std::size_t{0}), std::move(graph.positions),
-                 std::move(graph.normals), {}} {}
+        : m_Links(std::move(graph.adjacency)),
+          m_Creases(std::move(graph.creases)),
+          m_Mesh{MatrixXu(std::uint32_t(positionalSymmetry), std::size_t{0}),
+                 std::move(graph.positions),
+                 std::move(graph.normals),
+                 {}} {}
 
     NetworkGraph Build(float scale, const BVH* bvh, const FaceOptions& options);
 

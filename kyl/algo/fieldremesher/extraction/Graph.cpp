@@ -30,7 +30,10 @@ struct WeightedEdgeComparator {
 class GraphBuilder {
 public:
     GraphBuilder(const MultiResolutionHierarchy& hierarchy, const GraphOptions& options, const ProgressSink& progress)
-        : m_Hierarchy(hierarchy), m_Options(options), m_Progress(progress), m_Sets(hierarchy.size()),
+        : m_Hierarchy(hierarchy),
+          m_Options(options),
+          m_Progress(progress),
+          m_Sets(hierarchy.size()),
           m_CollapseCounts(hierarchy.size()) {}
 
     LatticeGraph Build(const VertexSet& creases) {

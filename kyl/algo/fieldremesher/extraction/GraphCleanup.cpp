@@ -152,8 +152,9 @@ void snap_and_remove_edges(LatticeGraph& graph, float scale, int positionalSymme
         if (positionalSymmetry == 4) removed += RemoveDiagonals(graph);
         if (snapped + removed == changesBefore) break;
     }
-    solverLog("Step 5: Snapping and removing unnecessary edges .{} done. (snapped {} vertices, removed {} edges, took {})",
-              dots, snapped, removed, format_duration(timer.value()));
+    solverLog(
+        "Step 5: Snapping and removing unnecessary edges .{} done. (snapped {} vertices, removed {} edges, took {})",
+        dots, snapped, removed, format_duration(timer.value()));
 }
 
 void orient_edges(LatticeGraph& graph) {

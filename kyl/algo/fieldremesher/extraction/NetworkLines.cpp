@@ -1,5 +1,5 @@
-// Each vertex and each edge is laid on the mesh by itself. At the borders, the faces then tell what an edge is: interior
-// if one of its faces lies wholly on the mesh, and of no interest if none of them touches it.
+// Each vertex and each edge is laid on the mesh by itself. At the borders, the faces then tell what an edge is:
+// interior if one of its faces lies wholly on the mesh, and of no interest if none of them touches it.
 #include <map>
 
 #include "kyl/algo/fieldremesher/Algorithm_internal.h"
@@ -50,9 +50,12 @@ void AddLine(Collection::TableSimpleDOf<GMultiLine>& lines, const EdgePiece& pie
 
 // The pieces of an edge that are at or beyond a border. Gives the first of them if the edge is all bridges.
 const EdgePiece* SortLeavingPieces(const EdgePieces& pieces, SortedLines& lines) {
-    const auto isBridge = [](const EdgePiece& piece) { return piece.Points.size() < 2 || piece.Kind == EdgePieceKind::Bridge; };
+    const auto isBridge = [](const EdgePiece& piece) {
+        return piece.Points.size() < 2 || piece.Kind == EdgePieceKind::Bridge;
+    };
     if (std::ranges::all_of(pieces, isBridge)) {
-        const auto first = std::ranges::find_if(pieces, [](const EdgePiece& piece) { return piece.Points.size() >= 2; });
+        const auto first =
+            std::ranges::find_if(pieces, [](const EdgePiece& piece) { return piece.Points.size() >= 2; });
         return first != pieces.end() ? &*first : nullptr;
     }
     EdgePieces leaving;

@@ -22,8 +22,10 @@ TEST(AnchorVertex, MovesAlongTheNormalOnly) {
     const Surface surface(sheet, 1.0, {}, 0.0);
     const struct {
         GPointDouble from, to;
-    } cases[] = {{{1.2, 1.3, 0.7}, {1.2, 1.3, 0}},   {{1.2, 1.3, -0.7}, {1.2, 1.3, 0}},
-                 {{1.2, 1.3, 0.8}, {1.2, 1.3, 0.8}}, {{-0.1, 1.3, 0.5}, {0, 1.3, 0}},
+    } cases[] = {{{1.2, 1.3, 0.7}, {1.2, 1.3, 0}},
+                 {{1.2, 1.3, -0.7}, {1.2, 1.3, 0}},
+                 {{1.2, 1.3, 0.8}, {1.2, 1.3, 0.8}},
+                 {{-0.1, 1.3, 0.5}, {0, 1.3, 0}},
                  {{-0.3, 1.3, 0.1}, {-0.3, 1.3, 0.1}}};
     for (const auto& [from, to] : cases) {
         const EdgeEnd end = AnchorVertex(surface, from, Up);
