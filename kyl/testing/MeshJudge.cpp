@@ -161,7 +161,8 @@ std::size_t CountPinchedVertices(AnyMesh any) {
         std::size_t met = 1;
         for (const int side : {0, 2}) {  // the edge that leaves the vertex, and the one that reaches it
             const Triangle* t = v->TriUsing;
-            while ((t = t->Neighbor[(t->FindVertexIndex(v) + side) % 3]) && t != v->TriUsing) ++met;
+            while ((t = t->Neighbor[(t->FindVertexIndex(v) + side) % 3]) && t != v->TriUsing)
+                if (++met > uses[v->TableIndex]) break;  // to and fro between neighbours that face opposite ways
             if (t) break;
         }
         count += met != uses[v->TableIndex];

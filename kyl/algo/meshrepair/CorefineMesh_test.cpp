@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/surface/Mesh.h"
@@ -79,17 +81,32 @@ TEST(CorefineMesh, WhatLiesTwiceIsKeptOnce) {
     EXPECT_NEAR(twice.ComputeSurface(), once.ComputeSurface(), 1e-9);
 }
 
-// Sheets that lie in one plane but for rounding cross at random, and so do their pieces.
+TEST(CorefineMesh, OverlapsInATiltedPlaneAreResolved) {
+    for (const GVector3& shift : {GVector3(0.3, 0.25, 0), GVector3(1.5, 1, 0), GVector3(0.5, 0.5, 0)})
+        for (const GPointDouble& origin : {GPointDouble(), HardInput::MapOrigin}) {
+            SCOPED_TRACE(shift.x + origin.x);
+            const Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(4, 4), shift), [&](const GPointDouble& p) {
+                return origin + (p.x * GVector3(2, -2, 1) + p.y * GVector3(2, 1, -2)) / 3.0;
+            }));
+            EXPECT_EQ(Corefine(sheets), ExitCode::Success);
+            EXPECT_NEAR(sheets.ComputeSurface(), 32.0 - (4.0 - shift.x) * (4.0 - shift.y), 1e-6);
+            const Mesh welded = Details::MergeDoubleVertices::Compute({&sheets, 1e-12}).Output.Mesh;
+            EXPECT_EQ(EulerNumber(welded), 1);
+            EXPECT_EQ(CountDoubledEdges(welded), 0u);
+        }
+}
+
+// Sheets that are as rough as the tolerance lie neither in one plane nor apart, and so do their pieces.
 TEST(CorefineMesh, CrossingsThatAreLeftAreCounted) {
-    Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(4, 4), {0.3, 0.25, 0}),
-                               [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 0.3 * p.x + 0.7 * p.y); }));
-    const double area = sheets.ComputeSurface();
+    constexpr double Tolerance = 0.02;
+    Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(3, 3), {0.3, 0.25, 0}), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, Tolerance * std::sin(37.0 * p.x + 91.0 * p.y * p.y));
+    }));
     CorefineMesh::InOut inOut{sheets};
-    const auto [left, code] = CorefineMesh::Compute({1e-6}, inOut);
+    const auto [left, code] = CorefineMesh::Compute({Tolerance}, inOut);
     EXPECT_EQ(code, ExitCode::NotConverged);
     EXPECT_GT(left, 0u);
-    EXPECT_EQ(left, ComputeMeshDefects::Compute({sheets, 1e-6}).Output.IntersectingPairs.size());
-    EXPECT_LT(sheets.ComputeSurface(), area * (1.0 + 1e-6));
+    EXPECT_EQ(left, ComputeMeshDefects::Compute({sheets, Tolerance}).Output.IntersectingPairs.size());
 }
 
 TEST(CorefineMesh, FailuresAreTold) {

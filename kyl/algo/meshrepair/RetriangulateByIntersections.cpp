@@ -112,6 +112,22 @@ private:
     double m_Tolerance;
 };
 
+// A point that rounding has moved off a side, into the triangle, leaves a sliver between itself and that side. With the
+// neighbour's sliver, it would make edges of four triangles once the pieces are welded.
+bool LiesAlongSide(const std::vector<Point2D>& points, const std::array<std::uint32_t, 3>& piece, double tolerance) {
+    constexpr double Flat = 1e-4;  // of the side: under a generous tolerance, a thicker piece is surface
+    for (std::uint32_t k = 0; k < CornerCount; ++k) {
+        const Vector2D side = points[(k + 1) % CornerCount] - points[k], along = Unit(side);
+        const double margin = std::min(tolerance, Flat * side.Length());
+        const auto isOnSide = [&](std::uint32_t i) {
+            const Vector2D offset = points[i] - points[k];
+            return std::abs(along.x * offset.y - along.y * offset.x) <= margin;
+        };
+        if (std::ranges::all_of(piece, isOnSide)) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 std::uint32_t FindOrAddPoint(std::vector<Point2D>& points, const Point2D& p, double tolerance) {
@@ -152,9 +168,11 @@ std::vector<TriangleCorners> RetriangulateByIntersections(const TriangleCorners&
     };
     std::vector<TriangleCorners> pieces;
     for (const auto& [a, b, c] : output.Triangles) {
+        if (LiesAlongSide(graph.points, {a, b, c}, tolerance)) continue;
         TriangleCorners& piece = pieces.emplace_back(TriangleCorners{lifted(a), lifted(b), lifted(c)});
         if (Dot(GVector3(piece[0], piece[1], piece[2], false), normal) < 0.0) std::swap(piece[0], piece[1]);
     }
+    if (pieces.empty()) return {triangle};
     return pieces;
 }
 

@@ -30,6 +30,8 @@ enum class PointLocation { Outside = 0, OnVertex = 1, OnEdge = 2, Inside = 3 };
 
 Corners CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
 
+double MarginOf(double tolerance) { return tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance; }
+
 bool Coincide(const GPointDouble& a, const GPointDouble& b, double tolerance) {
     const double square = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : tolerance * tolerance;
     return (a - b).SquareLength() <= square;
@@ -70,7 +72,7 @@ MaybePoint IntersectionSegmentTriangle(const Corners& t, const GPointDouble& p, 
     if (!std::isfinite(share)) return {};
     const GPointDouble crossing = p + std::clamp(share, 0.0, 1.0) * (q - p);
     // Of a segment that lies in the plane but for rounding, the share is noise, and may lead far from the triangle.
-    const double margin = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance;
+    const double margin = MarginOf(tolerance);
     for (int k = 0; k < 3; ++k)
         if (Dot(Cross(t[NextCorner(k)] - t[k], normal).Normalized(), crossing - t[k]) > margin) return {};
     return crossing;
@@ -131,6 +133,66 @@ Segments ComputeCoplanarIntersections(const Corners& first, const Corners& secon
     return segments;
 }
 
+// Whether the smaller triangle lies within the margin of the larger one's plane, and doesn't stand across it.
+bool AreNearlyCoplanar(const Corners& a, const Corners& b, double margin) {
+    constexpr double LeastCosine = 0.9998;  // about a degree
+    const GVector3 ofA = Cross(a[1] - a[0], a[2] - a[0]), ofB = Cross(b[1] - b[0], b[2] - b[0]);
+    const bool isALarger = ofA.SquareLength() >= ofB.SquareLength();
+    const GVector3 normal = (isALarger ? ofA : ofB).Normalized();
+    const auto isInPlane = [&](const GPointDouble& p) {
+        return std::abs(Dot(p - (isALarger ? a : b)[0], normal)) <= margin;
+    };
+    return std::ranges::all_of(isALarger ? b : a, isInPlane) &&
+           std::abs(Dot(normal, (isALarger ? ofB : ofA).Normalized())) > LeastCosine;
+}
+
+// Appends what lies of the edge on the triangle, seen along its normal, unless that keeps within the margin of a side.
+void ClipEdge(const GPointDouble& p, const GPointDouble& q, const Corners& t, double margin, Segments& segments) {
+    const GVector3 normal = Cross(t[1] - t[0], t[2] - t[0]);
+    double from = 0.0, to = 1.0, depthOfP[3], depthOfQ[3];  // shares of the edge; distances from the sides, inwards
+    for (int k = 0; k < 3; ++k) {
+        const GVector3 inwards = Cross(normal, t[NextCorner(k)] - t[k]).Normalized();
+        const double atP = depthOfP[k] = Dot(p - t[k], inwards), atQ = depthOfQ[k] = Dot(q - t[k], inwards);
+        if (std::max(atP, atQ) <= margin) return;
+        if (atP < -margin) from = std::max(from, atP / (atP - atQ));
+        if (atQ < -margin) to = std::min(to, atP / (atP - atQ));
+    }
+    if (from >= to) return;
+    for (int k = 0; k < 3; ++k)
+        if (std::max(std::lerp(depthOfP[k], depthOfQ[k], from), std::lerp(depthOfP[k], depthOfQ[k], to)) <= margin)
+            return;
+    const auto at = [&](double share) {
+        const GPointDouble point = share == 1.0 ? q : p + share * (q - p);
+        for (const GPointDouble& corner : t)
+            if (Coincide(point, corner, margin)) return corner;
+        return point;
+    };
+    segments.emplace_back(at(from), at(to));
+}
+
+// Whether the point lies on a side of the triangle, away from its corners.
+bool IsOnSide(const GPointDouble& p, const Corners& t, double margin) {
+    bool isNear = false;
+    for (int k = 0; k < 3; ++k) {
+        if (Coincide(p, t[k], margin)) return false;
+        isNear |= Math::Distance::SquareDistPtLine3D(p, t[k], t[NextCorner(k)]) <= margin * margin;
+    }
+    return isNear;
+}
+
+// In a tilted plane no two triangles are exactly coplanar, and exact predicates would have them cross at random or not
+// at all. So here the margin decides.
+Segments ComputeNearlyCoplanarIntersections(const Corners& a, const Corners& b, double margin) {
+    Segments segments;
+    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble& corner = (*t)[k];
+            ClipEdge(corner, (*t)[NextCorner(k)], *other, margin, segments);
+            if (IsOnSide(corner, *other, margin)) segments.emplace_back(corner, corner);
+        }
+    return segments;
+}
+
 // Where the edge opposite to a corner meets the other triangle.
 MaybePoint MeetOppositeEdge(const Corners& t, int corner, const Corners& other, double tolerance) {
     const GPointDouble &before = t[PreviousCorner(corner)], &after = t[NextCorner(corner)];
@@ -183,6 +245,8 @@ Intersections ComputeIntersections(const Triangle& first, const Triangle& second
         const auto isThere = [&](const GPointDouble& corner) { return !(p - corner).IsValid(); };
         return std::ranges::any_of(a, isThere) || CoplanarPoints(a[0], a[1], a[2], p);
     });
+    if (const double margin = MarginOf(tolerance); !areCoplanar && AreNearlyCoplanar(a, b, margin))
+        return {first.TableIndex, second.TableIndex, ComputeNearlyCoplanarIntersections(a, b, margin), true};
     return {
         first.TableIndex, second.TableIndex,
         areCoplanar ? ComputeCoplanarIntersections(a, b, tolerance) : ComputeNonCoplanarIntersections(a, b, tolerance),

@@ -1,7 +1,7 @@
 // Compares and intersects two triangles by the places of their corners.
 //
-// Points coincide when they are at most the tolerance apart; 0 stands for the absolute accuracy. Everything else,
-// such as whether two triangles lie in one plane, is decided exactly. All may run on any number of threads.
+// Points coincide when they are at most the tolerance apart; 0 stands for the absolute accuracy. Triangles are also
+// coplanar when one lies within it of the other's plane. Everything else is decided exactly. All may run on any number of threads.
 #pragma once
 
 #include <cstdint>
