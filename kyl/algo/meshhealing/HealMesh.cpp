@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <optional>
 
 #include <fmt/format.h>
 
@@ -43,20 +44,45 @@ bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* pr
     return result.Status != StepStatus::Fail;
 }
 
+// Remembers the last state of a part that is no more open, and no less manifold, than the first. Steps in between may
+// be worse: cutting along a crossing is how it gets resolved.
+class Fallback {
+public:
+    explicit Fallback(const Mesh& part) : m_First(part), m_Good(part) {}
+
+    void Note(const Mesh& part) {
+        const FaultyEdges now(part);
+        m_IsWorse = now.IsMoreOpenThan(m_First) || now.IsLessManifoldThan(m_First);
+        if (!m_IsWorse) m_Good = part;
+    }
+    // Whether it had to.
+    bool Restore(Mesh& part) const {
+        if (m_IsWorse) part = m_Good;
+        return m_IsWorse;
+    }
+
+private:
+    FaultyEdges m_First;
+    Mesh m_Good;  // a handle will do: the steps that cut, weld or delete make new meshes
+    bool m_IsWorse = false;
+};
+
 // One block of the log. Each step has the given share of the gauge. False as soon as one fails.
 bool RunSteps(StepContext& context, std::string_view title, const Steps& steps, Mesh& mesh, double share,
-              Thermometer* gauge) {
+              Thermometer* gauge, Fallback* fallback = nullptr) {
     context.WriteIndentedLine(title);
     context.IncreaseIndent();
     const bool succeeded = std::ranges::all_of(steps, [&](HealingStep step) {
         Thermometer progress(share, gauge);
-        return RunStep(context, step, &mesh, &progress);
+        const bool isDone = RunStep(context, step, &mesh, &progress);
+        if (fallback) fallback->Note(mesh);
+        return isDone;
     });
     context.DecreaseIndent();
     return succeeded;
 }
 
-// Returns the number of parts on which a step failed.
+// Returns the number of parts on which a step failed, or was undone.
 std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iParam, std::vector<Mesh>& parts,
                                double share) {
     const Steps& steps = iParam.ParallelSteps;
@@ -65,7 +91,12 @@ std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iPar
     const auto process = [&](std::size_t i) {
         Thermometer progress(1.0 / double(parts.size()), &allParts);
         const std::string title = fmt::format("=== Process Steps on Mesh_{} ===", i);
-        if (!RunSteps(context, title, steps, parts[i], 1.0 / double(steps.size()), &progress)) ++failed;
+        std::optional<Fallback> fallback;
+        if (iParam.UndoHarm) fallback.emplace(parts[i]);
+        const bool succeeded = RunSteps(context, title, steps, parts[i], 1.0 / double(steps.size()), &progress,
+                                        fallback ? &*fallback : nullptr);
+        const bool isUndone = fallback && fallback->Restore(parts[i]);
+        if (!succeeded || isUndone) ++failed;
     };
 
     context.WriteIndentedLine(fmt::format("--- Parallel Steps on {} part{} ---", parts.size(), Plural(parts.size())));
@@ -156,8 +187,14 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
                               MergeVerticesAndTriangle, SmartMergeChunks},
             .FinalSteps = {ReorientNormals},
             .ProgressBar = iParam.ProgressBar,
+            .UndoHarm = true,
         });
-        return {output, code == Details::HealMesh::ExitCode::Success ? ExitCode::Success : ExitCode::Error};
+        if (code != Details::HealMesh::ExitCode::Success) return {{}, ExitCode::Error};
+        // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
+        if (output.FailedPartCount > 0 &&
+            Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(*iParam.Mesh)))
+            return {{}, ExitCode::Error};
+        return {output, ExitCode::Success};
     });
 }
 

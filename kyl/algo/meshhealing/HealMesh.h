@@ -27,6 +27,9 @@ struct HealMesh {
         OptionalLog LogStream = {};          // gets a line for each step: status, duration and message
         bool Parallel = true;                // several parts at once; the log then leaves out their steps
         Thermometer* ProgressBar = nullptr;  // may be null
+        // A part that ends with longer borders, or more non-manifold edges, than it began with goes back to its last
+        // state without them, and counts as failed. Not for FillHoles and Remesh, which edit in place.
+        bool UndoHarm = false;
     };
     struct Output {
         kyl::Mesh Mesh;  // a new one. Where vertices are welded, all of it loses colours, textures and extra data.
@@ -50,13 +53,14 @@ namespace Experimental {
 // two largest of the sheets that meet there, and orients each piece alike. It neither fills holes nor removes
 // degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
 //
-// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin, or where the
-// line of a crossing ends at a border. Where three solids overlap, their common part stays as a shell inside.
+// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It keeps its
+// crossings, and counts as failed, when resolving them would open it or leave it less manifold, as where the line of a
+// crossing ends at a border. Where three solids overlap, their common part stays as a shell inside.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read
         // A length. Vertices within it are welded, borders within 10 times and T-junctions within 100 times as much;
-        // the last two within less, where that would tear the mesh.
+        // all within less, where that would tear the mesh.
         double Tolerance = 0.001;
         Thermometer* ProgressBar = nullptr;  // may be null
     };
@@ -64,7 +68,7 @@ struct HealMesh {
     enum class ExitCode : std::uint32_t {
         EmptyMesh = 0,
         Success = 1,
-        Error = 2,  // also after a stop
+        Error = 2,  // also after a stop, and when a part failed and the mesh would be more open than it came
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

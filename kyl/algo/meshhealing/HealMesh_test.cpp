@@ -101,6 +101,34 @@ TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
     }
 }
 
+TEST(HealMesh, DoesNotWeldAcrossANarrowPlace) {
+    // A tube with a waist: there its two sides are closer than the tolerance.
+    const Mesh tube = Mapped(Tube(1.0, 4.0, 4, 4), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.z == 2.0 ? 4e-4 * p.y : p.y, p.z);
+    });
+    const Mesh healed = Healed(tube, 1e-3);
+    ExpectSound(healed);
+    EXPECT_EQ(healed.GetVertexCount(), tube.GetVertexCount());
+    EXPECT_EQ(healed.GetTriangleCount(), tube.GetTriangleCount());
+}
+
+TEST(HealMesh, DoesNotFlattenASolidThatIsThinnerThanTheTolerance) {
+    const Mesh healed = Healed(Box({1.0, 1.0, 5e-4}, 2), 1e-3);
+    ExpectSolid(healed);
+    EXPECT_NEAR(healed.ComputeVolume(), 5e-4, 1e-9);
+}
+
+TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
+    const GPolyhedron blade =
+        Patch(3, 3, [](double u, double v) { return GPointDouble(1.2 + 1.7 * u, 2.3, 2.0 * v - 0.9); });
+    const Mesh mesh = Together(Sheet(4, 4), blade);
+    const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
+    ASSERT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_EQ(output.FailedPartCount, 1u);
+    ExpectSound(output.Mesh);
+    EXPECT_NEAR(output.Mesh.ComputeSurface(), mesh.ComputeSurface(), 1e-9);
+}
+
 TEST(HealMesh, GivesTheSameOnAnyNumberOfThreads) {
     const GPolyhedron pair = Together(Sphere(2), Moved(Sphere(1), {0.9, 0.3, 0.2}));
     const Mesh mesh = Together(Together(pair, Moved(pair, {5, 0, 0})), Moved(Torus(), {0, 9, 0}));

@@ -43,6 +43,15 @@ EdgeTable::EdgeTable(const Mesh& mesh)
     });
 }
 
+FaultyEdges::FaultyEdges(const Mesh& mesh) {
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        if (sides.size() == 2) return;
+        const double length = (mesh.GetVertex(sides[0].High).Position - mesh.GetVertex(low).Position).Length();
+        ++(sides.size() == 1 ? Free : NonManifold);
+        (sides.size() == 1 ? FreeLength : NonManifoldLength) += length;
+    });
+}
+
 void TidyUp(Mesh& mesh) {
     {
         const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);

@@ -56,6 +56,19 @@ private:
     std::vector<Across> m_Across;  // three for each triangle
 };
 
+// The edges that have one triangle, or more than two. Their lengths don't change when they are split.
+struct FaultyEdges {
+    std::size_t Free = 0, NonManifold = 0;
+    double FreeLength = 0.0, NonManifoldLength = 0.0;
+
+    explicit FaultyEdges(const Mesh& mesh);
+    std::size_t Count() const { return Free + NonManifold; }
+    bool IsMoreOpenThan(const FaultyEdges& other) const { return FreeLength > Slack * other.FreeLength; }
+    bool IsLessManifoldThan(const FaultyEdges& other) const { return NonManifoldLength > Slack * other.NonManifoldLength; }
+
+    static constexpr double Slack = 1.01;  // welding moves vertices a little
+};
+
 // After a change: drops the search octree, mends the links and computes the normals.
 void TidyUp(Mesh& mesh);
 // Deletes triangles by their indices, and the vertices that are unused then.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <ranges>
 #include <string_view>
 
 #include <fmt/format.h>
@@ -77,26 +78,63 @@ bool AnalyseAfterwards(const StepContext& context, StepResult& result, Mesh* mes
     return Check(result, code, PlainNames, "in post mesh analysis: ");
 }
 
-// Free and non-manifold ones.
-std::size_t CountFaultyEdges(const Mesh& mesh) {
-    std::size_t count = 0;
-    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) { count += sides.size() != 2; });
-    return count;
+// Welding tears a mesh, or swallows it, where the edges are no longer than the distance. So a spoilt result is tried
+// again with a tenth of the distance, and last with next to none.
+std::array<double, 3> WeldDistances(double distance) {
+    return {distance, 0.1 * distance, std::min(0.01 * distance, ContactTolerance)};
+}
+
+// Welds the vertices, and deletes the triangles that are then there twice.
+bool Weld(Mesh& mesh, double distance, StepResult& result, Thermometer* progress) {
+    const auto welded = MergeDoubleVertices::Compute({&mesh, distance * distance});
+    if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return false;
+    mesh = welded.Output.Mesh;
+
+    const auto single = SuppressDoubleTriangles::Compute({&mesh, false, false, progress});
+    if (single.ExitCode == SuppressDoubleTriangles::ExitCode::NoDoubleTriangleFound) return true;
+    if (!Check(result, single.ExitCode, DoubleTrianglesNames, "in merge triangle: ")) return false;
+    mesh = single.Output.Mesh;
+    return true;
+}
+
+// Welding across a narrow place makes non-manifold edges, and across a thin wall it opens a solid. But such faults may
+// also be the mesh's own: they are the weld's if a finer one has fewer, without leaving the mesh in pieces.
+bool WeldWithoutHarm(Mesh& mesh, double tolerance, StepResult& result, Thermometer* progress) {
+    const Mesh before = mesh;
+    if (!Weld(mesh, tolerance, result, progress)) return false;
+    if (mesh.GetVertexCount() == before.GetVertexCount()) return true;
+
+    const FaultyEdges ofInput(before);
+    FaultyEdges faults(mesh);
+    const std::size_t mostFree = 2 * faults.Free;  // a coarse weld also shortens the borders that are meant to be
+    for (const double distance : WeldDistances(tolerance) | std::views::drop(1)) {
+        const bool isOpened = faults.IsMoreOpenThan(ofInput);
+        if (faults.NonManifold == 0 && !isOpened) break;
+        ThrowIfStopped(progress);
+        Mesh finer = before;
+        if (StepResult ignored; !Weld(finer, distance, ignored, nullptr)) break;
+        const FaultyEdges ofFiner(finer);
+        if (ofFiner.Free > mostFree) break;
+        if (ofFiner.NonManifold < faults.NonManifold || (isOpened && ofFiner.Count() < faults.Count())) {
+            mesh = finer;
+            faults = ofFiner;
+        }
+    }
+    return true;
 }
 
 bool IsSpoilt(const Mesh& stitched, const Mesh& before) {
     constexpr double MostChange = 0.1;  // of the area; closing cracks changes far less
     const double area = before.ComputeSurface();
     return std::abs(stitched.ComputeSurface() - area) > MostChange * area ||
-           CountFaultyEdges(stitched) > CountFaultyEdges(before);
+           FaultyEdges(stitched).Count() > FaultyEdges(before).Count();
 }
 
-// Replaces the mesh by its pieces, stitched. Welding tears a mesh, or swallows it, where the edges are no longer than
-// the distance. So a spoilt result is tried again with a tenth of the distance, and last with next to none.
+// Replaces the mesh by its pieces, stitched.
 bool Stitch(const std::vector<Mesh>& pieces, double distance, StepResult& result, std::string_view prefix, Mesh* mesh,
             Thermometer* progress) {
-    const double least = std::min(0.01 * distance, ContactTolerance);
-    for (const double weld : {distance, 0.1 * distance, least}) {
+    const double least = WeldDistances(distance).back();
+    for (const double weld : WeldDistances(distance)) {
         auto [merged, code] =
             MergeMeshes::Compute({pieces, MergeMeshes::Mode::StitchFreeBorders, weld, 10.0 * weld, progress});
         if (code == MergeMeshes::ExitCode::MeshBuildFailed && weld > least) continue;
@@ -117,20 +155,11 @@ std::uint32_t ChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& datum) {
 }  // namespace
 
 void RunMergeVerticesAndTriangle(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
-    ProgressStages stages(progress, {0.45, 0.45, 0.1});
+    ProgressStages stages(progress, {0.9, 0.1});
     const std::uint32_t vertices = mesh->GetVertexCount(), triangles = mesh->GetTriangleCount();
     const bool wasLabelled = IsLabelled(*mesh);  // both algorithms make meshes without labels
 
-    stages.Next();
-    const auto welded = MergeDoubleVertices::Compute({mesh, context.Tolerance * context.Tolerance});
-    if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return;
-    *mesh = welded.Output.Mesh;
-
-    const auto single = SuppressDoubleTriangles::Compute({mesh, false, false, stages.Next()});
-    if (single.ExitCode != SuppressDoubleTriangles::ExitCode::NoDoubleTriangleFound) {
-        if (!Check(result, single.ExitCode, DoubleTrianglesNames, "in merge triangle: ")) return;
-        *mesh = single.Output.Mesh;
-    }
+    if (!WeldWithoutHarm(*mesh, context.Tolerance, result, stages.Next())) return;
     if (mesh->GetVertexCount() == vertices && mesh->GetTriangleCount() == triangles)
         return Skip(result, "no modifications");
 
