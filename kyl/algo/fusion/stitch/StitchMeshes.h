@@ -6,6 +6,7 @@
 // What lies of the overlapping mesh on the base is cut away along the base's free borders, outline and holes alike, and
 // the rest is sewn to these borders. Near the seam both meshes are bent to meet half way. Where they are farther apart
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
+// Choose the tolerance just above the gap between the meshes: one of several edges may fold the seam on creased ground.
 //
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
 // piece) that the other mesh touches. Triangles made at the seam have no texture and no extra data. Time is linear in

@@ -65,6 +65,21 @@ Mesh FirstSquare() { return Square(20, 20, {}); }
 Mesh TurnedSquare() { return Square(14, 17, {12, 0, 0.1}, Turn); }
 const double AreaOfBothSquares = 400.0 + 196.0 - (98.0 - 2.0 * 14.0 / std::cos(Turn));
 
+TEST(StitchMeshes, NoiseBeyondTheToleranceLeavesNoScrap) {
+    const GPolyhedron noisy = Shapes::Mapped(Square(20, 20, {10.3, 0.2, 0.05}), [](const GPointDouble& p) {
+        const bool isLifted = std::abs(p.x - 4.8) < 1.0 && std::abs(p.y - 0.7) < 1.0;  // the corners of one cell
+        return GPointDouble(p.x, p.y, isLifted ? 0.2 : p.z);
+    });
+    ExpectDisc(Stitched(FirstSquare(), Shapes::Moved(noisy, {}), Options(0, 0.1)), 800.0 - 9.7 * 19.8);
+}
+
+TEST(StitchMeshes, ABorderIsNotBentTowardsASurfaceThatFacesAway) {
+    const GPolyhedron wall =
+        Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(-10.1 + 0.2 * u, 4.0 * v, 0.1 + 0.6 * u); });
+    const Mesh mesh = Stitched(FirstSquare(), Shapes::Moved(wall, {}), Options(0, 0.5));
+    EXPECT_LT(FarthestFrom(mesh, VerticesOf(FirstSquare())), 1e-9);
+}
+
 TEST(StitchMeshes, JoinsTurnedSheetsUnderEveryOption) {
     for (int bits = 0; bits < 16; ++bits) {
         SCOPED_TRACE(bits);

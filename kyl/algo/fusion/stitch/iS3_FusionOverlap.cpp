@@ -28,6 +28,7 @@ constexpr std::uint32_t MostLevels = 100;
 constexpr double Coincident = 1e-30;  // a distance; its inverse is the weight that outvotes all others
 constexpr double SnapShare = 0.01;    // of the tolerance: a border vertex so near to a vertex goes there
 constexpr double MostSnap = 0.05;     // of its shortest edge, lest a generous tolerance crumple the border
+constexpr double AlikeCosine = 0.5;   // 60 degrees
 
 using Piece = std::vector<Triangle*>;
 
@@ -176,7 +177,11 @@ void iS3_FusionOverlap::ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const
         ParallelForEach(Indices(border), [&](std::size_t i) {
             border[i].Target = ProjectVertexAlongNormal(*border[i].Vertex, overlapping, reach);
         });
-        std::erase_if(border, [](const BorderVertex& b) { return !b.Target; });
+        // What faces another way is another surface within reach. It won't be sewn to, and would only crumple the border.
+        std::erase_if(border, [](const BorderVertex& b) {
+            return !b.Target ||
+                   Dot(VertexProjectionDirection(*b.Vertex), std::as_const(*b.Target.Face).GetNormal(1)) < AlikeCosine;
+        });
     };
 
     findTargets();

@@ -5,6 +5,7 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -64,6 +65,36 @@ void AgreeWithCut(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTr
             coverage.OfTriangle[t->TableIndex] = false;
 }
 
+// Where noise lifts a vertex out of reach, a few triangles amid the overlap aren't covered, and would float over the
+// base as a piece of their own. Such a scrap is small, has no vertex to itself, and no cut triangle to be sewn to.
+void AddScraps(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTriangles, std::vector<bool>& isInOverlap) {
+    constexpr double ScrapShare = 0.01;  // of the mesh's area
+    std::vector<bool> isCut(mesh.Triangles.size()), touchesOverlap(mesh.Vertices.size());
+    for (const CutTriangle& cut : cutTriangles) isCut[cut.Face->TableIndex] = true;
+    double mostArea = 0.0;
+    for (const Triangle* const t : mesh.Triangles) {
+        mostArea += ScrapShare * t->GetArea();
+        if (isInOverlap[t->TableIndex])
+            for (const MeshVertex* const v : t->Vertex) touchesOverlap[v->TableIndex] = true;
+    }
+
+    std::vector<bool> isReached = isInOverlap;
+    for (Triangle* const seed : mesh.Triangles) {
+        if (isReached[seed->TableIndex]) continue;
+        std::vector<std::uint32_t> island;
+        double area = 0.0;
+        bool isScrap = true;
+        Data::Surface::VisitFlooded(*seed, Data::Surface::AcrossAnyEdge, isReached, [&](const Triangle& t) {
+            island.push_back(t.TableIndex);
+            area += t.GetArea();
+            for (int k = 0; k < 3; ++k)
+                isScrap &= touchesOverlap[t.Vertex[k]->TableIndex] && !(t.Neighbor[k] && isCut[t.Neighbor[k]->TableIndex]);
+        });
+        if (isScrap && area <= mostArea)
+            for (const std::uint32_t i : island) isInOverlap[i] = true;
+    }
+}
+
 std::vector<bool> FindTrianglesInOverlap(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTriangles,
                                          const Coverage& coverage) {
     std::vector<bool> isInOverlap;
@@ -72,6 +103,7 @@ std::vector<bool> FindTrianglesInOverlap(const GPolyhedron& mesh, const std::vec
             coverage.OfTriangle[t->TableIndex] ||
             std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return coverage.OfVertex[v->TableIndex]; }));
     for (const CutTriangle& cut : cutTriangles) isInOverlap[cut.Face->TableIndex] = true;
+    AddScraps(mesh, cutTriangles, isInOverlap);
     return isInOverlap;
 }
 
