@@ -64,7 +64,9 @@ struct FaultyEdges {
     explicit FaultyEdges(const Mesh& mesh);
     std::size_t Count() const { return Free + NonManifold; }
     bool IsMoreOpenThan(const FaultyEdges& other) const { return FreeLength > Slack * other.FreeLength; }
-    bool IsLessManifoldThan(const FaultyEdges& other) const { return NonManifoldLength > Slack * other.NonManifoldLength; }
+    bool IsLessManifoldThan(const FaultyEdges& other) const {
+        return NonManifoldLength > Slack * other.NonManifoldLength;
+    }
 
     static constexpr double Slack = 1.01;  // welding moves vertices a little
 };

@@ -209,7 +209,7 @@ TEST(KylSetBorders, ThePreviewCanBeRepeatedAndBordersAddedLater) {
 }
 
 TEST(KylSetBorders, AStopLeavesASoundMeshAndTheWorkCanGoOn) {
-    for (const double fraction : {0.0, 0.2, 0.31, 0.7}) {
+    for (const double fraction : {0.0, 0.2, 0.31, 0.7, 0.9}) {
         SCOPED_TRACE(fraction);
         Mesh mesh = Disc();
         KylSetBorders borders(mesh, 0.5);

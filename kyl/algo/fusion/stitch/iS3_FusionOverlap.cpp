@@ -177,7 +177,8 @@ void iS3_FusionOverlap::ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const
         ParallelForEach(Indices(border), [&](std::size_t i) {
             border[i].Target = ProjectVertexAlongNormal(*border[i].Vertex, overlapping, reach);
         });
-        // What faces another way is another surface within reach. It won't be sewn to, and would only crumple the border.
+        // What faces another way is another surface within reach. It won't be sewn to, and would only crumple the
+        // border.
         std::erase_if(border, [](const BorderVertex& b) {
             return !b.Target ||
                    Dot(VertexProjectionDirection(*b.Vertex), std::as_const(*b.Target.Face).GetNormal(1)) < AlikeCosine;

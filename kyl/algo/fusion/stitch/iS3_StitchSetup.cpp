@@ -88,7 +88,8 @@ void AddScraps(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTrian
             island.push_back(t.TableIndex);
             area += t.GetArea();
             for (int k = 0; k < 3; ++k)
-                isScrap &= touchesOverlap[t.Vertex[k]->TableIndex] && !(t.Neighbor[k] && isCut[t.Neighbor[k]->TableIndex]);
+                isScrap &=
+                    touchesOverlap[t.Vertex[k]->TableIndex] && !(t.Neighbor[k] && isCut[t.Neighbor[k]->TableIndex]);
         });
         if (isScrap && area <= mostArea)
             for (const std::uint32_t i : island) isInOverlap[i] = true;
