@@ -163,6 +163,34 @@ TEST(BorderInCloudExtractor, GoesBackAndOnAlongTheEdge) {
     EXPECT_TRUE(line.IsEmpty() && path.empty());
 }
 
+TEST(BorderInCloudExtractor, FindsSeedsVoxelByVoxel) {
+    const Plate plate{.Hole = 0.0, .Spacing = 0.01};
+    const PointCloud cloud = plate.Scan();
+    const Extractor extractor(cloud.Convert(), {});
+    const VoxelsOnBorder& grid = extractor.GetVoxelsOnBorder();
+    const auto keyOf = [&](Index i) { return grid.ComputeKey(extractor.GetPoint(i)); };
+    const Index onEdge = 40, inside = 35 * 91 + 45;
+    Index seed = extractor.NoPoint();
+    EXPECT_FALSE(extractor.GetSeedInVoxel(extractor.GetPoint(inside), keyOf(inside), seed));
+    ASSERT_TRUE(extractor.GetSeedInVoxel(extractor.GetPoint(onEdge), keyOf(onEdge), seed));
+    EXPECT_EQ(keyOf(seed), keyOf(onEdge));
+    EXPECT_LT(plate.FromOutline(cloud.GetPoint(seed)), 3.0);
+
+    std::vector<Index> points;
+    std::vector<std::vector<VoxelsOnBorder::Key>> faced;
+    Extractor::IndexSet seen;
+    for (int call = 0; call < 2; ++call)  // the second one has seen them all
+        extractor.GetInterestingPointsOnBorderInVoxel(onEdge, points, faced, seen, nullptr);
+    ASSERT_TRUE(seen.contains(onEdge) && points.size() == seen.size() && faced.size() == points.size());
+    VoxelsOnBorder::Key around[27];
+    const std::span neighbours(around, grid.Get26NeighborhoodKeys(keyOf(onEdge), around));
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        EXPECT_EQ(keyOf(points[i]), keyOf(onEdge));
+        EXPECT_FALSE(faced[i].empty());
+        for (const auto key : faced[i]) EXPECT_EQ(std::ranges::count(neighbours, key), 1);
+    }
+}
+
 TEST(BorderInCloudExtractor, LimitsDrawsAndKeepsItsBorders) {
     Plate plate = Square;
     plate.Spacing = 10.0;

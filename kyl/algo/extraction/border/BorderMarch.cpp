@@ -2,7 +2,8 @@
 //
 // Each step tests its point, takes another one ahead if that isn't on a border after all, appends it, and chooses the
 // next. Two things go wrong in noise: a step finds no way on, or it leads to a point already visited. Each has its
-// repair, which goes back some way and tries elsewhere, and ends the border when nothing helps.
+// repair, which goes back some way and tries elsewhere, and ends the border when nothing helps. Steps are long, so a
+// march can also go round and round without meeting a point twice. It ends when it keeps overtaking itself.
 //
 // At the highest verbosity the log gets a short marker for everything that happens.
 #include <cassert>
@@ -97,6 +98,10 @@ private:
         Index Alternative;
         int Count;
     };
+    struct Vertex {
+        unsigned Position;            // in the line
+        std::size_t OvertakenAt = 0;  // the size of the path then
+    };
 
     // Points up to three spacings inside pass the border test by a narrow gap. From there a march may find no way, and
     // else it begins with a spike. So it starts at the nearest point that has a quarter of the turn free.
@@ -138,7 +143,9 @@ private:
 
         Trace(" + ");
         Append();
+        for (const CylindricCoords& c : m_Around.Neighbors) m_Call.Seen.insert(c.Index);  // or short borders recur
         FollowDoubleLayer(isCorrected);
+        if (EndsLaps()) return false;
         m_HasComeRound = IsBackAtSeed();
         if (m_HasComeRound) return false;
         if (m_Call.MaxLength > 0.0 && m_Path.size() > 1 && (m_Travelled += Direction().Length()) > m_Call.MaxLength)
@@ -205,6 +212,45 @@ private:
         }
         const bool isAhead = Dot(m_Extractor.GetPoint(m_Seed) - m_Point, Direction()) > 0.0;
         return int(isFarOn) + int(m_HasLeftSeed) + int(isAhead) >= 2;
+    }
+
+    // Whether the last step led past that vertex of the line, and the same way as the line left it. The two sides of a
+    // narrow strip are as near to each other, but run opposite ways.
+    bool HasOvertaken(unsigned vertex) const {
+        // The way at the seed is that of one step only, and around the smallest holes steps turn by 120 degrees.
+        const double leastCosine = vertex == 0 ? -0.5 : 0.5;
+        if (vertex + 3 >= m_Line.GetPointCount()) return false;
+        const GPointDouble from = m_Line[m_Line.GetPointCount() - 2];
+        const GVector3 step = m_Line.GetLastPoint() - from, toVertex = m_Line[vertex] - from;
+        const double share = Dot(toVertex, step) / step.SquareLength();
+        const double width = std::max(2.0 * m_Extractor.m_MeanDistance, step.Length() / 3.0);  // steps cut the bends
+        const GVector3 way = m_Line[vertex + 1] - m_Line[vertex > 0 ? vertex - 1 : 0];
+        return share > 0.0 && share <= 1.0 && (toVertex - share * step).Length() < width &&
+               Dot(way.Normalized(), step.Normalized()) > leastCosine;
+    }
+
+    // Past its seed, the border has come round. Past another vertex it may be in a ring, and yet find the way out; past
+    // the same one again it is caught, and keeps only the first lap.
+    bool EndsLaps() {
+        if (m_Path.size() < 2) return false;
+        if (HasOvertaken(0)) {
+            RemoveLast(m_Line, m_Path);
+            return m_HasComeRound = true;
+        }
+        const GPointDouble from = m_Line[m_Line.GetPointCount() - 2], to = m_Line.GetLastPoint();
+        const double reach = (to - from).Length() + 2.0 * m_Extractor.m_MeanDistance;
+        for (const KNNResult& near : m_Extractor.Search((from + to) * 0.5, reach).Results) {
+            const auto known = m_Vertices.find(near.Index);
+            if (known == m_Vertices.end()) continue;
+            auto& [vertex, overtakenAt] = known->second;
+            if (!HasOvertaken(vertex) || m_Line[vertex] != m_Extractor.GetPoint(near.Index)) continue;  // or taken off
+            if (overtakenAt == 0) overtakenAt = m_Path.size();
+            if (m_Path.size() < overtakenAt + 3) continue;  // no lap is so short: a repair has gone back
+            Fail(" LAP ");
+            while (m_Path.size() > overtakenAt) RemoveLast(m_Line, m_Path);
+            return true;
+        }
+        return false;
     }
 
     // The way on depends on the side from which the surface is seen, and estimated normals change sides at will.
@@ -365,7 +411,9 @@ private:
 
     void Append() {  // a polyline refuses the point at which it ends
         m_Line.InsertBack(m_Point, 0.0);
-        if (m_Line.GetPointCount() > m_Path.size()) m_Path.push_back(m_Current);
+        if (m_Line.GetPointCount() == m_Path.size()) return;
+        m_Vertices[m_Current] = {unsigned(m_Path.size())};
+        m_Path.push_back(m_Current);
     }
 
     void Fail(std::string_view marker) {
@@ -393,6 +441,7 @@ private:
     Multiline m_Line;
     Path m_Path;
     IndexSet m_Visited;
+    std::unordered_map<Index, Vertex> m_Vertices;  // also those that repairs have taken off
     double m_Travelled = 0.0;
     bool m_HasLeftSeed = false, m_HasComeRound = false;
 

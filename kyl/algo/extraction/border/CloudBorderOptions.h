@@ -5,7 +5,8 @@
 // knows where that stood.
 //
 // It is made for sheets. Where surfaces lie above each other within the hole threshold, as roofs above the ground, a
-// border may wander and go round more than once, and so may that of a hole smaller than the threshold.
+// border may wander between them. One that keeps circling without meeting its start ends open, and a point is flagged.
+// A hole of less than about 0.7 thresholds in radius may give a part of its rim, or nothing.
 #pragma once
 
 #include <optional>

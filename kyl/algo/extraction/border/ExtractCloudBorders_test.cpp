@@ -56,6 +56,20 @@ TEST(CloudBorders, OutlineAndRimOfAPlate) {
     }
 }
 
+TEST(CloudBorders, ASmallHoleIsNotCircledTwice) {
+    const Plate plate{.Width = 70, .Height = 70, .Hole = 5.0, .Jitter = 0.1};
+    const PointCloud cloud = plate.Scan();
+    FromPoints picks;
+    picks.Initialize({cloud});
+    int closed = 0;
+    for (int angle = 0; angle < 12; ++angle) {
+        const auto [rim, code] = picks.Compute({plate.At(5.0 * std::cos(angle), 5.0 * std::sin(angle))});
+        EXPECT_LT(rim.Border.GetLength(), 1.4 * plate.RimLength()) << angle;
+        closed += rim.Border.IsClosed();
+    }
+    EXPECT_GT(closed, 0);
+}
+
 TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
     const Plate plate{.Spacing = 0.01};
     const auto place = [&](double u, double v) { return plate.At(90.0 * u - 45.0, 70.0 * v - 35.0); };
