@@ -21,10 +21,12 @@ constexpr int FewMatches = 5, ManyMatches = 30;  // a grid has a few of both kin
 constexpr double FlatEdge = 0.99, SharpEdge = 0.93, VerySharpEdge = 0.9;  // 8, 22 and 26 degrees
 
 std::vector<DijkstraData::Edge> EdgesAt(const MeshVertex& v, const std::vector<GVector3>& normals) {
-    std::vector<const MeshVertex*> ring;
-    std::vector<const Triangle*> fan;
-    v.TriUsing->VerticesAroundVertex(&v, ring, true);
-    v.TriUsing->TriangleAroundVertex(&v, fan, true);
+    // The tables take what is found even where a triangle is turned over or degenerate, as in many a file from CAD.
+    Collection::TableSimpleOf<MeshVertex> ring;
+    Collection::TableSimpleOf<Triangle> others;
+    v.TriUsing->VerticesAroundVertex(&v, &ring);
+    v.TriUsing->TriangleAroundVertex(&v, others);
+    std::vector<const Triangle*> fan(others.begin(), others.end());
     fan.push_back(v.TriUsing);
 
     const auto flatnessTo = [&](const MeshVertex* w) {
@@ -38,7 +40,8 @@ std::vector<DijkstraData::Edge> EdgesAt(const MeshVertex& v, const std::vector<G
     };
     std::vector<DijkstraData::Edge> edges;
     edges.reserve(ring.size());
-    for (const MeshVertex* const w : ring) edges.push_back({w->TableIndex, flatnessTo(w)});
+    for (const MeshVertex* const w : ring)
+        if (w != &v) edges.push_back({w->TableIndex, flatnessTo(w)});
     return edges;
 }
 

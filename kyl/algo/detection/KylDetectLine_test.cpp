@@ -311,6 +311,18 @@ TEST(KylDetectLine, StaysConsistentUnderRandomEdits) {
     }
 }
 
+TEST(KylDetectLine, PassesATriangleThatIsTurnedOver) {
+    GPolyhedron sheet = Shapes::Sheet(6, 6);
+    Triangle& turned = *sheet.Triangles[28];
+    const GPointDouble corner = turned.Corner(0);
+    turned.Invert(0);
+    Tool tool(std::move(sheet));
+    tool.pathType = Path::Shortest;
+    tool.detector.DetectionSetting = KylDetectLine::Setting::Creases;
+    tool.Draw({{0, 0, 0}, corner, {6, 6, 0}});
+    EXPECT_EQ(tool.pieces.size(), 2u);
+}
+
 TEST(KylDetectLine, CopesWithHardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         int status = -1;
