@@ -71,6 +71,20 @@ std::optional<Foot> Locate(const Multiline& line, const GPointDouble& point) {
     return Foot{foot.ProjectedPoint, std::sqrt(foot.SquaredDistance), coordinate, std::uint32_t(foot.SegmentIndex)};
 }
 
+// The vertices in a row around the centre that are in the sphere, and one more at each end.
+GMultiLine StretchAround(const GMultiLine& line, const GPointDouble& centre, double radius) {
+    const std::optional<Foot> foot = Locate(HandleOf(line), centre);
+    if (!foot) return line;
+    const ClippingSphere sphere(centre, radius);
+    std::size_t first = foot->Segment, last = first;
+    while (first > 0 && !sphere.IsWellOutside(line.GetPoint(first))) --first;
+    while (last + 1 < line.GetPointCount() && (last == foot->Segment || !sphere.IsWellOutside(line.GetPoint(last))))
+        ++last;
+    GMultiLine stretch;
+    for (std::size_t i = first; i <= last; ++i) stretch.InsertLast(line.GetPoint(i), 0.0);
+    return stretch;
+}
+
 // Chords of a fixed length see a corner however finely it is cut up, and overlook the noise of short segments.
 std::vector<std::uint32_t> FindSharpVertices(const Multiline& line, const std::vector<double>& coordinates,
                                              double maxCosine) {
@@ -118,7 +132,9 @@ int ClipSection(GMultiLine& clipped, const GMultiLine& section, const KylDLSecti
         return code == Clean::ExitCode::InvalidThreshold ? Code::Exception : Code::Failed;
     clipped = line.Convert();  // the handle may have been given a new polyline
 
-    if (!CheckNormalDirection(position.Point, position.Direction, clipped)) clipped.Reverse();
+    // The section of a part may leave the sphere and come back. How it turns out there says nothing about the rounding.
+    if (!CheckNormalDirection(position.Point, position.Direction, StretchAround(clipped, position.Point, radius)))
+        clipped.Reverse();
     return Code::Success;
 } catch (...) {
     HandleException();
