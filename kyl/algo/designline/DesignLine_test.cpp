@@ -194,7 +194,8 @@ TEST(SectionClipping, KeepsWhatIsInTheSphere) {
 
 // A rounded step, and a long way round the other way before the section passes through the sphere again.
 TEST(SectionClipping, TurnsASectionByWhatIsInTheSphere) {
-    const GMultiLine part{{0, 9, 0}, {0, 1, 0}, {0.3, 0.3, 0}, {1, 0, 0}, {12, 0, 0}, {12, -20, 0}, {-200, -20, 0}, {-5, -5, 0}};
+    const GMultiLine part{{0, 9, 0},  {0, 1, 0},    {0.3, 0.3, 0},  {1, 0, 0},
+                          {12, 0, 0}, {12, -20, 0}, {-200, -20, 0}, {-5, -5, 0}};
     for (const GVector3& view : {GVector3::ZDir, -GVector3::ZDir}) {
         GMultiLine clipped;
         ASSERT_EQ(ClipSection(clipped, part, {{0.3, 0.3, 0}, view}, 10.0), Code::Success);

@@ -3,7 +3,8 @@
 // The section should turn anticlockwise around the position's direction, as ClipSection leaves it. All functions share:
 //   a, b        nominal points on the section. If it is an arc between them, and two steps long, it is sampled on the
 //               fitted circle there, and only its flanks are smoothed
-//   tolerance   how far the smoothing may move each coordinate; the smoothing parameter is searched to meet it. On a mesh
+//   tolerance   how far the smoothing may move each coordinate; the smoothing parameter is searched to meet it. On a
+//   mesh
 //               from CAD, give two or three times the sag of its facets: with less, the radius is that of their kinks
 //   parameter   null, or the smoothing parameter to take instead
 //   step        between the samples, which start at the section's first point

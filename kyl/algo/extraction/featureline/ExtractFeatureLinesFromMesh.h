@@ -24,6 +24,7 @@ struct ExtractFeatureLinesFromMesh {
         Data::Surface::Mesh& Mesh;
         // From 0 to 1. Up to 0.5, curvatures are measured on a copy that is smoothed once for each sixth. Beyond it,
         // their derivatives are smoothed too, once for each hundredth. The lines always lie on the mesh itself.
+        // Smoothing gives fewer faint lines; but where the triangles are uneven, strong ones are straightest without.
         double SmoothingIntensity = 0.0;
         Thermometer* Thermo = nullptr;
     };

@@ -48,7 +48,8 @@ struct MedianResult {
 };
 // The middle of the marking's width at a seed on or beside it; or the middle of its end, if that is nearer to the seed
 // than its sides. The sphere of that radius should be some times as wide as the marking, and hold no other paint that
-// is larger. "median" is written only when Found; subResults may be null.
+// is larger. On real roads, ask for LargestPart: without it, bright specks on the ground count as paint, and pull the
+// middle far off. "median" is written only when Found; subResults may be null.
 unsigned GetMedianPoint(const GCloud& cloud, const GPointDouble& seed, double radius, unsigned options,
                         GPointDouble& median, WhiteLineSubResults* subResults, int source);
 
