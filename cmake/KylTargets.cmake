@@ -47,7 +47,7 @@ function(kyl_add_library)
   # The headers that are installed. The release preset also compiles each alone: the precompiled header
   # would hide an include that is missing, and users of the library don't have it.
   file(GLOB_RECURSE headers CONFIGURE_DEPENDS kyl/*.h)
-  list(FILTER headers EXCLUDE REGEX "/kyl/(testing|pending)/|_internal\\.h$")
+  list(FILTER headers EXCLUDE REGEX "/kyl/testing/|_internal\\.h$")
   target_sources(KylGeometry PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR} FILES ${headers})
   if(CMAKE_VERIFY_INTERFACE_HEADER_SETS)
     add_custom_target(headers ALL)

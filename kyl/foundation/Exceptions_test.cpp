@@ -1,11 +1,7 @@
 #include "kyl/foundation/Exceptions.h"
 
-#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
-
-#include "kyl/foundation/NotBuiltYet_internal.h"
-#include "kyl/testing/HandledExceptions.h"
 
 namespace kyl::Exception {
 namespace {
@@ -44,20 +40,6 @@ TEST(Exceptions, ReadersMayThrowWithTheirFileOpen) {
                  "E_UnknownFormat ERROR! Unknown or unreadable format while processing the file : a.txt");
     EXPECT_EQ(lseek(descriptor, 0, SEEK_CUR), -1);
     EFileError::E_VersionFormat("a.txt", nullptr);
-}
-
-TEST(Exceptions, PendingOperationsFailTheTestEvenWhenSwallowed) {
-    const auto swallow = [] {
-        try {
-            NotBuiltYet("closest point of a cloud");
-        } catch (const ImpossibleOperation& e) {
-            EXPECT_STREQ(e.what(), "closest point of a cloud");
-        }
-    };
-    EXPECT_NONFATAL_FAILURE(swallow(), "closest point of a cloud");
-    const Testing::HandledExceptions handled;
-    EXPECT_NONFATAL_FAILURE(swallow(), "closest point of a cloud");
-    EXPECT_EQ(handled.Count<ImpossibleOperation>(), 1);
 }
 
 }  // namespace

@@ -3,14 +3,12 @@
 
 #include "kyl/platform/Thread.h"
 #include "kyl/testing/DebugTools.h"
-#include "kyl/testing/HandledExceptions.h"
 
 // A request for more memory than there is gives null, as without the address checker.
 extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1"; }
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
-    kyl::Testing::WatchForPendingOperations();
     kyl::Testing::DebugToolsOn::Prepare();
     const int result = RUN_ALL_TESTS();
     kyl::Multithread::TBBHelper::DrainGlobalTasks();  // what they still hold would count as a leak

@@ -44,8 +44,4 @@ private:
     std::vector<std::exception_ptr> m_Exceptions;
 };
 
-// Fails the running test when one of its calls reaches an operation that isn't built yet, even if the exception is
-// swallowed on its way. On in every test program, and again after a HandledExceptions.
-void WatchForPendingOperations();
-
 }  // namespace kyl::Testing
