@@ -9,6 +9,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -165,6 +166,7 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
     };
     for (Triangle* const t : {t1, t2})
         if (isInOctree(t)) octree->RemoveTriangle(t);
+    FlipTextureCoordinates(*t1, edge1, *t2, edge2);
     TurnEdge(*t1, edge1, *t2, edge2);
     std::vector<Triangle*>* const list = mesh && flags & SwitchFlag::ListAsInserted ? mesh->Inserted : nullptr;
     for (Triangle* const t : {t1, t2}) {

@@ -4,6 +4,7 @@
 #include <map>
 #include <numbers>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -207,6 +208,34 @@ TEST(ContourInsertion, TangledLinesAllBecomeEdges) {
                        Polylines::DistanceTo(side, t.Corner((k + 1) % 3)) < 1e-9;
             });
             EXPECT_NEAR(covered, side.GetLength(), 1e-9);
+        }
+    }
+}
+
+TEST(MeshContour, NewTrianglesKeepTheTexture) {
+    const auto uvOf = [](Triangle* t) {
+        using ExtraData::TriangleUVCoords;
+        return static_cast<TriangleUVCoords*>(t->ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+    };
+    // Two pieces, with a seam at x = 5.
+    const auto expected = [](const Triangle* t, int k) {
+        const bool isLeft = t->Corner(0).x + t->Corner(1).x + t->Corner(2).x < 15;
+        return Math::Algebra::Point2D{t->Corner(k).x / 20 + (isLeft ? 0.0 : 0.5), t->Corner(k).y / 10};
+    };
+    PointCloud cloud;
+    cloud.AddPoint({1.3, 8.4, 0});
+    for (const GVector3& direction : {Up, NoDirection}) {
+        Mesh mesh(Shapes::Sheet(10, 10));
+        mesh.Convert().AddTriangleExtraData(General::GetFactoryTypeId<ExtraData::TriangleUVCoords>(), nullptr);
+        for (Triangle* const t : mesh.Convert().Triangles)
+            for (unsigned short k = 0; k < 3; ++k) uvOf(t)->SetCoords(k, expected(t, k));
+        const std::vector<Mesh> zones = Divide(mesh, {Polylines::Circle(1.3, 9, {4.1, 4.7, 0})}, direction, cloud);
+        ASSERT_EQ(zones.size(), 2u);
+        for (const Mesh& zone : zones) {
+            for (Triangle* const t : zone.Convert().Triangles) {
+                ASSERT_TRUE(uvOf(t));
+                for (unsigned short k = 0; k < 3; ++k) EXPECT_LT((uvOf(t)->GetCoords(k) - expected(t, k)).Length(), 1e-6);
+            }
         }
     }
 }

@@ -1,0 +1,19 @@
+// Textures for the triangles that an insertion or a flip has made.
+#pragma once
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Data::Surface {
+
+bool HasTextureCoordinates(const GPolyhedron& mesh);
+
+// The target is the source, meshed anew in places. Each triangle that is new or has changed gets texture and extra data
+// of the one under its centre. Its texture coordinates are those under its corners; where it reaches across a seam, or
+// beyond the border, the piece under its centre is continued. The source may get its search octree.
+void CarryTextures(const Mesh& source, GPolyhedron& target);
+
+// Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
+// tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
+void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2);
+
+}  // namespace kyl::Data::Surface
