@@ -68,7 +68,7 @@ GCloud* FlattenCylindricCloud(const GCloud* cloud, const GMultiLine* axis, doubl
 
 // Null for a radius of 0. The seam direction is first made perpendicular to the start of the axis. Where the axis both
 // bends and climbs, the cut turns a little around it, and the edges of the image follow the cut beyond -pi and pi.
-// Triangles that become flat are taken out. Projected textures become static ones.
+// Triangles that become flat, or cross others, are taken out. Projected textures become static ones.
 GPolyhedron* FlattenCylindricPoly(const GPolyhedron& mesh, const GMultiLine& axis, double radius,
                                   const GVector3& seamDirection, bool keepDeviation, Thermometer* progress);
 

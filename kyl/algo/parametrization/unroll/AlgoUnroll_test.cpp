@@ -5,14 +5,17 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/DebugTools.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/texture/KylTextureMap.h"
@@ -117,6 +120,41 @@ TEST(AlgoUnroll, BentTubes) {
         EXPECT_LT(BoxOf(VerticesOf(*mesh)).GetDiagonal().z, 0.04);  // the cut runs over the flat triangles
         EXPECT_LT(BoxOf(FinitePointsOf(*points)).GetDiagonal().z, 0.01);
     }
+}
+
+TEST(AlgoUnroll, SliversAtTheCutStayUprightAndTextured) {
+    using Data::ExtraData::TriangleUVCoords;
+    const int type = General::GetFactoryTypeId<TriangleUVCoords>();
+    const auto uvOf = [&](Triangle* t) { return static_cast<TriangleUVCoords*>(t->ExtraData.GetExtraData(type)); };
+    Random random;
+    for (const double slope : {0.1, 0.15, 0.2, 0.25}) {
+        const Bend bend(slope, 24, 40);
+        GPolyhedron rough =
+            Shapes::Mapped(bend.mesh, [&](const GPointDouble& p) { return p + random.Vector(-0.03, 0.03); });
+        rough.AddTriangleExtraData(type, nullptr);
+        for (Triangle* t : rough.Triangles)
+            for (unsigned short k = 0; k < 3; ++k) uvOf(t)->SetCoords(k, {t->Corner(k).x / 25, t->Corner(k).y / 25});
+        const FlatMesh flat(FlattenCylindricPoly(rough, bend.axis, 2.0, Down, false, nullptr));
+        ASSERT_TRUE(flat);
+        ExpectOneSheet(*flat, 4 * pi * bend.axis.GetLength(), 0.01);
+        EXPECT_EQ(std::ranges::count_if(flat->Triangles, [](const Triangle* t) { return t->GetNormal(0).z < 0; }), 0)
+            << slope;
+        std::vector<std::optional<Math::Algebra::Point2D>> known(flat->Vertices.size());  // the texture has no seam
+        for (Triangle* t : flat->Triangles) {
+            for (unsigned short k = 0; k < 3; ++k) {
+                auto& uv = known[t->Vertex[k]->TableIndex];
+                if (!uv) uv = uvOf(t)->GetCoords(k);
+                ASSERT_LT((*uv - uvOf(t)->GetCoords(k)).Length(), 1e-3);  // outside a bend, near vertices merge
+            }
+        }
+    }
+}
+
+TEST(AlgoUnroll, EachTriangleAtTheCutGetsASide) {
+    const DebugToolsOn tools;
+    const GMultiLine axis{GPointDouble(0, 0, -1), GPointDouble(0, 0, 4)};
+    EXPECT_TRUE(FlatMesh(FlattenCylindricPoly(Shapes::Tube(2.0, 3.0, 8, 2), axis, 2.0, {1, 0.1, 0}, true, nullptr)));
+    EXPECT_NE(tools.Log().find("Nb unknow tri : 0"), std::string::npos);
 }
 
 TEST(AlgoUnroll, SeamLiesBelowTheAxis) {

@@ -6,6 +6,7 @@
 // (phase unwrapping). The smallest angles go first: where the mesh isn't cut, the two sides meet at the seam.
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 #include <queue>
 #include <tuple>
@@ -15,6 +16,7 @@
 #include "kyl/algo/parametrization/unroll/Unroll_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -146,12 +148,75 @@ void UnwrapAngles(const GPolyhedron& mesh, std::vector<Cylindrical>& places) {
     }
 }
 
+// First with the vertices along the seam still in place, as only their neighbours tell their side; then with all moved.
+void DumpUnrolling(const GPolyhedron& mesh, const std::vector<Cylindrical>& places, double radius, bool keepDeviation) {
+    constexpr double SeamAngle = pi - 0.01;
+    GPolyhedron stage(mesh, false);
+    const auto moveUpTo = [&](double angle) {
+        const Data::Surface::MeshEdit edit(stage, Data::Surface::MeshEdit::Octree::Drop);
+        for (MeshVertex* v : stage.Vertices)
+            if (const Cylindrical& place = places[v->TableIndex]; std::abs(place.Angle) < angle)
+                v->Position = place.Image(radius, keepDeviation);
+    };
+    DebugTool::DumpEmpty& dump = DebugTool::Dump();
+    dump.Mesh("BeforeOpen", stage);
+    moveUpTo(SeamAngle);
+    dump.Mesh("OpenStep1", stage);
+    dump.Mesh("OpenStep2", stage);
+    moveUpTo(INFINITY);
+    dump.Mesh("OpenStep3", stage);
+    dump.Mesh("OpenPoly", stage);
+
+    std::map<UnrollSide, std::vector<GPointDouble>> sides;
+    for (const MeshVertex* v : mesh.Vertices) {
+        const double angle = places[v->TableIndex].Angle;
+        sides[angle < 0.0 ? UnrollSide::Red : angle > 0.0 ? UnrollSide::Black : UnrollSide::Unknown].push_back(
+            v->Position);
+    }
+    dump.Cloud("RedCloud", sides[UnrollSide::Red]);
+    dump.Cloud("BlackCloud", sides[UnrollSide::Black]);
+    dump.Cloud("UnkownCloud", sides[UnrollSide::Unknown]);
+}
+
+double AreaFromAbove(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+    return Cross(b - a, c - a).z / 2;
+}
+
+// The cut leaves slivers, and the map bends straight lines: the tip of a sliver may land beyond its long edge, in the
+// neighbour. Flipping that edge sets both upright. Larger triangles that face down are true overhangs, and stay.
+void TurnSliversUpright(GPolyhedron& mesh) {
+    namespace GPolyhedron2 = Data::Surface::GPolyhedron2;
+    constexpr double SliverHeight = 0.05;  // in lengths of its longest edge
+    double area = 0.0;
+    for (const Triangle* t : mesh.Triangles) area += AreaFromAbove(t->Corner(0), t->Corner(1), t->Corner(2));
+    const auto isUpright = [&](const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+        return AreaFromAbove(a, b, c) * area > 0.0;
+    };
+
+    const Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);
+    for (Triangle* t : mesh.Triangles) {
+        if (isUpright(t->Corner(0), t->Corner(1), t->Corner(2))) continue;
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = t->Corner(k), &b = t->Corner((k + 1) % 3), &tip = t->Corner((k + 2) % 3);
+            Triangle* const across = t->Neighbor[k];
+            const int back = across ? across->FindVertexIndex(t->Vertex[k]) : -1;
+            if (back < 0 || !(2 * t->GetArea() < SliverHeight * (b - a).SquareLength())) continue;
+            const GPointDouble& far = across->Corner((back + 1) % 3);
+            if (isUpright(a, far, tip) && isUpright(far, b, tip) &&
+                GPolyhedron2::SwitchEdge(t, across, GPolyhedron2::SwitchFlag::KeepOctree) ==
+                    GPolyhedron2::SwitchResult::Done)
+                break;
+        }
+    }
+}
+
 void UnrollVertices(GPolyhedron& mesh, const CylindricalMap& map, double radius, bool keepDeviation,
                     Thermometer* progress) {
     std::vector<Cylindrical> places(mesh.Vertices.size());
     TBBHelper::ParallelForEach(
         Indices(places), [&](std::size_t v) { places[v] = map(mesh.Vertices[v]->Position); }, progress);
     UnwrapAngles(mesh, places);
+    if (DebugTool::Dump().IsActivated()) DumpUnrolling(mesh, places, radius, keepDeviation);
 
     const Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);
     for (MeshVertex* v : mesh.Vertices) {
@@ -187,6 +252,7 @@ void MakeTexturesStatic(GPolyhedron& mesh) {
 void RepairFolds(GPolyhedron& mesh) {
     using Algo::Fusion::RemoveDuplicatedVertex;
     mesh.FlatTriangleRepair(0.0, false);
+    TurnSliversUpright(mesh);
     DebugTool::Dump().Mesh("AfterFlatTriRepair", mesh);
     Mesh handle = Borrow(mesh);
     RemoveDuplicatedVertex::InOut welded{handle};
@@ -234,7 +300,6 @@ GPolyhedron* FlattenCylindricPoly(const GPolyhedron& mesh, const GMultiLine& axi
     DebugTool::Dump().Mesh("cutPoly", *flat);
 
     UnrollVertices(*flat, CylindricalMap(longAxis, -seam), radius, keepDeviation, stages.Next());
-    DebugTool::Dump().Mesh("OpenPoly", *flat);
     flat->SetType(mesh.GetType());
     if (float min = 0.0f, max = 0.0f; mesh.GetGradientRange(min, max) == 0) flat->SetGradientRange(min, max);
     MakeTexturesStatic(*flat);

@@ -2,11 +2,11 @@
 // divides the fan around each vertex of a chain, and all parts but one get a copy of the vertex. Where a chain ends
 // inside the mesh the fan stays whole, so the cut closes there.
 #include <algorithm>
+#include <map>
 
+#include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/algo/parametrization/unroll/Unroll_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
@@ -24,45 +24,6 @@ namespace {
 // How far a vertex of a chain may be from its line: the insertion takes an old one that is nearly there.
 double ChainTolerance() { return 10 * Math::Utility::s_AbsoluteAccuracy; }
 
-bool HaveSameCorners(const Triangle& a, const Triangle& b) {
-    for (int k = 0; k < 3; ++k)
-        if ((a.Corner(k) - b.Corner(k)).SquareLength() != 0.0) return false;
-    return true;
-}
-
-// The insertion knows nothing of textures. Each triangle that it made or changed takes them from the one below it.
-void CarryTextures(const GPolyhedron& source, GPolyhedron& target) {
-    using Algo::Projection::ProjectPointOnMesh;
-    using Data::ExtraData::TriangleUVCoords;
-    const int type = General::GetFactoryTypeId<TriangleUVCoords>();
-    const auto uvOf = [&](const Triangle* t) {
-        return static_cast<const TriangleUVCoords*>(t->ExtraData.GetExtraData(type));
-    };
-    if (std::ranges::none_of(source.Triangles, uvOf)) return;
-
-    for (Triangle* t : target.Triangles) {
-        const Triangle* const former = source.Triangles.GetElm(t->TableIndex);
-        if (former && HaveSameCorners(*former, *t) && bool(uvOf(former)) == bool(uvOf(t))) continue;
-        const GPointDouble centre = (t->Corner(0) + t->Corner(1) + t->Corner(2)) * (1.0 / 3);
-        const Triangle* const below = ProjectPointOnMesh::Compute({Borrow(source), centre}).Output.ProjectionTriangle;
-        if (!below) continue;
-        t->Texture = below->Texture;
-        t->ExtraData.CopyExtraDataFrom(below->ExtraData);
-
-        const GVector3 u = below->Corner(1) - below->Corner(0), v = below->Corner(2) - below->Corner(0),
-                       normal = Cross(u, v);
-        const TriangleUVCoords* const given = uvOf(below);
-        if (!given || normal.SquareLength() == 0.0) continue;
-        const Math::Algebra::Point2D origin = given->GetCoords(0);
-        for (unsigned short k = 0; k < 3; ++k) {
-            const GVector3 way = (t->Corner(k) - below->Corner(0)) / normal.SquareLength();
-            static_cast<TriangleUVCoords*>(t->ExtraData.GetExtraData(type))
-                ->SetCoords(k, origin + (given->GetCoords(1) - origin) * Dot(Cross(way, v), normal) +
-                                   (given->GetCoords(2) - origin) * Dot(Cross(u, way), normal));
-        }
-    }
-}
-
 std::unique_ptr<GPolyhedron> BuildConstraintMesh(const GPolyhedron& mesh, const Lines& cutLines,
                                                  Thermometer* progress) {
     Mesh copy(std::make_unique<GPolyhedron>(mesh, true));
@@ -74,7 +35,6 @@ std::unique_ptr<GPolyhedron> BuildConstraintMesh(const GPolyhedron& mesh, const 
             .empty())
         return nullptr;
     for (Triangle* t : copy.Convert().Triangles) t->Scratch = nullptr;
-    CarryTextures(mesh, copy.Convert());
     return std::make_unique<GPolyhedron>(std::move(copy.Convert()));
 }
 
@@ -112,6 +72,38 @@ public:
         }
     }
 
+    // The triangles that touch the cut, by their sides, and the copies of its vertices.
+    void DumpSides() {
+        std::vector<const Triangle*> reached;
+        for (const auto& [index, side] : m_Sides) reached.push_back(m_Mesh.Triangles[index]);
+        for (std::size_t i = 0; i < m_IsCut.size(); ++i)
+            if (m_IsCut[i])
+                for (const Triangle* t : m_Around[i]) m_Sides.try_emplace(t->TableIndex, UnrollSide::Unknown);
+        for (std::size_t next = 0; next < reached.size(); ++next) {
+            for (const Triangle* n : reached[next]->Neighbor) {
+                const auto found = n ? m_Sides.find(n->TableIndex) : m_Sides.end();
+                if (found == m_Sides.end() || found->second != UnrollSide::Unknown) continue;
+                found->second = m_Sides.at(reached[next]->TableIndex);
+                reached.push_back(n);
+            }
+        }
+
+        std::map<UnrollSide, std::vector<GPointDouble>> centres;
+        for (const auto& [index, side] : m_Sides) {
+            const Triangle& t = *m_Mesh.Triangles[index];
+            centres[side].push_back((t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3));
+        }
+        std::vector<GPointDouble> copies;
+        for (std::size_t i = m_IsCut.size(); i < m_Mesh.Vertices.size(); ++i)
+            copies.push_back(m_Mesh.Vertices[i]->Position);
+        Algo::Parametrization::Details::Say(Log::Verbosity::Detail, "Nb unknow tri : {}",
+                                            centres[UnrollSide::Unknown].size());
+        DebugTool::Dump().Cloud("RedTri", centres[UnrollSide::Red]);
+        DebugTool::Dump().Cloud("BlackTri", centres[UnrollSide::Black]);
+        DebugTool::Dump().Cloud("UnknownTri", centres[UnrollSide::Unknown]);
+        DebugTool::Dump().Cloud("DuplicatedVtxCloud", copies);
+    }
+
 private:
     static std::vector<Triangle*> FanOf(const Triangle* start, const MeshVertex* v) {
         std::vector<Triangle*> fan;
@@ -144,14 +136,19 @@ private:
                             ChainTolerance() * ChainTolerance())
                         best = v;
             if (best == from) return;
-            for (Triangle* t : m_Around[from->TableIndex])
-                if (const int edge = t->GetEdge(from, best); edge >= 0) t->Neighbor[edge] = nullptr;
+            for (Triangle* t : m_Around[from->TableIndex]) {
+                const int edge = t->GetEdge(from, best);
+                if (edge < 0) continue;
+                t->Neighbor[edge] = nullptr;
+                m_Sides[t->TableIndex] = t->Vertex[edge] == from ? UnrollSide::Red : UnrollSide::Black;
+            }
             m_IsCut[from->TableIndex] = m_IsCut[best->TableIndex] = true;
             from = best;
         }
     }
 
     GPolyhedron& m_Mesh;
+    std::map<std::uint32_t, UnrollSide> m_Sides;  // by the index of a triangle
     // All three know the vertices as they were before the cut.
     KDTree m_Tree;
     std::vector<std::vector<Triangle*>> m_Around;
@@ -179,6 +176,7 @@ GPolyhedron* OpenPolyUnderAxis(const GPolyhedron& mesh, const GMultiLine& axis, 
         Opener opener(*opened);
         for (const auto& line : cutLines) opener.UnlinkAlong(*line);
         opener.SeparateFans();
+        if (DebugTool::Dump().IsActivated() || DebugTool::DebugToolsManager::GetInstance().Log().IsActivated()) opener.DumpSides();
         opened->UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
     }
     return opened.release();
