@@ -60,6 +60,14 @@ GCloud WorkingCloud(const ScannedGeometry& geometry) {
     return cloud;
 }
 
+// A third of the structure. A stray far away mustn't count: the ball would hold all of it, and never shrink.
+double FirstBallRadius(const GCloud& cloud) {
+    GPointDouble lower, upper;
+    if (cloud.GetRestrictedBBox(lower, upper, nullptr) != 0) lower = cloud.GetLowerPoint(), upper = cloud.GetUpperPoint();
+    const GVector3 extent = upper - lower;
+    return std::max({extent.x, extent.y, extent.z}) / 3.0;
+}
+
 std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centres, const GPointDouble& sample,
                                      double ballRadius, bool isImposed) {
     if (!std::isfinite(sample.x + sample.y + sample.z + ballRadius)) return std::nullopt;
@@ -163,14 +171,10 @@ bool Smooth(Multiline& line, double maxDeviation) {
 Result<HelpLine::Output, ExitCode> Run(const HelpLine::Input& iParam, double& diameter) {
     if (IsEmpty(iParam.Geometry)) return {{}, ExitCode::EmptyGeometry};
     const bool isImposed = diameter > 0.0;
-    const double ballRadius =
-        isImposed
-            ? 2.0 * diameter
-            : std::visit([](const auto& scanned) { return scanned.ComputeMaxDimension(); }, iParam.Geometry) / 3.0;
     const GCloud cloud = WorkingCloud(iParam.Geometry);
     if (cloud.GetNumber() < 2) return {{}, ExitCode::HelpLineNotFound};
 
-    const Circles circles = FindCircles(cloud, ballRadius, isImposed, iParam);
+    const Circles circles = FindCircles(cloud, isImposed ? 2.0 * diameter : FirstBallRadius(cloud), isImposed, iParam);
     if (circles.All.empty()) return {{}, ExitCode::HelpLineNotFound};
     if (!isImposed) diameter = 2.0 * circles.MeanRadius();
 

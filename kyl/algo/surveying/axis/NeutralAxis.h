@@ -8,7 +8,8 @@
 //
 // The axis has a vertex for each section to which the profile could be fitted with more than half and less than twice
 // the usual size. It may run either way. Where five sections in a row give none, it breaks, and only one piece is
-// returned.
+// returned. What stands inside is fitted along with the wall, and draws the axis towards it: for an exact one, run
+// this again on the lining that TunnelExtractor gives.
 #pragma once
 
 #include <cstdint>

@@ -79,6 +79,17 @@ TEST(HelpLine, FollowsABentTube) {
     }
 }
 
+TEST(HelpLine, IgnoresAStrayFarAway) {
+    PointCloud cloud = std::get<PointCloud>(ScannedTube()).Clone();
+    cloud.AddPoint(Origin + GVector3(900, -700, 50));
+    double diameter = 0.0;
+    HelpLine::InOut inOut{diameter};
+    const auto [out, code] = HelpLine::Compute({cloud}, inOut);
+    ASSERT_EQ(code, HelpLine::ExitCode::Success);
+    EXPECT_NEAR(diameter, 4.0, 0.4);
+    ExpectAlongArc(out.HelpLine, 0.2);
+}
+
 TEST(NeutralAxis, CentresAHelpLineThatIsOff) {
     std::vector<GPointDouble> points;
     for (int i = 1; i < 30; ++i) points.push_back(OnTube(i / 30.0, 0.1, 0.3));

@@ -22,7 +22,8 @@ namespace kyl::Algo::Surveying {
 struct ExtractGroundFromCloud {
     enum class GroundExtractionStrategy : std::uint32_t {
         NoNoiseFilter = 0,  // a stray point below the ground leaves a pit
-        // Such points are excluded, the heights are averaged, and the ground is as thick as its noise.
+        // Such points are excluded, the heights are averaged, and the ground is as thick as its noise. But
+        // several of them close together may pass for a valley: take the outliers out of such a scan first.
         NoiseElimination = 1,
         ExtendNoiseElimination = 2,  // and the ground spreads over gentle slopes that lie behind steep ones
     };
