@@ -170,8 +170,10 @@ void DumpUnrolling(const GPolyhedron& mesh, const std::vector<Cylindrical>& plac
     std::map<UnrollSide, std::vector<GPointDouble>> sides;
     for (const MeshVertex* v : mesh.Vertices) {
         const double angle = places[v->TableIndex].Angle;
-        sides[angle < 0.0 ? UnrollSide::Red : angle > 0.0 ? UnrollSide::Black : UnrollSide::Unknown].push_back(
-            v->Position);
+        sides[angle < 0.0   ? UnrollSide::Red
+              : angle > 0.0 ? UnrollSide::Black
+                            : UnrollSide::Unknown]
+            .push_back(v->Position);
     }
     dump.Cloud("RedCloud", sides[UnrollSide::Red]);
     dump.Cloud("BlackCloud", sides[UnrollSide::Black]);

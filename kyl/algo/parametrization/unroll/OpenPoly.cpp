@@ -176,7 +176,8 @@ GPolyhedron* OpenPolyUnderAxis(const GPolyhedron& mesh, const GMultiLine& axis, 
         Opener opener(*opened);
         for (const auto& line : cutLines) opener.UnlinkAlong(*line);
         opener.SeparateFans();
-        if (DebugTool::Dump().IsActivated() || DebugTool::DebugToolsManager::GetInstance().Log().IsActivated()) opener.DumpSides();
+        if (DebugTool::Dump().IsActivated() || DebugTool::DebugToolsManager::GetInstance().Log().IsActivated())
+            opener.DumpSides();
         opened->UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
     }
     return opened.release();

@@ -21,8 +21,8 @@ using Lines = std::vector<std::unique_ptr<GMultiLine>>;
 
 inline const GVector3 Down(0.0, 0.0, -1.0);
 
-// The two sides of a cut, as the dumps name them. A triangle is red when the cut runs along its edge in the order of its
-// corners; a vertex when its angle is negative.
+// The two sides of a cut, as the dumps name them. A triangle is red when the cut runs along its edge in the order of
+// its corners; a vertex when its angle is negative.
 enum class UnrollSide : std::int32_t { Unknown = 0, Red = 1, Black = 2 };
 
 // A handle, for algorithms that only read through it.

@@ -63,7 +63,8 @@ GCloud WorkingCloud(const ScannedGeometry& geometry) {
 // A third of the structure. A stray far away mustn't count: the ball would hold all of it, and never shrink.
 double FirstBallRadius(const GCloud& cloud) {
     GPointDouble lower, upper;
-    if (cloud.GetRestrictedBBox(lower, upper, nullptr) != 0) lower = cloud.GetLowerPoint(), upper = cloud.GetUpperPoint();
+    if (cloud.GetRestrictedBBox(lower, upper, nullptr) != 0)
+        lower = cloud.GetLowerPoint(), upper = cloud.GetUpperPoint();
     const GVector3 extent = upper - lower;
     return std::max({extent.x, extent.y, extent.z}) / 3.0;
 }

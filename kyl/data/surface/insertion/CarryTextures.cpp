@@ -15,7 +15,8 @@ using Primitive::NextCorner;
 using Primitive::PreviousCorner;
 
 constexpr double SeamWidth = 1e-5;  // far less than a pixel
-constexpr double Inset = 1e-3;  // of the way from a corner to the centre: tells the side of a seam that the corner is on
+constexpr double Inset =
+    1e-3;  // of the way from a corner to the centre: tells the side of a seam that the corner is on
 
 Triangle* Below(const Mesh& mesh, const GPointDouble& p) {
     return Algo::Projection::ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectionTriangle;
@@ -75,7 +76,8 @@ void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     auto* const uv1 = TextureCoordinatesOf(t1);
     auto* const uv2 = uv1 ? TextureCoordinatesOf(t2) : nullptr;
     if (!uv2) return;
-    const auto end1 = static_cast<unsigned short>(NextCorner(edge1)), end2 = static_cast<unsigned short>(NextCorner(edge2));
+    const auto end1 = static_cast<unsigned short>(NextCorner(edge1)),
+               end2 = static_cast<unsigned short>(NextCorner(edge2));
     const auto at = [](const auto* uv, int corner) { return uv->GetCoords(static_cast<unsigned short>(corner)); };
     const double gap = (at(uv1, edge1) - at(uv2, end2)).Length() + (at(uv1, end1) - at(uv2, edge2)).Length();
     if (gap > SeamWidth || t1.Texture != t2.Texture) {

@@ -234,7 +234,8 @@ TEST(MeshContour, NewTrianglesKeepTheTexture) {
         for (const Mesh& zone : zones) {
             for (Triangle* const t : zone.Convert().Triangles) {
                 ASSERT_TRUE(uvOf(t));
-                for (unsigned short k = 0; k < 3; ++k) EXPECT_LT((uvOf(t)->GetCoords(k) - expected(t, k)).Length(), 1e-6);
+                for (unsigned short k = 0; k < 3; ++k)
+                    EXPECT_LT((uvOf(t)->GetCoords(k) - expected(t, k)).Length(), 1e-6);
             }
         }
     }

@@ -99,7 +99,6 @@ SelPrcTunnelExtractFinalCloud::SelPrcTunnelExtractFinalCloud(GPolyhedron& mesh, 
       m_CloudOctree(cloudOctree),
       m_MeshRoot(Partition::Octree3D::ConstructVoxOcExplo3D(mesh)),
       m_NearestSelection({}, std::numeric_limits<double>::max(), 0.0, nullptr, 0.0),
-      m_NeighbourhoodSelection({}, InfluenceRadius * distance, false, false),  // as a square: only the nearest count
       m_Progress(progress, double(pointCount)) {}
 
 SelPrcTunnelExtractFinalCloud::Foot SelPrcTunnelExtractFinalCloud::footOf(const GPointDouble& point) {
@@ -213,15 +212,24 @@ bool SelPrcTunnelExtractFinalCloud::processIntermediateVoxel(const GVector3& nor
     for (MeshVertex* const corner : foot.On->Vertex)
         if (hasSay(corner) && agrees(corner)) return true;
 
-    m_NeighbourhoodSelection.Init(foot.Point);
-    m_Found.Clear();
-    Select(m_MeshRoot, m_NeighbourhoodSelection, &m_Found, nullptr, nullptr, nullptr);
+    // The whole neighbourhood holds thousands of vertices, and only the nearest count: so it is searched outwards.
+    const double limit = InfluenceRadius * m_Distance;  // as a square
+    const double firstReach = std::max(8.0 * foot.On->GetArea(), limit / 1024.0);
     std::vector<std::pair<double, MeshVertex*>> vertices;
-    for (const SelectedComp& found : m_Found)
-        for (MeshVertex* const v : static_cast<Triangle*>(found.m_Comp)->Vertex)
-            if (hasSay(v)) vertices.emplace_back(squareDistanceOf(v), v);
-    KeepNearest(vertices, MaxNormalVertices);
-    return std::ranges::any_of(vertices, [&](const auto& entry) { return agrees(entry.second); });
+    for (double squareReach = firstReach;; squareReach *= 4.0) {
+        const bool isLast = !(squareReach > 0.0 && squareReach < limit);
+        SelPrcTriPnt4 ball(foot.Point, isLast ? limit : squareReach, false, false);
+        m_Found.Clear();
+        Select(m_MeshRoot, ball, &m_Found, nullptr, nullptr, nullptr);
+        vertices.clear();
+        for (const SelectedComp& found : m_Found)
+            for (MeshVertex* const v : static_cast<Triangle*>(found.m_Comp)->Vertex)
+                if ((isLast || squareDistanceOf(v) <= squareReach) && hasSay(v))
+                    vertices.emplace_back(squareDistanceOf(v), v);
+        KeepNearest(vertices, MaxNormalVertices);
+        if (std::ranges::any_of(vertices, [&](const auto& entry) { return agrees(entry.second); })) return true;
+        if (isLast || vertices.size() == MaxNormalVertices) return false;
+    }
 }
 
 }  // namespace kyl::Algo::TunnelExtractor_V1

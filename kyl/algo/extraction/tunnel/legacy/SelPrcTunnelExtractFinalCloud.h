@@ -46,7 +46,6 @@ private:
     const Partition::Octree3D::VoxBaseMulti& m_CloudOctree;
     Partition::Octree3D::VoxOcExplo3D m_MeshRoot;
     Partition::Selection::SelPrcTriPnt3 m_NearestSelection;
-    Partition::Selection::SelPrcTriPnt4 m_NeighbourhoodSelection;
     Partition::Selection::SelectedList m_Found;  // working memory
     General::ThermProgress m_Progress;
 };

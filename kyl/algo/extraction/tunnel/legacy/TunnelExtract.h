@@ -13,7 +13,7 @@
 // large scan, some four times the spacing of the points. Or, if that is more, how far the rings lie from the arcs that
 // they stand for. Lining is what lies so near to the coarse mesh. With TunnelOption::SplitByVoxels it is what lies
 // within about five times as much and runs along the wall, be it rough rock or a cable; the octree then keeps normals,
-// and a CoarseMesh iS3_Normals.
+// and a CoarseMesh iS3_Normals. So in a thin scan, pipes near the wall go with it: split by distance to be rid of them.
 //
 // The result is Failed when the axis is at most half a step long, no wall is found, or the split or the final meshing
 // fails, as it does for an unknown strategy.
