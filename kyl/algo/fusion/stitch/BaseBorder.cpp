@@ -10,15 +10,18 @@
 #include "kyl/algo/fusion/stitch/BaseBorder_internal.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -225,6 +228,17 @@ private:
     GVector3 m_Ahead;  // its product with the chord is 1
 };
 
+// Moves a corner to a vertex on its edge towards another corner. Its texture coordinates follow.
+void SlideCorner(Triangle& t, int corner, int towards, MeshVertex* v) {
+    const GVector3 along = t.Corner(towards) - t.Corner(corner);
+    if (auto* const uv = Data::Surface::TextureCoordinatesOf(t); uv && along.SquareLength() > 0.0) {
+        const double share = std::clamp(Dot(v->Position - t.Corner(corner), along) / along.SquareLength(), 0.0, 1.0);
+        const auto from = uv->GetCoords(std::uint16_t(corner)), to = uv->GetCoords(std::uint16_t(towards));
+        uv->SetCoords(std::uint16_t(corner), {std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)});
+    }
+    t.Vertex[corner] = v;
+}
+
 // Splits a free edge at a new vertex. The triangle keeps the first part; the result has the second, and the edge after
 // it, under the same numbers.
 Triangle* SplitFreeEdge(GPolyhedron& mesh, Triangle& t, int edge, MeshVertex* middle) {
@@ -233,12 +247,14 @@ Triangle* SplitFreeEdge(GPolyhedron& mesh, Triangle& t, int edge, MeshVertex* mi
     mesh.InsertInTable(rest);
     std::ranges::copy(t.Vertex, rest->Vertex);
     rest->Flags = t.Flags;
-    rest->Vertex[edge] = middle;
+    rest->Texture = t.Texture;
+    rest->ExtraData = t.ExtraData;
+    SlideCorner(*rest, edge, after, middle);
     if (const int back = EdgeBack(t, after); back >= 0) {
         rest->Neighbor[after] = t.Neighbor[after];
         t.Neighbor[after]->Neighbor[back] = rest;
     }
-    t.Vertex[after] = middle;
+    SlideCorner(t, after, edge, middle);
     t.Neighbor[after] = rest;
     rest->Neighbor[before] = &t;
     t.SetAttribEdge(after, 0);

@@ -5,7 +5,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HardTrials.h"
@@ -78,6 +80,25 @@ TEST(StitchMeshes, ABorderIsNotBentTowardsASurfaceThatFacesAway) {
         Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(-10.1 + 0.2 * u, 4.0 * v, 0.1 + 0.6 * u); });
     const Mesh mesh = Stitched(FirstSquare(), Shapes::Moved(wall, {}), Options(0, 0.5));
     EXPECT_LT(FarthestFrom(mesh, VerticesOf(FirstSquare())), 1e-9);
+}
+
+TEST(StitchMeshes, TheBaseKeepsItsTextureWhereItsBorderIsSplit) {
+    Mesh base = FirstSquare();
+    for (Triangle* const t : base.GetTriangles()) {
+        auto* const uv = new Data::ExtraData::TriangleUVCoords;
+        for (std::uint16_t k = 0; k < 3; ++k) uv->SetCoords(k, {t->Corner(k).x, t->Corner(k).y});
+        t->ExtraData.AddExtraData(*uv);
+    }
+    base = Stitched(base, Square(14, 31, {12, 0, 0}, Turn), Options(0, 0.3));
+    double textured = 0.0;
+    for (Triangle* const t : base.GetTriangles()) {
+        const auto* const uv = Data::Surface::TextureCoordinatesOf(*t);
+        if (!uv) continue;
+        textured += t->GetArea();
+        for (std::uint16_t k = 0; k < 3; ++k)
+            ASSERT_LT(std::hypot(uv->GetCoords(k).x - t->Corner(k).x, uv->GetCoords(k).y - t->Corner(k).y), 0.02);
+    }
+    EXPECT_NEAR(textured, 400.0, 0.1);
 }
 
 TEST(StitchMeshes, JoinsTurnedSheetsUnderEveryOption) {
