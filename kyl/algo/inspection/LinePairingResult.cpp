@@ -47,6 +47,21 @@ namespace {
 
 // ---- Cleaning
 
+// The records between two measured vertices come in the order of the reference. Where that is rough, the planes through
+// its vertices cross before they reach the measured segment, and cut it in another order.
+void OrderAlongMeasured(Records& records, const GMultiLine& measured) {
+    const auto isBefore = [&](const Record& a, const Record& b) {
+        const GPointDouble& start = measured.GetPoint(a.Index);
+        return a.Index == b.Index && (a.Point - start).Length() + s_AbsoluteAccuracy < (b.Point - start).Length();
+    };
+    for (auto next = records.begin(); next != records.end();) {
+        const auto record = next++;
+        auto place = record;
+        while (place != records.begin() && isBefore(*record, *std::prev(place))) --place;
+        if (place != record) records.splice(place, records, record);
+    }
+}
+
 // Two or three records in a row with one end in common: the outer ones move that end towards the records beyond.
 void SpreadCoinciding(Records& records) {
     using End = GPointDouble Record::*;
@@ -187,6 +202,7 @@ void Draw(const Vertices& vertices, GMultiLine& line) {
 }  // namespace
 
 Output ResultOf(Records records, const Reference& reference, const GMultiLine& measured, const Input& iParam) {
+    if (iParam.ResultOnMeasure) OrderAlongMeasured(records, measured);
     SpreadCoinciding(records);
     if (iParam.IgnoreProjectionsOnEnds && !reference.IsClosed()) IgnoreProjectionsOnEnds(records, reference);
     CutAtMaxDistance(records, reference, MaxDistanceOf(iParam));

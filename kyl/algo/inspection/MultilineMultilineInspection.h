@@ -30,7 +30,8 @@ struct MultilineMultilineInspection {
         bool ComputeMeasureCloud = false;
         // Negative: pairs by index. Else by projection, where a vertex of the reference may be paired with a point that
         // lies nearer to another part of it, by this share of the distance. At 0, corners that are passed on their
-        // inner side get no value.
+        // inner side get no value; above 0 they get their distance from the point where the projection changes
+        // sides, which at a sharp corner is well more than that point's distance from the reference.
         double RatioTolerance = 0.0;
         bool IgnoreProjectionsOnEnds = false;  // no value for what lies beyond the ends of an open reference
         // By projection only: measures along it, of whatever length; null for none. A measured vertex is left out when

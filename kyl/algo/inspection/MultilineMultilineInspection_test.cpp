@@ -183,6 +183,14 @@ TEST(MultilineMultilineInspection, FillsEitherCloudAloneWithPointsOfItsPolyline)
     }
 }
 
+TEST(MultilineMultilineInspection, AResultOnTheMeasuredLineNeverStepsBack) {
+    std::vector<GPointDouble> rough;
+    for (int i = 0; i <= 200; ++i) rough.emplace_back(0.1 * i, 0.04 * std::sin(i * i), 0.0);
+    const Multiline reference(rough), measured{{0.5, 0.6, 0}, {7, 0.6, 0}, {13, 0.6, 0}, {19.5, 0.6, 0}};
+    const auto output = Inspected(reference, measured, {.ResultOnMeasure = true, .RatioTolerance = 0.1});
+    EXPECT_NEAR(output.Multiline.GetLength(), 19.0, 0.005);
+}
+
 TEST(HardLines, MultilineMultilineInspection) {
     OnHardLines([](Multiline& line, const HardCase& c) {
         const Multiline other = Polylines::Circle(c.size / 2, 7, c.At(0.1, 0, 0.1));

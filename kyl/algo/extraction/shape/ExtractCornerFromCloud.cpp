@@ -71,6 +71,22 @@ void RankPlanarGroups(Groups& groups, const PointCloud& cloud) {
     std::ranges::stable_sort(groups, std::greater(), [](const auto& group) { return group.Plane.GetSurface(); });
 }
 
+// A few points from all over the cloud, as with the slanted normals along edges, lie in one plane by chance, and would
+// outrank any face by their extent. They are both far fewer and far sparser than the fullest group.
+void DropScatteredGroups(Groups& groups) {
+    constexpr double Negligible = 0.01;
+    const auto countOf = [](const PointIdsAndPlane& group) { return double(group.PointIds.size()); };
+    const auto densityOf = [&](const PointIdsAndPlane& group) { return countOf(group) / group.Plane.GetSurface(); };
+    const PointIdsAndPlane& fullest = *std::ranges::max_element(groups, {}, countOf);
+    const double fewest = Negligible * countOf(fullest), sparsest = Negligible * densityOf(fullest);
+    std::erase_if(groups, [&](const auto& group) { return countOf(group) < fewest && densityOf(group) < sparsest; });
+}
+
+// A third plane that runs along the line of the first two, as a chamfer does, would meet it anywhere.
+bool CrossesLineOf(const std::vector<FPlane>& two, const GVector3& normal, double tolerance) {
+    return !ArePerpendicular(Cross(two[0].Normal, two[1].Normal).Normalized(), normal, tolerance);
+}
+
 bool MayFollow(const GVector3& normal, const GVector3& last, const Input& iParam) {
     if (!iParam.OrthogonalPlanes)
         return Helpers::ComputeCosAngleBetweenPlanes(last, normal) <= std::cos(iParam.MinimalAngleBetweenPlanes.Value);
@@ -112,7 +128,11 @@ bool ChoosePlanes(Groups& groups, const Input& iParam, Output& output) {
 
     while (output.Planes.size() < 3) {
         const GVector3 last = output.Planes.back().Normal;
-        std::erase_if(groups, [&](const auto& group) { return !MayFollow(group.Plane.Normal, last, iParam); });
+        std::erase_if(groups, [&](const PointIdsAndPlane& group) {
+            const GVector3& normal = group.Plane.Normal;
+            return !MayFollow(normal, last, iParam) ||
+                   (output.Planes.size() == 2 && !CrossesLineOf(output.Planes, normal, iParam.AngularTolerance));
+        });
         if (groups.empty()) break;
         FPlane& next = groups.front().Plane;
         if (iParam.OrthogonalPlanes) {
@@ -152,6 +172,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     FilterPlanarGroups(groups, iParam);
     if (groups.empty()) return {{}, ExitCode::CornerNotFound};
     RankPlanarGroups(groups, iParam.Cloud);
+    DropScatteredGroups(groups);
 
     Output output;
     if (!ChoosePlanes(groups, iParam, output)) return {{}, ExitCode::NoVerticalPlane};

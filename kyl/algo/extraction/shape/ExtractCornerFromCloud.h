@@ -4,7 +4,8 @@
 //         {.Cloud = room, .SeedPoint = picked, .Tolerance = 0.004, .MaximalDistanceToSeed = 0.1});
 //
 // The whole cloud is cut into planes (PlanarGroups.h), so for speed cut a large one down to the surroundings first. Of
-// the planes that pass near the seed, those with the largest extent are chosen.
+// the planes that pass near the seed, those with the largest extent are chosen; but no thin scatter of points, and no
+// third plane that runs along the line of the first two. A plane counts even if its points lie far from the seed.
 #pragma once
 
 #include <cstdint>

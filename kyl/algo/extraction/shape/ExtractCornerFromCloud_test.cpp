@@ -47,6 +47,30 @@ TEST(ExtractCornerFromCloud, TwoFacesMeetInALine) {
     EXPECT_GT(output.Line->GetLength(), 3.9);
 }
 
+TEST(ExtractCornerFromCloud, NeitherAScatterNorAChamferMakesACorner) {
+    PointCloud cloud;
+    std::vector<GVector3> normals;
+    const auto addFace = [&](const GPointDouble& corner, const GVector3& u, const GVector3& v, int steps) {
+        for (int i = 0; i <= steps; ++i) {
+            for (int k = 0; k <= steps; ++k) {
+                cloud.AddPoint(corner + (u * i + v * k) / steps);
+                normals.push_back(Cross(u, v).Normalized());
+            }
+        }
+    };
+    addFace({0, 0.1, 0}, {2, 0, 0}, {0, 1, 0}, 40);
+    addFace({0, 0, 0.1}, {0, 0, 1}, {2, 0, 0}, 40);
+    addFace({0, 0, 0.1}, {0, 0.1, -0.1}, {2, 0.002, 0}, 40);
+    addFace({1.05, 0, 0}, {1, 3, 0}, {1, 0, 3}, 1);
+    auto next = normals.begin();
+    for (auto&& normal : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::WriteNormal)) normal = *next++;
+
+    const auto [output, code] = Extract::Compute({cloud, {1, 0.02, 0.02}, false, false, 0.001, 0.1});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_EQ(output.Planes.size(), 2u);
+    ExpectNear(output.Corner, {1, 0, 0}, 1e-4);
+}
+
 TEST(ExtractCornerFromCloud, Refusals) {
     const Room room(100);
     const auto at = [](const PointCloud& cloud, const GPointDouble& seed, bool isVertical) {

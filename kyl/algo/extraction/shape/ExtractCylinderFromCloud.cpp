@@ -5,6 +5,8 @@
 // the given values held, and is let go along its axis when that gains nothing more.
 #include "kyl/algo/extraction/shape/ExtractCylinderFromCloud.h"
 
+#include <algorithm>
+
 #include "kyl/algo/extraction/shape/CylinderFit_internal.h"
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/SeedNeighbourhood.h"
@@ -59,10 +61,24 @@ public:
 
     bool Run(const std::vector<GPointDouble>& seeds) {
         const double reach = 2.0 * SelectSeedNeighbourhood(m_Cloud, seeds, m_Selection, &m_Progress);
-        return Grow(reach) && Clean() && m_Cylinder.IsToldBy(m_Selection, m_Flags);
+        std::vector<GPointDouble> nearSeeds;
+        for (const GPointDouble& p : CloudRange(m_Selection, Component::Coordinate())) nearSeeds.push_back(p);
+        return Grow(reach) && Clean() && m_Cylinder.IsToldBy(m_Selection, m_Flags) && !OnlyGrazes(nearSeeds);
     }
 
 private:
+    // A fit to the points around a sharp edge gives a small cylinder whose wall cuts through both faces. It misses
+    // many of those points; it grows little; and its points fill the tolerance. A true one may show any of these.
+    bool OnlyGrazes(const std::vector<GPointDouble>& nearSeeds) const {
+        constexpr double NearlyAll = 0.8, ClearGrowth = 20.0;  // times the number near the seeds
+        constexpr double EvenSpread = 0.4;  // of the tolerance: points that fill it evenly deviate by 0.58 of it
+        const auto count = double(nearSeeds.size());
+        const auto isOnWall = [&](const GPointDouble& p) { return std::abs(m_Cylinder.Deviation(p)) < m_Tolerance; };
+        const double share = double(std::ranges::count_if(nearSeeds, isOnWall)) / count;
+        return share < NearlyAll && double(m_Deviations.Count) < ClearGrowth * count &&
+               m_Cylinder.StandardDeviation > EvenSpread * m_Tolerance;
+    }
+
     bool Grow(double reach) {
         constexpr unsigned StartValues = Flag::FromRadius | Flag::FromPoint | Flag::FromDirection;
         const unsigned allHeld = m_Flags | (m_Flags & StartValues) >> 1;

@@ -7,6 +7,9 @@
 // The first fit has only about 100 points (SeedNeighbourhood.h), so in a noisy scan give three seeds around the
 // cylinder. Gaps stop it that are wider than twice the radius of their neighbourhood. The octree is built if it is
 // missing.
+//
+// Pick away from edges, and take a tolerance of three times the noise or more. A standard deviation near half the
+// tolerance is a warning: the wall may then just cut through another surface. So is a result of only a dozen points.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,7 @@
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Room.h"
 
 namespace kyl::Algo::Extraction {
@@ -50,6 +51,17 @@ TEST(ExtractCylinderFromCloud, FixedValuesStayAndOthersAreFitted) {
         EXPECT_EQ(Cross(output.Cylinder.Center - point, output.Cylinder.Normal).Length() < 1e-9, isFixed);
         EXPECT_NEAR(output.Cylinder.Length, 2.0, 0.03);
     }
+}
+
+TEST(ExtractCylinderFromCloud, ASharpEdgeIsNoCylinder) {
+    Random random(1);
+    PointCloud faces;
+    for (int i = 0; i < 6000; ++i) {
+        const double across = random.Number(0.0, 0.5), along = random.Number(0.0, 1.0), off = random.Gaussian(0.0005);
+        faces.AddPoint(i % 2 ? GPointDouble(across, along, off) : GPointDouble(off, along, across));
+    }
+    for (const double along : {0.2, 0.4, 0.8})
+        EXPECT_EQ(Extract::Compute({faces, {{0, along, 0}}, 0.002}).ExitCode, Code::ExtractionFailed) << along;
 }
 
 TEST(ExtractCylinderFromCloud, Refusals) {

@@ -2,6 +2,7 @@
 #include "kyl/algo/extraction/shape/ExtractCylinderFromMesh.h"
 
 #include "kyl/algo/extraction/shape/CylinderFit_internal.h"
+#include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/MeshRegion_internal.h"
 #include "kyl/data/surface/Mesh.h"
@@ -64,6 +65,8 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (!region) return {{}, ExitCode::FitFailed};
     GCloud vertices = LocalCloudOf(region->Fitted.Points);
     if (!cylinder.IsToldBy(vertices, flags)) return {{}, ExitCode::FitFailed};
+    if (iParam.Tolerance > 0.0 && cylinder.StandardDeviation > tolerance) return {{}, ExitCode::FitFailed};
+    if (!LieAlong(region->Fitted.Triangles, cylinder.AsFeature())) return {{}, ExitCode::FitFailed};
 
     Output output;
     output.DistWorstPoint = cylinder.DistWorstPoint;

@@ -4,8 +4,7 @@
 //     0.05});
 //
 // It is first fitted to up to 22 smooth triangles at each seed, so on a fine or noisy mesh give several seeds around
-// it. Then it spreads across edges. Where even the first triangles don't lie on a cylinder, the deviations exceed the
-// tolerance. The mesh is only read.
+// it. Then it spreads across edges. The mesh is only read.
 #pragma once
 
 #include <cstdint>
@@ -56,7 +55,9 @@ struct ExtractCylinderFromMesh {
         MissingAxisPoints = 3,
         ZeroRadius = 4,
         ExceptionRaised = 5,  // or a requested stop
-        FitFailed = 6,        // the vertices tell no cylinder, as flat ones don't
+        // The vertices tell no cylinder, as flat ones don't; their standard deviation exceeds a tolerance that is
+        // given; or the triangles cut through the cylinder on which they lie.
+        FitFailed = 6,
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

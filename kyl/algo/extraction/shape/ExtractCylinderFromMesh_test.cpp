@@ -65,6 +65,18 @@ TEST(ExtractCylinderFromMesh, Refusals) {
     EXPECT_EQ(Extract::Compute({rough, seeds, 0.01}).ExitCode, Code::FitFailed);
 }
 
+TEST(ExtractCylinderFromMesh, AFitBeyondTheToleranceIsNoResult) {
+    EXPECT_EQ(Extract::Compute({Shapes::Sphere(3), {{0, 0, 1}}, 1e-4}).ExitCode, Code::FitFailed);
+}
+
+TEST(ExtractCylinderFromMesh, TheRimOfAFlatDiscIsNoCylinder) {
+    std::vector<GPointDouble> rim;
+    std::vector<unsigned> fan;
+    for (unsigned i = 0; i < 12; ++i) rim.emplace_back(std::cos(0.5 * i), std::sin(0.5 * i), 0.0);
+    for (unsigned i = 1; i < 11; ++i) fan.insert(fan.end(), {0, i, i + 1});
+    EXPECT_EQ(Extract::Compute({Mesh(rim, fan), {{0.1, 0.1, 0}}, 0.001}).ExitCode, Code::FitFailed);
+}
+
 TEST(ExtractCylinderFromMesh, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto [output, code] = Extract::Compute({mesh, {c.At(0.3, 0.2, 0.1)}, 0.01 * c.size});

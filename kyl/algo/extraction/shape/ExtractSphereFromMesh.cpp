@@ -2,6 +2,7 @@
 // far out, where the surface has turned enough; then region growing and refitting take turns.
 #include "kyl/algo/extraction/shape/ExtractSphereFromMesh.h"
 
+#include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/MeshRegion_internal.h"
 #include "kyl/data/surface/Mesh.h"
@@ -59,8 +60,10 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     const auto isOn = [&](const GPointDouble& p) { return std::abs((p - centre).Length() - radius) < tolerance; };
     std::optional<SettledRegion> region = GrowAndRefit(grower, seeds, {fit, isOn, 100}, iParam.Thermo);
     if (!region) return {{}, ExitCode::FitFailed};
-
     output.Sphere.Init(centre, radius);
+    if (iParam.Tolerance > 0.0 && output.StandardDeviation > tolerance) return {{}, ExitCode::FitFailed};
+    if (!LieAlong(region->Fitted.Triangles, output.Sphere)) return {{}, ExitCode::FitFailed};
+
     if (iParam.WithTriangles) output.Triangles = std::move(region->Fitted.Triangles);
     if (iParam.WithExtractedCloud && region->LastPoints.size() >= 4) {
         output.ExtractedCloud = LocalCloudOf(region->LastPoints);

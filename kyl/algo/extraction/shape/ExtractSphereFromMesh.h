@@ -4,8 +4,7 @@
 //     0.05});
 //
 // It is first fitted to the triangle at each seed and some 20 around that lean 14 to 55 degrees away from it: pick well
-// inside the spherical face. Then it spreads across edges. Where even the first triangles don't lie on a sphere, the
-// deviations exceed the tolerance. The mesh is only read.
+// inside the spherical face. Then it spreads across edges. The mesh is only read.
 #pragma once
 
 #include <cstdint>
@@ -47,7 +46,9 @@ struct ExtractSphereFromMesh {
         NegativeRadius = 4,
         InvalidCenter = 5,
         ExceptionRaised = 6,  // or a requested stop
-        FitFailed = 7,        // the vertices tell no sphere
+        // The vertices tell no sphere; their standard deviation exceeds a tolerance that is given; or the triangles
+        // don't follow the sphere on which their corners lie, as those of a bore don't.
+        FitFailed = 7,
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

@@ -62,6 +62,12 @@ TEST(ExtractSphereFromMesh, Refusals) {
     EXPECT_EQ(Extract::Compute({sheet, seeds}).ExitCode, Code::FitFailed);
 }
 
+TEST(ExtractSphereFromMesh, OtherRoundFacesAreNoSpheres) {
+    EXPECT_EQ(Extract::Compute({Shapes::Cylinder(2.0, 1.0, 36, 1), {{2, 0.1, 0.5}}, 0.001}).ExitCode, Code::FitFailed);
+    const Mesh egg = Shapes::Mapped(Shapes::Sphere(3), [](const auto& p) { return GPointDouble(2 * p.x, p.y, p.z); });
+    EXPECT_EQ(Extract::Compute({egg, {{0, 0, 1}}, 1e-4}).ExitCode, Code::FitFailed);
+}
+
 TEST(ExtractSphereFromMesh, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto [output, code] = Extract::Compute({mesh, {c.At(0.3, 0.2, 0.1)}, 0.01 * c.size, true, true});

@@ -7,7 +7,8 @@
 //
 // Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
 // still face alike; for that the vertices need normals. A curved face is in several regions so far: these merge when
-// spheres, or cylinders, fitted to them agree, if such features are asked for.
+// spheres, or cylinders, fitted to them agree, if such features are asked for. Facets that
+// turn by more than the angle, as on a coarse bore of one row, may each stay a plane: take a larger angle for those.
 #pragma once
 
 #include <cstdint>
@@ -37,7 +38,8 @@ public:
         std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
         // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is
         // below this. Without it no feature is sought. The first fit that passes counts, in the order plane, cylinder,
-        // sphere, cone: a cone of only two rings of vertices also lies on a sphere.
+        // sphere, cone: a cone of only two rings of vertices also lies on a sphere. A cylinder or a sphere counts only
+        // if the triangles follow it too.
         std::optional<double> FittingTolerance = {};
         // After each kind of merging, a region of at most so many triangles goes to the largest neighbour that faces
         // its way within a right angle.

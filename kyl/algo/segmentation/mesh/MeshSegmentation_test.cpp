@@ -69,6 +69,11 @@ TEST(MeshSegmentation, ABoxIsSixPlanesThatFaceOutwards) {
     }
 }
 
+TEST(MeshSegmentation, TheWallOfAShortBoreIsNoSphereThoughItsVerticesLieOnOne) {
+    for (const auto& segment : Recognised(WithNormals(Shapes::Cylinder(2.0, 1.0, 72, 1)), Kind::Sphere))
+        EXPECT_EQ(segment.Type, FeatureType::None);
+}
+
 TEST(MeshSegmentation, StripsMergeIntoACylinder) {
     const Segments segments = Recognised(WithNormals(Shapes::Cylinder(1.0, 3.0, 96, 10)));
     ASSERT_EQ(segments.size(), 3u);

@@ -2,6 +2,7 @@
 // close enough wins: a plane is also close to a huge cylinder.
 #include <unordered_set>
 
+#include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -86,6 +87,9 @@ void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) 
         if (!HasAny(wanted, kind)) return false;
         const auto fitted = fit(sample);
         if (!fitted || !(fitted->Deviation < tolerance)) return false;
+        if constexpr (requires { Extraction::LieAlong(region.Triangles, fitted->Feature); }) {
+            if (!Extraction::LieAlong(region.Triangles, fitted->Feature)) return false;
+        }
         region.Type = type;
         region.Feature = fitted->Feature;
         return true;

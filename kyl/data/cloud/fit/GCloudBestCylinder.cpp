@@ -16,6 +16,11 @@ namespace {
 
 using Flag = GCloud::CylinderFit;
 constexpr int MostIterations = 1000;
+constexpr int AlignedIterations = 40;  // a candidate that still runs after so many only creeps along its valley
+
+unsigned KeptBy(unsigned flags) {
+    return (flags & Flag::KeepPoint ? KeptCentre : 0u) | (flags & Flag::KeepRadius ? KeptRadius : 0u);
+}
 
 Deviations DeviationsFrom(const Round& cylinder, const Points& points, bool skipsNearAxis = true) {
     const double nearAxis = skipsNearAxis ? NearCentre * cylinder.Radius * cylinder.Radius : 0.0;
@@ -110,6 +115,14 @@ public:
         }
     }
 
+    // Goes the rest of its way at once, on a sample, unless that ends in a plane or suits the other points less.
+    void Finish(const Points& points, double extent) {
+        Rms = DeviationsFrom(Cylinder, points, false).Rms();
+        Round settled = Cylinder;
+        if (!Settle(settled, RoundKind::Cylinder, KeptBy(m_Flags), Sample(points).Get(), extent)) return;
+        if (const double rms = DeviationsFrom(settled, points, false).Rms(); rms < Rms) Cylinder = settled, Rms = rms;
+    }
+
     Round Cylinder;
     double Rms = Unmeasured;
     bool IsRunning = true;
@@ -146,7 +159,7 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
     std::vector<Candidate> candidates;
     for (const Round& start : starts) candidates.emplace_back(start, points, flags);
     ThermProgress finished(progress, double(starts.size()));
-    for (int i = 0; i < MostIterations; ++i) {
+    for (int i = 0; i < AlignedIterations; ++i) {
         Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(candidates, 1),
                                                 [&](Candidate& candidate) {
                                                     if (candidate.IsRunning) candidate.Step(i, extent);
@@ -155,6 +168,9 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
         const auto running = std::count_if(candidates.begin(), candidates.end(), std::mem_fn(&Candidate::IsRunning));
         finished.Progress(double(starts.size()) - double(running), ProgressMode::Position);
         if (running == 0) break;
+    }
+    if (std::ranges::any_of(candidates, &Candidate::IsRunning)) {
+        for (Candidate& candidate : candidates) candidate.Finish(points, extent);
     }
     // A single ring of points lies in a plane too, and so on a huge cylinder: that only wins by a clear margin.
     constexpr double Huge = 10.0, Margin = 2.0;  // times the extent, and times the deviation
@@ -188,9 +204,7 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
-    return Settle(cylinder, RoundKind::Cylinder,
-                  (flags & Flag::KeepPoint ? KeptCentre : 0u) | (flags & Flag::KeepRadius ? KeptRadius : 0u), points,
-                  extent);
+    return Settle(cylinder, RoundKind::Cylinder, KeptBy(flags), points, extent);
 }
 
 int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble& first, GPointDouble& second,
