@@ -6,6 +6,7 @@
 
 #include "kyl/algo/reconstruction/cloud/BorderImprovementHelper_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
@@ -66,6 +67,32 @@ TEST(BorderImprovement, ASheetGrowsTowardsItsLastRows) {
         EXPECT_EQ(EulerNumber(mesh), 1);
         EXPECT_NEAR(mesh.GetSurface() - before, 3.0 * 19.0, 8.0);
         EXPECT_EQ(Data::Surface::ContourMirror::Of(*surface.Contour)->Mesh.Triangles.size(), mesh.Triangles.size());
+    }
+}
+
+TEST(BorderImprovement, ComesWithTheMeshingInOneCall) {
+    const PointCloud whole = WavySheet(15);
+    const Mesh3D::Input meshing{.CloudOfPoints = WavySheet(12), .MiniAverageDist = -0.5, .SizeTriHole = 3.0};
+    const auto [output, code] = BorderImprovement::MeshAndImprove({meshing, whole, {1.0, 8.0}});
+    ASSERT_EQ(code, ExitCode::Success);
+    ExpectSound(output.Mesh);
+    EXPECT_GT(output.NbInsertedPoints, 20u);
+    EXPECT_GT(output.Mesh.ComputeBoundingBox().GetUpperPt().y, 13.5);
+
+    EXPECT_EQ(BorderImprovement::MeshAndImprove({meshing, whole, {2.0, 1.0}}).ExitCode,
+              ExitCode::InvalidDistanceFactors);
+    EXPECT_EQ(BorderImprovement::MeshAndImprove({{Clouds::From({{0, 0, 0}})}, whole}).ExitCode, ExitCode::EmptyMesh);
+}
+
+// In a ragged surface, not all triangles that give way to the new points grow back.
+TEST(BorderImprovement, LeavesNoPinchedVertex) {
+    for (const unsigned seed : {1u, 2u, 3u, 4u}) {
+        Random random(seed);
+        PointCloud bush, more;
+        for (int i = 0; i < 600; ++i) (i % 2 ? bush : more).AddPoint(GPointDouble() + random.Vector(-4.0, 4.0));
+        Surface surface(bush, 1.8);
+        ASSERT_EQ(surface.Improve(more, {0.1, 4.0}).ExitCode, ExitCode::Success);
+        EXPECT_EQ(CountPinchedVertices(GPolyhedron(*surface.Contour)), 0u) << seed;
     }
 }
 

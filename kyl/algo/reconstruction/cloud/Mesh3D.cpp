@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -20,35 +21,37 @@ using ExitCode = Mesh3D::ExitCode;
 // Each piece is turned to the side to which it bulges: outwards, if it is closed. Land hardly bulges, and to either
 // side; it was seen from above.
 void Details::FaceOutwards(GPolyhedron& mesh) {
-    struct Piece {
+    struct Piece {  // sums over its triangles
         GPointDouble Start;
-        GVector3 Centroid;  // from the start; first as a sum over the areas
-        double Area = 0.0, Volume = 0.0;
-        double AreaFromAbove = 0.0;  // less that from below
+        GVector3 Moment, AreaVector;  // the first from the start
+        double Area = 0.0, VolumeFromStart = 0.0;
 
+        void Add(const Triangle& t) {
+            const GVector3 areaVector = t.GetNormal(0) * 0.5;
+            const GVector3 middle = ((t.Corner(0) - Start) + (t.Corner(1) - Start) + (t.Corner(2) - Start)) / 3.0;
+            const double area = areaVector.Length();
+            Area += area;
+            AreaVector += areaVector;
+            Moment += middle * area;
+            VolumeFromStart += Dot(middle, areaVector) / 3.0;
+        }
         bool IsUpsideDown() const {  // the volume of a ball is 0.094 of the measure, that of a bowl 0.1
-            const bool isLand = std::abs(AreaFromAbove) > 0.25 * Area && std::abs(Volume) < 0.03 * std::pow(Area, 1.5);
-            return (isLand ? AreaFromAbove : Volume) < 0.0;
+            if (!(Area > 0.0)) return false;
+            const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;  // from the centroid
+            const bool isLand = std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
+            return (isLand ? AreaVector.z : volume) < 0.0;
         }
     };
     mesh.GetNumberOfPieces(true);  // stamps each piece with a number of its own
     std::unordered_map<std::uint32_t, Piece> pieces;
-    for (const Triangle* t : mesh.Triangles) {
-        Piece& piece = pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}}).first->second;
-        const double area = t->GetArea();
-        piece.Area += area;
-        piece.AreaFromAbove += 0.5 * t->GetNormal(0).z;
-        for (int k = 0; k < 3; ++k) piece.Centroid += (t->Corner(k) - piece.Start) * (area / 3.0);
-    }
-    for (auto& [number, piece] : pieces)
-        if (piece.Area > 0.0) piece.Centroid /= piece.Area;
-    for (const Triangle* t : mesh.Triangles) {
-        Piece& piece = pieces[t->SearchNumber];
-        const GPointDouble centre = piece.Start + piece.Centroid;
-        piece.Volume += Dot(t->Corner(0) - centre, Cross(t->Corner(1) - centre, t->Corner(2) - centre)) / 6.0;
-    }
+    for (const Triangle* t : mesh.Triangles)
+        pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}, {}}).first->second.Add(*t);
+    std::unordered_set<std::uint32_t> upsideDown;
+    for (const auto& [number, piece] : pieces)
+        if (piece.IsUpsideDown()) upsideDown.insert(number);
+    if (upsideDown.empty()) return;
     for (Triangle* t : mesh.Triangles)
-        if (pieces[t->SearchNumber].IsUpsideDown()) t->Invert(0);
+        if (upsideDown.contains(t->SearchNumber)) t->Invert(0);
 }
 
 void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {
@@ -57,9 +60,7 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
     if (mesh.Triangles.size() != count) mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
 }
 
-namespace {
-
-Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
+Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
     General::ThermProgress steps(iParam.ProgressBar ? &marks : nullptr, 6.0);
@@ -69,8 +70,9 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
     work.CreateGPolyVolume();
     finishStage();
-    work.DropWhatInsertionNeeded();
-    work.CreatePolyCont(false);
+    if (!edit) work.DropWhatInsertionNeeded();
+    work.CreatePolyCont(bool(edit));
+    if (edit) edit(work);
     work.Volume.reset();  // more than half of all memory: the mesh can have it now
     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
     work.Contour.reset();
@@ -90,8 +92,6 @@ Result<Mesh3D::Output, ExitCode> Run(const Mesh3D::Input& iParam) {
     return {std::move(work.Output), isEmpty ? ExitCode::EmptyResult : ExitCode::Success};
 }
 
-}  // namespace
-
 Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
     KYL_TRACE(iParam.CloudOfPoints, iParam.DeviationError, iParam.EqualityAccuracy, iParam.MiniAverageDist,
@@ -99,7 +99,7 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
               iParam.TransferScanDirToPolyhedron, iParam.IgnoreScanDir, iParam.UseOldVersionOfSurfaceExtraction,
               iParam.SmoothingDistanceFactor, iParam.MinimumTriangleNumber, iParam.ForceRecalculationOfCloudNormals,
               iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+    return RunAlgorithm(ExitCode::UnexpectedError, Details::RunStages, iParam, Details::SurfaceEdit());
 }
 
 }  // namespace kyl::Algo::Reconstruction

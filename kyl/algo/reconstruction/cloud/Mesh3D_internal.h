@@ -16,6 +16,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
@@ -99,8 +100,13 @@ private:
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
 
-// Steps that meshers which join the results of Mesh3D repeat on the whole.
 namespace Details {
+
+// All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points.
+using SurfaceEdit = std::function<void(Mesh3D_internal& work)>;
+Container::Result<Mesh3D::Output, Mesh3D::ExitCode> RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit);
+
+// ---- Steps that meshers which join the results of Mesh3D repeat on the whole
 
 constexpr unsigned AlwaysFilled = 5;  // edges of a hole
 

@@ -1,6 +1,6 @@
 // Closes a hole of a mesh: as seen in its mean plane (FillHole2D.h), and when that fails in space (FillHole3D.h).
 //
-//     for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr)) FillHole::Compute({}, {&mesh, &hole});
+//     for (MeshHole& hole : MeshHole::AllOf(mesh)) FillHole::Compute({}, {&mesh, &hole});
 //
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
 // of the first; the triangles of the second stay, and the hole is what is still open.

@@ -1,6 +1,6 @@
 // Fills many holes of a mesh at once, with faces of the tetrahedra between the vertices around them.
 //
-//     const std::vector<MeshHole> holes = ...;
+//     const std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
 //     FillHoleVolumic::InOut inOut{mesh};
 //     const auto [output, exitCode] = FillHoleVolumic::Compute({holes, 25.0}, inOut);
 //
@@ -8,6 +8,9 @@
 // island to the border around it, too. In return, a hole for which it finds no such faces stays open. A triangle beside
 // a hole that can't be a face of the tetrahedra may be replaced. The work grows with the holes, not with the mesh, once
 // that has its search octree; it gets one here.
+//
+// Weld the mesh first: the two sides of an unwelded seam are holes in one place, and neither is filled. Where
+// holes touch each other, gaps may stay between the patches, which a second call often closes.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +27,7 @@ struct FillHoleVolumic {
         const std::vector<MeshHole>& Holes;  // of the mesh; stale afterwards
         double MaxSqEdgeLength = 1e38;       // the squared length that new edges should keep to; 0: any
         double Tension = 0.0;          // unless 0, the patches are refined, and curved by the normals of their vertices
-        bool CheckBorderMatch = true;  // drops a patch that reaches only a part of its hole's border
+        bool CheckBorderMatch = true;  // drops a patch unless one of its own borders lies wholly on the mesh
         General::Thermometer* ProgressBar = nullptr;
     };
     struct InOut {

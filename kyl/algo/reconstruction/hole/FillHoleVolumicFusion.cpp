@@ -81,17 +81,36 @@ struct Stitch {
 };
 using StitchesByPiece = std::map<std::uint32_t, std::vector<Stitch>>;  // by the SearchNumber of its triangles
 
-// None when the loop doesn't fit.
-std::vector<Stitch> CollectLoopLinks(const MeshHole& loop, const Images& images, bool checkBorderMatch) {
+std::vector<Stitch> CollectLoopLinks(const MeshHole& loop, const Images& images) {
     std::vector<Stitch> stitches;
     loop.ForEachCell([&](const KylContTriExtCell& cell) {
         const MeshVertex* const end = cell.Next->BorderVertex;
         if (Triangle* const t = images.FindTriangleWithEdge(end, cell.BorderVertex))
             stitches.push_back({t, t->FindVertexIndex(images.Of(end)), cell.BorderTriangle});
     });
-    const bool isWhole = stitches.size() == loop.Size();
-    if (isWhole ? std::ranges::all_of(stitches, &Stitch::Replaced) : checkBorderMatch) return {};
     return stitches;
+}
+
+// A piece is kept when one of its loops fits. Its other loops then replace nothing, but where they run along free edges
+// they are stitched too: else the mesh would have cracks without width there.
+StitchesByPiece ChoosePieces(const std::vector<MeshHole>& loops, const Images& images, bool checkBorderMatch) {
+    StitchesByPiece pieces;
+    std::vector<Stitch> ofOtherLoops;
+    for (const MeshHole& loop : loops) {
+        const std::vector<Stitch> stitches = CollectLoopLinks(loop, images);
+        const bool isWhole = stitches.size() == loop.Size();
+        const bool fits = isWhole ? !std::ranges::all_of(stitches, &Stitch::Replaced) : !checkBorderMatch;
+        for (const Stitch& stitch : stitches) {
+            if (fits)
+                pieces[stitch.ofFilled->SearchNumber].push_back(stitch);
+            else if (!stitch.Replaced())
+                ofOtherLoops.push_back(stitch);
+        }
+    }
+    for (const Stitch& stitch : ofOtherLoops)
+        if (const auto kept = pieces.find(stitch.ofFilled->SearchNumber); kept != pieces.end())
+            kept->second.push_back(stitch);
+    return pieces;
 }
 
 // Drops the pieces that have a vertex which the mesh lacks, or repeat an edge of, or cut, a triangle that stays.
@@ -145,10 +164,7 @@ std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh
     const Images images(surface, border);
     const std::vector<MeshHole> loops = MeshHole_Helpers::ExtractAllHoles(filled, nullptr);
     surface.GetNumberOfPieces(true);
-    StitchesByPiece pieces;
-    for (const MeshHole& loop : loops)
-        for (const Stitch& stitch : CollectLoopLinks(loop, images, checkBorderMatch))
-            pieces[stitch.ofFilled->SearchNumber].push_back(stitch);
+    StitchesByPiece pieces = ChoosePieces(loops, images, checkBorderMatch);
     DropMisfits(surface, mesh, images, pieces);
 
     std::vector<Triangle*> added, copies(surface.Triangles.size());

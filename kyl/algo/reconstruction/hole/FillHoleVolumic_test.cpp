@@ -6,8 +6,10 @@
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -17,8 +19,7 @@ using ExitCode = FillHoleVolumic::ExitCode;
 
 auto FillAll(Mesh& mesh, double maxSqEdgeLength = 1e38, double tension = 0.0) {
     FillHoleVolumic::InOut inOut{mesh};
-    return FillHoleVolumic::Compute({MeshHole_Helpers::ExtractAllHoles(mesh, nullptr), maxSqEdgeLength, tension},
-                                    inOut);
+    return FillHoleVolumic::Compute({MeshHole::AllOf(mesh), maxSqEdgeLength, tension}, inOut);
 }
 
 // Around the centres of the faces of the icosahedron that it stems from.
@@ -112,6 +113,31 @@ TEST(FillHoleVolumic, FusionReplacesWhatAPatchCovers) {
     EXPECT_EQ(fuse(open, {{0, 3, 1}}, true), 0u);
     EXPECT_EQ(fuse(open, {{0, 3, 1}}, false), 1u);
     EXPECT_EQ(CountFreeEdges(open), 3u);
+}
+
+// A ring between a frame and an island, but for one triangle: only its outer loop lies wholly on the mesh.
+TEST(FillHoleVolumic, APatchIsStitchedWhereverItMeetsTheMesh) {
+    const std::vector<GPointDouble> points = {{-4, -3, 0}, {4, -3, 0}, {0, 5, 0},  {-1, -1, 0}, {1, -1, 0},
+                                              {0, 1, 0},   {0, 0, -5}, {0, -2, 0}, {0, -2, 1},  {0.1, -2, 1}};
+    Mesh mesh(Shapes::FromArrays(points, {{1, 0, 6}, {2, 1, 6}, {0, 2, 6}, {3, 4, 5}, {7, 8, 9}}));
+    Mesh filled(
+        Shapes::FromArrays(points, {{0, 1, 7}, {0, 7, 3}, {1, 4, 7}, {1, 2, 4}, {2, 5, 4}, {2, 0, 5}, {0, 3, 5}}));
+    filled.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+    Data::Surface::SubMesh all(mesh.Convert());
+    ASSERT_EQ(FillHoleVolumic_internal_helper::FuseOriginalAndFilled(filled, all, mesh, true).size(), 7u);
+    EXPECT_EQ(CountFreeEdges(mesh), 6u);  // of the gap, and of the triangle that lends the mesh its tip
+}
+
+TEST(FillHoleVolumic, AStopLeavesTheMeshSound) {
+    const HandledExceptions handled;
+    for (const double fraction : {0.0, 0.1, 0.5}) {
+        Mesh mesh(SphereWithTwentyHoles());
+        StoppingGauge gauge(fraction);
+        FillHoleVolumic::InOut inOut{mesh};
+        EXPECT_EQ(FillHoleVolumic::Compute({.Holes = MeshHole::AllOf(mesh), .ProgressBar = &gauge}, inOut).ExitCode,
+                  ExitCode::ExceptionOccurred);
+        ExpectSound(mesh);
+    }
 }
 
 TEST(PolyVolumeFillHoleHelpers, ForcedTrianglesAreFoundAgain) {

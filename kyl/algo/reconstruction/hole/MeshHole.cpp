@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -52,6 +53,10 @@ void MeshHole::Init(Triangle* triangle, int edge) {
         e = at.GetCorner();
     } while (t != triangle || e != edge);
     m_Contour = std::move(contour);
+}
+
+std::vector<MeshHole> MeshHole::AllOf(Mesh& mesh, Thermometer* progress) {
+    return MeshHole_Helpers::ExtractAllHoles(mesh, progress);
 }
 
 double MeshHole::Length() const {

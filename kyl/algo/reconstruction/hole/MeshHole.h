@@ -1,6 +1,6 @@
 // A hole of a mesh: the ring of free edges around it.
 //
-//     for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr)) ...
+//     for (MeshHole& hole : MeshHole::AllOf(mesh)) ...
 //
 // It shows the border as it was when it was walked. Copies share the ring, and see what happens to it; the elements
 // are the mesh's.
@@ -27,6 +27,9 @@ public:
     // These are empty when there is no free edge there, or when links of the mesh contradict each other.
     explicit MeshHole(const MeshVertex& v);          // with a free edge that starts at the vertex
     MeshHole(Triangle* triangle, signed char edge);  // with this free edge; -1: the first one of the triangle
+
+    // The largest first. Each passes a vertex once only. The gauge may be null.
+    static std::vector<MeshHole> AllOf(Data::Surface::Mesh& mesh, General::Thermometer* progress = nullptr);
 
     KylContTriExtList* GetContour() const { return m_Contour.get(); }
     bool IsEmpty() const { return Size() == 0; }

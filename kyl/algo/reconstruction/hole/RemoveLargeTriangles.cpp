@@ -73,7 +73,8 @@ void RemoveAbove(double limit, Limit kind, const Input& iParam, Mesh& mesh) {
     }
     if (large.empty()) return;
     MeshToolbox::DeleteMarkedTriangles(MeshToolbox::FindIslands({large.data(), large.size()}), mesh,
-                                       iParam.RemoveOnBorderOnly, progress.Next());
+                                       iParam.RemoveOnBorderOnly, progress.Next(),
+                                       MeshToolbox::RefusedTriangle::FollowsItsNeighbours);
 }
 
 void WidenHoles(const RemoveLargeTrianglesOnHoleBorder::Input& iParam, Mesh& mesh) {

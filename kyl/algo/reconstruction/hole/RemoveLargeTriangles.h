@@ -4,7 +4,8 @@
 //     RemoveLargeTrianglesFromMesh::Compute({.MaximalAllowedLength = 0.5}, inOut);
 //
 // Lengths are in the units of the mesh; a side that is exactly as long as allowed stays. So does a triangle that can't
-// go without leaving a vertex at which two borders touch. Vertices that are no longer used go too. After a requested
+// go without leaving a vertex at which two borders touch: on ragged scans these are many, and a second call
+// may take some of them in groups. Vertices that are no longer used go too. After a requested
 // stop, which is an UnexpectedError, the mesh is sound and may have lost some of the triangles.
 #pragma once
 

@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -60,6 +63,26 @@ TEST(RemoveLargeTrianglesFromMesh, MeasuresAnewAfterAnEdit) {
         mesh.GetVertex(24).Position.z = 10.0;
     }
     EXPECT_EQ(CountRemoved<Absolute>(mesh, {2.0}), 6u);
+}
+
+TEST(RemoveLargeTrianglesFromMesh, ATriangleThatHadToWaitGoesAfterItsNeighbours) {
+    Random random;
+    for (int trial = 0; trial < 10; ++trial) {
+        const Mesh mesh = Shapes::Sheet(15, 15, [&](double, double) { return random.Vector(0.0, 2.0).z; });
+        CountRemoved<Absolute>(mesh, {1.7});
+        for (const Triangle* const t : mesh.Convert().Triangles) {
+            if (std::ranges::count(t->Neighbor, nullptr) < 2) continue;  // with two free edges it can always go
+            for (int k = 0; k < 3; ++k) EXPECT_LE((t->Corner(k) - t->Corner((k + 1) % 3)).Length(), 1.7) << trial;
+        }
+    }
+}
+
+TEST(RemoveLargeTrianglesFromMesh, TakesNeighboursThatAreTurnedAgainstEachOther) {  // as files have them
+    Mesh mesh = WithSpike();
+    for (Triangle* const t : mesh.Convert().Triangles)
+        if (t->TableIndex % 3 == 0) t->Invert(0);
+    EXPECT_EQ(Apply<Absolute>(mesh, {2.0}), Absolute::ExitCode::Success);
+    EXPECT_EQ(mesh.GetTriangleCount(), 66u);
 }
 
 TEST(RemoveLocallyLargeTrianglesFromMesh, ComparesWithTheOthersAround) {

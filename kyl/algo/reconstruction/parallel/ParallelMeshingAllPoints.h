@@ -6,7 +6,7 @@
 // The cloud is cut into overlapping boxes, each is meshed by Mesh3D, and the meshes are joined. Only holes of up to 5
 // edges are filled. The mesh faces the scanner, or, if nobody knows where that was, outwards, and land upwards.
 //
-// A task takes 1.2 to 2.4 kB for each of its points while it runs, and one runs on each thread. The result takes 0.27
+// A task takes 1.2 to 2.4 kB for each of its points while it runs, and one runs on each thread. The result takes 0.3
 // kB for each point. The boxes depend on the number of threads, and with them some triangles along the seams.
 #pragma once
 

@@ -4,6 +4,7 @@
 #include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/selection/IndexSets.h"
@@ -43,10 +44,21 @@ bool CanGo(const Triangle& t) {
     return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return CanTriangleBeSafelyRemoved(t, *v); });
 }
 
-void DeleteIsland(const Island& island, GPolyhedron& mesh, bool onlyOnFreeBorder) {
+void DeleteIsland(const Island& island, GPolyhedron& mesh, bool onlyOnFreeBorder, RefusedTriangle refused) {
     const bool goesWhole = island.size() > 1 && IsIslandRemovable({island.begin(), island.end()});
-    for (Triangle* const t : island)
-        if (goesWhole || ((!onlyOnFreeBorder || IsOnFreeBorder(t)) && CanGo(*t))) mesh.RemoveTriAndDel(t);
+    std::vector<Triangle*> turns(island.rbegin(), island.rend());  // the last is next
+    std::unordered_set<const Triangle*> waiting;
+    while (!turns.empty()) {
+        Triangle* const t = turns.back();
+        turns.pop_back();
+        if (goesWhole || ((!onlyOnFreeBorder || IsOnFreeBorder(t)) && CanGo(*t))) {
+            for (Triangle* const neighbour : t->Neighbor)
+                if (waiting.erase(neighbour)) turns.push_back(neighbour);
+            mesh.RemoveTriAndDel(t);
+        } else if (refused == RefusedTriangle::FollowsItsNeighbours) {
+            waiting.insert(t);
+        }
+    }
 }
 
 }  // namespace
@@ -55,8 +67,8 @@ void DeleteMarkedTriangles(const std::vector<unsigned>& triangleIndices, Mesh& m
     DeleteMarkedTriangles(FindIslands(Selection::IndicesToTriangles(mesh, triangleIndices)), mesh, false, nullptr);
 }
 
-void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder,
-                           Thermometer* progress) {
+void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder, Thermometer* progress,
+                           RefusedTriangle refused) {
     GPolyhedron& polyhedron = mesh.Convert();
     const Data::Surface::MeshEdit edit(polyhedron, Island());  // the octree follows each deletion
     const ScopeBase renewVertices([&] {
@@ -67,7 +79,7 @@ void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool 
     for (const Island& island : WithoutRepetitions(islands, polyhedron)) {
         steps.Progress(1, General::ProgressMode::Increment);
         if (!onlyOnFreeBorder || std::ranges::any_of(island, IsOnFreeBorder))
-            DeleteIsland(island, polyhedron, onlyOnFreeBorder);
+            DeleteIsland(island, polyhedron, onlyOnFreeBorder, refused);
     }
 }
 

@@ -20,11 +20,14 @@ namespace kyl::Algo::MeshToolbox {
 // Repetitions, and what isn't of the mesh, are passed over in both.
 void DeleteMarkedTriangles(const std::vector<unsigned>& triangleIndices, Mesh& mesh);
 
+// What becomes of a triangle that can't go when its turn comes.
+enum class RefusedTriangle { Stays, FollowsItsNeighbours };  // the latter: it is tried again whenever one has gone
+
 // An island goes as a whole if it can, else triangle by triangle in its order. With onlyOnFreeBorder, islands that
 // touch no border stay, and so do single triangles that touch none when their turn comes.
 // The gauge may be null. After a stop, which throws E_Escape, the mesh is sound without what was deleted so far.
-void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder,
-                           Thermometer* progress);
+void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder, Thermometer* progress,
+                           RefusedTriangle refused = RefusedTriangle::Stays);
 
 // False when removing the triangle would split a border at its corner v. True when v is no corner, nor in the place of
 // one.

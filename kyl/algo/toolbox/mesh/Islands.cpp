@@ -21,6 +21,18 @@ std::vector<Triangle*> FanAround(const Triangle& t, const MeshVertex* v) {
     return fan;
 }
 
+// The same by the links alone, whichever way the triangles face: those of a file may be turned against each other.
+std::vector<const Triangle*> LinkedFanAround(const Triangle& t, const MeshVertex* v) {
+    std::vector<const Triangle*> fan{&t};
+    for (std::size_t i = 0; i < fan.size(); ++i) {
+        const int corner = fan[i]->FindVertexIndex(v);
+        if (corner < 0) continue;
+        for (const Triangle* const next : {fan[i]->Neighbor[corner], fan[i]->Neighbor[PreviousCorner(corner)]})
+            if (next && std::find(fan.rbegin(), fan.rend(), next) == fan.rend()) fan.push_back(next);
+    }
+    return fan;
+}
+
 }  // namespace
 
 std::vector<Island> FindIslands(const Collection::Span<Triangle* const>& triangles) {
@@ -68,7 +80,7 @@ bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island) {
     // Each fan that is left has two free edges at the vertex.
     const auto keepsOneFan = [&](const Triangle& t, const MeshVertex* v) {
         int freeEdges = 0;
-        for (const Triangle* const near : FanAround(t, v)) {
+        for (const Triangle* const near : LinkedFanAround(t, v)) {
             const int corner = near->FindVertexIndex(v);
             if (corner < 0 || !stays(near)) continue;
             freeEdges += !stays(near->Neighbor[corner]) + !stays(near->Neighbor[PreviousCorner(corner)]);
