@@ -4,7 +4,8 @@
 //                                                                       .FillHole = true});
 //
 // The points are thinned out to their average distance and smoothed; those within half of it from a line give way. The
-// lines get vertices at that distance. Lines that meet should do so at their own vertices.
+// lines get vertices at that distance. Lines that meet should do so at their own vertices. Where lines cross or stray
+// from the surface, it may keep gaps, and vertices at which two borders touch.
 //
 // The mesh faces as the normals of the points do, which must then agree on a side. Unless all points have one, it faces
 // as a mesh of Mesh3D would; that takes longer.

@@ -111,6 +111,14 @@ TEST(MeshWithConstraintLines, RefusesBadInput) {
     EXPECT_EQ(cloud.GetPointCount(), 3u);
 }
 
+TEST(MeshWithConstraintLines, ALineFarFromTheCloudIsListedAsItCame) {
+    PointCloud cloud;
+    for (const GPointDouble& p : SurfacePoints::Sphere(300)) cloud.AddPoint(p);
+    const auto [output, code] = MeshWithConstraintLines::Compute({cloud, {{{1e4, 0, 0}, {1e4, 1e4, 0}}}, 2.0});
+    EXPECT_EQ(code, ExitCode::Success);
+    EXPECT_EQ(output.NonInsertedLines.size(), 1u);
+}
+
 TEST(ConstraintLinesExtractor, LinesAreCutAtTheirCorners) {
     const std::pair<Multiline, std::size_t> cases[] = {
         {{{0, 0, 0}}, 0},

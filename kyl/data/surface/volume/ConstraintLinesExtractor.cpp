@@ -155,7 +155,8 @@ bool ConstraintLinesExtractor_Internal::PrepareExtraction(const std::vector<Mult
     std::vector<Multiline> sampled;
     std::vector<std::vector<TetraVertex*>> vertices;
     for (const Multiline& piece : pieces) {
-        sampled.push_back(Sampled(piece, maxSegmentLength));
+        // A line in the wrong unit would give millions of segments, only to be listed as not inserted.
+        sampled.push_back(box.Intersects(piece.GetBoundingBox(), false) ? Sampled(piece, maxSegmentLength) : piece);
         DebugTool::Dump().Multiline("lineToInsert ", sampled.back());
         vertices.push_back(InsertPoints(sampled.back(), volume, box));
     }
