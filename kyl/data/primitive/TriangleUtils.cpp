@@ -211,6 +211,13 @@ void TriangleUtils::SetNeighbors(Triangle& t, Triangle* first, Triangle* second,
                 users.insert(users.end(), t.Owner->Triangles.begin(), t.Owner->Triangles.end());
             else
                 n->TriangleAroundVertex(twin, users);
+            const auto hasBoth = [&](const Triangle* user) {
+                return user && user->FindVertexIndex(twin) >= 0 && user->FindVertexIndex(start) >= 0;
+            };
+            if (hasBoth(&t) || std::ranges::any_of(users, hasBoth)) {  // it would be left with two corners
+                t.Neighbor[k] = nullptr;
+                continue;
+            }
             for (Triangle* const user : users)
                 if (user) std::replace(user->Vertex, user->Vertex + 3, twin, start);
             twin->TriUsing = nullptr;

@@ -59,7 +59,7 @@ struct TriangleUtils {
 
     // Links the triangle to its neighbours, any of which may be null, and them to it. The marks of their edges come
     // along. One that doesn't run the other way through the edge isn't linked. Where it has another vertex in the place
-    // of the edge's start, that vertex is replaced in the whole mesh.
+    // of the edge's start, that vertex is replaced in the whole mesh; but if an edge joins the two, it isn't linked.
     static void SetNeighbors(Triangle& t, Triangle* first, Triangle* second, Triangle* third);
 };
 

@@ -164,6 +164,16 @@ TEST(TriangleUtils, SetNeighbors) {
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
 }
 
+TEST(TriangleUtils, SetNeighborsDoesNotWeldTheEndsOfAnEdge) {
+    // Vertices 1 and 3 lie in one place.
+    GPolyhedron mesh = Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 0, 0}}, {{0, 1, 2}, {2, 1, 3}});
+    MeshVertex apex(0, -1, 0);
+    Triangle t(mesh.Vertices[3], mesh.Vertices[0], &apex);
+    TriangleUtils::SetNeighbors(t, mesh.Triangles[0], nullptr, nullptr);
+    EXPECT_EQ(t.Neighbor[0], nullptr);
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+}
+
 // Without a hole, every place on the triangle has a point nearby; and a hole that is found has none.
 TEST(TriangleUtils, IsOverHole) {
     std::mt19937 random(8);
