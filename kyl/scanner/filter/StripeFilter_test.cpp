@@ -305,6 +305,28 @@ TEST(StripeFilter, SplinesHalveTheNoise) {
     }
 }
 
+TEST(StripeFilter, WhatHasASmallerRadiusIsBent) {
+    // Two straight flanks, and an arc of radius 10 between x = -6 and 6.
+    std::vector<GPointDouble> run;
+    for (int i = -200; i <= 200; ++i) {
+        const double x = 0.1 * i;
+        run.emplace_back(x, std::abs(x) < 6 ? std::sqrt(100 - x * x) : 12.5 - 0.75 * std::abs(x), 0.0);
+    }
+    for (const double radius : {0.0, 5.0, 20.0}) {
+        const StripeFilterSettings settings{.Deviation = 0.03, .ModeParameter = radius};
+        StripeFilterWork work(settings);
+        work.Begin(run.size());
+        FitSplineByCurvature(work, run);
+        ASSERT_GT(work.Segments.size(), 6u);
+        for (const StripeLineSegment& segment : work.Segments) {
+            const double x = std::abs(segment.GetCentroid().x);
+            if (x > 5 && x < 8) continue;
+            EXPECT_EQ(segment.IsBent, radius > 10 && x < 5) << radius << " at " << x;
+        }
+        EXPECT_EQ(work.Pieces.size() < work.Segments.size(), radius > 10) << radius;
+    }
+}
+
 TEST(StripeFilter, ASplineKeepsToPrescribedEnds) {
     const StripeData stripe = Scan(Flat, 0);
     const PrecalculatedAlgo tables(0);

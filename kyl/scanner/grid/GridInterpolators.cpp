@@ -8,7 +8,7 @@
 
 #include "kyl/scanner/grid/GridInterpolators_internal.h"
 #include "kyl/scanner/grid/ITriangleInterpolator_internal.h"
-#include "kyl/scanner/sensor/TileDataHelpers.h"
+#include "kyl/scanner/sensor/TileData.h"
 
 namespace kyl::Scanner {
 
@@ -183,6 +183,19 @@ Run CutOut(const Stretch& stretch, std::vector<Run>& runs) {
 
 // ---- Tiles
 
+// Between measured neighbours in the rows, as the scanner sees them. 0 when there are none.
+double MeanSquareSpacing(const TileData& tile, const GVector3& viewAxis) {
+    double sum = 0.0, count = 0.0;
+    for (std::uint64_t r = 0; r < tile.GetRowCount(); ++r) {
+        const std::span<const TilePoint> row = tile.GetRow(r);
+        for (std::size_t c = 1; c < row.size(); ++c) {
+            const double square = Cross(row[c].ToDouble() - row[c - 1].ToDouble(), viewAxis).SquareLength();
+            if (row[c].IsValid() && row[c - 1].IsValid() && std::isfinite(square)) sum += square, ++count;
+        }
+    }
+    return count > 0.0 ? sum / count : 0.0;
+}
+
 bool TileCellSample(GridHex& grid, const PointWithScore& sample, GPoint2DIndex c, double tolerance,
                     const GVector3& normal) {
     if (GridCellHex* const cell = grid.Find(c)) {
@@ -257,14 +270,11 @@ bool StripeGridInterpolator::InterpolatePoints(Run older, Run newer) {
 }
 
 bool TileGridInterpolator::Add(const TileData& tile) {
+    if (m_AvgSquareSpacing == 0.0) m_AvgSquareSpacing = MeanSquareSpacing(tile, m_Grid.viewAxis);
+    const GPointDouble* const position = tile.HasPosition ? &tile.Position : nullptr;
     bool isWritten = false;
-    for (unsigned r = 0; r < tile.GetRowCount(); ++r) {
-        if (m_AvgSquareSpacing == 0.0)
-            m_AvgSquareSpacing = TileDataHelpers::ComputeAveragePointSquareDistance2D(tile.GetRow(r));
-        if (r > 0)
-            isWritten |=
-                InterpolatePoints(tile.GetRow(r - 1), tile.GetRow(r), tile.HasPosition ? &tile.Position : nullptr);
-    }
+    for (std::uint64_t r = 1; r < tile.GetRowCount(); ++r)
+        isWritten |= InterpolatePoints(tile.GetRow(r - 1), tile.GetRow(r), position);
     return isWritten;
 }
 

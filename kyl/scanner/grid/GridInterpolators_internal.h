@@ -52,7 +52,7 @@ private:
 
     GridHex& m_Grid;
     double m_MaxMergingDist;
-    double m_AvgSquareSpacing = 0.0;  // in the first row that has any
+    double m_AvgSquareSpacing = 0.0;  // in the first tile that has any
 };
 
 }  // namespace kyl::Scanner

@@ -52,13 +52,15 @@ struct GridOptions : IsMisalignedOptions {
     // Holes of a grid are filled when all their rim is so near to one place in them, and those of the final mesh when
     // they are no longer than a circle of this radius. 0: none.
     double MaxHoleSize = 0.0;
-    std::int32_t SmoothingFactor = 5;  // rings of cells that are smoothed beside a seam between grids
-    std::int32_t BorderRadius = 1;     // rings to either side of a seam that both grids keep
-    std::int32_t TransferDepth = 0;    // a sliver of an older grid, up to so many rings wide, moves into the new one
-    bool NoMergeOnTransfer = false;    // see IGridTable::Transfer
-    bool FillStripeEnds = false;       // the ends of runs fill their cells even when they miss the centres
-    bool LimitGapToHoleSize = true;    // stripes that are MaxHoleSize apart aren't joined, unless that is 0
-    bool NoCurvature = false;          // grids are validated without curvature scores, and qualities don't count them
+    // Rings of cells that are smoothed beside a seam between grids, which rounds off details of a few cells there. A
+    // seam also keeps so far from the rim of a grid; with 0 it may lie on it, and stay open.
+    std::int32_t SmoothingFactor = 5;
+    std::int32_t BorderRadius = 1;   // rings to either side of a seam that both grids keep
+    std::int32_t TransferDepth = 0;  // a sliver of an older grid, up to so many rings wide, moves into the new one
+    bool NoMergeOnTransfer = false;  // see IGridTable::Transfer
+    bool FillStripeEnds = false;     // the ends of runs fill their cells even when they miss the centres
+    bool LimitGapToHoleSize = true;  // stripes that are MaxHoleSize apart aren't joined, unless that is 0
+    bool NoCurvature = false;        // grids are validated without curvature scores, and qualities don't count them
 };
 
 struct FinalizeOptions {

@@ -62,6 +62,8 @@ GridElementInsertion GridTable::IsCompatible(const StripeData* stripe, double mi
     if (!step.Motion.IsValid()) return NoDisplacement;
 
     const StripeFrame start = m_Receiver ? m_Receiver->frame : StripeFrame();
+    // Seen from behind, it would overwrite the front of the object with its back.
+    if (Dot(stripe->Direction, start.Direction) < std::min(minCos, 0.0)) return DirectionChanged;
     const bool isTilted = minCos > std::abs(Dot(step.Direction, start.Direction));
     const bool isTurned = minCos > std::abs(Dot(step.Chord, start.Chord));
     if (Dot(step.Motion, start.Motion) >= 0.0 && !(isTilted && isTurned))
@@ -84,7 +86,7 @@ GridElementInsertion GridTable::IsCompatible(const TileData* tile, double minCos
     if (m_Grids.empty()) return Compatible;
     const auto* const current = dynamic_cast<const TileGridObject*>(m_Grids.back().get());
     const double cosine = current ? Dot(tile->Direction, current->direction) : 0.0;
-    return std::abs(cosine) >= minCos ? Compatible : DirectionChanged;
+    return cosine >= minCos ? Compatible : DirectionChanged;
 }
 
 bool GridTable::AddStripe(const StripeData* stripe) {
@@ -165,6 +167,7 @@ void GridTable::Transfer(IGridTable&& other) {
     GridTable& source = dynamic_cast<GridTable&>(other);
     if (&source == this || source.m_Grids.empty()) return;
     const std::size_t ownCount = m_Grids.size();
+    if (ownCount == 0) m_AcquisitionType = source.m_AcquisitionType;
     m_Grids.insert(m_Grids.end(), std::move_iterator(source.m_Grids.begin()), std::move_iterator(source.m_Grids.end()));
     source.m_Grids.clear();
     m_Receiver = source.m_Receiver = nullptr;

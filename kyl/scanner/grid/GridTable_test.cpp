@@ -8,6 +8,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/Record.h"
 #include "kyl/platform/File.h"
 #include "kyl/scanner/grid/GridFinalize.h"
 #include "kyl/testing/DamagedFiles.h"
@@ -180,6 +181,45 @@ TEST(GridTable, TilesAverageTheirNoise) {
     EXPECT_GT(AreaFromAbove(mesh), 180.0);
 }
 
+TEST(GridTable, TilesAreSampledWhicheverWayTheirRowsRun) {
+    TileData wall = SimulatedScanner{.Height = [](double, double) { return 0.0; }}.Tile({}, X, 41, 41);
+    wall.Transform(Matrix3x4({0, 0, -1, 0, 1, 0, 1, 0, 0}, {}));  // the rows stand upright
+    GridTable table(0.5);
+    EXPECT_TRUE(table.AddTile(&wall));
+    EXPECT_NEAR(MeshesOf(table).at(0).Convert().GetSurface(), 100.0, 10.0);
+}
+
+TEST(GridTable, ATileWithGapsHangsNoCurtainOverAStep) {
+    SimulatedScanner scanner{.Height = [](double x, double y) { return x + 0.3 * y < 5.0 ? 0.0 : 20.0; },
+                             .IsGap = [](double x, double) { return x < 1.0; }};
+    const TileData tile = scanner.Tile({}, X, 41, 41);
+    GridTable table(0.5);
+    ASSERT_TRUE(table.AddTile(&tile));
+    table.GetGrid(0)->ForEach([&](GPoint2DIndex c, const GridCellHex&) {
+        EXPECT_NEAR(std::abs(table.GetGrid(0)->CellPoint(c).z - 10.0), 10.0, 1e-4);
+    });
+}
+
+TEST(GridTable, TheBackOfAnObjectContinuesNoGridOfItsFront) {
+    SimulatedScanner scanner;
+    GridTable stripes(0.5), tiles(0.5);
+    for (const StripeData& stripe : scanner.Pass({}, X, 20, Y, 5)) stripes.AddStripe(&stripe);
+    StripeData stripe = scanner.Stripe({0, 2, 0}, X, 20);
+    TileData tile = scanner.Tile({}, X, 5, 5);
+    tiles.AddTile(&tile);
+    stripe.Direction = tile.Direction = -GVector3::ZDir;
+    EXPECT_EQ(stripes.IsCompatible(&stripe, 0.9), GridElementInsertion::DirectionChanged);
+    EXPECT_EQ(tiles.IsCompatible(&tile, 0.9), GridElementInsertion::DirectionChanged);
+}
+
+TEST(GridTable, GoesOnWithTheTilesThatItTookOver) {
+    const TileData tile = SimulatedScanner().Tile({}, X, 5, 5);
+    GridTable table(0.5), other(0.5);
+    other.AddTile(&tile);
+    table.Transfer(std::move(other));
+    EXPECT_TRUE(table.AddTile(&tile));
+}
+
 TEST(GridTable, FindsMisalignedElements) {
     using enum IsMisaligned::ExitCode;
     SimulatedScanner scanner;
@@ -267,6 +307,17 @@ TEST(GridFinalize, TwoPassesBecomeOnePiece) {
     EXPECT_TRUE(table.FinalizeMesh(cloud, {.MinTrianglesPerPiece = 100000}, nullptr).IsEmpty());
 }
 
+TEST(GridFinalize, SlantedPassesLeaveNoCrack) {
+    for (const double angle : {0.42, 0.8}) {
+        const GVector3 along(std::cos(angle), std::sin(angle), 0), motion(-along.y, along.x, 0);
+        GridTable table(0.5);
+        Scan(table, FirstPass());
+        Scan(table,
+             SimulatedScanner().Pass(GPointDouble(35, 15, 0) - 15.0 * (along + motion), along, 121, motion, 121));
+        EXPECT_EQ(EulerNumber(table.FinalizeMesh({}, {.SkipReduction = true}, nullptr)), 1) << angle;
+    }
+}
+
 TEST(GridFinalize, IsTheSameOnAnyThreadsAndCanBeStopped) {
     GridTable table(0.5);
     for (int k = 0; k < 4; ++k) Scan(table, SimulatedScanner().Pass({7.0 * k, 0, 0}, X, 50, Y, 30));
@@ -323,6 +374,44 @@ TEST(GridTable, GoesOnAfterLoadingAsIfUnbroken) {
     EXPECT_FALSE(MeshesOf(fromBuffer).at(1).IsEmpty());
 }
 
+TEST(GridTable, ReadsRecordsOfVersion1) {
+    const TempFolder folder;
+    GridTable saved(0.5), table;
+    Scan(saved, SimulatedScanner().Pass({}, X, 20, Y, 20));
+    ASSERT_EQ(saved.SaveToFile(folder / "table"), 0);
+    std::string bytes = ReadText(folder / "table");
+
+    constexpr std::size_t GridAt = 6, BoxAt = GridAt + 297, OptionsSize = 41, FlagCount = 4;
+    std::string box;
+    IO::ReadWrite toBox(&box, nullptr, [](IO::ReadWrite& stream, const void* data, std::size_t size) {
+        static_cast<std::string*>(stream.GetContext())->append(static_cast<const char*>(data), size);
+        return size;
+    });
+    ASSERT_EQ(saved.GetGrid(0)->box.SaveBin(toBox), 0);
+    const double corners[12] = {99, 99, 99, 99, 99, 99, 0, 0, -2, 5, 5, 2};
+    bytes[GridAt] = bytes[bytes.size() - OptionsSize] = 1;
+    bytes.replace(bytes.size() - FlagCount, FlagCount, {0, 7, 7, 1, 7, 0, 7, 1, 7, 7, 7});
+    bytes.replace(BoxAt, box.size(), reinterpret_cast<const char*>(corners), sizeof corners);
+    WriteText(folder / "table", bytes);
+
+    ASSERT_EQ(table.LoadFromFile(folder / "table"), 0);
+    EXPECT_EQ(CornersOf(MeshesOf(table).at(0)), CornersOf(MeshesOf(saved).at(0)));
+    EXPECT_TRUE(table.GetGrid(0)->box.Intersects(saved.GetGrid(0)->box));
+    const GridOptions o = table.GetOptions();
+    EXPECT_TRUE(!o.NoMergeOnTransfer && o.FillStripeEnds && !o.LimitGapToHoleSize && o.NoCurvature);
+}
+
+TEST(GridTable, AnEmptyOrForeignBufferChangesNothing) {
+    GridTable table(0.5);
+    Scan(table, SimulatedScanner().Pass({}, X, 20, Y, 20));
+    const std::unique_ptr<IMemoryBuffer> empty(IMemoryBuffer::Create());
+    IMemoryBuffer foreign;
+    for (IMemoryBuffer* const buffer : std::array<IMemoryBuffer*, 3>{empty.get(), &foreign, nullptr}) {
+        EXPECT_EQ(table.LoadFromBuffer(buffer), 1);
+        EXPECT_EQ(table.GetNumberOfGrids(), 1u);
+    }
+}
+
 TEST(GridTable, ADamagedFileChangesNothing) {
     const TempFolder folder;
     ASSERT_EQ(GridTable().SaveToFile(folder / "table"), 0);
@@ -347,7 +436,7 @@ TEST(GridTable, ADamagedFileChangesNothing) {
     });
 }
 
-TEST(GridTable, StripesOfHardInputGiveASoundMesh) {
+TEST(GridTable, HardInputGivesASoundMesh) {
     OnHardClouds([](PointCloud& cloud, const HardCase&) {
         std::vector<GPointDouble> points;
         for (const GPointDouble& p : cloud)
@@ -356,16 +445,26 @@ TEST(GridTable, StripesOfHardInputGiveASoundMesh) {
         for (const GPointDouble& p : points)
             if (p.IsValid() && points[0].IsValid()) extent = std::max(extent, (p - points[0]).Length());
         GridOptions options;
-        options.MaxMergingDist = options.MaxHoleSize = extent / 5.0, options.TransferDepth = 2;
-        GridTable table(extent / 15.0, options);
+        options.MaxMergingDist = options.MaxHoleSize = extent / 5.0, options.TransferDepth = 2, options.MinNbPts = 1;
+        GridTable stripes(extent / 15.0, options), tiles(extent / 15.0, options);
         for (std::size_t first = 0; first + 10 <= points.size(); first += 10) {
             StripeData stripe = SimulatedScanner().Stripe({}, X, 10);
             std::copy_n(&points[first], 10, stripe.GetPoints().begin());
-            table.AddStripe(&stripe);
-            if (first % 70 == 60) Close(table);
+            stripes.IsMisaligned(&stripe, extent / 5.0, 0.9);
+            stripes.AddStripe(&stripe);
+
+            TileData tile = SimulatedScanner().Tile({}, X, 2, 5);
+            TilePointGrid grid(2, 5);
+            for (std::size_t i = 0; i < 10; ++i) grid.Points[i] = TilePoint(points[first + i]);
+            tile.SetGrid(std::move(grid));
+            tiles.IsMisaligned(&tile, extent / 5.0, 0.9);
+            tiles.AddTile(&tile);
+            if (first % 70 == 60) Close(stripes), Close(tiles);
         }
-        for (const Mesh& mesh : MeshesOf(table)) ExpectSound(mesh);
-        ExpectSound(table.FinalizeMesh(cloud, {.DoFillHoles = true}, nullptr));
+        for (GridTable* const table : {&stripes, &tiles}) {
+            for (const Mesh& mesh : MeshesOf(*table)) ExpectSound(mesh);
+            ExpectSound(table->FinalizeMesh(cloud, {.DoFillHoles = true}, nullptr));
+        }
     });
 }
 

@@ -6,7 +6,9 @@
 //         table->MergeCurrentGrid();
 //     };
 //     for (const StripeData& stripe : stream) {
-//         if (table->IsCompatible(&stripe, 0.9) != GridElementInsertion::Compatible) closeGrid();
+//         const GridElementInsertion answer = table->IsCompatible(&stripe, 0.9);
+//         if (answer == GridElementInsertion::InvalidElement) continue;  // it saw nothing
+//         if (answer != GridElementInsertion::Compatible) closeGrid();
 //         table->AddStripe(&stripe);
 //     }
 //     closeGrid();
@@ -51,6 +53,7 @@ public:
 
     // ---- Scanning
     // Whether the element continues the current grid: its directions may differ from the first ones up to that cosine.
+    // The opposite view is another direction. A stripe's turn shows one stripe late, so close the grid between sweeps.
     virtual GridElementInsertion IsCompatible(const TileData* tile, double minCos) = 0;
     virtual GridElementInsertion IsCompatible(const StripeData* stripe, double minCos) = 0;
     // Whether a cell was written. They begin a grid when the last one is validated, loaded or transferred. That takes
@@ -79,7 +82,8 @@ public:
     virtual unsigned GetAllValidClouds(std::vector<PointCloud>& out, Thermometer* progress) = 0;
     virtual bool AreGridsValid() const = 0;  // all are validated
 
-    // Takes over the other table's grids, and merges them unless NoMergeOnTransfer is set.
+    // Takes over the other table's grids, and merges them unless NoMergeOnTransfer is set. An empty table goes on
+    // with stripes or tiles as the other did.
     virtual void Transfer(IGridTable&& other) = 0;
 
     // ---- Whether the scanner has drifted: an element is held against the validated grids whose viewing axes make at

@@ -4,6 +4,7 @@
 #include "kyl/data/primitive/GOrientedBBox.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/scanner/sensor/TileDataHelpers.h"
+#include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Shapes.h"
@@ -94,6 +95,28 @@ TEST(TileDataHelpers, TilesSurviveACloudInTheGroupsOfTheirPatches) {
         EXPECT_LT(tile.GetValidCount(), 9u * 12);
     }
     EXPECT_FALSE(CheckSameTile(tiles[0], tiles[1]));
+}
+
+TEST(TileDataHelpers, HardInputSurvivesACloud) {
+    Testing::OnHardClouds([](PointCloud& hard, const Testing::HardCase&) {
+        TilePointGrid grid(20, 10);
+        for (std::size_t i = 0; i < std::min<std::size_t>(hard.GetPointCount(), 200); ++i)
+            grid.Points[i] = TilePoint(hard.GetPoint(i));
+        TileData tile(1, &GVector3::ZDir, nullptr);
+        tile.SetGrid(std::move(grid));
+        TileDataHelpers::IsTileRowValid(tile.GetRow(0), tile.Direction);
+        PointCloud cloud;
+        TileDataHelpers::AddTileToCloud(tile, cloud);
+        ASSERT_EQ(cloud.GetPointCount(), tile.GetValidCount());
+        if (cloud.IsEmpty()) return;
+        const TileData back = TileDataHelpers::ExtractTiles(cloud, nullptr).at(0).at(0);
+        EXPECT_EQ(back.GetValidCount(), tile.GetValidCount());
+        for (std::size_t i = 0; i < 200; ++i) {
+            const GPointDouble p = tile.GetPoints()[i].ToDouble();
+            if (!tile.GetPoints()[i].IsValid() || !p.IsValid()) continue;
+            EXPECT_EQ(back.GetPoints()[i].ToDouble(), p);
+        }
+    });
 }
 
 TEST(TileDataHelpers, FillingSeesTheTopOfACubeAndReducingPicksCells) {

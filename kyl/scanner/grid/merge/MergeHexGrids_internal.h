@@ -28,6 +28,8 @@ void ResolveBorders(Party& newer, std::span<Party> older, const GridOptions& opt
 void SpreadBorderMarks(Marks& stencil, const Marks& borderMarks, const GridOptions& options);
 void ClearMixedMarks(Marks& stencil, const GridOptions& options);  // makes a seam where opposite marks meet
 void MirrorStencil(Party& old, const Party& newer);                // the new grid has the last word
+// Where a seam is too narrow for the two lattices to overlap, the old grid keeps a ring more.
+void CoverCracks(Party& old, const Party& newer);
 void ApplyWhereToInsert(Party& party);
 
 // ---- Heights (MergeCells.cpp)

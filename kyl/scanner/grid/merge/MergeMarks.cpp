@@ -168,6 +168,30 @@ void MirrorStencil(Party& old, const Party& newer) {
     });
 }
 
+// A triangle goes with any of its cells. It has to stay where it meets one that the new grid loses: then a corner of
+// one of the two lies in the other.
+void CoverCracks(Party& old, const Party& newer) {
+    const auto isLost = [&](GPoint2DIndex c) {
+        const WhereToInsert* const mark = newer.Stencil.Find(c);
+        return mark && *mark >= Yield;
+    };
+    const auto keep = [&](GPoint2DIndex c) {
+        if (WhereToInsert* const mark = old.Stencil.Find(c); mark && *mark >= Yield) *mark = Seam;
+    };
+    GridHex::LatticeTriangle below;
+    old.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert) {
+        newer.Grid.ProjectOn(old.Grid.CellPoint(c), below);
+        if (std::ranges::none_of(below, isLost)) return;
+        keep(c);
+        for (const GPoint2DIndex step : HexNeighbours) keep(c + step);
+    });
+    newer.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert mark) {
+        if (mark >= Yield || std::ranges::none_of(HexNeighbours, [&](auto step) { return isLost(c + step); })) return;
+        old.Grid.ProjectOn(newer.Grid.CellPoint(c), below);
+        std::ranges::for_each(below, keep);
+    });
+}
+
 void ApplyWhereToInsert(Party& party) {
     party.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert mark) {
         GridCellHex& cell = *party.Grid.Find(c);
