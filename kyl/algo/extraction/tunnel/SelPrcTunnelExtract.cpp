@@ -3,6 +3,7 @@
 #include "kyl/algo/extraction/tunnel/SelPrcTunnelExtract.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -22,7 +23,6 @@ SelPrcTunnelExtract::SelPrcTunnelExtract(const GPointDouble& center, const GVect
     const GVector3 unit = direction.Normalized();
     const double halfExtent = 0.5 * (std::abs(unit.x) + std::abs(unit.y) + std::abs(unit.z));
     m_UnitCellHalfExtentSquare = halfExtent * halfExtent;
-    m_MaxRadiusPerDegree.fill(-1.0);
 }
 
 SelProc_VoxSelectedOutput SelPrcTunnelExtract::VoxSelected(VoxOcExplo3D* cell) {
@@ -40,7 +40,7 @@ SelProc_VoxSelectedOutput SelPrcTunnelExtract::VoxSelected(VoxOcExplo3D* cell) {
 
     const GPointDouble local = m_MatrixWorld2Local * cell->centre;
     const auto degree = std::size_t((std::atan2(local.z, local.x) + pi) * (180.0 / pi) + 0.5) % 360;
-    m_MaxRadiusPerDegree[degree] = std::max(m_MaxRadiusPerDegree[degree], std::hypot(local.x, local.z));
+    m_CutLeaves.push_back({degree, std::hypot(local.x, local.z)});
     m_NbPointsInSlab += cell->voxel->GetPointCount();
     return SelProc_VoxAllIn;
 }
@@ -69,7 +69,17 @@ SelProc_CompSelectedOutput SelPrcTunnelExtract::CompSelected(void* point, const 
 }
 
 double SelPrcTunnelExtract::ComputeMaxRho() const {
-    std::array radii = m_MaxRadiusPerDegree;
+    // A stray far away lies in a huge leaf, which most planes cut. In a thin scan a few of these would make up the tenth.
+    constexpr double StrayRadius = 10.0;  // in medians
+    if (m_CutLeaves.empty()) return -1.0;
+    std::vector<CutLeaf> leaves = m_CutLeaves;
+    const auto median = leaves.begin() + std::ssize(leaves) / 2;
+    std::ranges::nth_element(leaves, median, {}, &CutLeaf::Radius);
+
+    std::array<double, 360> radii;  // the largest in each degree
+    radii.fill(-1.0);
+    for (const CutLeaf& leaf : leaves)
+        if (leaf.Radius <= StrayRadius * median->Radius) radii[leaf.Degree] = std::max(radii[leaf.Degree], leaf.Radius);
     std::ranges::sort(radii, std::greater());
     const auto filled = std::ranges::count_if(radii, [](double radius) { return radius > 0.0; });
     return radii[std::size_t(0.1 * double(filled) + 0.5)];

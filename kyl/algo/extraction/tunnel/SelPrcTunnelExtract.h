@@ -4,7 +4,6 @@
 // StartAccumulation the second, which needs a "best" record, takes these points and then the nearest others.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -24,13 +23,17 @@ public:
                                                                   Partition::Selection::SelectedComp* bound);
 
     std::uint32_t GetNbPointsInSlab() const { return m_NbPointsInSlab; }  // in the leaves that the plane cuts
-    double ComputeMaxRho() const;  // the radius that a tenth of the directions with points exceed
+    double ComputeMaxRho() const;  // the radius that a tenth of the directions with points exceed, strays aside
     // The average points, which are borrowed, get all points of the slab, and further ones up to the target.
     void StartAccumulation(std::uint32_t target, AveragePoints* averagePoints);
     void FinishAccumulation();  // and they are averaged
 
 private:
     enum class Mode { Statistics = 0, Accumulation = 1, Finished = 2 };
+    struct CutLeaf {  // its centre, around the axis
+        std::size_t Degree;
+        double Radius;
+    };
     struct TunnelPointRecord {
         GPointDouble Point;
         float Key;  // its squared distance from the plane
@@ -43,7 +46,7 @@ private:
     Matrix3x4 m_MatrixWorld2Local;
     double m_UnitCellHalfExtentSquare;  // along the direction
     Mode m_Mode = Mode::Statistics;
-    std::array<double, 360> m_MaxRadiusPerDegree;
+    std::vector<CutLeaf> m_CutLeaves;
     std::uint32_t m_NbPointsInSlab = 0;
     std::uint32_t m_NbPointsAdded = 0;
     AveragePoints* m_AveragePoints = nullptr;

@@ -44,6 +44,18 @@ TEST(TunnelExtractor, RingsLieOnTheWallAndFaceOutwards) {
     EXPECT_FALSE(scan.HasSpaceTree());
 }
 
+TEST(TunnelExtractor, StraysFarAwayDontWidenTheSlices) {
+    const TunnelScene scene{.length = 1.0, .density = 200.0};
+    PointCloud scan = scene.Scan();
+    Random random;
+    for (int i = 0; i < 100; ++i) scan.AddPoint(GPointDouble(random.Vector(-300, 300)));
+    const auto [output, exitCode] = TunnelExtractor::Compute({scan, scene.Axis(), 0.25, Approximate});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    EXPECT_NEAR(double(output.CoarseExternalCloud.GetPointCount()), 4 * 80.0, 4 * 15.0);
+    for (const GPointDouble& p : Clouds::PointsOf(output.CoarseExternalCloud))
+        EXPECT_LT(scene.DistanceFromWall(p), 0.02);
+}
+
 TEST(TunnelExtractor, RingsDontDependOnThreads) {
     const TunnelScene scene{.density = 300.0};
     PointCloud scan = scene.Scan();
