@@ -112,6 +112,20 @@ TEST(TargetPlane, IsCentredOnTheExtentAndTheMedianHeight) {
     EXPECT_FALSE(ExtractBestPlaneCloud(PointCloud(), {}, 1.0));
 }
 
+TEST(TargetCross, TakesHardInput) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        const double tolerance = 0.02 * c.size;
+        if (const auto cross = FindCross(cloud, tolerance)) {
+            EXPECT_TRUE(IsFinite(cross->first) && std::isfinite(cross->second));
+        }
+        const auto [centre, angle] = OptimizeCross(cloud, c.origin, 0.3, 5 * tolerance);
+        EXPECT_TRUE(IsFinite(centre) && std::isfinite(angle));
+        if (const auto plane = ExtractBestPlaneCloud(cloud, c.origin, tolerance)) {
+            EXPECT_TRUE(IsFinite(ComputeTransformationMatrixFromWorldToPlane(*plane) * c.origin));
+        }
+    });
+}
+
 TEST(TargetCross, IsFoundAndRefined) {
     const GPointDouble centre(3, 2, 0);
     const GVector3 first(std::cos(0.3), std::sin(0.3), 0), second(-first.y, first.x, 0);

@@ -69,7 +69,8 @@ SelProc_CompSelectedOutput SelPrcTunnelExtract::CompSelected(void* point, const 
 }
 
 double SelPrcTunnelExtract::ComputeMaxRho() const {
-    // A stray far away lies in a huge leaf, which most planes cut. In a thin scan a few of these would make up the tenth.
+    // A stray far away lies in a huge leaf, which most planes cut. In a thin scan a few of these would make up the
+    // tenth.
     constexpr double StrayRadius = 10.0;  // in medians
     if (m_CutLeaves.empty()) return -1.0;
     std::vector<CutLeaf> leaves = m_CutLeaves;

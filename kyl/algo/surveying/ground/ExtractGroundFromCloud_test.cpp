@@ -162,6 +162,14 @@ TEST(ExtractGroundFromCloud, TakesHardInput) {
     });
 }
 
+TEST(GroundCraterDetection, TakesHardInput) {
+    OnHardMeshes([](Mesh& mesh, const HardCase&) {
+        std::vector<Data::Primitive::VertexBase> craters;
+        const short result = mesh.Convert().GroundCraterDetection(craters, std::numbers::pi / 3);
+        EXPECT_EQ(craters.empty(), result == GPolyhedron::CraterResult::None);
+    });
+}
+
 TEST(GroundCraterDetection, RemovesPitsAndLeavesPeaks) {
     using Found = GPolyhedron::CraterResult;
     const struct {
