@@ -39,6 +39,7 @@ constexpr double NearSides = 0.5, AroundSides = 2.0;  // distances between leave
 // A ring has more points than this, as for the chaining, and is so many times as long as the gap between its ends.
 constexpr std::uint32_t FewestInRing = 10;
 constexpr double RingOverGap = 4.0;
+constexpr double TangledOverGuide = 1.2;  // in length; corners that a guide cuts off make less
 
 // The distances of the planes from the first one. Nothing when those asked for lie beside the cloud.
 std::optional<std::vector<double>> ChoosePlanes(const Input& iParam, const GVector3& normal) {
@@ -74,19 +75,22 @@ std::optional<std::vector<double>> ChoosePlanes(const Input& iParam, const GVect
     return std::vector(heights.begin(), heights.end());
 }
 
+double MedianSide(const std::vector<SelPrcPlane2::Leaf>& leaves) {
+    std::vector<double> sides;
+    for (const SelPrcPlane2::Leaf& leaf : leaves) sides.push_back(leaf.Side);
+    std::ranges::sort(sides);
+    return sides[sides.size() / 2];
+}
+
 // In a thin slab whole stretches of a curve lie in leaves with too few points to be represented. Without a guide there,
 // their points would be lost, or shuffled into another stretch. So such a leaf counts too, unless a point of the guide
 // is near already, or it is a stray: even together with the leaves around it, it has too few.
 void FillGaps(const std::vector<SelPrcPlane2::Leaf>& leaves, GCloud& guidePoints) {
     if (leaves.empty()) return;
-    std::vector<double> sides;
+    const double side = MedianSide(leaves);
     std::vector<GPointDouble> taken;
-    for (const SelPrcPlane2::Leaf& leaf : leaves) {
-        sides.push_back(leaf.Side);
+    for (const SelPrcPlane2::Leaf& leaf : leaves)
         if (leaf.FootCount >= SelPrcPlane2::FewestRepresented) taken.push_back(leaf.Foot);
-    }
-    std::ranges::sort(sides);
-    const double side = sides[sides.size() / 2];
 
     for (const SelPrcPlane2::Leaf& leaf : leaves) {
         if (leaf.FootCount >= SelPrcPlane2::FewestRepresented) continue;
@@ -203,6 +207,29 @@ void Rebuild(const PointCloud& slab, const Matrix3x4& toPlane, Lines& guides, do
     }
 }
 
+// The leaves of a thick slab lie behind one another, so their points may be denser than their noise is wide. A chain then
+// passes some by, and comes back for them. Points that are a leaf apart show the true way, and the rest is sorted along it.
+void Untangle(Multiline& chain, double leafSide) {
+    PointCloud all, sparse;
+    std::vector<GPointDouble> taken;
+    for (unsigned i = chain.IsClosed() ? 1 : 0; i < chain.GetPointCount(); ++i) {
+        all.AddPoint(chain[i]);
+        if (std::ranges::any_of(taken, [&](const GPointDouble& p) { return p.IsEqual(chain[i], leafSide); })) continue;
+        taken.push_back(chain[i]);
+        sparse.AddPoint(chain[i]);
+    }
+    if (taken.size() < FewestInRing) return;
+    Lines guides = Chain(sparse, 0.0, nullptr);
+    if (guides.size() != 1) return;
+    if (chain.IsClosed()) guides[0].Close();
+    if (chain.GetLength() < TangledOverGuide * guides[0].GetLength()) return;
+
+    std::vector<GPointDouble> sorted;
+    for (const FiledPoint& filed : SortAlongGuides(all, {}, guides, GuideReach * leafSide)) sorted.push_back(filed.Point);
+    chain = Multiline(sorted);
+    if (guides[0].IsClosed()) chain.Close();
+}
+
 void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iParam, Thermometer* progress,
            Lines& output) {
     SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
@@ -220,7 +247,9 @@ void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iPara
     Lines chains = ChainLeaves(leaves, toPlane, iParam, progress);
     if (chains.empty()) return;
     if (!iParam.EnableNoiseReduction) return Rebuild(slab, toPlane, chains, iParam.ChainingDistance, output);
+    const double leafSide = MedianSide(selection.m_Leaves);
     for (Multiline& chain : chains) {
+        Untangle(chain, leafSide);
         chain.Transform(toWorld);
         output.push_back(chain);
     }

@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
+#include "kyl/testing/Panels.h"
 #include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Algo::Section {
@@ -54,6 +55,22 @@ TEST(CloudPlaneSection, GivesOneRingForEachPlaneAskedFor) {
             EXPECT_EQ(line.GetPointCount() > 600, !c.reducesNoise);
             for (const GPointDouble& p : line) ASSERT_NEAR(p.z - c.foot.z, c.heights[i], 1e-4);
         }
+    }
+}
+
+TEST(CloudPlaneSection, ALineThroughADenseNoisySlabNeverRunsBack) {
+    const Panels panels{.top = 10.0, .length = 4.5};
+    Random random(1);
+    PointCloud cloud;
+    for (const GPointDouble& p : panels.Grid(Panels::Master, 0.1))
+        cloud.AddPoint(p + GVector3{random.Gaussian(0.03), random.Gaussian(0.03), random.Gaussian(0.03)});
+    auto lines = CloudPlaneSection::Compute({cloud, GVector3::YDir, {}, 1, 0, 0, 2.0, 0.0, true}).Output.Multilines;
+    ASSERT_EQ(lines.size(), 1u);
+    if (lines[0].GetFirstPoint().x > lines[0].GetLastPoint().x) lines[0].Reverse();
+    double farthest = -100.0;
+    for (const GPointDouble& p : lines[0]) {
+        ASSERT_GT(p.x - p.z, farthest - 0.3);
+        farthest = std::max(farthest, p.x - p.z);
     }
 }
 
