@@ -11,9 +11,8 @@
 // mesh of the two panels. The nominal sections are measured only if there is a nominal element, which receives copies
 // of them. Each contour that is measured needs its master point. FContour tells what the five codes measure.
 //
-// The default parameters suit a scanner's noise of 0.01. With three times as much, ripples may pass for the ends of a
-// bend, and MA, MC and NA then give wrong values with code 0, above all when the cloud itself is cut. For that way, set
-// QZ_COMPUTATION_STRATEGY__MAX_DEVIATION to four times the noise, and look at the REP points.
+// The default parameters suit a scanner's noise of up to 0.03 at a spacing of 0.1. Noisier sections are smoothed more,
+// which costs accuracy; one that stays rippled, or runs back over itself, is refused.
 #pragma once
 
 #include "kyl/data/feature/measured/MFeature.h"

@@ -16,6 +16,7 @@ namespace {
 constexpr char NoSpline[] = "Unable to compute smoothed section";
 constexpr char NoReps[] = "Unable to compute RAP points";
 constexpr unsigned FewestSamples = 3;  // a rough point is no end of its spline
+constexpr double FlattestBend = 0.1;   // radians. What turns by less is a ripple, and no case may start from its ends.
 
 Multiline SamplesOf(KylDLSectionResults& results) {
     return {&results.SmoothedSection, Conversion::DontTakeOwnership{}};
@@ -104,7 +105,7 @@ int ComputeRepPointsAndStoreInOutputData(CaseRun& run, int index, const GPointDo
     ContourPointPair reps{{{results.LeftREP, results.LeftNormal}, {results.RightREP, results.RightNormal}}};
     const GVector3& up = run.Origin().SurfaceNormal;
     if (Dot(reps[1].Vector, up) > Dot(reps[0].Vector, up)) std::swap(reps[0], reps[1]);
-    run.Reps[index] = reps;
+    if (Dot(reps[0].Vector.Normalized(), reps[1].Vector.Normalized()) < std::cos(FlattestBend)) run.Reps[index] = reps;
     panel.MaxCurvaturePoint = results.PeakPoint;
     run.Feature.SetOutputData(index == run.Master ? MASTER_REP_PT1 : GAUGE_REP_PT1, reps[0]);
     run.Feature.SetOutputData(index == run.Master ? MASTER_REP_PT2 : GAUGE_REP_PT2, reps[1]);
@@ -210,6 +211,7 @@ std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start
 GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& point,
                                      const Collection::TableClusterBinOf<double>& curvatures) {
     constexpr double High = 0.2;  // edges of panels have radii below 5
+    constexpr double Low = 0.1;   // ends a run, which the noise on a wide bend then doesn't cut into pieces
     // Noise is sharp too. But its ripples turn by less, in radians, and the hooks at the ends of a section are shorter.
     constexpr double LeastTurn = 0.3, LeastLength = 0.5;
     const double closest = ClosestVertex(line, point);
@@ -220,11 +222,11 @@ GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& 
         if (!(curvatures[i] > High)) continue;
         const unsigned opening = i;
         double turn = 0.0, length = 0.0;
-        for (; i + 1 < curvatures.size() && !(curvatures[i] < High); ++i) {
+        for (; i + 1 < curvatures.size() && !(curvatures[i] < Low); ++i) {
             const double step = (line[i + 1] - line[i]).Length();
             turn += curvatures[i] * step, length += step;
         }
-        if (!(curvatures[i] < High)) break;  // still open at the end
+        if (!(curvatures[i] < Low)) break;  // still open at the end
 
         const double middle = 0.5 * (opening + i);
         const bool isBend = turn >= LeastTurn && length >= LeastLength;

@@ -229,7 +229,7 @@ TEST(GapAndFlush, SearchesAlongASection) {
     EXPECT_FALSE(FindFarthestVertex(along({0, 1}), 1, 1));
 
     Collection::TableClusterBinOf<double> curvatures;
-    for (const double curvature : {0.1, 0.3, 0.5, 0.1, 0.25, 0.3, 0.1, 0.4}) curvatures.New(curvature);
+    for (const double curvature : {0.1, 0.5, 0.15, 0.05, 0.25, 0.3, 0.05, 0.4}) curvatures.New(curvature);
     const Multiline line = along({0, 1, 2, 3, 4, 5, 6, 7});
     EXPECT_EQ(FindHighCurvatureMiddle(line, {3, 1, 0}, curvatures).x, 2.0);
     EXPECT_EQ(FindHighCurvatureMiddle(line, {7, 1, 0}, curvatures).x, 5.0);
@@ -295,6 +295,27 @@ TEST(GapAndFlush, ThePlaneIsFoundAndKept) {
         const GVector3 found = joint.Feature.GetInputData(ACTUAL_MASTER_PT)->CrossSectionPlane;
         EXPECT_GT(std::abs(Dot(found, panels.Turned(GVector3::YDir))), std::cos(std::numbers::pi / 180));
     }
+}
+
+TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {
+    for (const auto& [radius, noise, seed] : {std::tuple(2.0, 0.03, 1u), {2.0, 0.03, 2u}, {4.0, 0.01, 3u}}) {
+        const Panels panels{.flush = seed == 2 ? -0.5 : 0.5, .radius = radius, .top = 10.0, .length = 4.5};
+        PointCloud scan = panels.Scan(0.1, noise, seed);
+        for (const ProcessingName code : {QZ_PROCESSING_MC, QZ_PROCESSING_NA}) {
+            SCOPED_TRACE(testing::Message() << "code " << code << ", seed " << seed);
+            Joint joint(panels, code);
+            joint.Params.SetValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH, false);
+            ASSERT_EQ(joint.Run({&scan.Convert()}), 0) << joint.Output.Message;
+            EXPECT_NEAR(joint.Actual(), Expected(panels, code), 0.06);
+        }
+    }
+}
+
+TEST(GapAndFlush, ASectionThatRunsBackOverItselfIsRefused) {
+    const Panels panels;
+    std::vector<GPointDouble> points = panels.Profile(Panels::Gauge, 0.1);
+    for (int i = 1; i <= 30; ++i) points.insert(points.begin(), panels.At(Panels::Gauge, 0.1 * i, 0.0));
+    EXPECT_EQ(Joint(panels, QZ_PROCESSING_MC).Run(panels.Section(Panels::Master), Multiline(points)), CannotCompute);
 }
 
 TEST(GapAndFlush, PanelsAreSplitWithTheMasterFirst) {

@@ -43,22 +43,18 @@ std::optional<Sections> OnlySections(const InputParameter& params, const std::ve
     return Sections{master[0], gauge[0]};
 }
 
-// Where points lie denser than their noise is wide, the chain leaves some out, and comes back for them after the end of
-// the panel. That hairpin would pass for its edge. The way back is dropped, unless it is a part of its own, like a hem.
-Multiline WithoutRetracedEnds(const Multiline& line) {
-    constexpr double Retraced = 0.2;  // nearer than the two sides of any sheet
-    const std::vector<GPointDouble> points = line.Convert().GetPoints();
-    const auto farthestFrom = [&](const GPointDouble& from) {
-        return std::ranges::max_element(points, {}, [&](const GPointDouble& p) { return (p - from).SquareLength(); });
-    };
-    const auto oneTip = farthestFrom(points.front()), otherTip = farthestFrom(*oneTip);
-    const auto begin = std::min(oneTip, otherTip), end = std::max(oneTip, otherTip) + 1;
-    const auto isRetraced = [&](const GPointDouble& p) {
-        return std::any_of(begin, end,
-                           [&](const GPointDouble& q) { return (p - q).SquareLength() < Retraced * Retraced; });
-    };
-    return Multiline(std::vector(std::all_of(points.begin(), begin, isRetraced) ? begin : points.begin(),
-                                 std::all_of(end, points.end(), isRetraced) ? end : points.end()));
+// A slab gives many vertices at each place, and the line through them zigzags. A spline would take that for its length,
+// and its ends would curl. So vertices that follow closely are replaced by their mean.
+Multiline Averaged(const Multiline& line) {
+    constexpr double Reach = 0.25;  // wider than the noise; with more, the spline would round off tight bends
+    std::vector<GPointDouble> means;
+    for (unsigned first = 0, end = 0; first < line.GetPointCount(); first = end) {
+        GVector3 sum;
+        for (end = first + 1; end < line.GetPointCount() && (line[end] - line[first]).Length() < Reach; ++end)
+            sum += line[end] - line[first];
+        means.push_back(line[first] + sum / double(end - first));
+    }
+    return means.size() < FewestVertices ? line : Multiline(means);
 }
 
 std::optional<Sections> SectionClouds(const InputParameter& params, Panels& panels, const GPointDouble& point,
@@ -74,7 +70,7 @@ std::optional<Sections> SectionClouds(const InputParameter& params, Panels& pane
                                                              .MinPointsInExtractedLine = FewestVertices,
                                                              .PlaneThickness = ThicknessOf(params),
                                                              .EnableNoiseReduction = true});
-        for (const Multiline& line : cut.Multilines) lines[side].push_back(WithoutRetracedEnds(line));
+        for (const Multiline& line : cut.Multilines) lines[side].push_back(Averaged(line));
         isMissed[side] = code == CloudPlaneSection::ExitCode::NoLine;
     }
     if (auto sections = OnlySections(params, lines[Master], lines[Gauge], "Clouds")) return sections;
