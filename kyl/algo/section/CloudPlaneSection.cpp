@@ -207,8 +207,9 @@ void Rebuild(const PointCloud& slab, const Matrix3x4& toPlane, Lines& guides, do
     }
 }
 
-// The leaves of a thick slab lie behind one another, so their points may be denser than their noise is wide. A chain then
-// passes some by, and comes back for them. Points that are a leaf apart show the true way, and the rest is sorted along it.
+// The leaves of a thick slab lie behind one another, so their points may be denser than their noise is wide. A chain
+// then passes some by, and comes back for them. Points that are a leaf apart show the true way, and the rest is sorted
+// along it.
 void Untangle(Multiline& chain, double leafSide) {
     PointCloud all, sparse;
     std::vector<GPointDouble> taken;
@@ -225,7 +226,8 @@ void Untangle(Multiline& chain, double leafSide) {
     if (chain.GetLength() < TangledOverGuide * guides[0].GetLength()) return;
 
     std::vector<GPointDouble> sorted;
-    for (const FiledPoint& filed : SortAlongGuides(all, {}, guides, GuideReach * leafSide)) sorted.push_back(filed.Point);
+    for (const FiledPoint& filed : SortAlongGuides(all, {}, guides, GuideReach * leafSide))
+        sorted.push_back(filed.Point);
     chain = Multiline(sorted);
     if (guides[0].IsClosed()) chain.Close();
 }

@@ -97,7 +97,7 @@ bool HasRanges(const InputParameter& params, ProcessingName code) {
     const auto value = [&](InputParameterId id) { return params.GetDoubleValue(id); };
 
     if (code == QZ_PROCESSING_LF || code == QZ_PROCESSING_LG)
-        return !params.AreParametersMissing({QZ_COMPUTATION_STRATEGY__FEATURE_ELEVATION});
+        return !params.AreParametersMissing({QZ_COMPUTATION_STRATEGY__FEATURE_ELEVATION, r1, r2, h1, h2});  // any sign
     if (code == QZ_PROCESSING_LH) {
         if (params.AreParametersMissing({r3, r4, h3, h4})) return false;
         Require(value(r3) <= value(r4), "R4 needs to be greater than R3");

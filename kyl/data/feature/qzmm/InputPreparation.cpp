@@ -6,6 +6,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -26,6 +27,12 @@ double MeanDistance(const Multiline& line, const GPointDouble& center) {
     double sum = 0.0;
     for (const GPointDouble& p : line) sum += (p - center).Length();
     return sum / line.GetPointCount();
+}
+
+// Of a solid, or where the hole is missing, the nearest border is that of something else.
+bool LiesAround(const Multiline& border, const GPointDouble& center) {
+    const GBBox box = border.GetBoundingBox();
+    return (box.GetCenter() - center).Length() <= box.GetDiagonalLength() / 2.0;
 }
 
 }  // namespace
@@ -95,6 +102,9 @@ void ProcessingSpecificities::SetAdditionalDataFromInputMesh(const MFeature& fea
         if (distance < least) least = distance, nearest = &border;
     }
     if (!nearest) return;
+    const bool isOutline =
+        params.GetProcessingName() >= QZ_PROCESSING_CAnm && params.GetProcessingName() <= QZ_PROCESSING_IIm;
+    if (isOutline && !LiesAround(*nearest, feature.GetCenter(MF_NOMINAL) - offset)) return;
     PointCloud points;
     for (const GPointDouble& p : *nearest) points.AddPoint(p + offset);
     params.SetAdditionalData(points);

@@ -37,7 +37,7 @@ public:
                                 const std::string& message);
 
     // ---- Files from which a run can be repeated (QziFile.cpp): its nominal feature, data and parameters. Both give 0,
-    // or throw E_QZMM_Exception, or E_PrematureEOF. A save that fails leaves an older file whole.
+    // or throw E_QZMM_Exception, or what the stream throws on a damaged file. A failed save leaves an older file whole.
     static int SaveInputDataInQZI(const MFeature& feature, const General::KylString& path,
                                   const InputParameter& params);
     // An extended surface point comes as nominalPoints, by SurfacePointTypeId; all else as nominal. The caller deletes
@@ -64,7 +64,8 @@ public:
     static void CommonPreProcessing(MFeature& feature, InputParameter& params);
     static void SetNoisyDataIfNeeded(const MFeature& feature, InputParameter& params);
     static void AddNominalPlaneFromSettingsIfAny(const MFeature& feature, InputParameter& params);
-    // If the data are one accurate mesh: its border that lies nearest to the nominal centre.
+    // If the data are one accurate mesh: its border that lies nearest to the nominal centre; for an outline, only
+    // one that lies around it.
     static void SetAdditionalDataFromInputMesh(const MFeature& feature, InputParameter& params);
     // Moves the data by the offset of the parameters, if they have one; and moves data and result back.
     static void AlignInputDataIfNecessary(MFeature& feature, const InputParameter& params);

@@ -95,7 +95,7 @@ bool IsRippled(const KylDLSectionResults& results) {
 
 // It turns back more sharply than a sheet can be folded: the section ran over itself, and the normals change sides.
 bool HasCusp(const KylDLSectionResults& results) {
-    constexpr std::size_t Window = 15;     // samples
+    constexpr std::size_t Window = 15;  // samples
     constexpr double ReversedCosine = -0.5;
     for (std::size_t i = Window; i < results.Normals.size(); ++i)
         if (Dot(results.Normals[i - Window], results.Normals[i]) < ReversedCosine) return true;

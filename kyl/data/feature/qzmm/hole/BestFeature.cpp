@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "kyl/algo/feature/RANSACBestCircle.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
@@ -62,6 +63,16 @@ double RadiusOf(const GFeature& feature) {
     if (const auto* const cylinder = dynamic_cast<const FCylinder*>(&feature)) return cylinder->Radius;
     if (const auto* const sphere = dynamic_cast<const FSphere*>(&feature)) return sphere->Radius;
     return 0.0;
+}
+
+// A sheet that was never punched has innermost points too, and they fit a small hole. But its middle is full of points.
+bool IsCovered(const GFeature& hole, const PointCloud& sheet, double spacing) {
+    constexpr double LeastShare = 0.25;  // of the points that a sheet has there; strays are fewer
+    constexpr std::size_t MostStrays = 10;
+    const double radius = hole.GetFirstDimension() / 2.0;
+    std::size_t count = 0;
+    for (const GPointDouble& p : sheet) count += Cross(p - hole.Center, hole.Normal).Length() < radius;
+    return count > MostStrays && double(count) * spacing * spacing > LeastShare * std::numbers::pi * radius * radius;
 }
 
 }  // namespace
@@ -386,6 +397,10 @@ Processing& Processing::ComputeBestFeature() {
         if (leftOut <= SettledPercentage) break;
     }
     DumpOf(Parameters).Cloud("LastFilteredContourPointsUsedForBestFit", ContourPoints);
+    if (Options.IsInner && IsCovered(*ComputedFeature, ProjectedInsidePoints, Output.AveragePointDistance)) {
+        ProcessingSpecificities::ManageException(Parameters, Output, QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS,
+                                                 "no hole found in the points");
+    }
     return *this;
 }
 

@@ -248,6 +248,40 @@ TEST(Holes, ANominalFarOffGetsASecondPass) {
     run.ExpectFound(0.05, 0.2);
 }
 
+TEST(Holes, ASheetThatWasNotPunchedHasNone) {
+    Inspection run({.Wall = -0.001, .HasTop = true, .Margin = 2.5});
+    EXPECT_EQ(run.Run(QZ_PROCESSING_CAnm), QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS);
+    run.shape = Box;
+    EXPECT_EQ(run.Run(QZ_PROCESSING_EGnm), QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS);
+    EXPECT_FALSE(run.feature->ActualFeature);
+}
+
+TEST(Studs, ThoseMeasuredFromTheirTopNeedTheirRangesToo) {
+    Inspection run({.Spacing = 1.0}, Pin(3.0));
+    run.params.UnSetValue(QZ_COMPUTATION_STRATEGY__H2);
+    EXPECT_EQ(run.Set(QZ_COMPUTATION_STRATEGY__FEATURE_ELEVATION, 3.0).Run(QZ_PROCESSING_LG),
+              QZ_EXIT_CODE__MISSING_MANDATORY_INPUT_PARAMETER);
+}
+
+TEST(Holes, ABorderElsewhereInAMeshIsNotTheirs) {
+    Inspection run({.Spacing = 5.0});
+    std::vector<GPointDouble> points;
+    std::vector<unsigned> corners;
+    constexpr double Section[][2] = {{5, 0}, {12, 0}, {12, -1}, {5, -1}};  // of a closed washer
+    for (unsigned i = 0; i < 240; ++i) {
+        const double angle = (i / 4) * std::numbers::pi / 30.0, r = Section[i % 4][0];
+        points.push_back(run.sheet.At(r * std::cos(angle), r * std::sin(angle), Section[i % 4][1]));
+        const unsigned next = i - i % 4 + (i + 1) % 4;
+        for (const unsigned k : {i, next, next + 4, i, next + 4, i + 4}) corners.push_back(k % 240);
+    }
+    for (const GPointDouble& p : {run.sheet.At(20, 0, 0), run.sheet.At(24, 0, 0), run.sheet.At(20, 4, 0)})
+        corners.push_back(unsigned(points.size())), points.push_back(p);
+    Mesh part(points, corners);
+    run.Set(QZ_COMPUTATION_STRATEGY__ANGLE_IN_DEGREES_TO_FILTER_RING_BAND_NORMALS, 45.0);
+    ASSERT_EQ(run.Run(QZ_PROCESSING_CAnm, &part.Convert()), 0) << run.output.Message.ToUTF8();
+    run.ExpectFound(0.05, 0.05);
+}
+
 TEST(Holes, AFailedFitIsNoResult) {
     Inspection run({.Spacing = 0.2});
     for (const auto& [shape, code] : {std::pair(Box, QZ_PROCESSING_EGnm),

@@ -294,5 +294,34 @@ TEST(SurfacePoints, HardInputGivesAKnownCodeOrAPoint) {
     OnHardMeshes([&](Mesh& mesh, const HardCase& c) { tryOn(mesh.Convert(), c); });
 }
 
+// Forced and not, and with an offset: whatever step ends the run, the caller's points haven't moved.
+TEST(ExtendedSurfacePoint, HardCloudsGiveAKnownCodeAndStayWhereTheyAre) {
+    unsigned turn = 0;
+    OnHardClouds([&](PointCloud& cloud, const HardCase& c) {
+        const std::vector<GPointDouble> before = FinitePointsOf(cloud.Convert());
+        for (const ProcessingName code : {QZ_PROCESSING_BA, QZ_PROCESSING_BD, QZ_PROCESSING_BF, QZ_PROCESSING_BH,
+                                          QZ_PROCESSING_BN, QZ_PROCESSING_BP, QZ_PROCESSING_BK}) {
+            MF_ExtendedSurfacePoint feature = code == QZ_PROCESSING_BK ? NominalCutEdge(-9, -0.6) : NominalFlange(code);
+            for (auto& [type, point] : feature.InputData) {
+                const GPointDouble p = Design.Inverse() * point.GetCenter(MF_NOMINAL);
+                const GVector3 normal = Design.Inverse().Linear() * point.GetNormalDir(MF_NOMINAL);
+                point.SetNominal(FSurfacePoint(c.At(0.9 + p.x / 15, 0.1, 0.4 + p.z / 15), normal, 0.0));
+            }
+            InputParameter params(code);
+            params.SetValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE, c.size * 0.4);
+            params.SetValue(QZ_COMPUTATION_STRATEGY__MAX_AVERAGE_DISTANCE, c.size * 0.2);
+            params.SetValue(QZ_COMPUTATION_STRATEGY__MAX_DISTANCE_PT_PT, c.size * 0.1);
+            params.SetValue(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT, Off * (c.size / 30));
+            params.SetValue(QZ_GLOBAL_STRATEGY__FORCE_COMPUTATION, ++turn % 2 == 0);
+            EXPECT_NE(feature.SpecificCompute(Automotive, &params, nullptr, &cloud.Convert()),
+                      QZ_EXIT_CODE__UNKNOWN_ERROR)
+                << code;
+            for (const auto& [type, point] : feature.OutputData) EXPECT_TRUE(IsFinite(point.Center)) << code;
+            EXPECT_EQ(*feature.MeasuredOnTable->Members.begin(), &cloud.Convert());
+        }
+        EXPECT_TRUE(FinitePointsOf(cloud.Convert()) == before);
+    });
+}
+
 }  // namespace
 }  // namespace kyl::Data::Feature::QZMM
