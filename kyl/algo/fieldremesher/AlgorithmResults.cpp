@@ -72,14 +72,15 @@ GPolyhedron* Algorithm::ExtractMesh(Thermometer* progress) {
         Thermometer* const extraction = stages.Next();
         if (!m_ExtractedGraph && !ExtractNetworkGraph(extraction)) return nullptr;
         const NetworkGraph& network = *m_ExtractedGraph;
-        if (network.F.empty()) return nullptr;
+        // Of two triangles on the same corners the reader would keep one, and so open the surface.
+        const MatrixXu F = without_flaps(network.F, network.O.size());
+        if (F.empty()) return nullptr;
 
         constexpr int AreFloats = 0, AreWide = 1, AsTheyAre = 0;
         static_assert(sizeof(Vector3f) == 3 * sizeof(float));
         int withoutArea = 0;  // such triangles are left out, which is no reason to give up the others
-        const auto pieces =
-            GPolyhedron::ReadGlPoly(network.O.data(), AreFloats, int(network.O.size()), network.F.col(0).data(),
-                                    AreWide, int(network.F.cols()), false, {}, withoutArea, stages.Next(), 0.0);
+        const auto pieces = GPolyhedron::ReadGlPoly(network.O.data(), AreFloats, int(network.O.size()), F.col(0).data(),
+                                                    AreWide, int(F.cols()), false, {}, withoutArea, stages.Next(), 0.0);
         if (!pieces || pieces->empty()) return nullptr;
         auto mesh = std::make_unique<GPolyhedron>();
         mesh->AddCompound(*pieces, AsTheyAre, nullptr);

@@ -227,5 +227,28 @@ TEST(RemeshedResults, OfHardMeshes) {
     });
 }
 
+TEST(RemeshedResults, OfHardClouds) {
+    OnHardClouds([](PointCloud& cloud, const HardCase& c) {
+        cloud.Convert().NormalTableCreate(c.size / 4, nullptr, 0);
+        Remesher quads({.Scale = c.size / 3, .KnnPoints = 6, .SmoothIterations = 1, .PureQuad = true});
+        Remesher triangles({.RotationalSymmetry = 6,
+                            .PositionalSymmetry = 3,
+                            .Scale = c.size / 3,
+                            .KnnPoints = 6,
+                            .RemoveNonManifold = true});
+        if (!c.Succeeds(quads.Solve(cloud.Convert()) && triangles.Solve(cloud.Convert()),
+                        {"empty", "one point", "all equal", "on a line", "not finite", "one at 1e13"}))
+            return;
+        const Mesh mesh(triangles.ExtractMesh(nullptr));
+        c.ExpectSound(mesh);
+        for (const Points& points : {VerticesOf(mesh), PointsOf(Owned(quads.ExtractConsensusEdges(nullptr))),
+                                     PointsOf(Owned(quads.ExtractEdges(nullptr, nullptr, nullptr, nullptr)))})
+            for (const GPointDouble& p : points) ASSERT_LT((p - c.origin).Length(), 4 * c.size);
+        EXPECT_FALSE(mesh.IsEmpty());
+        EXPECT_TRUE(Owned(quads.ExtractIsolines(-1.0, nullptr)).empty());
+        EXPECT_EQ(VerticesOf(Mesh(quads.ComputeUVParameterization(nullptr))).size(), cloud.Convert().GetNumber());
+    });
+}
+
 }  // namespace
 }  // namespace kyl::Algo::FieldRemesher

@@ -85,7 +85,8 @@ public:
 
     // The edges of the network, each as a polyline of its own. Without a mesh they are straight. With one, as a rule
     // the input, the network's vertices move onto it and stay there, and edges run over its triangles, or along a
-    // constraint curve where they are near one. An edge is cut where it leaves the mesh. The mesh gets a search octree.
+    // constraint curve where they are near one. An edge is cut where it leaves the mesh, and is missing where it finds
+    // no way over it, as across a bore or through a wall of less than an edge length. The mesh gets a search octree.
     //
     // The two tables may be null, and are emptied. If one is given and the mesh has free borders, the network first
     // grows by a ring of faces, to reach beyond them, and stays so. The result is then the edges of the faces that lie
@@ -111,8 +112,9 @@ public:
     // used, and exceptions reach the caller.
     virtual GPolyhedron* ComputeUVParameterization(Thermometer* progress) = 0;
 
-    // The network as a mesh, less any triangles without area. Null unless it has triangles: so also with the default
-    // PositionalSymmetry of 4. Smoothing draws the free borders of a network of triangles inwards.
+    // The network as a mesh, less any triangles without area and flaps of two that lie back to back. Null unless it has
+    // triangles: so also with the default PositionalSymmetry of 4. Smoothing draws the free borders of a network of
+    // triangles inwards, and wears off the sharp edges that CreaseAngle doesn't hold.
     virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
 };
 

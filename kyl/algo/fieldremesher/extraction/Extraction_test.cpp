@@ -123,9 +123,30 @@ TEST(FillHole, CutsTheMostRegularFacesFirst) {
     };
     for (const auto& [degree, polygon, corners, fan] : cases) {
         NetworkGraph mesh{MatrixXu(degree, VectorXu()), rectangle, MatrixXf(rectangle.size(), Up), {}};
-        EXPECT_EQ(fill_hole(mesh, polygon), fan);
+        std::vector<Links> edges(rectangle.size());
+        EXPECT_EQ(fill_hole(mesh, polygon, edges), fan);
         EXPECT_TRUE(mesh.F == MatrixXu(degree, corners)) << polygon.size() << " corners";
     }
+}
+
+TEST(FillHole, CutsNoEdgeTwice) {
+    // From both sides, as at the rim of a thin wall. Each would be cut along the shorter diagonal.
+    const MatrixXf rhombus{{0, -1, 0}, {2, 0, 0}, {0, 1, 0}, {-2, 0, 0}};
+    NetworkGraph mesh{MatrixXu(3, VectorXu()), rhombus, MatrixXf(4, Up), {}};
+    std::vector<Links> edges(4);
+    fill_hole(mesh, {0, 1, 2, 3}, edges);
+    fill_hole(mesh, {3, 2, 1, 0}, edges);
+    std::set<std::pair<std::uint32_t, std::uint32_t>> directed;
+    for (std::uint32_t e = 0; e < mesh.F.size(); ++e) directed.emplace(mesh.F.from(e), mesh.F.to(e));
+    EXPECT_EQ(directed.size(), 12u);
+}
+
+TEST(WithoutFlaps, DropsBothSidesOrNone) {
+    const MatrixXu tetrahedron(3, {0, 2, 1, 0, 1, 3, 1, 2, 3, 2, 0, 3});
+    const MatrixXu withFlap(3, {4, 1, 0, 0, 2, 1, 0, 1, 3, 1, 2, 3, 1, 4, 0, 2, 0, 3});
+    const MatrixXu island(3, {0, 1, 2, 2, 1, 0});  // a lone triangle, whose border was taken for a hole
+    EXPECT_TRUE(without_flaps(withFlap, 5) == tetrahedron);
+    EXPECT_TRUE(without_flaps(island, 3) == island);
 }
 
 TEST(ExtractFaces, CoversAGraphOfAllKindsOfFaces) {

@@ -3,6 +3,7 @@
 #include <map>
 #include <numbers>
 #include <stdexcept>
+#include <tuple>
 
 #include "kyl/algo/fieldremesher/extraction/Faces_internal.h"
 #include "kyl/algo/fieldremesher/field/DirectedEdges_internal.h"
@@ -67,7 +68,7 @@ float Irregularity(const MatrixXf& positions, std::span<const std::uint32_t> fac
     return sum;
 }
 
-void CutBestEar(NetworkGraph& mesh, VectorXu& polygon) {
+void CutBestEar(NetworkGraph& mesh, VectorXu& polygon, std::vector<Links>& edges) {
     const std::size_t n = polygon.size(), degree = mesh.F.rows();
     VectorXu ear(degree);
     const auto earAt = [&](std::size_t start) -> const VectorXu& {
@@ -75,27 +76,35 @@ void CutBestEar(NetworkGraph& mesh, VectorXu& polygon) {
         return ear;
     };
     // Snapping puts vertices exactly between two others. A mesh has no triangle of those three, and would have a slit.
-    const auto leavesFlatTriangle = [&](std::size_t start) {
+    const auto makesFlatTriangle = [&](std::size_t start) {
         constexpr float NearlyFlat = 238.0f;  // angles of 0, 0 and 180 degrees miss by 240
-        return n == 4 && Irregularity(mesh.O, earAt(start + 2)) > NearlyFlat;
+        const auto isFlat = [&](std::size_t at) { return Irregularity(mesh.O, earAt(at)) > NearlyFlat; };
+        return degree == 3 && (isFlat(start) || (n == 4 && isFlat(start + 2)));
+    };
+    // Such a cut gives its edge four faces, and as a rule lays the ear back to back with the face beyond the polygon.
+    const auto repeatsEdge = [&](std::size_t start) {
+        const std::uint32_t a = polygon[start], b = polygon[(start + degree - 1) % n];
+        return a == b || find_link(edges[a], b) != edges[a].end();
     };
     std::size_t best = 0;
-    float bestCost = Infinity;
+    std::tuple bestCost(true, true, Infinity);
     for (std::size_t start = 0; start < n; ++start) {
-        const float cost = Irregularity(mesh.O, earAt(start));
-        if (cost < bestCost && !leavesFlatTriangle(start)) best = start, bestCost = cost;
+        const std::tuple cost{makesFlatTriangle(start), repeatsEdge(start), Irregularity(mesh.O, earAt(start))};
+        if (cost < bestCost) best = start, bestCost = cost;
     }
     AddFace(mesh.F, earAt(best));
+    edges[ear.front()].push_back({ear.back()});
+    edges[ear.back()].push_back({ear.front()});
     for (std::size_t k = 1; k + 1 < degree; ++k) polygon[(best + k) % n] = INVALID;
     std::erase(polygon, INVALID);
 }
 
 }  // namespace
 
-VectorXu fill_hole(NetworkGraph& mesh, VectorXu polygon) {
+VectorXu fill_hole(NetworkGraph& mesh, VectorXu polygon, std::vector<Links>& edges) {
     const std::size_t degree = mesh.F.rows();
     if (polygon.size() < 3) return {};
-    while (polygon.size() > (degree == 3 ? 3 : degree + 1)) CutBestEar(mesh, polygon);
+    while (polygon.size() > (degree == 3 ? 3 : degree + 1)) CutBestEar(mesh, polygon, edges);
     if (polygon.size() == degree) return AddFace(mesh.F, polygon), VectorXu();
     if (degree != 4) throw std::runtime_error("Internal error in fill_hole");
 
@@ -114,6 +123,7 @@ class FaceBuilder {
 public:
     FaceBuilder(LatticeGraph graph, int positionalSymmetry)
         : m_Links(std::move(graph.adjacency)),
+          m_Edges(m_Links),
           m_Creases(std::move(graph.creases)),
           m_Mesh{MatrixXu(std::uint32_t(positionalSymmetry), std::size_t{0}),
                  std::move(graph.positions),
@@ -140,10 +150,11 @@ private:
     }
     void Fill(const VectorXu& polygon) {
         ++m_CountOfDegree[polygon.size()];
-        if (VectorXu fan = fill_hole(m_Mesh, polygon); !fan.empty()) m_Fans.push_back(std::move(fan));
+        if (VectorXu fan = fill_hole(m_Mesh, polygon, m_Edges); !fan.empty()) m_Fans.push_back(std::move(fan));
     }
 
-    std::vector<Links> m_Links;
+    std::vector<Links> m_Links;  // to walk along; for the holes, only those around them are kept
+    std::vector<Links> m_Edges;  // all of them, and the cuts across polygons
     VertexSet m_Creases;
     NetworkGraph m_Mesh;
     std::vector<VectorXu> m_Fans;

@@ -57,7 +57,8 @@ bool walk_face(std::vector<Links>& graph, std::uint32_t start, std::uint32_t lin
                VectorXu& corners);
 
 // Covers a polygon with faces, the most regular ones first. Gives the columns of the fan, if one was needed.
-VectorXu fill_hole(NetworkGraph& mesh, VectorXu polygon);
+// "edges" lists the neighbours of each vertex and gets the cuts; a cut repeats an edge only if there is no other way.
+VectorXu fill_hole(NetworkGraph& mesh, VectorXu polygon, std::vector<Links>& edges);
 
 // The unit normal of the plane that fits the vertices best, on the side of their normals and of the hint.
 Vector3f fitted_normal(const NetworkGraph& mesh, std::span<const std::uint32_t> vertices, const Vector3f& hint = {});
@@ -82,6 +83,10 @@ std::optional<RayHit> ray_triangle_intersect(const BVH& bvh, const Ray& ray, std
 // Drops the faces that repeat a directed edge or a diagonal of an earlier one, and then all faces of each vertex where
 // they only touch. A fan counts as one face.
 void remove_nonmanifold(MatrixXu& faces, const MatrixXf& positions, MatrixXf& faceNormals);
+
+// The triangles, less each two that lie back to back on an edge which has two faces besides. Such a flap encloses
+// nothing, and the surface is whole without it.
+MatrixXu without_flaps(const MatrixXu& triangles, std::size_t vertexCount);
 
 // Numbers the faces breadth first and the vertices by their first use; unused ones go. Throws std::runtime_error, with
 // nothing changed, if sizes or indices don't fit together.

@@ -127,4 +127,27 @@ void remove_nonmanifold(MatrixXu& faces, const MatrixXf& positions, MatrixXf& fa
     faceNormals.resize(kept);
 }
 
+MatrixXu without_flaps(const MatrixXu& triangles, std::size_t vertexCount) {
+    std::vector<VectorXu> leaving(vertexCount);  // the directed edges of each vertex
+    for (std::uint32_t e = 0; e < triangles.size(); ++e) leaving[triangles.from(e)].push_back(e);
+    const auto apexOf = [&](std::uint32_t e) { return triangles.from(triangles.prev(e)); };
+
+    Flags isDropped(triangles.cols());
+    for (std::uint32_t e = 0; e < triangles.size(); ++e) {
+        if (isDropped[e / 3]) continue;
+        std::uint32_t opposites = 0, twin = INVALID;
+        for (const std::uint32_t back : leaving[triangles.to(e)]) {
+            if (triangles.to(back) != triangles.from(e) || isDropped[back / 3]) continue;
+            ++opposites;
+            if (apexOf(back) == apexOf(e)) twin = back / 3;
+        }
+        if (twin != INVALID && opposites >= 2) isDropped[e / 3] = isDropped[twin] = true;
+    }
+
+    VectorXu corners;
+    for (std::uint32_t e = 0; e < triangles.size(); ++e)
+        if (!isDropped[e / 3]) corners.push_back(triangles.from(e));
+    return MatrixXu(3, std::move(corners));
+}
+
 }  // namespace kyl::Algo::FieldRemesher
