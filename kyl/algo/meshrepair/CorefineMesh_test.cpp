@@ -116,5 +116,18 @@ TEST(CorefineMesh, FailuresAreTold) {
     EXPECT_EQ(Corefine(Twice(Shapes::Sphere(1), {1, 0, 0}), 1e-6, &gauge), ExitCode::UnexpectedError);
 }
 
+TEST(SplitMeshByIntersections, OneRoundResolvesTwoBalls) {
+    Mesh mesh = Twice(Shapes::Sphere(1), {0.9, 0.2, 0.1});
+    const double area = mesh.ComputeSurface();
+    ASSERT_GT(CountPiercings(mesh), 0u);
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const auto defects = ComputeMeshDefects::Compute({mesh, 1e-6}).Output;
+
+    Thermometer progress;
+    Details::SplitMeshByIntersections(mesh, defects.TriangleIntersections, 1e-6, progress);
+    EXPECT_EQ(CountPiercings(mesh), 0u);
+    EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-9);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshRepair

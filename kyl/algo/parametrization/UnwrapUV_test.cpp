@@ -180,5 +180,17 @@ TEST(UnwrapUV, HardInput) {
     });
 }
 
+TEST(UVUnwrapper, ByAreaCutsAChartThatShrinksUnevenly) {
+    Mesh dome = Shapes::Without(Shapes::Sphere(3), [](const GPointDouble& centre) { return centre.z < -0.5; });
+    EXPECT_TRUE(Details::UVUnwrapper(dome).UnwrapByArea().empty());  // it has no texture coordinates to go by
+
+    ASSERT_EQ(LSCM::Compute({dome}), LSCM::ExitCode::Success);
+    const double asOneChart = Details::ComputeMinMaxAreaTextureRatio(dome).Ratio;
+    const std::vector<Mesh> charts = Details::UVUnwrapper(dome).UnwrapByArea();
+    EXPECT_GE(charts.size(), 2u);
+    ExpectAtlas(charts, dome);
+    for (const Mesh& chart : charts) EXPECT_LT(Details::ComputeMinMaxAreaTextureRatio(chart).Ratio, asOneChart);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Parametrization

@@ -32,8 +32,8 @@ public:
 
 namespace kyl::Data::Surface {
 
-// Counts what the mesh in a native file holds, and writes its stream into a second file, which may be null. 0, or 1
-// when that fails. The first argument is not used.
+// Counts what a mesh holds, and writes it into a second file, which may be null. Both files are a block as
+// GPolyhedron::BinSave writes it, not those of MSD. 0, or 1 when that fails. The first argument is not used.
 short PolySaveLoadFileTest(bool, const wchar_t* input, const wchar_t* output, unsigned& vertexCount,
                            unsigned& triangleCount);
 

@@ -5,6 +5,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/platform/File.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -37,6 +38,29 @@ TEST(MSD, AMeshComesBackAndOnlyWholeFilesAreLeft) {
     const auto other = MSD::Load({path});
     EXPECT_EQ(other.ExitCode, MSD::ExitCodeLoad::NoMesh);
     EXPECT_TRUE(other.Output.IsEmpty());
+}
+
+TEST(PolySaveLoadFileTest, CountsAMeshAndCopiesIt) {
+    const Testing::TempFolder folder;
+    const FilePath path(folder / "mesh.msd"), copy(folder / "copy.msd"), missing(folder / "no folder/mesh.msd");
+    const GPolyhedron mesh = Testing::Shapes::Sphere(2);
+    Testing::MemoryStream stream;
+    ASSERT_EQ(mesh.BinSave(stream, nullptr, nullptr), 0);
+    const std::vector<std::uint8_t> block(stream.Bytes.begin(), stream.Bytes.end());
+    General::Buffer::SaveToFile(block, path);
+
+    unsigned vertices = 0, triangles = 0;
+    const auto run = [&](const FilePath& from, const FilePath& to) {
+        return Data::Surface::PolySaveLoadFileTest(false, from.ToWide().c_str(), to.ToWide().c_str(), vertices,
+                                                   triangles);
+    };
+    ASSERT_EQ(run(path, copy), 0);
+    EXPECT_EQ(std::pair(vertices, triangles), std::pair(162u, 320u));
+    std::vector<std::uint8_t> copied;
+    General::Buffer::LoadFromFile(copy, copied);
+    EXPECT_TRUE(copied == block);
+    EXPECT_EQ(run(missing, copy), 1);
+    EXPECT_EQ(run(path, missing), 1);
 }
 
 }  // namespace

@@ -246,5 +246,27 @@ TEST(GCloudNormals, FromOctrees) {
     EXPECT_EQ(GetEstimatedNormalType0or1(Matrix3x4(), &outside, octree, 0, normal, nullptr), 1);
 }
 
+// A floor meets a wall. The directions towards their scanners are 67 degrees apart.
+TEST(ComputePointNormalsAdvanced, NeighboursScannedFromElsewhereDontRoundAnEdgeOff) {
+    const auto leastCosine = [](double scanningFactor) {
+        PointCloud cloud;
+        for (const bool isWall : {false, true}) {
+            const GVector3 direction = (isWall ? GVector3(1, 0, 0.2) : GVector3(0.2, 0, 1)).Normalized();
+            cloud.NewPatch(isWall, nullptr, &direction, nullptr);
+            for (int i = 1; i <= 12; ++i)
+                for (int j = 0; j < 12; ++j) cloud.AddPoint(isWall ? GPointDouble(0, j, i) : GPointDouble(i, j, 0));
+        }
+        EXPECT_EQ(cloud.Convert().ComputePointNormalsAdvanced(3.0, 0, scanningFactor, nullptr),
+                  GCloud::NormalsResult::Done);
+        const std::vector<GVector3> normals = cloud.Convert().BuildNormalTable();
+        EXPECT_EQ(normals.size(), 288u);
+        double least = 1.0;
+        for (std::size_t i = 0; i < normals.size(); ++i) least = std::min(least, i < 144 ? normals[i].z : normals[i].x);
+        return least;
+    };
+    EXPECT_LT(leastCosine(1.0), 0.99);
+    EXPECT_GT(leastCosine(0.5), 0.9999);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Cloud
