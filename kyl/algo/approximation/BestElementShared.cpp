@@ -1,4 +1,4 @@
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 
 #include <cmath>
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 
 namespace kyl::Algo::Approximation::BestN_Polygon {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 #include "kyl/testing/Clouds.h"
 
 namespace kyl::Algo::Approximation {

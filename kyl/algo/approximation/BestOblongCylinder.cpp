@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 
 namespace kyl::Algo::Approximation::BestOblongCylinder {
 

@@ -2,7 +2,7 @@
 #include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
 
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
-#include "kyl/algo/experimental/ExperimentalRefineWithCloud_internal.h"
+#include "kyl/algo/experimental/ExperimentalRefineSteps.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"

@@ -5,7 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "kyl/algo/analysis/Inspection_internal.h"
+#include "kyl/algo/analysis/CompareInspectStruct.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"

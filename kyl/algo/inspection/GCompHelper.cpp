@@ -6,7 +6,8 @@
 #include <cmath>
 #include <optional>
 
-#include "kyl/algo/analysis/Inspection_internal.h"
+#include "kyl/algo/analysis/CompareInspectStruct.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/CompareInspect.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"

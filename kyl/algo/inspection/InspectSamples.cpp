@@ -9,7 +9,8 @@
 #include <unordered_set>
 #include <vector>
 
-#include "kyl/algo/analysis/Inspection_internal.h"
+#include "kyl/algo/analysis/CompareInspectStruct.h"
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"

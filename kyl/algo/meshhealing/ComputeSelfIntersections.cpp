@@ -1,6 +1,6 @@
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 
-#include "kyl/algo/meshhealing/SelfIntersection_internal.h"
+#include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 

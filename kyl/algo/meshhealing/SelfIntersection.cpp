@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/SelfIntersection_internal.h"
+#include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"

@@ -2,7 +2,7 @@
 // then edges across edges, and last edges through faces. Each collector notes the vertices and edges that it has
 // explained, so that a later one doesn't find the same point again. Two triangles in crossing planes meet in a segment,
 // so there the search ends with the second point.
-#include "kyl/algo/meshhealing/TriangleContact_internal.h"
+#include "kyl/algo/meshhealing/TriangleContact.h"
 
 #include <algorithm>
 #include <cmath>

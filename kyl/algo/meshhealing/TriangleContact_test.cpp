@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/meshhealing/TriangleContact_internal.h"
+#include "kyl/algo/meshhealing/TriangleContact.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {

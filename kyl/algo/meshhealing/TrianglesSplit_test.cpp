@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
-#include "kyl/algo/meshhealing/SelfIntersection_internal.h"
+#include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/testing/MeshJudge.h"

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
-#include "kyl/algo/experimental/ExperimentalRefineWithCloud_internal.h"
+#include "kyl/algo/experimental/ExperimentalRefineSteps.h"
 #include "kyl/algo/extraction/tunnel/legacy/iS3_Normals.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"

@@ -3,7 +3,7 @@
 #include "kyl/algo/extraction/line/ExtractLineAutomatic.h"
 
 #include "kyl/algo/deformation/reduction/ReduceMultiline.h"
-#include "kyl/algo/extraction/line/ExtractLineFromCloud_internal.h"
+#include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
 #include "kyl/algo/extraction/line/ExtractLineSection.h"
 #include "kyl/data/cloud/CloudRange.h"

@@ -3,7 +3,7 @@
 // back, and the walk goes on with cylinders half as long, and as wide as the line has proved to be.
 #include "kyl/algo/extraction/line/ExtractLineFromCloud.h"
 
-#include "kyl/algo/extraction/line/ExtractLineFromCloud_internal.h"
+#include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
 #include "kyl/algo/extraction/shape/ExtractCloudInShape.h"
 #include "kyl/data/cloud/GCloud.h"

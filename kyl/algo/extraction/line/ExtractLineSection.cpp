@@ -5,7 +5,7 @@
 
 #include <numbers>
 
-#include "kyl/algo/extraction/line/ExtractLineFromCloud_internal.h"
+#include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
 #include "kyl/algo/extraction/line/LineSection.h"
 #include "kyl/data/cloud/GCloud.h"

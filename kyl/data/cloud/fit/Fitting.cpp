@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "kyl/algo/approximation/BestElementShared_internal.h"
+#include "kyl/algo/approximation/BestElementShared.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
 
 namespace kyl::Data::Cloud::Fit {

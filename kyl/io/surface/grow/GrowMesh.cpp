@@ -3,7 +3,7 @@
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/grow/MeshTopology_internal.h"
+#include "kyl/io/surface/grow/MeshTopology.h"
 
 namespace kyl::IO::Surface::Experimental {
 

@@ -1,7 +1,7 @@
 // One sort of the vertices numbers the places in the order of their coordinates. An edge is then a pair of numbers, and
 // a second sort brings the triangles of each edge together. Pieces grow across the plain edges; only afterwards can it
 // be told which of the triangles at a doubled edge belong to one sheet.
-#include "kyl/io/surface/grow/MeshTopology_internal.h"
+#include "kyl/io/surface/grow/MeshTopology.h"
 
 #include <algorithm>
 #include <array>
@@ -15,7 +15,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Dump.h"
-#include "kyl/io/surface/grow/Umbrellas_internal.h"
+#include "kyl/io/surface/grow/Umbrellas.h"
 #include "kyl/platform/File.h"
 
 namespace kyl::IO::Surface::Experimental {

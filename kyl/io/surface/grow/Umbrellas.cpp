@@ -1,4 +1,4 @@
-#include "kyl/io/surface/grow/Umbrellas_internal.h"
+#include "kyl/io/surface/grow/Umbrellas.h"
 
 #include <algorithm>
 #include <numeric>

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "kyl/io/surface/grow/MeshTopology_internal.h"
+#include "kyl/io/surface/grow/MeshTopology.h"
 
 namespace kyl::IO::Surface::Experimental {
 

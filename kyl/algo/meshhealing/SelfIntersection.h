@@ -1,4 +1,4 @@
-// The search for the pairs of triangles of one mesh that touch or cross. TriangleContact_internal.h judges each pair.
+// The search for the pairs of triangles of one mesh that touch or cross. TriangleContact.h judges each pair.
 //
 // Pairs come by the table indices of their triangles, on any number of threads. Degenerate triangles are in none. When
 // the progress bar asks to stop, a search throws E_Escape and appends nothing.
@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "kyl/algo/meshhealing/TriangleContact_internal.h"
+#include "kyl/algo/meshhealing/TriangleContact.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {

@@ -1,11 +1,12 @@
-// The engine behind inspections against a mesh. One object serves one inspection: make it, run it, read its results.
+// The engine behind inspections against a mesh, for callers that keep their own search tree; others take
+// GCompHelper::CompareInspect. One object serves one inspection: make it, run it, read its results.
 #pragma once
 
 #include <array>
+#include <limits>
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/data/primitive/PointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/table/TableBits.h"
@@ -38,8 +39,8 @@ public:
     double Offset;  // of the surface along its normals
     double DistMax;
     General::Thermometer* Thermo;  // may be null
-    float ValueMin = ValueRange().Min;
-    float ValueMax = ValueRange().Max;
+    float ValueMin = std::numeric_limits<float>::max();
+    float ValueMax = -std::numeric_limits<float>::max();
     const GVector3* Direction;  // null: to the nearest point
     GPolyhedron* Polyhedron;
     // By table index. Threads add in any order, so the last bits of the sums may differ from run to run.

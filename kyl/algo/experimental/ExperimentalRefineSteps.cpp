@@ -1,5 +1,5 @@
 // The passes of RefinePasses_internal.h, with the records in the extra data.
-#include "kyl/algo/experimental/ExperimentalRefineWithCloud_internal.h"
+#include "kyl/algo/experimental/ExperimentalRefineSteps.h"
 
 #include <algorithm>
 

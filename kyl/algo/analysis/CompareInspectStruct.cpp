@@ -1,10 +1,11 @@
 // Each point looks for its foot on the mesh by itself, on any thread. What goes to the two further clouds is collected
 // by point index and written at the end, as only one thread may move the points of a cloud.
-#include "kyl/algo/analysis/Inspection_internal.h"
+#include "kyl/algo/analysis/CompareInspectStruct.h"
 
 #include <atomic>
 #include <cmath>
 
+#include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/cloud/CloudRange.h"
