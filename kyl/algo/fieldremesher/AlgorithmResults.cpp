@@ -8,6 +8,7 @@
 #include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
@@ -153,9 +154,7 @@ Lines* Algorithm::ExtractIsolines(double mergeDistance, Thermometer* progress) {
             Fusion::MergeMultilines::Compute({Data::Conversion::ToMultilines(*segments),
                                               mergeDistance > 0.0 ? mergeDistance : Math::Utility::s_AbsoluteAccuracy});
         if (code != Fusion::MergeMultilines::ExitCode::Success) return nullptr;
-        auto lines = std::make_unique<Lines>();
-        for (Multiline& line : merged.Multilines) lines->Add(new GMultiLine(std::move(line.Convert())));
-        return lines;
+        return std::make_unique<Lines>(Data::Line::MoveToGMultiLineTable(std::move(merged.Multilines)));
     });
 }
 

@@ -8,6 +8,7 @@
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
@@ -29,7 +30,7 @@ std::unique_ptr<LineTable> SectionBy(const typename Algorithm::Input& input) {
         throw Exception::ImpossibleOperation();
     }
     if (code != Algorithm::ExitCode::Success) return nullptr;
-    return std::make_unique<LineTable>(MoveToTable(output.Multilines));
+    return std::make_unique<LineTable>(Data::Line::MoveToGMultiLineTable(std::move(output.Multilines)));
 }
 
 }  // namespace

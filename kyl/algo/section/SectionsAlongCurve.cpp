@@ -8,6 +8,7 @@
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
@@ -74,7 +75,7 @@ void KeepClosePoints::Filter(const SectionsAlongCurve& sections, LineTable& inpu
                                                          .MaxSegmentLength = s_AbsoluteAccuracy,
                                                          .ForceClose = true});
         if (code != ChainMultilines::ExitCode::Success) throw Exception::ImpossibleOperation();
-        input = MoveToTable(chained.Multilines);
+        input = Data::Line::MoveToGMultiLineTable(std::move(chained.Multilines));
     }
     output = std::move(input);
 }

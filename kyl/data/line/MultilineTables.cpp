@@ -21,4 +21,16 @@ std::vector<Multiline> ToMultilineVector(Collection::TableSimpleOf<GMultiLine>& 
     return lines;
 }
 
+std::unique_ptr<GMultiLine> MoveToUniqueGMultiLine(Multiline& line) {
+    return std::make_unique<GMultiLine>(std::move(line.Convert()));
+}
+
+Collection::TableSimpleDOf<GMultiLine> MoveToGMultiLineTable(std::vector<Multiline>&& lines) {
+    Collection::TableSimpleDOf<GMultiLine> table;
+    table.Reserve(std::uint32_t(lines.size()));
+    for (Multiline& line : lines) table.Add(MoveToUniqueGMultiLine(line).release());
+    lines.clear();
+    return table;
+}
+
 }  // namespace kyl::Data::Line

@@ -37,5 +37,17 @@ TEST(MultilineTables, ViewsBorrowAndTheOthersHandOver) {
     EXPECT_EQ(Line::ToGMultiLineTable(lines)[1], second);
 }
 
+TEST(MultilineTables, MovedPolylinesOutliveTheirHandles) {
+    const GPointDouble a(0, 0, 0), b(1, 0, 0), c(1, 1, 0);
+    std::vector<Multiline> lines{GMultiLine{a, b}, GMultiLine{a, b, c}};
+    const Multiline shared = lines[1];
+    const auto table = Line::MoveToGMultiLineTable(std::move(lines));
+    ASSERT_EQ(table.size(), 2u);
+    EXPECT_EQ(table[0]->GetPointCount(), 2u);
+    EXPECT_EQ(table[1]->GetPointCount(), 3u);
+    EXPECT_TRUE(lines.empty());
+    EXPECT_TRUE(shared.IsEmpty());
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface

@@ -20,6 +20,7 @@
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -259,7 +260,7 @@ std::unique_ptr<GMultiLine> ProjectAxisThroughPoints(std::span<const GPointDoubl
     Multiline line(onSeam);
     Smooth::InOut smoothed{line};
     Smooth::Compute({.Displacement = 1.0, .Intensity = 5, .Type = Smooth::Type::SecondOrder}, smoothed);
-    return std::make_unique<GMultiLine>(std::move(line.Convert()));
+    return Data::Line::MoveToUniqueGMultiLine(line);
 }
 
 }  // namespace
@@ -308,7 +309,7 @@ Lines ComputeCutLines(const GPolyhedron& mesh, const GMultiLine& axis, GVector3&
 
     Lines lines;
     for (Multiline& curve : curves.Multilines)
-        lines.push_back(std::make_unique<GMultiLine>(std::move(curve.Convert())));
+        lines.push_back(Data::Line::MoveToUniqueGMultiLine(curve));
     return lines;
 }
 
