@@ -1,6 +1,8 @@
 // Planes are placed first, then each one cuts by itself, and its polylines pass the filters.
 #include "kyl/algo/section/SectionsAlongCurve.h"
 
+#include <cmath>
+
 #include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/fusion/ChainMultilines.h"
 #include "kyl/algo/projection/ProjectMultilineOnPlane.h"
@@ -222,6 +224,8 @@ void SectionsAlongCurve::KeepSectionTrace(const GMultiLine::MultiLineList& secti
 
 // ---- Free functions
 
+double ListDistances::Step(double a, double b, int count) { return count < 2 ? 0.0 : std::abs(a - b) / (count - 1); }
+
 std::unique_ptr<LineTable> ComputeSection(Data::GComp* component, const GMultiLine& curve, int count, double thickness,
                                           double start, const double* diameter, short startMode, Thermometer* progress,
                                           bool ring) try {
@@ -230,7 +234,7 @@ std::unique_ptr<LineTable> ComputeSection(Data::GComp* component, const GMultiLi
     if (!cloud && !mesh) return nullptr;
 
     const double length = curve.GetLength(), first = startMode == SectionStart::AtCurveStart ? 0.0 : start;
-    const double step = count < 2 ? 0.0 : (length - first) / (count - 1);
+    const double step = ListDistances::Step(first, length, count);
     SectionsAlongCurve::Distances distances;
     for (int k = 0; k < count && first < length; ++k) distances.New(std::min(length, first + k * step));
 

@@ -129,6 +129,11 @@ private:
     GMultiLine m_Curve;
 };
 
+struct ListDistances {
+    // The spacing of so many values that are spread evenly from a to b, either way; 0 for fewer than two.
+    static double Step(double a, double b, int count);
+};
+
 // So many sections of a cloud or a mesh, evenly from the arc length "start" to the end of the curve: one polyline for
 // each plane that finds any. The thickness is that of CloudPlaneSection. A diameter above 0 chooses KeepCloseToCircle;
 // without one (null) it is KeepCloseIndex, within two vertices. Null for other components, after a failure or a stop.

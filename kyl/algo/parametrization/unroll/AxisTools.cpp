@@ -308,8 +308,7 @@ Lines ComputeCutLines(const GPolyhedron& mesh, const GMultiLine& axis, GVector3&
     if (exitCode == IntersectionBetweenMeshes::ExitCode::ExceptionCaught) throw Exception::E_InconsistentValue();
 
     Lines lines;
-    for (Multiline& curve : curves.Multilines)
-        lines.push_back(Data::Line::MoveToUniqueGMultiLine(curve));
+    for (Multiline& curve : curves.Multilines) lines.push_back(Data::Line::MoveToUniqueGMultiLine(curve));
     return lines;
 }
 
