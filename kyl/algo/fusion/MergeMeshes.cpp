@@ -12,7 +12,7 @@
 
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
 #include "kyl/foundation/Algorithm.h"

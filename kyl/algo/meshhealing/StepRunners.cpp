@@ -23,7 +23,7 @@
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByExtraData.h"
 #include "kyl/foundation/Algorithm.h"
 

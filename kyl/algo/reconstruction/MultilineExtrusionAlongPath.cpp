@@ -10,7 +10,7 @@
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/reconstruction/MeshFromMultilines.h"
 #include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"

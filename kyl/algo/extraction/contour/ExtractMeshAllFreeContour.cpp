@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"

@@ -5,12 +5,12 @@
 #include <optional>
 
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"

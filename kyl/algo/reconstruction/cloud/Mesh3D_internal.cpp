@@ -7,7 +7,7 @@
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"

@@ -9,7 +9,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"

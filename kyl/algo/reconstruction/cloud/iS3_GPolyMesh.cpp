@@ -7,7 +7,7 @@
 //
 // Choosing points is the costly part when they are smoothed, and needs the cloud only: it runs on all cores. Inserting
 // them changes the volume, and follows in the order of the leaves: so the mesh doesn't depend on the number of threads.
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"

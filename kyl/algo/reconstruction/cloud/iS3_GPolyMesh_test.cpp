@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 
 #include <gtest/gtest.h>
 

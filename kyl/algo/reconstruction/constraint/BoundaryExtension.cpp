@@ -10,7 +10,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/reconstruction/MeshFromContours.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"

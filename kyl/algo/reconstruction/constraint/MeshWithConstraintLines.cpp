@@ -12,7 +12,7 @@
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"

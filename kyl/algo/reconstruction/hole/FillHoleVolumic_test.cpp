@@ -4,7 +4,7 @@
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"

@@ -13,7 +13,7 @@
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"

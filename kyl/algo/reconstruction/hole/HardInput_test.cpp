@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/reconstruction/hole/FillHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/HardTrials.h"
 

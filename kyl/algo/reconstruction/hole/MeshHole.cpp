@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"

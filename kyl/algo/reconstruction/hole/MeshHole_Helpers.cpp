@@ -1,4 +1,4 @@
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 
 #include <algorithm>
 #include <unordered_map>

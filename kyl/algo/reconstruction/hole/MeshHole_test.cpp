@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
 #include "kyl/algo/toolbox/mesh/MeshEdges.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"

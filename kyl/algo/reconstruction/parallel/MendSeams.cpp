@@ -7,7 +7,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"

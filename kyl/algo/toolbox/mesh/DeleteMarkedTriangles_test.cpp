@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/HardInput.h"

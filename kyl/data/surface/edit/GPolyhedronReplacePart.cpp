@@ -10,7 +10,7 @@
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/surface/FloodTriangles.h"

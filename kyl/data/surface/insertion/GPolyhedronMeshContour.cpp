@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
 #include "kyl/algo/toolbox/mesh/SuggestedParameters.h"
 #include "kyl/data/cloud/GCloud.h"
