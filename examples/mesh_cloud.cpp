@@ -7,12 +7,12 @@
 #include <cmath>
 #include <iomanip>
 #include <iostream>
-#include <new>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
-#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh_internal.h"
+#include "Files.h"
+#include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
@@ -23,15 +23,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/io/cloud/AC.h"
-#include "kyl/io/cloud/NPY.h"
-#include "kyl/io/surface/gltf/GLB.h"
-#include "kyl/io/surface/MSD.h"
-#include "kyl/io/surface/stl/STL.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/platform/File.h"
-#include "kyl/platform/Progress.h"
-#include "kyl/platform/table/TableSimple.h"
 
 using kyl::Algo::Reconstruction::iS3_GPolyMesh;
 using kyl::Algo::Reconstruction::Mesh3D;
@@ -40,101 +32,17 @@ using kyl::Data::Cloud::GCloud;
 using kyl::Data::Cloud::PointCloud;
 using kyl::Data::Surface::Mesh;
 using kyl::General::Thermometer;
+using namespace kyl::Examples;
 
 namespace {
 
-constexpr auto Usage = R"(usage: mesh_cloud INPUT OUTPUT [DEVIATION]
-  INPUT      a cloud: .xyz .txt .csv .asc .pts .ptx .ply .stl .npy .ac .dmo .dmi .dmis .3pi .psl .raw .nsd
-  OUTPUT     the mesh: .stl .ply .obj .glb .msd
+const std::string Usage = "usage: mesh_cloud INPUT OUTPUT [DEVIATION]\n  INPUT      a cloud: " + CloudsRead +
+                          "\n  OUTPUT     the mesh: " + MeshesWritten + R"(
   DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
              A scan whose noise is larger gets a smooth mesh instead. Strays, and points that no surface
              reaches, stay farther off: how many is told at the end.)";
 
-std::string KindOf(const std::string& path) {  // its extension, in small letters
-    std::string kind = kyl::IO::GetFileExtension(path).ToUTF8();
-    for (char& c : kind) c = char(std::tolower(static_cast<unsigned char>(c)));
-    return kind;
-}
-
-// Long operations report to a Thermometer, which may be null. This one draws a line of dots.
-class ProgressLine {
-public:
-    explicit ProgressLine(const char* title) { std::cout << title << ' ' << std::flush; }
-    ~ProgressLine() {
-        if (std::uncaught_exceptions() == 0) m_Gauge.ProgressUntilMaxi();
-        std::cout << std::endl;
-    }
-    Thermometer* Gauge() { return &m_Gauge; }
-
-private:
-    Thermometer m_Gauge{"", [dots = 0](double fraction, const auto&) mutable {
-                            for (; dots < 50 * fraction; ++dots) std::cout << '.' << std::flush;
-                        }};
-};
-
-// 1. Reading. A PointCloud is a handle, cheap to pass around; the GCloud behind it has a reader for each format. Some
-// readers throw when they fail, the others return a code that isn't 0.
-PointCloud ReadCloud(const std::string& path, Thermometer* progress) {
-    if (!kyl::IO::FileExists(path)) throw std::runtime_error("there is no file " + path);
-    constexpr unsigned AllPoints = 0;    // any other number thins the cloud out while it is read
-    constexpr unsigned WithScanner = 1;  // where the scanner stood tells which side of the surface is the outside
-
-    PointCloud result;
-    GCloud& cloud = result.Convert();
-    kyl::Collection::TableSimpleDOf<GCloud> scans;  // of files that may hold several
-    int error = 0;
-    const std::string kind = KindOf(path);
-    if (kind == "xyz" || kind == "txt" || kind == "csv") {
-        cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);  // finds out which columns there are
-    } else if (kind == "asc") {                                                 // a raster of heights, or else columns
-        constexpr int NoRaster = 1;
-        error = cloud.LoadCloudESRI(path, progress);
-        if (error == NoRaster) {
-            error = 0;
-            cloud.LoadCloudAscii(path, progress, AllPoints, nullptr, WithScanner);
-        }
-    } else if (kind == "pts") {
-        kyl::Collection::TableSimpleOf<GCloud>* blocks = nullptr;
-        error = GCloud::LoadCloudPts(path, false, blocks, progress, AllPoints);
-        if (blocks) scans.Add(*blocks);
-        delete blocks;
-    } else if (kind == "ptx") {
-        error = GCloud::LoadCloudPtx(path, scans, progress, AllPoints, WithScanner);
-    } else if (kind == "ply") {
-        error = cloud.LoadCloudPLY(path, progress, AllPoints);
-    } else if (kind == "stl") {
-        const auto [solids, exitCode] =
-            kyl::IO::Surface::Experimental::STL::Load({.FilePath = path, .ProgressBar = progress});
-        error = int(exitCode);
-        for (const Mesh& solid : solids.Meshes)
-            solid.Convert().Sample(0.0, cloud, 0, AllPoints, nullptr);  // its vertices
-    } else if (kind == "npy") {
-        const auto [array, exitCode] = kyl::IO::Cloud::NPY::Load({path});
-        error = int(exitCode);
-        cloud += array.Cloud.Convert();
-    } else if (kind == "ac") {
-        const auto [subsets, exitCode] = kyl::IO::Cloud::AC::Load({path, progress});
-        error = int(exitCode);
-        for (const PointCloud& subset : subsets.clouds) cloud += subset.Convert();
-    } else if (kind == "dmo" || kind == "dmi" || kind == "dmis") {
-        cloud.LoadCloudDmis(path);
-    } else if (kind == "3pi") {
-        cloud.LoadCloud3PI(path, progress, true);
-    } else if (kind == "psl") {
-        error = cloud.LoadCloudPsl(path, progress, AllPoints, WithScanner);
-    } else if (kind == "raw") {
-        cloud.LoadCloudRaw(path);
-    } else if (kind == "nsd") {
-        cloud.LoadCloudNSD(path, progress);
-    } else {
-        throw std::runtime_error(path + " is no known kind of cloud\n" + Usage);
-    }
-    if (error != 0) throw std::runtime_error(path + " is damaged, or can't be read");
-    for (const GCloud* const scan : scans) cloud += *scan;  // shares the points: nothing is copied
-    return result;
-}
-
-// 2. Meshing. Every algorithm is called like this one: fill in its Input, and get an Output with an exit code.
+// Every algorithm is called like this one: fill in its Input, and get an Output with an exit code.
 Mesh Compute(Mesh3D::Input input, Thermometer* progress) {
     input.ProgressBar = progress;
     const auto [output, exitCode] = Mesh3D::Compute(input);
@@ -239,32 +147,6 @@ void TellDistances(const PointCloud& cloud, const Mesh& mesh, double deviation) 
     if (deviation > 0.0 && beyond > 0) std::cout << "Points beyond the deviation: " << beyond << "\n";
 }
 
-// 3. Writing. STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses
-// nothing.
-bool IsKindOfMesh(const std::string& kind) {
-    return kind == "stl" || kind == "ply" || kind == "obj" || kind == "glb" || kind == "msd";
-}
-
-void WriteMesh(const Mesh& mesh, const std::string& path, Thermometer* progress) {
-    using kyl::IO::Surface::GLB;
-    using kyl::IO::Surface::MSD;
-    const std::string kind = KindOf(path);
-    bool isWritten = false;
-    if (kind == "stl") {
-        isWritten = mesh.Convert().SaveStlBin(path, progress) == 0;
-    } else if (kind == "ply") {
-        isWritten = mesh.Convert().SaveBinaryPly(path, progress) == 0;
-    } else if (kind == "obj") {
-        isWritten = mesh.Convert().SaveObj(path, progress, true, "scan", nullptr, false) == 0;
-    } else if (kind == "glb") {
-        isWritten =
-            GLB::Save({.Meshes = {mesh}, .FilePath = path, .ProgressBar = progress}) == GLB::ExitCodeSave::Success;
-    } else {
-        isWritten = MSD::Save({mesh, path}) == MSD::ExitCodeSave::Success;
-    }
-    if (!isWritten) throw std::runtime_error(path + " can't be written");
-}
-
 double ToDeviation(const std::string& text) {
     char* end = nullptr;
     const double deviation = std::strtod(text.c_str(), &end);
@@ -283,22 +165,18 @@ int main(int argc, char** argv) try {
     }
     const std::string input = argv[1], output = argv[2];
     const double deviation = argc == 4 ? ToDeviation(argv[3]) : 0.0;
-    if (!IsKindOfMesh(KindOf(output))) throw std::runtime_error(output + " is no known kind of mesh\n" + Usage);
+    RequireKind(output, MeshesWritten, "mesh");
 
     const auto start = std::chrono::steady_clock::now();
-    const PointCloud cloud = ReadCloud(input, ProgressLine("Reading").Gauge());
+    const PointCloud cloud = ReadCloud(input);
     const Mesh mesh = MakeMesh(cloud, deviation);
-    WriteMesh(mesh, output, ProgressLine("Writing").Gauge());
+    WriteMesh(mesh, output);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
 
     TellDistances(cloud, mesh, deviation);
     std::cout << cloud.GetPointCount() << " points became " << mesh.GetTriangleCount() << " triangles in " << std::fixed
               << std::setprecision(2) << seconds.count() << " seconds: " << output << "\n";
     return 0;
-} catch (const std::bad_alloc&) {
-    std::cerr << "mesh_cloud: not enough memory\n";
-    return 1;
 } catch (const std::exception& error) {
-    std::cerr << "mesh_cloud: " << error.what() << "\n";
-    return 1;
+    return TellFailure("mesh_cloud", error);
 }

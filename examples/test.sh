@@ -18,6 +18,9 @@ expect() {
     failures=$((failures + 1))
 }
 
+# keep COMMAND...: what it says goes into the file "said" too, for further questions.
+keep() { "$@" 2>&1 | tee said; }
+
 # A closed surface with one hole through it has twice as many triangles as vertices.
 expect 0 '^12000 points' make_cloud knot.pts 12000
 expect 0 '^12000 points became (24000|239[0-9]{2}) triangles in [0-9.]+ seconds' mesh_cloud knot.pts knot.ply
@@ -65,6 +68,65 @@ expect 1 'words.npy is damaged' mesh_cloud words.npy out.stl
 expect 1 'words.ac is damaged' mesh_cloud words.ac out.stl
 expect 1 'too few points' mesh_cloud one.xyz out.stl
 expect 1 'mesh_cloud: .*missing/out.stl' mesh_cloud few.pts missing/out.stl
-expect 2 'out.stl' ls out.stl # no failure has left a mesh
+
+# The samples' truth is told in Samples.h. The motion and the dent are found again:
+expect 0 "" keep inspect_part
+expect 0 'turned by (39\.99|40\.0[01]) degrees, and shifted by (29\.99|30\.00). -(19\.99|20\.00). (49\.99|50\.00)' cat said
+expect 0 'lowest +-0\.5[0-6]. at (39|40)\.[0-9]+ -1[12]\.' cat said
+expect 0 '^Registering \.{50}$' cat said
+expect 0 '^[0-9]{3} deep blue, 0 elsewhere$' awk '
+    NR > 1 && $5 < 100 && $7 == 255 { blue++; far += ($1 - 40) ^ 2 + ($2 + 12) ^ 2 > 50 }
+    END { print blue, "deep blue,", far, "elsewhere" }' panel_inspected.pts
+awk 'NR > 1 && $1 < 0 && NR % 10 == 0 { print $1 + 0.5, $2, $3 + 0.3, $5, $6, $7 }' panel_inspected.pts >piece.xyz
+expect 0 'shifted by 0\.(49|50). -?0\.0.. 0\.(29|30)' inspect_part piece.xyz panel.stl piece.nsd # where it lies
+expect 2 '^usage' inspect_part piece.xyz panel.stl
+expect 1 'there is no file missing.stl' inspect_part piece.xyz missing.stl out.pts
+expect 1 'cut.pts is damaged' inspect_part cut.pts panel.stl out.pts
+expect 1 'cut.ply is damaged' inspect_part piece.xyz cut.ply out.pts
+expect 1 'piece.xyz is no known kind of mesh' inspect_part piece.xyz piece.xyz out.pts
+expect 1 'out.stl is no known kind of cloud' inspect_part piece.xyz panel.stl out.stl
+expect 1 'too few points' inspect_part one.xyz panel.stl out.pts
+expect 1 "doesn't fit the model" inspect_part few.pts raster.stl out.pts
+
+expect 0 "" keep repair_mesh
+for defect in 'open edges' 'non-manifold edges' 'misoriented edges' 'repeated triangles' 'crossing pairs'; do
+    expect 0 "^  $defect +[1-9][0-9]* +0$" cat said
+done
+expect 0 '^The mesh is manifold and closed\.$' cat said
+expect 0 'became 5000, with (8[5-9]|9[0-2])\.. % of the area' cat said # ring and stone have lost what lay inside
+expect 0 '^  open edges +0 +0$' repair_mesh ring_repaired.stl ring.glb 600
+for files in 'ring.glb ring.obj' 'ring.obj ring.msd' 'ring.msd ring.ply' 'ring.ply again.stl'; do
+    expect 0 '^600 triangles became 600, with 100\.0 %' repair_mesh $files
+done
+expect 0 'What remains: 76 open edges\.$' repair_mesh raster.stl sheet.stl # an outline is no hole
+printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\n' >ends.stl
+echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
+for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
+echo endsolid >>ends.stl
+expect 0 '^1 triangles became 1,' repair_mesh ends.stl ends.ply
+expect 2 '^usage' repair_mesh ring.ply
+expect 1 'there is no file missing.stl' repair_mesh missing.stl out.stl
+expect 1 'one.jpg is no known kind of mesh' repair_mesh one.jpg out.stl
+expect 1 'must be 1 or more' repair_mesh ring.ply out.stl -5
+expect 1 'repair_mesh: .*missing/out.stl' repair_mesh ring.ply missing/out.stl
+
+# Neither a roof nor a crown nor an echo is left in the terrain.
+expect 0 "" keep extract_ground
+expect 0 '40 are strays' cat said
+expect 0 'heights from 97\.[0-2]. to 119\.[01]' cat said
+expect 0 '^[0-9]{4,} points, 0 off$' awk '
+    function bell(x, y, radius) { return exp(-(x * x + y * y) / radius ^ 2) }
+    NF == 3 { z = 100 + 0.02 * $1 + 18 * bell($1 - 55, $2 - 100, 42) + 11 * bell($1 - 155, $2 - 110, 30)
+              z -= 3 * bell(0, $2 - 25 - 12 * sin($1 / 25), 12)
+              points++; off += (z - $3) ^ 2 > 0.5 ^ 2 }
+    END { print points, "points,", off, "off" }' hills_ground_contours.asc
+expect 0 '^0 contour lines' extract_ground stray.xyz level.ply
+expect 2 '^usage' extract_ground hills.pts
+expect 1 'there is no file missing.pts' extract_ground missing.pts out.stl
+expect 1 'cut.pts is damaged' extract_ground cut.pts out.stl
+expect 1 'one.jpg is no known kind of cloud' extract_ground one.jpg out.stl
+expect 1 'out.jpg is no known kind of mesh' extract_ground hills.pts out.jpg
+expect 1 'too few points' extract_ground one.xyz out.stl
+expect 2 'out\.' ls out.* # no failure has left a result
 
 [ $failures = 0 ]

@@ -1,0 +1,118 @@
+// The bare terrain under a survey: removes strays, finds the ground, and writes its mesh and its contour lines.
+//
+//     extract_ground survey.pts terrain.ply     and terrain_contours.asc
+//     extract_ground                            generated hills, with houses and trees
+#include <cmath>
+#include <filesystem>
+#include <iomanip>
+
+#include "Files.h"
+#include "kyl/algo/experimental/CloudDensityFilter.h"
+#include "kyl/algo/section/MeshPlaneSection.h"
+#include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
+#include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "Samples.h"
+
+using namespace kyl;
+using namespace kyl::Examples;
+using Algo::Surveying::ExtractGroundFromCloud;
+
+namespace {
+
+const std::string Usage = "usage: extract_ground [SCAN OUTPUT]\n  SCAN    a cloud whose z points up: " + CloudsRead +
+                          "\n  OUTPUT  the terrain: " + MeshesWritten + R"(
+          Its contour lines are written beside it, as NAME_contours.asc.
+Without files, a sample is written into the current folder, and worked on.)";
+
+constexpr Unit::Radian SteepestSlope{0.52};  // 30 degrees: what rises faster stands on the ground
+
+// The side of a square that holds four points on average, as seen from above.
+double ChooseStep(const PointCloud& survey) {
+    const GVector3 extent = ComputeBoxWithoutStrays(survey.Convert()).GetDiagonal();
+    const double step = 2.0 * std::sqrt(extent.x * extent.y / double(survey.GetPointCount()));
+    if (survey.GetPointCount() < 50 || !(step > 0.0)) throw std::runtime_error("too few points for a terrain");
+    return step;
+}
+
+// Echoes below the ground would pass for its lowest points. Gives the number of those removed.
+std::size_t RemoveStrays(PointCloud& survey, double step) {
+    using Algo::Experimental::Filter::CloudDensityFilter;
+    CloudDensityFilter::InOut inOut{survey};
+    const auto [output, exitCode] = CloudDensityFilter::Compute(
+        {.ReachabilityDistance = 2.0 * step, .ClusterSize = 10, .ProgressBar = ProgressLine("Filtering").Gauge()},
+        inOut);
+    if (exitCode != CloudDensityFilter::ExitCode::Success) throw std::runtime_error("filtering failed");
+    return output.RemovedPoints.GetPointCount();
+}
+
+ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step) {
+    const auto [terrain, exitCode] = ExtractGroundFromCloud::Compute(
+        {.Cloud = survey,
+         .Step = step,
+         .AngleRad = SteepestSlope,
+         .groundExtractionStrategy = ExtractGroundFromCloud::GroundExtractionStrategy::NoiseElimination,
+         .meshingStrategy = ExtractGroundFromCloud::MeshingStrategy::OriginalCloudMeshing,
+         .ComputeGroundCloud = true,
+         .ProgressBar = ProgressLine("Extracting").Gauge()});
+    if (exitCode != ExtractGroundFromCloud::ExitCode::Success) throw std::runtime_error("no ground was found");
+    return terrain;
+}
+
+// 1, 2 or 5 times a power of ten, for up to 25 levels.
+double ChooseInterval(double relief) {
+    const double least = relief / 25.0, power = std::pow(10.0, std::floor(std::log10(least)));
+    for (const double factor : {1.0, 2.0, 5.0})
+        if (factor * power >= least) return factor * power;
+    return 10.0 * power;
+}
+
+std::vector<Multiline> TraceContours(const Mesh& terrain, double lowest, double interval) {
+    using Algo::Section::MeshPlaneSection;
+    const auto [output, exitCode] =
+        MeshPlaneSection::Compute({.Mesh = terrain,
+                                   .Normal = GVector3::ZDir,
+                                   .PointOnTheFirstPlane = GPointDouble(0, 0, interval * std::ceil(lowest / interval)),
+                                   .DistanceBetweenPlanes = interval,
+                                   .MinPointsInExtractedLine = 10,  // shorter ones circle around noise
+                                   .Thermo = ProgressLine("Contouring").Gauge()});
+    if (exitCode != MeshPlaneSection::ExitCode::Success && exitCode != MeshPlaneSection::ExitCode::NoSection)
+        throw std::runtime_error("the contour lines can't be traced");
+    return output.Multilines;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    std::vector<std::string> files(argv + 1, argv + argc);
+    if (files.empty()) {
+        files = {"hills.pts", "hills_ground.ply"};
+        std::cout << "A sample: " << files[0] << "\n";
+        WriteCloud(Samples::Survey(), files[0]);
+    } else if (files.size() != 2) {
+        std::cerr << Usage << "\n";
+        return 2;
+    }
+    RequireKind(files[1], MeshesWritten, "mesh");
+    const std::string contourFile = std::filesystem::path(files[1]).replace_extension().string() + "_contours.asc";
+    PointCloud survey = ReadCloud(files[0]);
+    const std::size_t points = survey.GetPointCount();
+
+    const double step = ChooseStep(survey);
+    const std::size_t strays = RemoveStrays(survey, step);
+    const ExtractGroundFromCloud::Output terrain = FindGround(survey, step);
+    const auto [low, high] = terrain.Mesh.ComputeBoundingBox().GetLowerAndUpperPoints();
+    const double interval = ChooseInterval(std::max(high.z - low.z, step));
+    const std::vector<Multiline> contours = TraceContours(terrain.Mesh, low.z, interval);
+
+    WriteMesh(terrain.Mesh, files[1]);
+    WritePolylines(contours, contourFile);
+    std::cout << "Of " << points << " points, " << strays << " are strays and " << terrain.GroundCloud.GetPointCount()
+              << " lie on the ground.\n"
+              << contours.size() << " contour lines, " << interval << " apart: " << contourFile << "\n"
+              << terrain.Mesh.GetTriangleCount() << " triangles at heights from " << std::fixed << std::setprecision(2)
+              << low.z << " to " << high.z << ": " << files[1] << "\n";
+    return 0;
+} catch (const std::exception& error) {
+    return TellFailure("extract_ground", error);
+}

@@ -1,0 +1,186 @@
+// Is the part as it was drawn? Registers a scan on its model, measures the deviations, and writes the scan in colours.
+//
+//     inspect_part scan.ply model.stl inspected.pts
+//     inspect_part                                      a generated panel with a dent
+#include <algorithm>
+#include <cmath>
+#include <iomanip>
+#include <numbers>
+#include <optional>
+
+#include "Files.h"
+#include "kyl/algo/inspection/GCompHelper.h"
+#include "kyl/algo/registration/BestFit.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/graphics/Colormap.h"
+#include "Samples.h"
+
+using namespace kyl;
+using namespace kyl::Examples;
+using Algo::Approximation::MatrixFit;
+using Algo::Registration::BestFit;
+using Data::Cloud::CloudRange;
+using Data::Primitive::ColorValue;
+namespace Component = Data::Cloud::Component;
+
+namespace {
+
+const std::string Usage = "usage: inspect_part [SCAN MODEL OUTPUT]\n  SCAN    a cloud: " + CloudsRead +
+                          "\n  MODEL   a mesh in the same unit: " + MeshesRead +
+                          "\n  OUTPUT  the scan on the model, blue below its surface and red above: " + CloudsWritten +
+                          R"(
+A scan of the whole part may lie anywhere; that of a piece must lie roughly in its place.
+Without files, a sample is written into the current folder, and inspected.)";
+
+struct Deviation {
+    GPointDouble Place;
+    double Value;
+};
+
+struct Inspection {
+    Matrix3x4 Motion;
+    PointCloud Cloud;                   // moved, with the deviations as its values
+    std::vector<Deviation> Deviations;  // of the points that have one, the nearest to the model first
+};
+
+bool HasValue(const ColorValue& value) { return std::abs(value.GetValueFloat()) < ColorValue::NoValue / 2; }
+
+// Closest points lead to the nearest pose that fits. Each round admits only closer pairs, so that in the end dents and
+// strays no longer pull.
+std::optional<Matrix3x4> Refine(const PointCloud& scan, const Mesh& model, Matrix3x4 motion) {
+    ProgressLine line("Registering");
+    constexpr int Rounds = 4;
+    const std::vector<BestFit::Component> components{model, scan};
+    const double size = model.ComputeMaxDimension();
+    double reach = size / 10.0;
+    for (int round = 0; round < Rounds; ++round) {
+        Thermometer share(1.0 / Rounds, line.Gauge());
+        const auto [fit, exitCode] = BestFit::Compute({.Components = components,
+                                                       .MaxDistance = reach,
+                                                       .IgnoreOrientation = true,
+                                                       .Matrices = {Matrix3x4(), motion},
+                                                       .Thermometer = &share});
+        if (exitCode == BestFit::ExitCode::PairingFailed) {
+            line.Remark("too far from the model");
+            return std::nullopt;
+        }
+        if (exitCode != BestFit::ExitCode::Success) throw std::runtime_error("the registration failed");
+        motion = fit.Matrices[1];
+        reach = std::clamp(3.0 * fit.RmsDeviation[1], 1e-5 * size, reach);
+    }
+    return motion;
+}
+
+Inspection Measure(const PointCloud& scan, Mesh& model, const Matrix3x4& motion) {
+    using Data::GCompHelper;
+    PointCloud moved = scan.Clone();
+    moved.Transform(motion);
+    constexpr double NoOffset = 0.0, AnyAngle = -2.0;
+    const double reach = model.ComputeMaxDimension() / 20.0;  // what lies farther off isn't the part
+    Data::GComp* const measured =
+        GCompHelper::CompareInspect(&model.Convert(), &moved.Convert(), NoOffset, reach,
+                                    GCompHelper::ProjMask_ExcludeBorders, GCompHelper::CompareMode_OnCompared,
+                                    ProgressLine("Measuring").Gauge(), nullptr, nullptr, nullptr, 0, nullptr, AnyAngle);
+    if (!measured) throw std::runtime_error("the deviations can't be measured");
+
+    Inspection result{motion, PointCloud(static_cast<GCloud*>(measured)), {}};
+    for (const auto [place, value] : CloudRange(result.Cloud, Component::Coordinate(), Component::ReadUntypedColor()))
+        if (HasValue(value)) result.Deviations.push_back({place, value.GetValueFloat()});
+    std::ranges::sort(result.Deviations, {}, [](const Deviation& d) { return std::abs(d.Value); });
+    return result;
+}
+
+// The distance within which half of the scan lies.
+double Median(const Inspection& inspection) {
+    const std::size_t half = inspection.Cloud.GetPointCount() / 2;
+    return half < inspection.Deviations.size() ? std::abs(inspection.Deviations[half].Value) : HUGE_VAL;
+}
+
+// Two starts are tried: where the scan lies, and where its principal axes meet those of the model.
+Inspection Inspect(const PointCloud& scan, Mesh& model) {
+    std::vector<Matrix3x4> starts(2);
+    if (MatrixFit::BestFitInertia(starts[1], model.Convert(), scan.Convert(), ProgressLine("Aligning").Gauge()) !=
+        MatrixFit::InertiaResult::Done)
+        starts.pop_back();
+    Inspection best;
+    for (const Matrix3x4& start : starts) {
+        const std::optional<Matrix3x4> motion = Refine(scan, model, start);
+        if (!motion) continue;
+        const Inspection inspection = Measure(scan, model, *motion);
+        if (Median(inspection) < 0.9 * Median(best)) best = inspection;  // a symmetric part isn't turned for nothing
+    }
+    if (Median(best) == HUGE_VAL) throw std::runtime_error("the scan doesn't fit the model; have they the same unit?");
+    return best;
+}
+
+std::ostream& Show(const auto& p) { return std::cout << p.x << ' ' << p.y << ' ' << p.z; }
+
+void TellFigures(const Inspection& inspection, const GBBox& model) {
+    const double size = std::min(model.GetMaxDimension(), inspection.Cloud.ComputeMaxDimension());
+    const std::vector<Deviation>& all = inspection.Deviations;
+    double sum = 0.0, squares = 0.0;
+    for (const Deviation& d : all) sum += d.Value, squares += d.Value * d.Value;
+    const auto [lowest, highest] = std::ranges::minmax(all, {}, &Deviation::Value);
+    const Matrix3x4 back = inspection.Motion.Inverse();
+    const double trace = (back * GVector3(1, 0, 0)).x + (back * GVector3(0, 1, 0)).y + (back * GVector3(0, 0, 1)).z;
+    const double degrees = std::acos(std::clamp((trace - 1.0) / 2.0, -1.0, 1.0)) * 180.0 / std::numbers::pi;
+
+    std::cout << std::fixed << std::setprecision(2) << "The scan lay turned by " << degrees
+              << " degrees, and shifted by "
+              << std::setprecision(std::max(0, 5 - int(std::log10(model.GetMaxDimension()))));
+    Show(back * model.GetCenter() - model.GetCenter()) << " at the model's middle\n";
+    std::cout << all.size() << " of " << inspection.Cloud.GetPointCount() << " points lie over the model\n"
+              << "  mean     " << sum / double(all.size()) << "\n"
+              << "  RMS      " << std::sqrt(squares / double(all.size())) << "\n"
+              << "  95 %     within " << std::abs(all[all.size() * 95 / 100].Value) << "\n";
+    for (const auto& [name, d] : {std::pair{"  lowest   ", lowest}, {"  highest  ", highest}}) {
+        std::cout << name << d.Value << " at ";
+        Show(d.Place) << "\n";
+    }
+    if (Median(inspection) > size / 200.0) std::cout << "That is a poor fit: another part, or a wrong pose?\n";
+}
+
+// Points without a deviation become grey.
+void Paint(PointCloud& cloud, double range) {
+    for (auto&& value : CloudRange(cloud, Component::WriteUntypedColor())) {
+        if (HasValue(value))
+            value = Graphics::Colormap::BlueWhiteRed(0.5 + 0.5 * value.GetValueFloat() / range);
+        else
+            value.SetRGB(0x808080);
+    }
+    cloud.Convert().SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, false);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    std::vector<std::string> files(argv + 1, argv + argc);
+    if (files.empty()) {
+        files = {"panel_scan.pts", "panel.stl", "panel_inspected.pts"};
+        std::cout << "A sample: " << files[0] << " and " << files[1] << "\n";
+        WriteCloud(Samples::ScanOfPanel(), files[0]);
+        WriteMesh(Samples::Panel(), files[1]);
+    } else if (files.size() != 3) {
+        std::cerr << Usage << "\n";
+        return 2;
+    }
+    RequireKind(files[2], CloudsWritten, "cloud");
+    PointCloud scan = ReadCloud(files[0]);
+    if (scan.GetPointCount() < 10) throw std::runtime_error("too few points for a registration");
+    scan.Convert().SetType(GCloud::NoValue, 0.0f, 0.0f, nullptr, true);  // its own colours make way
+    Mesh model = ReadMesh(files[1]);
+
+    Inspection inspection = Inspect(scan, model);
+    const double size = model.ComputeMaxDimension();
+    const Deviation& large = inspection.Deviations[inspection.Deviations.size() * 999 / 1000];  // but no stray
+    const double range = std::max(std::abs(large.Value), 1e-5 * size);
+    Paint(inspection.Cloud, range);
+    WriteCloud(inspection.Cloud, files[2]);
+    TellFigures(inspection, model.ComputeBoundingBox());
+    std::cout << "From blue at " << -range << " to red at " << range << ": " << files[2] << "\n";
+    return 0;
+} catch (const std::exception& error) {
+    return TellFailure("inspect_part", error);
+}

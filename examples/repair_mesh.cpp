@@ -1,0 +1,188 @@
+// From a broken mesh to a sound one: lists the defects, heals, fills the holes, reduces, and tells what remains.
+//
+//     repair_mesh broken.stl sound.stl
+//     repair_mesh broken.stl light.stl 5000     with so many triangles
+//     repair_mesh                               a generated ring
+#include <algorithm>
+#include <charconv>
+#include <iomanip>
+
+#include "Files.h"
+#include "kyl/algo/deformation/reduction/ReduceMesh.h"
+#include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
+#include "kyl/algo/meshhealing/HealMesh.h"
+#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
+#include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "Samples.h"
+
+using namespace kyl;
+using namespace kyl::Examples;
+
+namespace {
+
+const std::string Usage = "usage: repair_mesh [INPUT OUTPUT [TRIANGLES]]\n  INPUT      a mesh: " + MeshesRead +
+                          "\n  OUTPUT     the repaired one, without colours and textures: " + MeshesWritten + R"(
+  TRIANGLES  how many it may have; without a number it isn't reduced
+Without files, a sample is written into the current folder, and repaired.)";
+
+struct Defects {
+    std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
+    std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
+    bool HasBadTopology = false;                       // also where fans of triangles meet in a vertex
+};
+
+bool RunsFromTo(const Triangle& t, const MeshVertex* from, const MeshVertex* to) {
+    for (int i = 0; i < 3; ++i)
+        if (t.Vertex[i] == from && t.Vertex[(i + 1) % 3] == to) return true;
+    return false;
+}
+
+Defects FindDefects(Mesh& mesh) {
+    using Algo::MeshHealing::Details::ExtractEdgeInfo;
+    using Algo::MeshRepair::ComputeMeshDefects;
+    ProgressLine line("Checking");
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, 1e-9 * mesh.ComputeMaxDimension(), line.Gauge()});
+    const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
+    if (exitCode != ComputeMeshDefects::ExitCode::Success || edgesCode != ExtractEdgeInfo::ExitCode::Success)
+        throw std::runtime_error("the mesh can't be checked");
+
+    Defects defects{.Flat = found.DegenerateTriangles.size(),
+                    .Repeated = found.SimilarTriangles.size(),
+                    .Crossing = found.IntersectingPairs.size()};
+    for (const auto& [signature, edge] : edges.Edges) {
+        const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
+        defects.Open += edge.Triangles.size() == 1;
+        defects.Crowded += edge.Triangles.size() > 2;
+        defects.Turned += edge.Triangles.size() == 2 && std::ranges::count_if(edge.Triangles, runsForward) != 1;
+    }
+    defects.HasBadTopology =
+        mesh.Convert().HasTopologicalError(nullptr) != GPolyhedron::ExitCodeTopologicalError::NoError;
+    return defects;
+}
+
+// Welds, removes what is there twice, cuts along crossings and drops what lies inside. What is still not manifold then
+// is taken out.
+void Heal(Mesh& mesh) {
+    using Algo::MeshHealing::Experimental::HealMesh;
+    using Algo::MeshRepair::RepairNonManifoldMesh;
+    ProgressLine line("Healing");
+    const double tolerance = 1e-6 * mesh.ComputeMaxDimension();  // files round to some seven digits
+    const auto [healed, exitCode] = HealMesh::Compute({&mesh, tolerance, line.Gauge()});
+    if (exitCode == HealMesh::ExitCode::Success) mesh = healed.Mesh;
+    if (exitCode != HealMesh::ExitCode::Success || healed.FailedPartCount > 0) line.Remark("not all of it");
+
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    const auto [output, code] = RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut);
+    if (code == RepairNonManifoldMesh::ExitCode::UnexpectedError || mesh.IsEmpty())
+        throw std::runtime_error("the mesh is beyond repair");
+}
+
+// Needles and caps, as cuts and patches leave them too.
+void RemoveFlatTriangles(Mesh& mesh) {
+    using namespace Algo::MeshHealing::Details;
+    const auto [output, exitCode] = HealMesh::Compute({.Mesh = &mesh,
+                                                       .Tolerance = 1e-6 * mesh.ComputeMaxDimension(),
+                                                       .InitialSteps = {HealingStep::MeshAnalysis},
+                                                       .ParallelSteps = {HealingStep::SuppressDegeneratedTriangles},
+                                                       .ProgressBar = ProgressLine("Tidying").Gauge(),
+                                                       .UndoHarm = true});
+    if (exitCode == HealMesh::ExitCode::Success) mesh = output.Mesh;  // else they are told of at the end
+}
+
+// A border nearly as large as the mesh is no hole, but the outline of a sheet.
+void FillHoles(Mesh& mesh) {
+    using namespace Algo::Reconstruction;
+    ProgressLine line("Filling");
+    const double largest = 0.75 * mesh.ComputeBoundingBox().GetDiagonalLength();
+    std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
+    int filled = 0;
+    for (MeshHole& hole : holes) {
+        if (hole.GetBoundingBox().GetDiagonalLength() > largest) continue;
+        Thermometer share(1.0 / double(holes.size()), line.Gauge());
+        filled += FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &share}, {&mesh, &hole}) ==
+                  FillHole::ExitCode::Success;
+    }
+    line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
+    if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
+}
+
+void Reduce(Mesh& mesh, std::uint64_t count) {
+    using Algo::Deformation::ReduceMesh;
+    ProgressLine line("Reducing");
+    const auto [light, exitCode] =
+        ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = count, .ProgressBar = line.Gauge()});
+    if (exitCode == ReduceMesh::ExitCode::Failed) throw std::runtime_error("the reduction failed");
+    if (exitCode == ReduceMesh::ExitCode::Success) mesh = light;
+    if (mesh.GetTriangleCount() > count) line.Remark("its shape needs more triangles");
+}
+
+void Tell(const Defects& before, const Defects& after) {
+    std::string remains;
+    std::cout << std::setw(34) << "before" << std::setw(8) << "after"
+              << "\n";
+    for (const auto& [name, count] : {std::pair{"open edges", &Defects::Open},
+                                      {"non-manifold edges", &Defects::Crowded},
+                                      {"misoriented edges", &Defects::Turned},
+                                      {"flat triangles", &Defects::Flat},
+                                      {"repeated triangles", &Defects::Repeated},
+                                      {"crossing pairs", &Defects::Crossing}}) {
+        std::cout << "  " << std::left << std::setw(24) << name << std::right << std::setw(8) << before.*count
+                  << std::setw(8) << after.*count << "\n";
+        if (after.*count > 0) remains += (remains.empty() ? "" : ", ") + std::to_string(after.*count) + " " + name;
+    }
+    const bool isManifold = !after.HasBadTopology && after.Crowded + after.Turned == 0;
+    std::cout << "The mesh is "
+              << (!isManifold      ? "NOT manifold"
+                  : after.Open > 0 ? "manifold"
+                                   : "manifold and closed")
+              << (remains.empty() ? "" : ". What remains: ") << remains << ".\n";
+}
+
+std::uint64_t ToCount(const std::string& text) {
+    std::uint64_t count = 0;
+    const char* const end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, count).ptr != end || count == 0)
+        throw std::runtime_error("the number of triangles must be 1 or more, not \"" + text + "\"");
+    return count;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    std::vector<std::string> arguments(argv + 1, argv + argc);
+    if (arguments.empty()) {
+        arguments = {"ring.stl", "ring_repaired.stl", "5000"};
+        std::cout << "A sample: " << arguments[0] << "\n";
+        WriteMesh(Samples::BrokenRing(), arguments[0]);
+    } else if (arguments.size() != 2 && arguments.size() != 3) {
+        std::cerr << Usage << "\n";
+        return 2;
+    }
+    const std::uint64_t target = arguments.size() == 3 ? ToCount(arguments[2]) : 0;
+    RequireKind(arguments[1], MeshesWritten, "mesh");
+    Mesh mesh = ReadMesh(arguments[0]);
+    const std::uint32_t triangles = mesh.GetTriangleCount();
+    const double area = mesh.ComputeSurface();
+
+    const Defects before = FindDefects(mesh);
+    Heal(mesh);
+    FillHoles(mesh);
+    RemoveFlatTriangles(mesh);
+    if (target > 0) Reduce(mesh, target);
+    const Defects after = FindDefects(mesh);
+
+    WriteMesh(mesh, arguments[1]);
+    Tell(before, after);
+    std::cout << triangles << " triangles became " << mesh.GetTriangleCount() << ", with " << std::fixed
+              << std::setprecision(1) << 100.0 * mesh.ComputeSurface() / area << " % of the area: " << arguments[1]
+              << "\n";
+    return 0;
+} catch (const std::exception& error) {
+    return TellFailure("repair_mesh", error);
+}
