@@ -23,9 +23,10 @@ bool AllHave(const PointCloud& cloud) {
 }
 
 // trajectoryOf gets a point's coordinates, its time and its values of the further types, as a tuple. False, and nothing
-// is changed, when it names a trajectory that can't be asked.
+// is changed, when it names a trajectory that can't be asked, or whose answer is no place in the cloud's frame.
 template <class... Further, class TrajectoryOf>
 bool SetDirections(PointCloud& cloud, const GPointDouble& shift, const TrajectoryOf& trajectoryOf) {
+    if (!shift.IsValid()) return false;
     Collection::TableClusterOf<GVector3> directions;
     directions.Resize(cloud.GetPointCount());
     std::atomic<bool> allCanBeAsked = true;
@@ -36,8 +37,8 @@ bool SetDirections(PointCloud& cloud, const GPointDouble& shift, const Trajector
         for (auto point = chunk.begin(); point != end; ++point) {
             const auto values = *point;
             const Trajectory& trajectory = trajectoryOf(values);
-            if (!trajectory.CanBeAsked()) allCanBeAsked.store(false, std::memory_order_relaxed);
             const GPointDouble scanner = trajectory.EstimatePosition(std::get<1>(values));
+            if (!trajectory.CanBeAsked() || !scanner.IsValid()) allCanBeAsked.store(false, std::memory_order_relaxed);
             directions[point.GetPointIndex()] = (scanner - (std::get<0>(values) + shift)).Normalized();
         }
     });
@@ -52,8 +53,8 @@ std::uint32_t EstimateScanDirFromTrajectory(PointCloud& cloud, const Trajectory&
     if (cloud.IsEmpty()) return ScanDirCode::EmptyCloud;
     if (!trajectory.CanBeAsked()) return ScanDirCode::NoTrajectory;
     if (!AllHave<Timestamp>(cloud)) return ScanDirCode::NoTimestamps;
-    SetDirections(cloud, shift, [&](const auto&) -> const Trajectory& { return trajectory; });
-    return ScanDirCode::Done;
+    const auto theOnlyOne = [&](const auto&) -> const Trajectory& { return trajectory; };
+    return SetDirections(cloud, shift, theOnlyOne) ? ScanDirCode::Done : ScanDirCode::NoTrajectory;
 }
 
 bool EstimateScanDirFromTrajectories(PointCloud& cloud,

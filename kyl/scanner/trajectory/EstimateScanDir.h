@@ -19,7 +19,7 @@ struct ScanDirCode {
     enum : std::uint32_t {
         Done = 0,
         EmptyCloud = 1,
-        NoTrajectory = 2,  // it has fewer than two poses, or isn't initialized
+        NoTrajectory = 2,  // under two poses, not initialized, or the shift or a needed position isn't finite
         NoTimestamps = 3,  // some point has none
     };
 };

@@ -73,6 +73,13 @@ TEST(TrajectorySurrounding, PosesWithoutGroundAreInterpolatedByTime) {
     EXPECT_NEAR(walk.GetNodes()[1].altitude, 3.0, 1e-6);
 }
 
+TEST(TrajectorySurrounding, APoseWithADamagedRotationFindsNoGround) {
+    Trajectory walk;
+    walk.AddDataPose(Matrix3x4(Matrix3x3(1, 0, 0, 0, NAN, 0, 0, 0, 1), {0, 0, -5}), 0.0);
+    walk.ComputeAltituteAndSurrounding(Corridor(1), 0.0);
+    EXPECT_EQ(walk.ComputeMinimumAltitude(), Trajectory::Unset);
+}
+
 TEST(EstimateScanDir, PointsLookAtTheScannerOfTheirScanAndTime) {
     const GPointDouble shift(1e6, 2e6, 0);
     const Matrix3x4 frames[] = {Matrix3x4(Matrix3x3(), GVector3(shift)), Matrix3x4(Matrix3x3(), {1e6 + 5, 2e6, 0})};
@@ -100,9 +107,15 @@ TEST(EstimateScanDir, PointsLookAtTheScannerOfTheirScanAndTime) {
     walks[1] = Walk(1, 20);
     EXPECT_FALSE(EstimateScanDirFromTrajectories(cloud, walks, shift));
     EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walks[1], shift), ScanDirCode::NoTrajectory);
+    walks[1] = Walk(2, 20);
+    EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walks[1], {NAN, 0, 0}), ScanDirCode::NoTrajectory);
+    walks[1].AddDataPoint({NAN, NAN, NAN}, 10.0);  // the receiver has lost its fix
+    EXPECT_FALSE(EstimateScanDirFromTrajectories(cloud, walks, shift));
+    EXPECT_EQ(EstimateScanDirFromTrajectory(cloud, walks[1], shift), ScanDirCode::NoTrajectory);
     EXPECT_FALSE(cloud.IsScanningDirectionDefinedOnAllPoints());
 
     walks[1] = Walk(2, 20, frames[1]);
+    for (int i = 0; i < 3; ++i) walks[1].AddDataPoint({}, NAN);  // poses without a time don't count
     for (const std::size_t stride : {2, 1}) {
         ASSERT_TRUE(stride == 2 ? EstimateScanDirFromTrajectory(cloud, walks[0], shift) == ScanDirCode::Done
                                 : EstimateScanDirFromTrajectories(cloud, walks, shift));

@@ -22,7 +22,12 @@ struct Bracket {
     double Mix(double lower, double upper) const { return (1.0 - Ratio) * lower + Ratio * upper; }
 };
 
+// Times that aren't numbers, as a damaged stream may give, go to the end: sorting and searching need a strict order.
+bool IsEarlier(double a, double b) { return a < b || (std::isnan(b) && !std::isnan(a)); }
+
 Bracket BracketOf(std::span<const Node> nodes, double time) {
+    if (std::isnan(nodes.back().time) && !std::isnan(nodes.front().time))  // such poses say nothing about any time
+        nodes = {nodes.begin(), std::ranges::lower_bound(nodes, nodes.back().time, IsEarlier, &Node::time)};
     const auto later = std::ranges::upper_bound(nodes, time, {}, &Node::time);
     if (later == nodes.end()) return {nodes.back(), nodes.back()};
     if (later == nodes.begin()) return {nodes.front(), nodes.front()};
@@ -50,7 +55,7 @@ void Trajectory::AddDataPoint(const GPointDouble& position, double time) {
 
 void Trajectory::AddDataPose(const Matrix3x4& pose, double time) {
     if (m_IsInitialized) {
-        m_Nodes.insert(std::ranges::upper_bound(m_Nodes, time, {}, &Node::time), Node{pose, time});
+        m_Nodes.insert(std::ranges::upper_bound(m_Nodes, time, IsEarlier, &Node::time), Node{pose, time});
     } else {
         AppendLarge(m_Nodes, Node{pose, time});
     }
@@ -59,11 +64,8 @@ void Trajectory::AddDataPose(const Matrix3x4& pose, double time) {
 }
 
 void Trajectory::Initialize() {
-    // Times that aren't numbers, as a damaged stream may give, go to the end: sorting needs a strict order.
-    const auto isEarlier = [](const Node& a, const Node& b) {
-        return a.time < b.time || (std::isnan(b.time) && !std::isnan(a.time));
-    };
-    if (!std::ranges::is_sorted(m_Nodes, isEarlier)) std::ranges::stable_sort(m_Nodes, isEarlier);  // mostly they are
+    if (!std::ranges::is_sorted(m_Nodes, IsEarlier, &Node::time))  // mostly they are
+        std::ranges::stable_sort(m_Nodes, IsEarlier, &Node::time);
     m_IsInitialized = true;
 }
 

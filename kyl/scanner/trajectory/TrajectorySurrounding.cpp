@@ -61,8 +61,9 @@ double DistanceWithin(const VoxOcExplo3D& root, const Shape& probe, const GPoint
 
 void Probe(const VoxOcExplo3D& root, Node& node) {
     const GPointDouble position(node.pose.t);
-    if (!position.IsValid()) return;
-    const SelPrcCyl rod(position, position - RodLength * node.pose.Column(1).Normalized(), 0.0, RodRadius, false);
+    const GPointDouble below = position - RodLength * node.pose.Column(1).Normalized();
+    if (!below.IsValid()) return;
+    const SelPrcCyl rod(position, below, 0.0, RodRadius, false);
     node.altitude = DistanceWithin(root, rod, position, node.altitude);
     if (node.altitude >= NoGround) return;
 
