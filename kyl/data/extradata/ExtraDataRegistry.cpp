@@ -8,7 +8,7 @@
 #include <mutex>
 #include <vector>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/algo/experimental/ExperimentalRefineSteps.h"
 #include "kyl/algo/extraction/tunnel/legacy/iS3_Normals.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"

@@ -1,11 +1,11 @@
 // The half-edge collapse a -> b itself, and what keeps the records in step with it. The one or two triangles on the
 // edge vanish ("suppressed"), the neighbours across their other two edges ("wings") are linked with each other, and all
 // other triangles of a get b for a corner. An edge has a record for each direction, which are twins.
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 
 #include <algorithm>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"

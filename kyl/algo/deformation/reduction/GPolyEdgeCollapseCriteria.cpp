@@ -8,8 +8,8 @@
 #include <bit>
 #include <cmath>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"

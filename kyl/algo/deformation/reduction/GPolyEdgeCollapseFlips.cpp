@@ -2,8 +2,8 @@
 // Every flip lowers the sum of the aspect ratios of all triangles, so flipping on from flip to flip comes to an end.
 #include <algorithm>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"

@@ -4,8 +4,8 @@
 // neighbours of each other.
 #include <algorithm>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 

@@ -1,4 +1,4 @@
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <numbers>
 #include <random>
 
-#include "kyl/algo/deformation/reduction/Reduce_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/testing/Shapes.h"
 

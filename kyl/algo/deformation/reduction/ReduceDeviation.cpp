@@ -1,6 +1,6 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
-#include "kyl/algo/deformation/reduction/Reduce_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"

@@ -1,13 +1,13 @@
 // Most of a reduction's time is spent here. Four dot products give a point's height over a triangle and how far it lies
 // beside it, and so a lower bound of its distance. Mostly the point lies over the triangle with the least bound: that
 // one is then the nearest, and no edge has been measured.
-#include "kyl/algo/deformation/reduction/SimulatedSurface_internal.h"
+#include "kyl/algo/deformation/reduction/SimulatedSurface.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Algo::Deformation {

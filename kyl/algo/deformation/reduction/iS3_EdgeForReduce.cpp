@@ -1,4 +1,4 @@
-#include "kyl/algo/deformation/reduction/iS3_EdgeForReduce_internal.h"
+#include "kyl/algo/deformation/reduction/iS3_EdgeForReduce.h"
 
 #include <ostream>
 

@@ -3,8 +3,8 @@
 // stays are measured again. An edge that only then becomes short has none, and waits for the next sweep.
 #include <deque>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/GPolyhedron.h"

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <set>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/HandledExceptions.h"

@@ -1,4 +1,4 @@
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 
 #include <algorithm>
 #include <atomic>

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"

@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 
 namespace kyl::Algo::Polish {
 

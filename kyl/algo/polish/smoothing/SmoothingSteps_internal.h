@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kyl/algo/polish/ForEachRecord_internal.h"
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 
 namespace kyl::Algo::Polish {

@@ -1,13 +1,13 @@
 // What MeshSmoothing keeps for each selected vertex, and the stages of its iterations.
 //
 // A vertex reaches its record by its Scratch pointer, and one without a record never moves. Its neighbours are found
-// through the triangles that have a record too, see iS3_ReorgInfoTri_internal.h. No stage tells a search octree.
+// through the triangles that have a record too, see iS3_ReorgInfoTri.h. No stage tells a search octree.
 #pragma once
 
 #include <deque>
 #include <vector>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/platform/Small.h"
 

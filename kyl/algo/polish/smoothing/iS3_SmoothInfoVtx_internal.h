@@ -1,13 +1,13 @@
 // What the older smoothing keeps for each vertex that moves, and the stages of one of its iterations.
 //
 // A vertex reaches its record by its Scratch pointer. Its neighbours are found through the triangles that have a record
-// too, see iS3_ReorgInfoTri_internal.h.
+// too, see iS3_ReorgInfoTri.h.
 #pragma once
 
 #include <deque>
 #include <vector>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/surface/ScratchOf.h"
 
 namespace kyl::Algo::Polish {

@@ -5,7 +5,7 @@
 #include <optional>
 #include <tuple>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/Matrix3x3.h"
 

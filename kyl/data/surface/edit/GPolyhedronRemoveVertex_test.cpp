@@ -3,7 +3,7 @@
 #include <random>
 #include <set>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"

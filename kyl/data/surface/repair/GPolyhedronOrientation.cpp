@@ -4,7 +4,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/TBBHelper.h"

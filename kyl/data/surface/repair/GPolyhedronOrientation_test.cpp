@@ -3,7 +3,7 @@
 #include <random>
 #include <set>
 
-#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri_internal.h"
+#include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"

@@ -7,15 +7,15 @@
 //
 // A frame, which may be null, shows the mesh from above: its rows 0 and 1 give the coordinates in the plane, and row 2
 // is up. One whose first element is AlongZ takes x, y and z as they are.
-// The records of ReduceExtraData_internal.h are used and kept up to date where elements have them.
+// The records of ReduceExtraData.h are used and kept up to date where elements have them.
 #pragma once
 
 #include <functional>
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/deformation/reduction/iS3_EdgeForReduce_internal.h"
-#include "kyl/algo/deformation/reduction/SimulatedSurface_internal.h"
+#include "kyl/algo/deformation/reduction/iS3_EdgeForReduce.h"
+#include "kyl/algo/deformation/reduction/SimulatedSurface.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/foundation/ArgumentContent.h"
 #include "kyl/Fwd.h"

@@ -8,7 +8,7 @@
 //
 // Only edges between selected vertices are collapsed, and a vertex is selected only if all its triangles are. So every
 // triangle that a collapse touches has a record.
-#include "kyl/algo/deformation/reduction/Reduce_internal.h"
+#include "kyl/algo/deformation/reduction/ReduceSteps.h"
 
 #include <algorithm>
 #include <array>
