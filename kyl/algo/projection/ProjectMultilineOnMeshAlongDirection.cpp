@@ -1,7 +1,7 @@
 // The octree gives the triangles near the swept polyline; the selection modes do the exact work on them.
 #include "kyl/algo/projection/ProjectMultilineOnMeshAlongDirection.h"
 
-#include "kyl/algo/projection/ProjectionModes_internal.h"
+#include "kyl/algo/projection/ProjectionModes.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/triangle/SelTriIntLine.h"

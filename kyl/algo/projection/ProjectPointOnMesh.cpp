@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
+#include "kyl/algo/projection/ProjectPointOnMeshDetails.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/SplitEData.h"

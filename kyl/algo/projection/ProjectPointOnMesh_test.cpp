@@ -5,7 +5,7 @@
 #include <cmath>
 #include <random>
 
-#include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
+#include "kyl/algo/projection/ProjectPointOnMeshDetails.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/testing/Shapes.h"

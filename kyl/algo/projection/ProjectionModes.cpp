@@ -1,6 +1,8 @@
 // All modes take the polyline segment by segment, and get its chords from a hierarchy over the candidates. Without a
 // selection, the chords are merged into lines. The hard selection strings together the nearest ones. The best selection
 // merges first, and then keeps the lines that hold a nearest chord.
+#include "kyl/algo/projection/ProjectionModes.h"
+
 #include <algorithm>
 #include <optional>
 #include <stdexcept>
@@ -8,7 +10,6 @@
 
 #include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/algo/projection/InfoMultiLine_internal.h"
-#include "kyl/algo/projection/ProjectionModes_internal.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/geometry/Distance.h"

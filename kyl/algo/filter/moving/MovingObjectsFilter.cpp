@@ -3,7 +3,7 @@
 // table of bits for all. The cloud itself is touched last, when nothing is left that could be stopped.
 #include "kyl/algo/filter/moving/MovingObjectsFilter.h"
 
-#include "kyl/algo/filter/moving/MovingObjectsFilter_internal.h"
+#include "kyl/algo/filter/moving/ScanDepthMaps.h"
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"

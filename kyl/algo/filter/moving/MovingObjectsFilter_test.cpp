@@ -4,7 +4,7 @@
 
 #include <numbers>
 
-#include "kyl/algo/filter/moving/MovingObjectsFilter_internal.h"
+#include "kyl/algo/filter/moving/ScanDepthMaps.h"
 #include "kyl/testing/BoxScene.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"

@@ -2,7 +2,7 @@
 // cores, but only one thread may write them: the two take turns, batch by batch.
 #include <optional>
 
-#include "kyl/algo/projection/ProjectPointOnMesh_internal.h"
+#include "kyl/algo/projection/ProjectPointOnMeshDetails.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"

@@ -1,7 +1,7 @@
 // A depth map is a spherical range image. It errs on the near side only: a cell holds its nearest point, and then the
 // nearest of the cells around. So a wall that is seen at a slant, or the edge of a pillar, never counts as seen
 // through.
-#include "kyl/algo/filter/moving/MovingObjectsFilter_internal.h"
+#include "kyl/algo/filter/moving/ScanDepthMaps.h"
 
 #include <algorithm>
 #include <atomic>
