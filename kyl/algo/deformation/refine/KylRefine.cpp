@@ -126,6 +126,32 @@ void KylRefine::ComputeContributionOfProjectedPoints() { Refinement::SumContribu
 
 void KylRefine::Deform(GPolyhedron* mesh, short mode) { Refinement::Deform(*mesh, InScratch, mode); }
 
+void KylRefine::ProjPointCloudOnTriangles_ThreadFunction(unsigned first, unsigned last, Thermometer* progress) {
+    Refinement::AssignPoints(m_Projection, InScratch, first, last, progress);
+}
+
+void KylRefine::ComputeContributionOfProjectedPoints_ThreadFunction(unsigned first, unsigned last,
+                                                                    ContributionTable& table, Thermometer* progress) {
+    const auto& triangles = m_Projection.Poly->Triangles;
+    const auto end = unsigned(std::min<std::size_t>({last, triangles.size(), table.size()}));
+    General::ThermProgress steps(progress, double(end - std::min(first, end)));
+    for (unsigned i = first; i < end; ++i) {
+        steps.Progress(1.0, ProgressMode::Increment);
+        const TriangleRecord* const record = triangles[i] ? InScratch.Of(*triangles[i]) : nullptr;
+        if (!record) continue;
+        if (!table[i]) table[i] = std::make_unique<TemporaryContribution>();
+        for (const TemporaryPointRef& point : record->Points)
+            ComputeContributionOfASpecificProjectedPoint(triangles[i], point, table[i]);
+    }
+}
+
+void KylRefine::ComputeContributionOfASpecificProjectedPoint(const Triangle* t, const TemporaryPointRef& point,
+                                                             std::unique_ptr<TemporaryContribution>& entry) {
+    if (!entry) entry = std::make_unique<TemporaryContribution>();
+    Refinement::AddContribution(*m_Projection.Cloud, *t, point, *entry);
+    Refinement::AddToClone(m_Projection, *t, point);
+}
+
 // ---- Refinement
 
 double KylRefine::GetMiddleEdge(const GPointDouble& p0, const GPointDouble& p1, const GVector3& n0, const GVector3& n1,

@@ -22,6 +22,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <vector>
 
 #include "kyl/data/primitive/PointInfo.h"
@@ -74,7 +75,8 @@ public:
         std::array<GVector3, 3> Sum = {};
         std::array<double, 3> Weight = {};
     };
-    using VertexTable = std::deque<BlocInfoRefineVrtx>;  // by table index
+    using ContributionTable = std::vector<std::unique_ptr<TemporaryContribution>>;  // by table index
+    using VertexTable = std::deque<BlocInfoRefineVrtx>;                             // by table index
 
     // ---- Records
     // Vertices without a record get theirs from the table, which grows as needed and must outlive them. A vertex that
@@ -104,6 +106,16 @@ public:
     void ProjPointCloudOnTriangles();
     void ComputeContributionOfProjectedPoints();
     static void Deform(GPolyhedron* mesh, short mode);  // moves the selected vertices; the mode is a BorderMode
+
+    // ---- Those two stages piece by piece, one call at a time
+    // A range ends before "last", or with the cloud, the mesh or the table.
+    void ProjPointCloudOnTriangles_ThreadFunction(unsigned first, unsigned last, Thermometer* progress);
+    // These add points to the entries of their triangles, which are made where they are null, and to the two clouds.
+    // Triangles without a record are passed over, and the vertices get nothing.
+    void ComputeContributionOfProjectedPoints_ThreadFunction(unsigned first, unsigned last, ContributionTable& table,
+                                                             Thermometer* progress);
+    void ComputeContributionOfASpecificProjectedPoint(const Triangle* t, const TemporaryPointRef& point,
+                                                      std::unique_ptr<TemporaryContribution>& entry);
 
     // ---- Refinement
     // The square of how far the cubic curve between two vertices departs from their edge; -1 when their normals are

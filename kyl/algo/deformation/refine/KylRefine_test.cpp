@@ -59,6 +59,26 @@ TEST(KylRefine, PointsPullTheCornersByTheirBarycentricShares) {
     }
 }
 
+TEST(KylRefine, RangesTakeOnlyTheirOwnPointsAndTriangles) {
+    const PointCloud cloud = Clouds::From({{1, 1, 0.25}, {1, 2, 0.5}, {3, 3, 0.5}});
+    Work work(Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {4, 4, 0}}, {{0, 1, 2}, {2, 1, 3}}));
+    TriangleSearchOctree octree(work.mesh, nullptr);
+    GCloud inner;
+    KylRefine refine(&cloud.Convert(), &work.mesh, &octree, true, 1.0, -1.0, nullptr, &inner, nullptr);
+    refine.ProjPointCloudOnTriangles_ThreadFunction(1, 100, nullptr);
+
+    KylRefine::ContributionTable table(2);
+    refine.ComputeContributionOfProjectedPoints_ThreadFunction(0, 1, table, nullptr);
+    ASSERT_TRUE(table[0] && !table[1]);
+    EXPECT_NEAR(table[0]->Weight[2], 0.5, 1e-12);  // 0.75 with the first point
+    ExpectNear(table[0]->Sum[2], GVector3(0, 0, 0.25), 1e-12);
+
+    refine.ComputeContributionOfProjectedPoints_ThreadFunction(1, 100, table, nullptr);
+    ASSERT_TRUE(table[1]);
+    EXPECT_NEAR(table[1]->Weight[2], 0.5, 1e-12);
+    EXPECT_EQ(inner.GetNumber(), 2u);
+}
+
 TEST(KylRefine, VerticesBorrowFromFourRingsAndAreUncoveredBeyond) {
     Work work(Shapes::Sheet(12, 1));
     Clouds::Points points;

@@ -47,6 +47,11 @@ void ForEach(const Table& table, const Body& body) {
 // ---- Fitting (RefineProjection.cpp)
 void PrepareClones(const Projection& projection);
 void AssignPoints(const Projection& projection, const Records& records);
+void AssignPoints(const Projection& projection, const Records& records, std::size_t begin, std::size_t end,
+                  Thermometer* progress);  // only those with these indices
+void AddContribution(const GCloud& cloud, const Triangle& t, const KylRefine::TemporaryPointRef& point,
+                     KylRefine::TemporaryContribution& sums);
+void AddToClone(const Projection& projection, const Triangle& t, const KylRefine::TemporaryPointRef& point);
 void SumContributions(const Projection& projection, const Records& records);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);

@@ -119,23 +119,13 @@ std::array<double, 3> SharesOf(const GPointDouble& foot, const Triangle& t) {
 
 Contribution ContributionOf(const Triangle& t, const TriangleRecord& record, const GCloud& cloud) {
     Contribution sums;
-    for (const PointRef& point : record.Points) {
-        const GPointDouble p = cloud.GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
-        const std::array<double, 3> shares = SharesOf(foot, t);
-        for (int k = 0; k < 3; ++k) {
-            if (!(shares[k] > SmallestShare)) continue;
-            sums.Sum[k] += shares[k] * (p - foot);
-            sums.Weight[k] += shares[k];
-        }
-    }
+    for (const PointRef& point : record.Points) AddContribution(cloud, t, point, sums);
     return sums;
 }
 
 void FillClones(const Projection& in, const Triangle& t, const TriangleRecord& record) {
     if (!in.BorderCloud && !in.InnerCloud) return;
-    for (const PointRef& point : record.Points)
-        if (GCloud* const clone = IsOnBorder(t, point.Location) ? in.BorderCloud : in.InnerCloud)
-            clone->SetBit(point.Ref, true);
+    for (const PointRef& point : record.Points) AddToClone(in, t, point);
 }
 
 // ---- Borrowing
@@ -206,16 +196,36 @@ void PrepareClones(const Projection& in) {
             GCloud::Swap(*clone, *std::unique_ptr<GCloud>(in.Cloud->GetClone()));
 }
 
-void AssignPoints(const Projection& in, const Records& records) {
+void AssignPoints(const Projection& in, const Records& records, std::size_t begin, std::size_t end,
+                  Thermometer* progress) {
     if (!in.Search) return;
     const bool testsDirection = in.CosAngleMax > -1.0 && in.Cloud->IsScanningDirectionDefinedOnAllPoints();
-    const std::size_t count = in.Cloud->GetNumber();
-    General::ThermProgress steps(in.Progress, double(count));
-    for (std::size_t first = 0; first < count; first += BatchSize) {
-        const std::size_t last = std::min(first + BatchSize, count);
+    end = std::min<std::size_t>(end, in.Cloud->GetNumber());
+    General::ThermProgress steps(progress, double(end - std::min(begin, end)));
+    for (std::size_t first = begin; first < end; first += BatchSize) {
+        const std::size_t last = std::min(first + BatchSize, end);
         AssignBatch(in, records, first, last, testsDirection);
-        steps.Progress(double(last), ProgressMode::Position);
+        steps.Progress(double(last - begin), ProgressMode::Position);
     }
+}
+
+void AssignPoints(const Projection& in, const Records& records) {
+    if (in.Search) AssignPoints(in, records, 0, in.Cloud->GetNumber(), in.Progress);
+}
+
+void AddContribution(const GCloud& cloud, const Triangle& t, const PointRef& point, Contribution& sums) {
+    const GPointDouble p = cloud.GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
+    const std::array<double, 3> shares = SharesOf(foot, t);
+    for (int k = 0; k < 3; ++k) {
+        if (!(shares[k] > SmallestShare)) continue;
+        sums.Sum[k] += shares[k] * (p - foot);
+        sums.Weight[k] += shares[k];
+    }
+}
+
+void AddToClone(const Projection& in, const Triangle& t, const PointRef& point) {
+    if (GCloud* const clone = IsOnBorder(t, point.Location) ? in.BorderCloud : in.InnerCloud)
+        clone->SetBit(point.Ref, true);
 }
 
 void SumContributions(const Projection& in, const Records& records) {
