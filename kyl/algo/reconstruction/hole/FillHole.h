@@ -5,6 +5,8 @@
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
 // of the first; the triangles of the second stay, and the hole is what is still open.
 //
+// StopIfIntersection admits a triangle that overlaps another within one plane; ComputeMeshDefects finds such pairs.
+//
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
 #pragma once
 
