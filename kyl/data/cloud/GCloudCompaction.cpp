@@ -6,7 +6,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {

@@ -11,7 +11,7 @@
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 #include "kyl/data/GCompFactory.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/foundation/Record.h"

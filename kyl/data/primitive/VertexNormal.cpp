@@ -1,4 +1,4 @@
-#include "kyl/data/primitive/VertexNormal_internal.h"
+#include "kyl/data/primitive/VertexNormal.h"
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/math/Trigo.h"

@@ -1,4 +1,4 @@
-#include "kyl/data/primitive/VertexNormal_internal.h"
+#include "kyl/data/primitive/VertexNormal.h"
 
 #include <gtest/gtest.h>
 

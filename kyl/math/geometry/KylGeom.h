@@ -1,4 +1,4 @@
-// Shapes of triangles and boxes. The normal of a mesh vertex stands in kyl/data/primitive/VertexNormal_internal.h.
+// Shapes of triangles and boxes. The normal of a mesh vertex stands in kyl/data/primitive/VertexNormal.h.
 #pragma once
 
 #include "kyl/math/GPointDouble.h"

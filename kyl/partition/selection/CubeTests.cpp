@@ -1,6 +1,6 @@
 // A plane comes closest to a cube at one of its corners. The farthest corner along the normal lies as far from the
 // centre as the normal's components, taken positive, sum up to, times half the side; so one sum stands for all eight.
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 
 #include "kyl/math/geometry/BoxDistance.h"
 #include "kyl/partition/Cells.h"

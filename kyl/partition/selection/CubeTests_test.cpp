@@ -1,4 +1,4 @@
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataSetTable.h"
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/GComp.h"

@@ -1,4 +1,4 @@
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kyl/data/cloud/storage/GCloudData.h"
-#include "kyl/data/cloud/storage/GCloudReadWritePolicy_internal.h"
+#include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/GComp.h"
 #include "kyl/foundation/Record.h"

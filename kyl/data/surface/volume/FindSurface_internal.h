@@ -16,12 +16,9 @@
 
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
 #include "kyl/data/surface/volume/CurrentExtraction.h"
+#include "kyl/data/surface/volume/ExtractionOptions.h"
 #include "kyl/data/surface/volume/SeedSet.h"
 #include "kyl/Fwd.h"
-
-namespace kyl::Algo::Reconstruction {
-class TriangleMap;
-}
 
 namespace kyl::Data::Surface::FindSurface_internal {
 
@@ -35,21 +32,6 @@ using Primitive::GTetrah;
 using Primitive::TetraVertex;
 
 constexpr double Requeued = double(1e38f);
-
-// The settings of one level: each is more tolerant than the one before.
-struct ExtractionOptions {
-    bool completeFansOnly = true;    // an open fan doesn't count
-    double maxSquaredLength = 1e38;  // of edges
-    double minFaceQuality = 0.0;
-    unsigned level = 0;              // 0 to 4, see PrepareTriangleParams
-    bool limitLengthLocally = true;  // by the edges around, too
-    bool lengthAsScale = false;      // faces as large as maxSquaredLength are ideal, not those like their surroundings
-    bool normalsFromCells = false;   // see TakeNormalFromCell
-    // The quality of a face, from the cosine of its angle with the surface and its size.
-    std::function<double(double, double)> combineScores = [](double cosine, double size) { return cosine * size; };
-    const Algo::Reconstruction::TriangleMap* triangleMap = nullptr;  // not owned; refuses faces, unless it is null
-    bool allowOnSurfaceVertices = false;  // faces may touch what the surface has closed already
-};
 
 inline BlocInfoExtrSfr1& Block(const TetraVertex* v) { return *v->ExtractionBlock(); }
 

@@ -12,6 +12,7 @@
 
 #include "kyl/data/primitive/tetra/GContHole.h"
 #include "kyl/data/primitive/tetra/GContTri.h"
+#include "kyl/data/surface/volume/ExtractionOptions.h"
 #include "kyl/data/surface/volume/SeedSet.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/TableIndex.h"
@@ -27,9 +28,6 @@ namespace kyl::Data::Surface {
 
 class GPolyVolum;
 class SubMesh;
-namespace FindSurface_internal {
-struct ExtractionOptions;
-}
 
 // Told of every change of a surface, to keep something else in step. See also ContourMirror.
 class ContourObserver {

@@ -1,7 +1,7 @@
 #include "kyl/partition/selection/point/SelPrcInfLinePnt.h"
 
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 

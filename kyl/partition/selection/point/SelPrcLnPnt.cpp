@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/selection/GCompSel.h"

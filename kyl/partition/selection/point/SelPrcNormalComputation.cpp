@@ -11,7 +11,7 @@
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Partition::Selection {

@@ -4,7 +4,7 @@
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {

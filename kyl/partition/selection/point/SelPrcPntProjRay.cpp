@@ -10,7 +10,7 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 

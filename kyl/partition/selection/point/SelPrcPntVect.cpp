@@ -3,7 +3,7 @@
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/cloud/ScanFeature.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {

@@ -1,7 +1,7 @@
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
 
 #include "kyl/data/cloud/ScanFeature.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 

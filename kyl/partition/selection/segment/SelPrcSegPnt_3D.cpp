@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectProcHelper.h"
 #include "kyl/partition/selection/SelectWalk.h"
 

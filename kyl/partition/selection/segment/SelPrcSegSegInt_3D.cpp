@@ -7,7 +7,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectProcHelper.h"
 #include "kyl/partition/selection/SelectWalk.h"
 

@@ -1,7 +1,7 @@
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {

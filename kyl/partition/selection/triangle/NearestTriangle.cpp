@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/triangle/SurfaceSlab_internal.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 

@@ -3,7 +3,7 @@
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
 
 #include "kyl/math/geometry/Projection.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 

@@ -7,7 +7,7 @@
 #include <numbers>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 

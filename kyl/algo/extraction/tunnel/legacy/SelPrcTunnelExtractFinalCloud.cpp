@@ -13,7 +13,7 @@
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/solver/MeanPlane.h"
-#include "kyl/partition/selection/CubeTests_internal.h"
+#include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
