@@ -315,29 +315,34 @@ bool VoxOctree3D::IsInside(const Triangle& triangle, double halfSide, const GPoi
     bool isInside = false;
     double reach = halfSide;
     for (const GVector3& c : corners) {
-        const double farthest = std::max({std::abs(c.x), std::abs(c.y), std::abs(c.z)});
+        const double farthest = std::max(std::max(std::abs(c.x), std::abs(c.y)), std::abs(c.z));
         isInside |= farthest <= halfSide;
         reach = std::max(reach, farthest);
     }
     if (isInside) return true;
-    for (int a = 0; a < 3; ++a) {
-        const auto [low, high] = std::minmax({corners[0][a], corners[1][a], corners[2][a]});
-        if (low > halfSide || high < -halfSide) return false;
-    }
-    // "size" is the sum of the axis's coordinates, or of those that it was computed from.
-    const auto isApart = [&](const GVector3& axis, double size) {
-        const double shadow =
-            halfSide * (std::abs(axis.x) + std::abs(axis.y) + std::abs(axis.z)) + 4e-15 * reach * size;
-        const auto [low, high] = std::minmax({Dot(axis, corners[0]), Dot(axis, corners[1]), Dot(axis, corners[2])});
-        return low > shadow || high < -shadow;
+
+    // No branch can foresee which axis separates, so a group of them is tried at once, without any.
+    const auto areBeyond = [](double p, double q, double r, double limit) {
+        return std::max(std::min(std::min(p, q), r), -std::max(std::max(p, q), r)) > limit;
     };
-    const GVector3 edges[3] = {corners[1] - corners[0], corners[2] - corners[1], corners[0] - corners[2]};
+    const auto& [a, b, c] = corners;
+    if (areBeyond(a.x, b.x, c.x, halfSide) | areBeyond(a.y, b.y, c.y, halfSide) | areBeyond(a.z, b.z, c.z, halfSide))
+        return false;
+
+    // Rounding grows with the sum of the axis's coordinates, or of those that it was computed from.
+    const double rounding = 4e-15 * reach;
     const auto size = [](const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); };
-    if (isApart(Cross(edges[0], edges[1]), size(edges[0]) * size(edges[1]))) return false;
-    return std::none_of(edges, edges + 3, [&](const GVector3& e) {
-        return isApart({0.0, -e.z, e.y}, size(e)) || isApart({e.z, 0.0, -e.x}, size(e)) ||
-               isApart({-e.y, e.x, 0.0}, size(e));
-    });
+    const GVector3 edges[3] = {b - a, c - b, a - c}, normal = Cross(edges[0], edges[1]);
+    bool isApart = areBeyond(Dot(normal, a), Dot(normal, b), Dot(normal, c),
+                             halfSide * size(normal) + rounding * (size(edges[0]) * size(edges[1])));
+    for (const GVector3& e : edges) {
+        const GVector3 p = Cross(e, a), q = Cross(e, b), r = Cross(e, c);  // the corners along the edge's three axes
+        const double x = std::abs(e.x), y = std::abs(e.y), z = std::abs(e.z), margin = rounding * size(e);
+        isApart |= areBeyond(p.x, q.x, r.x, halfSide * (y + z) + margin);
+        isApart |= areBeyond(p.y, q.y, r.y, halfSide * (x + z) + margin);
+        isApart |= areBeyond(p.z, q.z, r.z, halfSide * (x + y) + margin);
+    }
+    return !isApart;
 }
 
 std::pair<std::vector<VoxOctree3D*>, std::vector<VoxOctree3D*>> VoxOctree3D::SplitChildrenByAxis(
