@@ -5,7 +5,10 @@
 #include "kyl/platform/Pool.h"
 
 #include <sys/mman.h>
+#include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
@@ -14,6 +17,7 @@
 
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/PerThread.h"
+#include "kyl/platform/PoolReserve.h"
 
 namespace kyl {
 namespace {
@@ -28,6 +32,14 @@ constexpr std::size_t ChunkSize = 2 << 20;
 constexpr std::uint32_t Batch = 64;  // blocks that go between a thread and a pool at once
 
 std::atomic<std::size_t> reservedMemory = 0;
+
+constinit thread_local PoolReserve* innermostReserve = nullptr;
+
+void* AllocateChunk() {  // or null
+    void* const memory = std::aligned_alloc(ChunkSize, ChunkSize);
+    if (memory) madvise(memory, ChunkSize, MADV_HUGEPAGE);
+    return memory;
+}
 
 struct Block {
     Block* next;
@@ -45,9 +57,9 @@ struct alignas(64) Chunk {
         return reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(ChunkSize - 1));
     }
     static Chunk* New() {
-        void* const memory = std::aligned_alloc(ChunkSize, ChunkSize);
+        void* memory = PoolReserve::TakeChunk();
+        if (!memory) memory = AllocateChunk();
         if (!memory) return nullptr;
-        madvise(memory, ChunkSize, MADV_HUGEPAGE);
         reservedMemory += ChunkSize;
         return new (memory) Chunk;
     }
@@ -193,5 +205,38 @@ void PooledObject::operator delete(void* block, std::size_t size) noexcept {
 }
 
 std::size_t PooledObject::GetReservedMemory() { return reservedMemory; }
+
+PoolReserve::PoolReserve() : m_Outer(std::exchange(innermostReserve, this)) {}
+
+PoolReserve::~PoolReserve() {
+    innermostReserve = m_Outer;
+    for (void* const chunk : m_Chunks) std::free(chunk);
+}
+
+void PoolReserve::TopUp(std::size_t expectedBytes) {
+    constexpr std::size_t FewestAtOnce = 4, MostAtOnce = 16, SmallPage = 4096;
+    const std::size_t left = m_Chunks.size(), needed = expectedBytes / ChunkSize;
+    if (LargestBlock == 0 || left > 1 || needed < left + FewestAtOnce) return;
+
+    const std::size_t wanted = std::min(needed, left + MostAtOnce);
+    m_Chunks.reserve(wanted);
+    while (m_Chunks.size() < wanted) {
+        void* const chunk = AllocateChunk();
+        if (!chunk) break;
+        m_Chunks.push_back(chunk);
+    }
+    const auto touch = [this](std::size_t i) {
+        for (std::size_t at = 0; at < ChunkSize; at += SmallPage) static_cast<volatile char*>(m_Chunks[i])[at] = 0;
+    };
+    // Isolated: other work that this thread took up while it waits could take a chunk away.
+    tbb::this_task_arena::isolate([&] { tbb::parallel_for(left, m_Chunks.size(), touch); });
+}
+
+void* PoolReserve::TakeChunk() noexcept {
+    if (!innermostReserve || innermostReserve->m_Chunks.empty()) return nullptr;
+    void* const chunk = innermostReserve->m_Chunks.back();
+    innermostReserve->m_Chunks.pop_back();
+    return chunk;
+}
 
 }  // namespace kyl

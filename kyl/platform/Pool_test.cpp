@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "kyl/platform/PoolReserve.h"
+
 namespace kyl {
 namespace {
 
@@ -20,6 +22,26 @@ struct Numbers : PooledObject {
         for (std::uint64_t v : values) EXPECT_EQ(v, values[0]);
     }
 };
+
+// Reserves within each other, one of them for far more than is made.
+TEST(Pool, ObjectsOutliveTheReserveThatTheyCameFrom) {
+    constexpr std::size_t Count = 150'000;
+    std::vector<std::unique_ptr<Numbers<15>>> made;
+    {
+        PoolReserve outer;
+        outer.TopUp(std::size_t(1) << 50);
+        {
+            PoolReserve inner;
+            while (made.size() < Count) {
+                inner.TopUp((Count - made.size()) * sizeof(Numbers<15>));
+                made.push_back(std::make_unique<Numbers<15>>(made.size()));
+            }
+        }
+        while (made.size() < 2 * Count) made.push_back(std::make_unique<Numbers<15>>(made.size()));
+    }
+    EXPECT_EQ(PoolReserve::TakeChunk(), nullptr);
+    for (std::size_t i = 0; i < made.size(); ++i) ASSERT_EQ(made[i]->values[0], i);
+}
 
 // Threads make and delete objects of several sizes, also those of each other.
 TEST(Pool, ObjectsOfManyThreadsStayApart) {

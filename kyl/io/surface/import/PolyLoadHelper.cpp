@@ -23,6 +23,7 @@
 #include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/platform/PoolReserve.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Thread.h"
 #include "kyl/texture/KylTextureStatic.h"
@@ -71,6 +72,7 @@ public:
 
     LoadResult Run(General::Thermometer* progress) {
         General::ThermProgress steps(progress, double(m_Source.Total));
+        PoolReserve reserve;
         MeshVertex corners[3];
         std::uint64_t count = 0;
         for (ParsedTriangleInfo info; m_Source.Next(corners, info); info = {}) {
@@ -79,7 +81,10 @@ public:
             if (m_Parameters.TriangleStep && *m_Parameters.TriangleStep > 1 &&
                 count % std::uint64_t(*m_Parameters.TriangleStep) != 0)
                 continue;
-            if (count % 1024 == 0) steps.Progress(double(m_Source.Consumed), ProgressMode::Position);
+            if (count % 1024 == 0) {
+                steps.Progress(double(m_Source.Consumed), ProgressMode::Position);
+                reserve.TopUp(BytesToCome(count));
+            }
             if (IsUsable(corners))
                 Add(corners, info);
             else
@@ -161,6 +166,12 @@ private:
         if (m_IsReducing || m_Parameters.TriangleStep) return;
         Reserve(Piece().Triangles, m_Source.ExpectedTriangles);
         Reserve(Piece().Vertices, m_Source.ExpectedTriangles * 2 / 3);  // half as many, and those on borders
+    }
+
+    // For triangles and vertices, after so many were read; 0 when it isn't known.
+    std::size_t BytesToCome(std::uint64_t count) const {
+        if (m_IsReducing || m_Parameters.TriangleStep || count > m_Source.ExpectedTriangles) return 0;
+        return (m_Source.ExpectedTriangles - count) * (sizeof(Triangle) + sizeof(MeshVertex) / 2);
     }
 
     GPolyhedron& Piece() { return *m_Pieces.back(); }
