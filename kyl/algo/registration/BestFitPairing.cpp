@@ -9,6 +9,7 @@
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
+#include "kyl/data/cloud/KnownFoot_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
@@ -48,7 +49,7 @@ SamplePoint PointAt(const BestFitComponent& component, std::size_t index) {
 }
 
 // On a mesh, the triangle knows the normal better than the octree.
-SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component, double reach) {
+SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& component, double reach) {
     int where = 0;
     double square = 0.0;
     if (component.m_pTriangleSearch) {
@@ -56,8 +57,6 @@ SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component, doubl
                 component.m_pTriangleSearch->GetTriangle(sample.Point, 0.0, where, square, reach, nullptr, 0.0))
             sample.Normal = t->GetNormal(1);
     }
-    if (sample.Normal) sample.Normal = (component.Placement() * *sample.Normal).Normalized();
-    sample.Point = component.Placement() * sample.Point;
     return sample;
 }
 
@@ -71,6 +70,13 @@ struct Query {
 
     bool Reaches(const GPointDouble& p) const { return (p - Point).SquareLength() <= Reach * Reach; }
 };
+
+Query QueryFor(const BestFitComponent& target, const BestFitContext& context, const GPointDouble& point,
+               bool isOriented, const Normal& normal) {
+    const Matrix3x4& toTarget = target.InversePlacement();
+    return {toTarget * point, normal ? Normal((toTarget * *normal).Normalized()) : Normal(),
+            target.m_Oriented && isOriented && !context.m_IgnoreOrientation, context.m_MaxDistance};
+}
 
 // The closest place of a mesh.
 struct Contact {
@@ -190,15 +196,17 @@ std::size_t SamplingStep(const BestFitComponent& component, std::size_t divisor)
     return std::max<std::size_t>(component.m_PointCount / divisor, 1);
 }
 
-bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
-                        const std::function<void(const SamplePoint&)>& visit) {
+OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
+    OwnSamples samples;
     const std::size_t step = SamplingStep(component, divisor);
     if (!component.m_pOctree || component.m_PointCount < FewestForCursor) {
         for (std::size_t i = 0; i < component.m_PointCount; i += step) {
             const SamplePoint sample = PointAt(component, i);
-            if (sample.Point.IsValid()) visit(InWorld(sample, component, context.m_MaxDistance));
+            if (sample.Point.IsValid())
+                samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
         }
-        return step == 1;
+        samples.IsComplete = step == 1;
+        return samples;
     }
 
     // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
@@ -208,16 +216,28 @@ bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext&
         const PointInfo& stored = cursor.GetCurrent();
         const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
                                  normal.IsValid() ? Normal(normal) : Normal(), i};
-        visit(InWorld(sample, component, context.m_MaxDistance));
+        samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
     }
-    return cursor.IsAtEnd() || step == 1;
+    samples.IsComplete = cursor.IsAtEnd() || step == 1;
+    return samples;
+}
+
+SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component) {
+    if (sample.Normal) sample.Normal = (component.Placement() * *sample.Normal).Normalized();
+    sample.Point = component.Placement() * sample.Point;
+    return sample;
+}
+
+bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
+                        const std::function<void(const SamplePoint&)>& visit) {
+    const OwnSamples samples = TakeSamples(component, context, divisor);
+    for (const SamplePoint& sample : samples.Points) visit(InWorld(sample, component));
+    return samples.IsComplete;
 }
 
 std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
                                         const GPointDouble& iPoint, bool iQueryOriented, const Normal& iNormal) {
-    const Matrix3x4& toTarget = iTarget.InversePlacement();
-    const Query query{toTarget * iPoint, iNormal ? Normal((toTarget * *iNormal).Normalized()) : Normal(),
-                      iTarget.m_Oriented && iQueryOriented && !iContext.m_IgnoreOrientation, iContext.m_MaxDistance};
+    const Query query = QueryFor(iTarget, iContext, iPoint, iQueryOriented, iNormal);
     if (!query.Point.IsValid()) return {};
 
     std::optional<GPointDouble> partner;
@@ -229,6 +249,18 @@ std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const B
         partner = PartnerOnPolyline(*iTarget.m_Multiline, query);
     if (!partner || !partner->IsValid()) return {};
     return iTarget.Placement() * *partner;
+}
+
+PartnerSearch TryFindPartner(const BestFitComponent& target, const BestFitContext& context, const GPointDouble& point,
+                             bool isQueryOriented, const Normal& normal) {
+    const Query q = QueryFor(target, context, point, isQueryOriented, normal);
+    if (target.m_Type != ComponentKind::Cloud || !target.m_pOctree || !q.Point.IsValid()) return {};
+    GPointDouble foot;
+    const std::optional<int> result =
+        Data::Cloud::ProjectPointIfKnown(*target.m_pOctree, q.Point, foot, q.Reach * q.Reach,
+                                         q.Direction ? &*q.Direction : nullptr, q.IsSigned, LeastPairCosine);
+    if (result != GCloud::FootResult::Found || !foot.IsValid()) return {.IsDone = result.has_value()};
+    return {.IsDone = true, .Partner = target.Placement() * foot};
 }
 
 }  // namespace kyl::Algo::Registration

@@ -127,14 +127,27 @@ struct SamplePoint {
     std::size_t Index = 0;           // the step times the number of samples before it
 };
 std::size_t SamplingStep(const BestFitComponent& component, std::size_t divisor);
-// Visits about as many points as the divisor says, spread over the component. True when a greater one would give no
-// more.
+struct OwnSamples {  // in the coordinates of their component
+    std::vector<SamplePoint> Points;
+    bool IsComplete = false;  // a greater divisor would give no more
+};
+// About as many points as the divisor says, spread over the component.
+OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor);
+SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component);
+// Visits them in the world, and tells whether they are complete.
 bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                         const std::function<void(const SamplePoint&)>& visit);
 // The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side.
 std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
                                         const GPointDouble& iPoint, bool iQueryOriented,
                                         const std::optional<GVector3>& iNormal);
+struct PartnerSearch {
+    bool IsDone = false;
+    std::optional<GPointDouble> Partner = {};
+};
+// The same for many threads at once. It is done only where the target is a cloud that knows its plane there already.
+PartnerSearch TryFindPartner(const BestFitComponent& target, const BestFitContext& context, const GPointDouble& point,
+                             bool isQueryOriented, const std::optional<GVector3>& normal);
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.
 constexpr std::size_t FirstDivisor = 400;  // so many samples tell the way while the steps are large

@@ -9,6 +9,7 @@
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Registration {
@@ -35,22 +36,68 @@ Box ProbeBoxOf(const BestFitGroup& group) {
     return box;
 }
 
+// The samples of a group's members. They stay the same from pass to pass, until more are asked for.
+class GroupSamples {
+public:
+    const std::vector<OwnSamples>& Get(const BestFitContext& context, const BestFitGroup& group, std::size_t divisor) {
+        if (std::exchange(m_Divisor, divisor) == divisor) return m_OfMembers;
+        m_OfMembers.clear();
+        for (const BestFitComponent* member : group.m_Members)
+            m_OfMembers.push_back(TakeSamples(*member, context, divisor));
+        return m_OfMembers;
+    }
+
+private:
+    std::size_t m_Divisor = 0;
+    std::vector<OwnSamples> m_OfMembers;
+};
+
+// The usual case. All searches that only read the target run on all cores first; the others follow in their order.
+void PairWithOneCloud(const BestFitContext& context, const BestFitComponent& member,
+                      const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
+    constexpr std::size_t Grain = 256;
+    const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
+    const auto sampleAt = [&](std::size_t i) {
+        return InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
+    };
+    std::vector<GPointDouble> points(samples.size());
+    std::vector<PartnerSearch> searches(samples.size());
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices<std::size_t>(0, samples.size(), Grain), [&](std::size_t i) {
+            const SamplePoint sample = sampleAt(i);
+            points[i] = sample.Point;
+            searches[i] = TryFindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
+        });
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        std::optional<GPointDouble>& partner = searches[i].Partner;
+        if (!searches[i].IsDone)
+            partner = FindPartner(target, context, points[i], member.m_Oriented, sampleAt(i).Normal);
+        if (partner) pairs.Add(points[i], std::span(&*partner, 1), samples[i].Index);
+    }
+}
+
 // Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
 bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference,
-               std::size_t divisor, BestFitPairs& pairs) {
+               const std::vector<OwnSamples>& samples, BestFitPairs& pairs) {
     const auto& overlaps = context.m_OverlapRows;
-    bool isComplete = true;
+    const bool isComplete = std::ranges::all_of(samples, &OwnSamples::IsComplete);
+    if (overlaps.empty() && samples.size() == 1 && reference.m_Members.size() == 1 &&
+        reference.m_Members[0]->m_Type == ComponentKind::Cloud) {
+        PairWithOneCloud(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], pairs);
+        return isComplete;
+    }
     std::vector<GPointDouble> partners;
     for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {
         const BestFitComponent& member = **at;
-        isComplete &= ForEachSamplePoint(member, context, divisor, [&](const SamplePoint& sample) {
+        for (const SamplePoint& own : samples[std::size_t(at - moving.m_Members.begin())].Points) {
+            const SamplePoint sample = InWorld(own, member);
             std::optional<GVector3> normal = sample.Normal;
             if (member.m_Type == ComponentKind::Polyline) normal.reset();
             const auto covers = [&](const BestFitComponent* earlier) {
                 return overlaps[member.m_Index][earlier->m_Index] != 0.0 &&
                        FindPartner(*earlier, context, sample.Point, member.m_Oriented, normal);
             };
-            if (std::any_of(moving.m_Members.begin(), at, covers)) return;
+            if (std::any_of(moving.m_Members.begin(), at, covers)) continue;
 
             if (member.m_PointCount < FewestForNormals) normal.reset();
             partners.clear();
@@ -60,7 +107,7 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
                     partners.push_back(*partner);
             }
             pairs.Add(sample.Point, partners, sample.Index);
-        });
+        }
     }
     return isComplete;
 }
@@ -111,13 +158,15 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     const Box box = ProbeBoxOf(iMoving);
     BestFitAccelerator accelerator((box.Low + box.High) * 0.5);
     PairCounts counts;
+    GroupSamples samples;
     General::ThermProgress progress(iThermometer, PassLimit);
     std::size_t divisor = FirstDivisor;  // grows only while the sampling is incomplete, so not beyond the points
     int steps = 0, lastUndoPass = -1;
 
     for (int pass = 0; pass < PassLimit; ++pass) {
         BestFitPairs pairs;
-        const bool isComplete = FormPairs(iContext, iMoving, iReference, divisor, pairs);
+        const bool isComplete =
+            FormPairs(iContext, iMoving, iReference, samples.Get(iContext, iMoving, divisor), pairs);
         const double count = double(pairs.Count());
         if (count == 0.0 && counts.BestPass() < 0) return false;
         if (count > 0.0 && counts.Record(count, pass)) SaveGroupMatrices(iMoving, iReference);

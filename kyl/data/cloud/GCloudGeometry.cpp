@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/KnownFoot_internal.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/split/SplitEDataTable.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -26,6 +27,7 @@
 namespace kyl::Data::Cloud {
 
 using namespace Multithread;
+using Partition::Octree3D::VoxBaseMulti;
 using Partition::Octree3D::VoxOctree3D;
 
 namespace {
@@ -250,37 +252,61 @@ short GCloud::GetClosestPoint(const GPointDouble& point, GPointDouble& closest, 
     return 0;
 }
 
+namespace {
+
+struct LeafAt {
+    const VoxOctree3D* Leaf = nullptr;  // null where the cloud has no points
+    Partition::Cell<3> Cell;
+};
+
+LeafAt FindPointLeaf(const VoxBaseMulti& octree, const GPointDouble& p) {
+    Partition::Cell<3> cell{octree.rootCentre, octree.rootSide / 4};
+    int child = 0;
+    if (!octree.GetRoot() || (octree.isGrowing && !cell.Contains(p))) return {};
+    const VoxOctree3D* const node =
+        Partition::Descend(octree.GetRoot(), cell, p, nullptr, child, [](const VoxOctree3D*) {});
+    return {node->IsPointLeaf() ? node : nullptr, cell};
+}
+
+int ProjectInLeaf(const VoxBaseMulti& octree, LeafAt at, const GPointDouble& point, GPointDouble& projected,
+                  double limit, const GVector3* direction, bool oriented, double minCosine) {
+    using FootResult = GCloud::FootResult;
+    GPointDouble onSurface;
+    GVector3 normal;
+    if (!at.Leaf ||
+        octree.NormalGet(*at.Leaf, at.Cell.Centre, 4 * at.Cell.Quarter, VoxBaseMulti::NormalMode::Strict, normal) ==
+            VoxBaseMulti::NormalResult::None ||
+        !at.Leaf->GetRepresentativePoint(onSurface) ||
+        Math::Projection::ProjPtPlane(projected, onSurface, normal, point) != 0) {
+        return FootResult::None;
+    }
+    if ((projected - onSurface).SquareLength() > limit || (projected - point).SquareLength() > limit)
+        return FootResult::None;
+    if (!direction) return FindPointLeaf(octree, projected).Leaf == at.Leaf ? FootResult::Found : FootResult::None;
+    const double cosine = Dot(normal, *direction);
+    return (oriented ? cosine : std::abs(cosine)) >= minCosine ? FootResult::Found : FootResult::None;
+}
+
+}  // namespace
+
 int GCloud::ProjectPoint(const GPointDouble& point, GPointDouble& projected, double limit, const GVector3* direction,
                          bool oriented, double minCosine, VoxBaseMulti* octree) const {
     const VoxBaseMulti* const used = octree ? octree : NormalTableGet();
     if (!used) return FootResult::NoOctree;
     try {
-        const auto find = [&](const GPointDouble& p, Partition::Cell<3>& cell) -> const VoxOctree3D* {
-            cell = {used->rootCentre, used->rootSide / 4};
-            int child = 0;
-            if (!used->GetRoot() || (used->isGrowing && !cell.Contains(p))) return nullptr;
-            return Partition::Descend(used->GetRoot(), cell, p, nullptr, child, [](const VoxOctree3D*) {});
-        };
-        Partition::Cell<3> cell, otherCell;
-        const VoxOctree3D* const leaf = find(point, cell);
-        GPointDouble onSurface;
-        GVector3 normal;
-        if (!leaf || !leaf->IsPointLeaf() ||
-            used->NormalGet(*leaf, cell.Centre, 4 * cell.Quarter, VoxBaseMulti::NormalMode::Strict, normal) ==
-                VoxBaseMulti::NormalResult::None ||
-            !leaf->GetRepresentativePoint(onSurface) ||
-            Math::Projection::ProjPtPlane(projected, onSurface, normal, point) != 0) {
-            return FootResult::None;
-        }
-        if ((projected - onSurface).SquareLength() > limit || (projected - point).SquareLength() > limit)
-            return FootResult::None;
-        if (!direction) return find(projected, otherCell) == leaf ? FootResult::Found : FootResult::None;
-        const double cosine = Dot(normal, *direction);
-        return (oriented ? cosine : std::abs(cosine)) >= minCosine ? FootResult::Found : FootResult::None;
+        return ProjectInLeaf(*used, FindPointLeaf(*used, point), point, projected, limit, direction, oriented,
+                             minCosine);
     } catch (...) {
         HandleException();
         return FootResult::Exception;
     }
+}
+
+std::optional<int> ProjectPointIfKnown(const VoxBaseMulti& octree, const GPointDouble& point, GPointDouble& projected,
+                                       double limit, const GVector3* direction, bool oriented, double minCosine) {
+    const LeafAt at = FindPointLeaf(octree, point);
+    if (at.Leaf && at.Leaf->normalState != VoxOctree3D::NormalComputed) return {};
+    return ProjectInLeaf(octree, at, point, projected, limit, direction, oriented, minCosine);
 }
 
 // ---- Clouds with other points
