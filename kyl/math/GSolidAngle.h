@@ -32,6 +32,7 @@ public:
 
     std::size_t GetCount() const { return m_Corners.size(); }
     void Clear() { m_Corners.clear(); }  // keeps the threshold
+    void Copy(const GSolidAngle& other) { *this = other; }
 
 private:
     struct Corner {

@@ -25,7 +25,7 @@
 #endif
 
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/storage/GCloudSubsetIterator_internal.h"
+#include "kyl/data/cloud/storage/GCloudSubsetIterator.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"

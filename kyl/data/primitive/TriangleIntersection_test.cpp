@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/data/primitive/VertexDistance_internal.h"
+#include "kyl/data/primitive/VertexDistance.h"
 
 namespace kyl::Data::Primitive {
 namespace {

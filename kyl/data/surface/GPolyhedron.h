@@ -76,7 +76,7 @@ namespace kyl::Data::Surface {
 class GPolyCont;
 struct BadIntegrityError;
 struct SplitEDataParts;
-enum class ContourAttribMode : int;  // see iS3_VoroAnalyser_internal.h
+enum class ContourAttribMode : int;  // see insertion/ContourAttribMode.h
 
 class GPolyhedron : public GComp, public AllocatedObject {
 public:

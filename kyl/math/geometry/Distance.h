@@ -2,7 +2,7 @@
 //
 // Most are squared: compare them with a squared tolerance. "2D" stands for x and y alone. Directions (in 2D their x and
 // y) and the normal of a circle have length 1; the normal of a plane may have any.
-// The distance of mesh vertices stands in kyl/data/primitive/VertexDistance_internal.h.
+// The distance of mesh vertices stands in kyl/data/primitive/VertexDistance.h.
 #pragma once
 
 #include "kyl/math/GPointDouble.h"

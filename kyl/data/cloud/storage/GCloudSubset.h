@@ -53,7 +53,7 @@ public:
     using Matrix3x4 = Math::Algebra::Matrix3x4;
     using LightTableOfBit = Collection::LightTableOfBit;
     using Container = GCloudExtraDataSetTable::Container;
-    class Iterator;  // in GCloudSubsetIterator_internal.h
+    class Iterator;  // in GCloudSubsetIterator.h
 
     static constexpr std::uint64_t InvalidIndex = -1;
 
