@@ -6,17 +6,9 @@
 
 #include <vector>
 
-#include "kyl/texture/CamInternalParams.h"
+#include "kyl/texture/KylTextureMap.h"
 
 namespace kyl::Texture {
-
-class CamExternalParams;
-struct KylTexRefPoint;
-
-struct distoUV {  // in texture coordinates
-    double U = 0.0, V = 0.0;
-    double TargetU = 0.0, TargetV = 0.0;
-};
 
 // K[1] to K[3], P1, P2 and the centre, from at least seven samples; the light one only K[1] and K[2], from two. They
 // return whether the lens has changed.

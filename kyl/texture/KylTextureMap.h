@@ -23,7 +23,11 @@
 
 namespace kyl::Texture {
 
-struct distoUV;
+// Where a pinhole would show a point, and where the image does.
+struct distoUV {  // in texture coordinates
+    double U = 0.0, V = 0.0;
+    double TargetU = 0.0, TargetV = 0.0;
+};
 
 enum class ProjectionType : std::uint32_t {  // other values project like the fisheye
     Perspective = 0,
