@@ -7,6 +7,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Dump.h"
@@ -23,10 +24,6 @@ using Collection::Span;
 using Name = const std::string&;
 
 namespace {
-
-Data::Line::Multiline ViewOf(const Data::Line::GMultiLine& line) {
-    return Data::Line::Multiline(const_cast<Data::Line::GMultiLine*>(&line), Data::Conversion::DontTakeOwnership());
-}
 
 // The vectors of an extra data type, in world coordinates; null where a subset has none.
 template <class T>
@@ -109,7 +106,7 @@ void DumpFull::Mesh(Name name, const Data::Surface::GPolyhedron& mesh) {
 void DumpFull::Multiline(Name name, const GPointDouble& p, const GPointDouble& q) {
     if (IsActivated()) Multiline(name, Data::Line::Multiline{p, q});
 }
-void DumpFull::Multiline(Name name, const Data::Line::GMultiLine& line) { Multiline(name, ViewOf(line)); }
+void DumpFull::Multiline(Name name, const Data::Line::GMultiLine& line) { Multiline(name, HandleOf(line)); }
 void DumpFull::Multiline(Name name, const Data::Line::Multiline& line) {
     ListOfMultilines(name, Span<const Data::Line::Multiline>(&line, 1));
 }
@@ -119,12 +116,12 @@ void DumpFull::ListOfMultilines(Name name, Span<const Data::Line::Multiline> lin
 
 void DumpFull::ListOfMultilines(Name name, const Collection::TableSimpleOf<const Data::Line::GMultiLine>& lines) {
     std::vector<Data::Line::Multiline> views;
-    for (const Data::Line::GMultiLine* line : lines) views.push_back(ViewOf(*line));
+    for (const Data::Line::GMultiLine* line : lines) views.push_back(HandleOf(*line));
     if (!views.empty()) ListOfMultilines(name, Span<const Data::Line::Multiline>(views));
 }
 void DumpFull::ListOfMultilines(Name name, Span<const Data::Line::GMultiLine> lines) {
     std::vector<Data::Line::Multiline> views;
-    for (const Data::Line::GMultiLine& line : lines) views.push_back(ViewOf(line));
+    for (const Data::Line::GMultiLine& line : lines) views.push_back(HandleOf(line));
     if (!views.empty()) ListOfMultilines(name, Span<const Data::Line::Multiline>(views));
 }
 

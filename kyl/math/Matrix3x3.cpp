@@ -7,6 +7,7 @@
 #include "kyl/math/solver/DenseMath.h"
 #include "kyl/math/solver/Svd.h"
 #include "kyl/math/Trigo.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Math::Algebra {
 
@@ -39,9 +40,6 @@ Matrix3x3 AboutZ(double angle) {
     m.InitRotOz(angle);
     return m;
 }
-
-// v without its part along the unit vector u.
-GVector3 Across(const GVector3& v, const GVector3& u) { return v - Dot(v, u) * u; }
 
 Matrix3x3 FromColumns(const GVector3& x, const GVector3& y, const GVector3& z) {
     return {x.x, y.x, z.x, x.y, y.y, z.y, x.z, y.z, z.z};
@@ -107,7 +105,7 @@ void Matrix3x3::InitFromVect(const GVector3& a, int axisA, const GVector3& b, in
         for (int i = 0; i < 3; ++i) SetRow((axisA + 1 + i) % 3, frame.Row(i));
         return;
     }
-    third = Across(third.Normalized(), first).Normalized();
+    third = PartAcross(third.Normalized(), first).Normalized();
     SetRow(axisA, first);
     SetRow(axisB, inOrder ? Cross(third, first) : Cross(first, third));
     SetRow(3 - axisA - axisB, third);
@@ -135,7 +133,7 @@ int Matrix3x3::InitRot(const GVector3& u, const GVector3& w) {
     }
     // Between nearly opposite vectors the cross product is short and imprecise: keep what is truly across.
     Matrix3x3 frame, turn;
-    if (frame.InitLandmarkZ(Across(axis, u.Normalized()))) return 1;
+    if (frame.InitLandmarkZ(PartAcross(axis, u.Normalized()))) return 1;
     if (turn.InitRotOz(frame * u, frame * w)) return 1;
     *this = frame.Transpose() * turn * frame;
     return 0;
@@ -285,8 +283,8 @@ GVector3 Matrix3x3::GetScaleXYZ() const { return {Column(0).Length(), Column(1).
 
 void Matrix3x3::ComputeGramSchmidtOrtho(Matrix3x3& out) const {
     const GVector3 x = Column(0) / Column(0).Length();
-    const GVector3 acrossX = Across(Column(1), x), y = acrossX / acrossX.Length();
-    const GVector3 acrossBoth = Across(Across(Column(2), x), y);
+    const GVector3 acrossX = PartAcross(Column(1), x), y = acrossX / acrossX.Length();
+    const GVector3 acrossBoth = PartAcross(PartAcross(Column(2), x), y);
     out = FromColumns(x, y, acrossBoth / acrossBoth.Length());
 }
 

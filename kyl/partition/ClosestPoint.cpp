@@ -7,14 +7,13 @@
 
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
-
-constexpr double Square(double x) { return x * x; }
 
 // The squares of the distances between a point and a cell, by axis.
 class Gap {

@@ -16,6 +16,7 @@
 #include "kyl/algo/toolbox/multiline/IsInside.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/GMultiLineOrientation_internal.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Angles.h"
@@ -48,9 +49,6 @@ bool HasLength(const Multiline& line) {
 GVector3 TangentAt(const Multiline& line, unsigned point) {
     return Approximation::MultilineTangentMeanOnPoint::Compute({line, point}).Output;
 }
-
-GVector3 EdgeOf(const Triangle& t, int edge) { return t.Corner(NextCorner(edge)) - t.Corner(edge); }
-GVector3 OutwardsAcross(const Triangle& t, int edge) { return Cross(EdgeOf(t, edge), t.GetNormal(0)).Normalized(); }
 
 struct BorderPoint {
     const Triangle* Face = nullptr;  // null: there is none

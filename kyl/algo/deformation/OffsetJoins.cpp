@@ -10,6 +10,7 @@
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/geometry/RoundIntersection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Util1.h"
 
 namespace kyl::Algo::Deformation::Details {
@@ -26,7 +27,6 @@ using MaybePoint = std::optional<GPointDouble>;
 constexpr double OutsideBand = 1.0000001, InsideBand = 0.9999999, WithinChord = 1.00000000001;
 constexpr double ParallelSine = 1e-7;  // below it, rounding would decide which way a corner turns
 
-double Square(double x) { return x * x; }
 GVector3 Flat(const GVector3& v) { return {v.x, v.y, 0.0}; }
 double Dot2D(const GVector3& a, const GVector3& b) { return a.x * b.x + a.y * b.y; }
 double Cross2D(const GVector3& a, const GVector3& b) { return a.x * b.y - a.y * b.x; }

@@ -2,12 +2,12 @@
 
 #include <cmath>
 
-#include "kyl/algo/designline/Handle_internal.h"
 #include "kyl/algo/designline/SectionClipping.h"
 #include "kyl/algo/designline/SectionPoints.h"
 #include "kyl/algo/designline/SectionResults.h"
 #include "kyl/algo/designline/Sections.h"
 #include "kyl/algo/designline/SmoothingSpline.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/HardTrials.h"

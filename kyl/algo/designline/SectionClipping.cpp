@@ -5,10 +5,10 @@
 
 #include "kyl/algo/deformation/MultilineRemoveSmallSegment.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
-#include "kyl/algo/designline/Handle_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/math/geometry/RoundIntersection.h"
 #include "kyl/platform/Exception.h"
 

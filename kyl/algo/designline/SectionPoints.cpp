@@ -6,9 +6,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/algo/designline/Handle_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/math/geometry/Intersection.h"
 
 namespace kyl::Algo::DesignLine {

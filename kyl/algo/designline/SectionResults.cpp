@@ -6,13 +6,13 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/algo/designline/Handle_internal.h"
 #include "kyl/algo/designline/SectionClipping.h"
 #include "kyl/algo/designline/SectionPoints.h"
 #include "kyl/algo/designline/SmoothingSpline.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/platform/Exception.h"
 

@@ -7,6 +7,7 @@
 #include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/data/line/ChainEnds_internal.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Fusion {
@@ -66,12 +67,6 @@ Lines ReadChains(const Lines& lines, const Partners& partners) {
         }
     }
     return chains;
-}
-
-Lines Clones(const Lines& lines) {
-    Lines clones;
-    for (const Multiline& line : lines) clones.push_back(line.Clone());
-    return clones;
 }
 
 Result<ChainMultilines::Output, ExitCode> Run(const ChainMultilines::Input& iParam) {

@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/math/geometry/Curves.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
@@ -42,10 +43,6 @@ Arc EstimateArc(const GVector3& chord, const GVector3& t0, const GVector3& t1, d
     const Arc around{2.0 * pi - angle, (3.0 * pi - angle) * radius - distance};
     const double share = std::min(shapeFactor - 1.0, 1.0);
     return {std::lerp(direct.Angle, around.Angle, share), std::lerp(direct.Length, around.Length, share)};
-}
-
-GVector3 OutwardsAcross(const Triangle& t, int edge) {
-    return Cross(t.Corner(Data::Primitive::NextCorner(edge)) - t.Corner(edge), t.GetNormal(0)).Normalized();
 }
 
 // The chord as seen in the plane of the triangle, pointing out of it; null when the chord stands square on that plane.

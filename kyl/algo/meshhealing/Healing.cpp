@@ -69,8 +69,4 @@ void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles) {
     mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
 }
 
-void ThrowIfStopped(const Thermometer* progress) {
-    if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
-}
-
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -75,6 +76,5 @@ struct FaultyEdges {
 void TidyUp(Mesh& mesh);
 // Deletes triangles by their indices, and the vertices that are unused then.
 void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles);
-void ThrowIfStopped(const Thermometer* progress);  // E_Escape
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -9,8 +9,10 @@
 #include <cmath>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Predicates.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::MeshRepair {
 
@@ -27,10 +29,6 @@ using Segments = decltype(Intersections::Segments);
 using MaybePoint = std::optional<GPointDouble>;
 
 enum class PointLocation { Outside = 0, OnVertex = 1, OnEdge = 2, Inside = 3 };
-
-Corners CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
-
-double MarginOf(double tolerance) { return tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance; }
 
 bool Coincide(const GPointDouble& a, const GPointDouble& b, double tolerance) {
     const double square = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : tolerance * tolerance;
@@ -72,7 +70,7 @@ MaybePoint IntersectionSegmentTriangle(const Corners& t, const GPointDouble& p, 
     if (!std::isfinite(share)) return {};
     const GPointDouble crossing = p + std::clamp(share, 0.0, 1.0) * (q - p);
     // Of a segment that lies in the plane but for rounding, the share is noise, and may lead far from the triangle.
-    const double margin = MarginOf(tolerance);
+    const double margin = ToleranceOrAccuracy(tolerance);
     for (int k = 0; k < 3; ++k)
         if (Dot(Cross(t[NextCorner(k)] - t[k], normal).Normalized(), crossing - t[k]) > margin) return {};
     return crossing;
@@ -245,7 +243,7 @@ Intersections ComputeIntersections(const Triangle& first, const Triangle& second
         const auto isThere = [&](const GPointDouble& corner) { return !(p - corner).IsValid(); };
         return std::ranges::any_of(a, isThere) || CoplanarPoints(a[0], a[1], a[2], p);
     });
-    if (const double margin = MarginOf(tolerance); !areCoplanar && AreNearlyCoplanar(a, b, margin))
+    if (const double margin = ToleranceOrAccuracy(tolerance); !areCoplanar && AreNearlyCoplanar(a, b, margin))
         return {first.TableIndex, second.TableIndex, ComputeNearlyCoplanarIntersections(a, b, margin), true};
     return {
         first.TableIndex, second.TableIndex,

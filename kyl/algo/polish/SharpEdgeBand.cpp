@@ -15,6 +15,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -40,8 +41,6 @@ std::optional<Foot> FootOn(const std::vector<Multiline>& lines, const GPointDoub
     const auto [foot, code] = ProjectPointOnClosestMultiline::Compute({p, lines});
     return code == ProjectPointOnClosestMultiline::ExitCode::Success ? std::optional(foot) : std::nullopt;
 }
-
-bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
 
 GVector3 Direction(const Multiline& line, unsigned segment) { return (line[segment + 1] - line[segment]).Normalized(); }
 
@@ -189,7 +188,7 @@ std::optional<SharpEdgeBand> SharpEdgeBand::Around(const Mesh& mesh, const std::
     using Section::MeshPipeSection;
     if (!IsFinite(onBorder)) return {};
     for (const Multiline& line : lines)
-        if (!std::all_of(line.begin(), line.end(), IsFinite)) return {};
+        if (!std::all_of(line.begin(), line.end(), [](const GPointDouble& p) { return IsFinite(p); })) return {};
 
     auto [section, sectionCode] =
         MeshPipeSection::Compute({.Mesh = mesh, .CenterLines = lines, .ReferencePoint = onBorder, .Thermo = progress});

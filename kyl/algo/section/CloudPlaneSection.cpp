@@ -15,6 +15,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/partition/selection/shape/SelPrcPlane2.h"
@@ -114,7 +115,7 @@ Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
                                              .InsertionStrategy = Chaining::Insertion::Reorder,
                                              .ProgressBar = progress});
     if (code == Chaining::ExitCode::UnexpectedError) {
-        if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
+        ThrowIfStopped(progress);
         throw Exception::ImpossibleOperation();
     }
     return std::move(output.Multilines);

@@ -3,15 +3,16 @@
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/section/CloudPlaneSection.h"
-#include "kyl/algo/section/CurveSections_internal.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Section {
@@ -26,7 +27,7 @@ template <class Algorithm>
 std::unique_ptr<LineTable> SectionBy(const typename Algorithm::Input& input) {
     auto [output, code] = Algorithm::Compute(input);
     if (code == Algorithm::ExitCode::UnexpectedError) {
-        if (input.Thermo && input.Thermo->IsStopRequested()) throw Exception::E_Escape();
+        ThrowIfStopped(input.Thermo);
         throw Exception::ImpossibleOperation();
     }
     if (code != Algorithm::ExitCode::Success) return nullptr;
@@ -37,7 +38,8 @@ std::unique_ptr<LineTable> SectionBy(const typename Algorithm::Input& input) {
 
 ComputeSectionError PlanarSection::SetCurvilinearPoint(const GMultiLine& curve, double distance, int start) {
     using namespace MultilineToolbox;
-    switch (CurvilinearPoint(ViewOf(curve), distance, std::uint32_t(start), Point, &SegmentIndex, &SegmentParameter)) {
+    switch (
+        CurvilinearPoint(HandleOf(curve), distance, std::uint32_t(start), Point, &SegmentIndex, &SegmentParameter)) {
         case CurvilinearPointFound:
             return SectionOk;
         case CurvilinearPointNoStart:
@@ -51,7 +53,7 @@ ComputeSectionError PlanarSection::SetCurvilinearPoint(const GMultiLine& curve, 
 
 ComputeSectionError PlanarSection::SetTangentMean(const GMultiLine& curve, bool interpolate) {
     using Tangent = Approximation::MultilineTangentMeanOnPoint;
-    const auto [tangent, code] = Tangent::Compute({ViewOf(curve), SegmentIndex, SegmentParameter, interpolate});
+    const auto [tangent, code] = Tangent::Compute({HandleOf(curve), SegmentIndex, SegmentParameter, interpolate});
     if (code != Tangent::ExitCode::Success) return TangentFailed;
     Normal = tangent;
     return SectionOk;
@@ -70,7 +72,7 @@ ComputeSectionError PlanarSection::ComputePlane2D(const GMultiLine& projected, c
     using Projection::ProjectPointOnMultiline;
     PlanarSection flat;
     if (const auto error = flat.SetCurvilinearPoint(projected, distance, start); error != SectionOk) return error;
-    const Multiline view = ViewOf(curve);
+    const Multiline view = HandleOf(curve);
     const auto [lifted, code] = ProjectPointOnMultiline::Compute({flat.Point, view, direction});
     if (code != ProjectPointOnMultiline::ExitCode::Success) return CurvePointFailed;
 

@@ -6,10 +6,10 @@
 #include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/fusion/ChainMultilines.h"
 #include "kyl/algo/projection/ProjectMultilineOnPlane.h"
-#include "kyl/algo/section/CurveSections_internal.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -100,7 +100,7 @@ void SectionsAlongCurve::CreateLimitFilter(double limit) { LimitFilter = std::ma
 
 double SectionsAlongCurve::GetStartingDistance() const {
     if (std::uint32_t(StartIndex) >= m_Curve.GetPointCount()) return 0.0;
-    return MultilineToolbox::ComputeCurvilinearDistance(ViewOf(m_Curve), 0, std::uint32_t(StartIndex), 0.0);
+    return MultilineToolbox::ComputeCurvilinearDistance(HandleOf(m_Curve), 0, std::uint32_t(StartIndex), 0.0);
 }
 
 bool SectionsAlongCurve::CheckCurvilinearDistances(const Distances& distances) const {
@@ -260,7 +260,7 @@ std::unique_ptr<LineTable> ComputeSection(Data::GComp* component, const GMultiLi
 }
 
 int GetNearestIndex(const GMultiLine& curve, const GPointDouble& point) {
-    return int(Extraction::ExtractMultilineClosestVertex::Compute({ViewOf(curve), point}).Output.VertexIndex);
+    return int(Extraction::ExtractMultilineClosestVertex::Compute({HandleOf(curve), point}).Output.VertexIndex);
 }
 
 int DistanceBtwIndex(const GMultiLine& a, int indexA, const GMultiLine& b, int indexB) {

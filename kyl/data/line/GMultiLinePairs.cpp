@@ -5,6 +5,7 @@
 #include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/geometry/Projection.h"
@@ -13,13 +14,10 @@ namespace kyl::Data::Line {
 
 using Algo::Extraction::ExtractMultilineClosestVertex;
 using Algo::Projection::ProjectPointOnMultiline;
-using Conversion::DontTakeOwnership;
 using Math::Utility::s_AbsoluteAccuracy;
 using Primitive::LineVertex;
 
 namespace {
-
-Multiline ViewOf(const GMultiLine& line) { return Multiline(const_cast<GMultiLine*>(&line), DontTakeOwnership()); }
 
 GVector3 TangentAt(const GMultiLine& line, std::size_t i) {
     const std::size_t from = i + 1 < line.GetPointCount() ? i : i - 1;
@@ -46,7 +44,7 @@ std::unique_ptr<GMultiLine> GMultiLine::GetProjectedMultiline_Private(const GMul
     auto result = std::make_unique<GMultiLine>();
     if (IsEmpty() || target.GetPointCount() < 2) return result;
 
-    const Multiline targetView = ViewOf(target);
+    const Multiline targetView = HandleOf(target);
     const GPointDouble beforeLast = target.GetPoint(target.GetPointCount() - 2);
     GMultiLine rest(target);  // what lies ahead
     const auto last = [&rest]() -> const GPointDouble& { return rest.GetPoint(rest.GetPointCount() - 1); };
@@ -92,7 +90,7 @@ void GMultiLine::AlignWithReference(GMultiLine& line, const GMultiLine& referenc
 
     const bool isShorter = line.GetPointCount() <= reference.GetPointCount();
     const GMultiLine &sampled = isShorter ? line : reference, &other = isShorter ? reference : line;
-    const Multiline otherView = ViewOf(other);
+    const Multiline otherView = HandleOf(other);
     const std::uint32_t count = sampled.GetPointCount(), step = count / std::min(count, 10u) + 1;
     double agreement = 0.0;
     for (std::uint32_t i = 0; i < count; i += step) {

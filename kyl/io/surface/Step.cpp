@@ -13,6 +13,7 @@
 #include "kyl/io/cloud/IgesText_internal.h"
 #include "kyl/io/Maker_internal.h"
 #include "kyl/io/surface/RecordWriter_internal.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/System.h"
 #include "kyl/platform/TextNumbers.h"
 
@@ -144,8 +145,6 @@ private:
 };
 
 // ---- Geometry. Edges without length and triangles without area get any direction that suits them.
-
-bool IsFinite(const GVector3& v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
 
 GVector3 UnitOr(const GVector3& v, const GVector3& otherwise) {
     const GVector3 scaled = v / v.MaxAbs();  // whose square neither overflows nor vanishes

@@ -4,6 +4,7 @@
 #include "kyl/math/geometry/RoundIntersection.h"
 
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Math {
 
@@ -42,8 +43,6 @@ int Cut(const GPointDouble& a, const GPointDouble& b, const GVector3& across, co
     return Write(at(middle - half), at(middle + half), 2, p1, p2);
 }
 
-GVector3 Across(const GVector3& v, const GVector3& unitAxis) { return v - Dot(v, unitAxis) * unitAxis; }
-
 // Of the first "count" points, those whose height over the base lies between 0 and the given one.
 template <class Number>
 Number KeepBetween(const GPointDouble (&points)[2], int count, const GPointDouble& base, const GVector3& unitAxis,
@@ -74,7 +73,7 @@ short IntInfCylinderLine3D(const GPointDouble& a, const GPointDouble& b, bool se
                            const GVector3& axis, double radius, GPointDouble* p1, GPointDouble* p2) {
     if (radius < s_AbsoluteAccuracy || axis.SquareLength() < s_AbsoluteAccuracy) return 0;
     const GVector3 unit = axis.Normalized();
-    return short(Cut(a, b, Across(b - a, unit), Across(a - onAxis, unit), radius, segment, p1, p2));
+    return short(Cut(a, b, PartAcross(b - a, unit), PartAcross(a - onAxis, unit), radius, segment, p1, p2));
 }
 
 short IntCylinderLine3D(const GPointDouble& a, const GPointDouble& b, bool segment, const GPointDouble& axisEnd1,
@@ -83,7 +82,7 @@ short IntCylinderLine3D(const GPointDouble& a, const GPointDouble& b, bool segme
     const double height = unit.Normalize();
     if (radius < s_AbsoluteAccuracy || height < s_AbsoluteAccuracy) return 0;
     GPointDouble q[2];
-    const int count = Cut(a, b, Across(b - a, unit), Across(a - axisEnd1, unit), radius, segment, &q[0], &q[1]);
+    const int count = Cut(a, b, PartAcross(b - a, unit), PartAcross(a - axisEnd1, unit), radius, segment, &q[0], &q[1]);
     return KeepBetween<short>(q, count, axisEnd1, unit, height, p1, p2);
 }
 
@@ -105,7 +104,7 @@ short IntInfConeLine3D(const GPointDouble& a, const GPointDouble& b, bool segmen
     // radius is at that height: qa u^2 + 2 qb u + qc = 0.
     const double start = Dot(centre - a, d);
     const GVector3 w = a + start * d - centre;
-    const GVector3 dAcross = Across(d, unit), wAcross = Across(w, unit);
+    const GVector3 dAcross = PartAcross(d, unit), wAcross = PartAcross(w, unit);
     const double growth = slope * Dot(d, unit), there = radius + slope * Dot(w, unit);
     const double qa = dAcross.SquareLength() - growth * growth, qb = Dot(dAcross, wAcross) - growth * there;
     const double qc = wAcross.SquareLength() - there * there, discriminant = qb * qb - qa * qc;

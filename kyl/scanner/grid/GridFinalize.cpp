@@ -20,6 +20,7 @@
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/scanner/grid/GridTable.h"
 
@@ -37,11 +38,6 @@ namespace TBBHelper = Multithread::TBBHelper;
 Mesh Borrowed(GPolyhedron& mesh) { return Mesh(&mesh, Data::Conversion::DontTakeOwnership()); }
 
 int ToCount(double count) { return count > 0.0 ? int(std::min(count, double(INT_MAX))) : 0; }
-
-// The algorithms turn a stop into an exit code, as they do with failures that the work goes on after.
-void ThrowIfStopped(const Thermometer* gauge) {
-    if (gauge && gauge->IsStopRequested()) throw Exception::E_Escape();
-}
 
 Meshes MeshGrids(Scanner::GridTable& table, std::uint32_t minTriangles, Thermometer* progress) {
     Meshes meshes(table.GetNumberOfGrids());

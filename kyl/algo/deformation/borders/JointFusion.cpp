@@ -11,6 +11,7 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -116,7 +117,7 @@ void KylSetBordersInternal::OptimizeTriangles(Thermometer* progress) {
                                     .MinTriangleAngle = Unit::Radian{0.2007128639793479},  // 11.5 degrees
                                     .Thermo = &phase},
                                    {m_Mesh});
-    if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
+    ThrowIfStopped(progress);
 }
 
 }  // namespace kyl::Algo::Deformation

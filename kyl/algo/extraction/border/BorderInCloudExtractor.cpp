@@ -11,6 +11,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/CompressedVector32Bits.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {

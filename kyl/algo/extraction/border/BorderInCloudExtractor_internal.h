@@ -48,8 +48,6 @@ private:
     int m_StepsBetween, m_Steps = 0;
 };
 
-inline bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
-
 // What a test that takes some microseconds says of 0 to count - 1, on all cores.
 template <class Test>
 auto TestEach(std::size_t count, const Test& test, Thermometer* progress = nullptr) {

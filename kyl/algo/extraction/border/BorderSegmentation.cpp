@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {

@@ -12,6 +12,7 @@
 #include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x4.h"
@@ -36,12 +37,6 @@ GVector3 CentroidOfLongest(const Lines& lines) {
         MultilineToolbox::ExtractLinearCentroid(line, centroid);
     }
     return GVector3(centroid);
-}
-
-Lines Clones(const Lines& lines) {
-    Lines clones;
-    for (const Multiline& line : lines) clones.push_back(line.Clone());
-    return clones;
 }
 
 std::size_t CountPoints(const Lines& lines) {

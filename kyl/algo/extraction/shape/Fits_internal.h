@@ -10,14 +10,10 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/IncrementalStatistics.h"
 
 namespace kyl::Algo::Extraction {
-
-// A tolerance of 0 stands for the absolute accuracy.
-inline double ToleranceOrAccuracy(double tolerance) {
-    return tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance;
-}
 
 // Stored from the first point, so that the floats keep their digits far from the origin.
 GCloud LocalCloudOf(std::span<const GPointDouble> points);

@@ -21,6 +21,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/ThreadAlgo.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
@@ -99,7 +100,7 @@ public:
     Seeds RunPass(const Seeds& seeds, bool wantsSuccessors, const Thermometer* gauge) {
         using Multithread::ThreadAlgo::ParallelForEachDynDistributionReduce;
         const auto expandSome = [&](Seeds::const_iterator first, Seeds::const_iterator last) {
-            if (gauge && gauge->IsStopRequested()) throw Exception::E_Escape();
+            ThrowIfStopped(gauge);
             Workspace workspace;
             Seeds successors;
             for (; first != last; ++first) {

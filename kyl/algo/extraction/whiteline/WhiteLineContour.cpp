@@ -6,6 +6,7 @@
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/line/Handles_internal.h"
 #include "kyl/platform/Exception.h"
 
 namespace kyl::Algo::Extraction::WhiteLineExtractor {
@@ -17,10 +18,6 @@ namespace {
 constexpr int Sides = 4;
 
 bool IsQuadrilateral(const GMultiLine& line) { return line.IsClosed() && line.GetPointCount() == Sides + 1; }
-
-Multiline Borrow(const GMultiLine& line) {
-    return {const_cast<GMultiLine*>(&line), Data::Conversion::DontTakeOwnership()};
-}
 
 }  // namespace
 
@@ -46,10 +43,10 @@ GMultiLine GetExtremityEdge(const GPointDouble& seed, double radius, const GMult
 }
 
 bool IsClosestLineOfTheContour(const GPointDouble& seed, const GMultiLine& contour, const GMultiLine& edge) try {
-    const auto [foot, code] = ProjectPointOnMultiline::Compute({seed, Borrow(contour)});
+    const auto [foot, code] = ProjectPointOnMultiline::Compute({seed, HandleOf(contour)});
     double coordinate = 0.0;
     return code == ProjectPointOnMultiline::ExitCode::Success &&
-           MultilineToolbox::CurvilinearDistance(Borrow(edge), foot.ProjectedPoint, coordinate, nullptr, nullptr);
+           MultilineToolbox::CurvilinearDistance(HandleOf(edge), foot.ProjectedPoint, coordinate, nullptr, nullptr);
 } catch (...) {
     HandleException();
     return false;
@@ -58,7 +55,7 @@ bool IsClosestLineOfTheContour(const GPointDouble& seed, const GMultiLine& conto
 unsigned GetOpposedPointsOnContour(const GPointDouble& seed, const GMultiLine& contour, const GPointDouble& planePoint,
                                    const GVector3& planeNormal, std::pair<GPointDouble, GPointDouble>& opposed) try {
     using Intersection::IntersectionMultilineLine;
-    const auto [foot, footCode] = ProjectPointOnMultiline::Compute({seed, Borrow(contour)});
+    const auto [foot, footCode] = ProjectPointOnMultiline::Compute({seed, HandleOf(contour)});
     if (footCode != ProjectPointOnMultiline::ExitCode::Success) return OpposedResult::NoNearestPoint;
     const GPointDouble& nearest = foot.ProjectedPoint;
 
@@ -67,7 +64,7 @@ unsigned GetOpposedPointsOnContour(const GPointDouble& seed, const GMultiLine& c
     if (from.Projection(planePoint, planeNormal) != 0 || through.Projection(planePoint, planeNormal) != 0)
         return OpposedResult::InvalidPlane;
     const auto [crossings, code] =
-        IntersectionMultilineLine::Compute({Borrow(contour), Data::Feature::FLine(from, through)});
+        IntersectionMultilineLine::Compute({HandleOf(contour), Data::Feature::FLine(from, through)});
     if (code != IntersectionMultilineLine::ExitCode::Success) return OpposedResult::IntersectionFailed;
     if (crossings.Points.size() < 2) return OpposedResult::TooFewCrossings;
 

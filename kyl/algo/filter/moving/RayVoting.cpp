@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Algo::Filter::Details {
@@ -18,8 +19,6 @@ namespace {
 
 constexpr double GrazingCosine = 0.1;         // between ray and normal: within 5.7 degrees of the surface
 constexpr std::size_t FewestForANormal = 16;  // fewer points tell no surface that could be grazed
-
-constexpr double Square(double x) { return x * x; }
 
 }  // namespace
 

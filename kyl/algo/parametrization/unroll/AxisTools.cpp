@@ -25,6 +25,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace AlgoUnroll {
@@ -304,7 +305,7 @@ Lines ComputeCutLines(const GPolyhedron& mesh, const GMultiLine& axis, GVector3&
     auto [curves, exitCode] =
         IntersectionBetweenMeshes::Compute({AlgoUnroll::Borrow(mesh), ribbon, true, stages.Next()});
     // Taken for "no seam", a failure would leave the mesh uncut.
-    if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
+    ThrowIfStopped(progress);
     if (exitCode == IntersectionBetweenMeshes::ExitCode::ExceptionCaught) throw Exception::E_InconsistentValue();
 
     Lines lines;

@@ -21,6 +21,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/io/cloud/NPY.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Trigo.h"
 #include "kyl/platform/Progress.h"
 
@@ -61,8 +62,6 @@ private:
     using Clock = std::chrono::steady_clock;
     Clock::time_point m_Start = Clock::now();
 };
-
-double Square(double x) { return x * x; }
 
 // 0 when there is nothing to do.
 double WorkingRadius(const Input& iParam) {

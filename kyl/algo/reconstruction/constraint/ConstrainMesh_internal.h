@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace kyl::Algo::Reconstruction::Constraining {
@@ -30,10 +31,6 @@ struct ConstraintsGroup {
 // The direction along which a line is seen.
 GVector3 ContourDirection(ConstraintMode mode, const ConstrainMesh::Input& input, const Multiline& line);
 void DumpDirection(const char* name, const GPointDouble& from, const GVector3& direction);
-
-inline GPointDouble CentreOf(const Triangle& t) {
-    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
-}
 
 // ---- ConstraintProjection.cpp
 

@@ -13,6 +13,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Surveying::NeutralAxis {
@@ -94,7 +95,7 @@ public:
         const auto lines = Section::ComputeSection(component, guide.Convert(), m_Count, m_Thickness,
                                                    m_Input.StartDistance, m_Diameter > 0.0 ? &m_Diameter : nullptr,
                                                    startMode, stages.Next(), m_Input.HighPrecision);
-        if (gauge && gauge->IsStopRequested()) throw Exception::E_Escape();
+        ThrowIfStopped(gauge);
         if (!lines || lines->size() == 0) return {};
 
         General::ThermProgress progress(stages.Next(), lines->size());

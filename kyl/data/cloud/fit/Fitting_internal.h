@@ -16,6 +16,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud::Fit {
@@ -61,7 +62,6 @@ const GPointDouble& Nearest(const Points& points, const GPointDouble& place);
 // The points nearest to two corners of their box, and the one farthest from both.
 std::array<GPointDouble, 3> ThreeFarApart(const Points& points, const GPointDouble& low, const GPointDouble& high);
 
-inline GVector3 PartAcross(const GVector3& v, const GVector3& unit) { return v - Dot(v, unit) * unit; }
 Points Flattened(Points points, const GPointDouble& onPlane, const GVector3& unitNormal);
 
 // ---- Deviations

@@ -16,6 +16,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/PointInfo.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/shape/SelPrcExtractPlane.h"
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -148,10 +149,6 @@ private:
     std::vector<GPointDouble> m_Seeds;
     std::optional<VoxBaseMulti> m_Others;
 };
-
-double ToleranceOrAccuracy(double tolerance) {
-    return tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracy : tolerance;
-}
 
 }  // namespace
 

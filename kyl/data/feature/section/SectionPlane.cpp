@@ -22,6 +22,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature {
 
@@ -41,7 +42,6 @@ struct Plane {
     GVector3 Normal;
 };
 
-GVector3 Agreeing(const GVector3& v, const GVector3& with) { return Dot(v, with) < 0.0 ? -v : v; }
 GPointDouble Middle(const GPointDouble& a, const GPointDouble& b) { return a + (b - a) * 0.5; }
 
 // ---- Splitting
@@ -121,7 +121,7 @@ GVector3 ComputeLocalNormal(const PointCloud& cloud, const GPointDouble& at) {
 void RefinePlaneAlongLine(const PointCloud& cloud, Plane& plane, const GVector3& direction) {
     const ReferenceLine line{plane.Point, direction};
     if (const auto fit = FitPlaneWhere(cloud, [&](const GPointDouble& p) { return line.Distance(p) < FitRadius; }))
-        plane = {fit->Point, Agreeing(fit->Normal, plane.Normal)};
+        plane = {fit->Point, TurnedLike(fit->Normal, plane.Normal)};
 }
 
 // Two corners at the ends of a diagonal of the whole.
@@ -158,12 +158,13 @@ std::array<Plane, 2> FindTops(const InputParameter& params, const Panels& panels
     std::array<Plane, 2> first, second, tops;
     const auto corners = FindPairOfFarestPointsInTwoClouds(panels);
     for (int side : {Left, Right}) {
-        first[side] = {corners[side], Agreeing(ComputeLocalNormal(panels[side], corners[side]), first[Left].Normal)};
+        first[side] = {corners[side], TurnedLike(ComputeLocalNormal(panels[side], corners[side]), first[Left].Normal)};
         Trace(params, "First point/normal", "First_point", side, first[side]);
     }
     const auto opposite = FindPairOfOppositeFarestPoints(panels, first);
     for (int side : {Left, Right}) {
-        second[side] = {opposite[side], Agreeing(ComputeLocalNormal(panels[side], opposite[side]), first[side].Normal)};
+        second[side] = {opposite[side],
+                        TurnedLike(ComputeLocalNormal(panels[side], opposite[side]), first[side].Normal)};
         Trace(params, "Second point/normal", "Second_point", side, second[side]);
     }
     for (int side : {Left, Right}) {
@@ -227,7 +228,7 @@ struct Rectangle {
     GVector3 ToSide(const GVector3& direction) const {
         const GVector3 across = Cross(Normal, Axis).Normalized();
         const bool isAlongAxis = std::abs(Dot(Axis, direction)) >= std::abs(Dot(across, direction));
-        return Agreeing(isAlongAxis ? Axis * (Length / 2) : across * (Width / 2), direction);
+        return TurnedLike(isAlongAxis ? Axis * (Length / 2) : across * (Width / 2), direction);
     }
 };
 
@@ -248,7 +249,7 @@ std::optional<Plane> GapFromBestRectangles(const Outlines& outlines, GVector3& u
     const GVector3 toRight = (right->Centre - left->Centre).Normalized();
     const GVector3 leftReach = left->ToSide(toRight), rightReach = right->ToSide(-toRight);
     const GVector3 leftEdge = Cross(left->Normal, leftReach).Normalized();
-    const GVector3 rightEdge = Agreeing(Cross(right->Normal, rightReach).Normalized(), leftEdge);
+    const GVector3 rightEdge = TurnedLike(Cross(right->Normal, rightReach).Normalized(), leftEdge);
     up = left->Normal;
     return Plane{Middle(left->Centre + leftReach, right->Centre + rightReach), (leftEdge + rightEdge).Normalized()};
 }
@@ -274,7 +275,7 @@ std::optional<Plane> GapFromReducedContours(const Multiline& left, const Multili
     if (!(a.Square > 0.0 && b.Square > 0.0)) return std::nullopt;
 
     const GVector3 leftEdge = (left[b.OfLeft] - left[a.OfLeft]).Normalized();
-    const GVector3 rightEdge = Agreeing((right[b.OfRight] - right[a.OfRight]).Normalized(), leftEdge);
+    const GVector3 rightEdge = TurnedLike((right[b.OfRight] - right[a.OfRight]).Normalized(), leftEdge);
     return Plane{Middle(Middle(left[a.OfLeft], left[b.OfLeft]), Middle(right[a.OfRight], right[b.OfRight])),
                  (leftEdge + rightEdge).Normalized()};
 }

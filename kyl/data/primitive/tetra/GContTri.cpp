@@ -17,6 +17,7 @@
 
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
 #include "kyl/data/primitive/tetra/GContHole.h"
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/math/geometry/Circles.h"
@@ -24,9 +25,6 @@
 
 namespace kyl::Data::Primitive {
 namespace {
-
-unsigned Following(unsigned corner) { return corner == 2 ? 0 : corner + 1; }
-unsigned Preceding(unsigned corner) { return corner == 0 ? 2 : corner - 1; }
 
 double SquareRadius(const GContTri& t) {
     return Math::Extraction::Circle3Points3D(t.GetVertex(0)->Position, t.GetVertex(1)->Position,
@@ -191,8 +189,8 @@ AdjacentEdges GContTri::FindAdjacentEdges(unsigned corner) const {
     block->Edge->TurnAround([&](GEdge& e) {
         if (e.IsTriangleEdge()) return;
         auto& element = static_cast<GContElmChn&>(e);
-        if (element.Prev()->Vertex == GetVertex(Preceding(corner))) found.A = element.Prev();
-        if (element.Next()->Vertex == GetVertex(Following(corner))) found.B = &element;
+        if (element.Prev()->Vertex == GetVertex(PreviousCorner(corner))) found.A = element.Prev();
+        if (element.Next()->Vertex == GetVertex(NextCorner(corner))) found.B = &element;
     });
     if (!found.A || !found.B || found.A->Next() == found.B) return {};
     GContElmChn* const afterFan = found.A->Next()->TurnNextHole();
@@ -208,7 +206,7 @@ std::array<GContElmChn*, 3> GContTri::GetEdges() const {
         if (!any) continue;
         GEdge* const beside = any->TurnAround([&](const GEdge& e) {
             return e.IsHoleEdge() &&
-                   (e.Next()->Vertex == GetVertex(Following(i)) || e.Prev()->Vertex == GetVertex(Preceding(i)));
+                   (e.Next()->Vertex == GetVertex(NextCorner(i)) || e.Prev()->Vertex == GetVertex(PreviousCorner(i)));
         });
         elements[i] = beside ? static_cast<GContElmChn*>(beside) : any;
     }
@@ -220,7 +218,7 @@ void GContTri::AttachHole() {
     for (unsigned i = 3; i-- > 0;) {
         element = new GContElmChn(GetVertex(i), element);
         TetraVertex::SetEdge(GetVertex(i), element, 1);
-        m_Edges[Preceding(i)].Link(element);
+        m_Edges[PreviousCorner(i)].Link(element);
     }
 }
 

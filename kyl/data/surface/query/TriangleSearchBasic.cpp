@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Data::Primitive {
@@ -10,11 +11,6 @@ namespace kyl::Data::Primitive {
 namespace {
 
 constexpr int FirstCorner = Triangle::Location::FirstCorner;
-
-bool HasFreeEdgeAt(const Triangle& t, int location) {
-    const int corner = location - FirstCorner;
-    return !t.Neighbor[corner] || !t.Neighbor[PreviousCorner(corner)];
-}
 
 }  // namespace
 
@@ -36,8 +32,8 @@ Triangle* TriangleSearchBasic::GetTriangle(const GPointDouble& p, double goodEno
 
         const bool isAtCorner = location >= FirstCorner && location < FirstCorner + 3;
         if (best && isAtCorner && where >= FirstCorner &&
-            best->Vertex[where - FirstCorner] == t->Vertex[location - FirstCorner] && !HasFreeEdgeAt(*best, where) &&
-            HasFreeEdgeAt(*t, location)) {
+            best->Vertex[where - FirstCorner] == t->Vertex[location - FirstCorner] &&
+            !HasFreeEdgeAt(*best, where - FirstCorner) && HasFreeEdgeAt(*t, location - FirstCorner)) {
             best = t;
             where = location;
             squareDistance = std::min(squareDistance, square);
@@ -46,7 +42,8 @@ Triangle* TriangleSearchBasic::GetTriangle(const GPointDouble& p, double goodEno
             best = t;
             where = location;
             squareDistance = square;
-            if (square < goodEnough || (square == 0.0 && (!isAtCorner || HasFreeEdgeAt(*t, location)))) break;
+            if (square < goodEnough || (square == 0.0 && (!isAtCorner || HasFreeEdgeAt(*t, location - FirstCorner))))
+                break;
         }
     }
     return best;

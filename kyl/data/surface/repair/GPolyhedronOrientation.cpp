@@ -6,6 +6,7 @@
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Distance.h"
@@ -24,8 +25,6 @@ namespace {
 
 constexpr double ParallelEdges = 0.9999, ParallelFaces = 0.999;  // cosines
 constexpr double WeightOfNormals = 0.1;
-
-GVector3 EdgeOf(const Triangle& t, int edge) { return t.Corner(NextCorner(edge)) - t.Corner(edge); }
 
 // The edge nearest to a segment; among equals a free one that is parallel to it.
 int NearestEdge(const Triangle& t, const GPointDouble& a, const GPointDouble& b) {

@@ -23,6 +23,7 @@
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/LargePages.h"
 
@@ -47,8 +48,6 @@ const GPointDouble& Corner(const GTetrah& t, int face, int k) { return t.GetVert
 int SideOfFace(const GTetrah& t, int face, const GPointDouble& p) {  // 1: outside
     return Predicates::Orient(Corner(t, face, 0), Corner(t, face, 1), Corner(t, face, 2), p);
 }
-
-bool IsFinite(const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
 
 bool IsOnVertex(int location) {
     return location >= GTetrah::Location::FirstVertex && location < GTetrah::Location::FirstEdge;

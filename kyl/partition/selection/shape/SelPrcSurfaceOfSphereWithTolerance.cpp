@@ -1,16 +1,11 @@
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 
 namespace kyl::Partition::Selection {
-
-namespace {
-
-constexpr double Square(double x) { return x * x; }
-
-}  // namespace
 
 SelPrcSurfaceOfSphereWithTolerance::SelPrcSurfaceOfSphereWithTolerance(double radius,
                                                                        const Math::Algebra::GPointDouble& center,

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/math/geometry/ContourProjection.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/selection/CubeTests.h"
@@ -19,8 +20,6 @@ using Math::Utility::s_AbsoluteAccuracySquare;
 namespace {
 
 constexpr double Far = 1e38;
-
-std::array<GPointDouble, 3> CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
 
 // How a segment runs along a triangle: over it, or else beside its edges.
 struct Gap {

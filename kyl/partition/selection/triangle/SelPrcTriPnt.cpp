@@ -2,6 +2,7 @@
 // triangle ends where the next cell is farther than the best triangle.
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
 
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
@@ -22,7 +23,6 @@ double ScoreByDistance(const GPointDouble& p, VoxOcExplo3D& cell) {
 
 // "where" is a location on the triangle, see Triangle.h.
 constexpr bool IsCorner(int where) { return where >= Triangle::Location::FirstCorner; }
-bool HasFreeEdgeAt(const Triangle& t, int corner) { return !t.Neighbor[corner] || !t.Neighbor[PreviousCorner(corner)]; }
 
 }  // namespace
 

@@ -16,6 +16,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Algo::TunnelExtractor_V1 {
@@ -25,11 +26,6 @@ using Data::Conversion::DontTakeOwnership;
 using Extraction::TunnelExtractorInternal::ExtractSlice;
 using Extraction::TunnelExtractorInternal::ExtractSliceParameters;
 using Extraction::TunnelExtractorInternal::MeshingStrategy;
-
-// The algorithms called here take a stop for a failure like any other.
-void ThrowIfStopped(const Thermometer* progress) {
-    if (progress && progress->IsStopRequested()) throw Exception::E_Escape();
-}
 
 // Null when there is no surface.
 std::unique_ptr<GPolyhedron> MeshRings(const PointCloud& rings, Thermometer* progress) {

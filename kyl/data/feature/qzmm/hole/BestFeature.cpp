@@ -16,6 +16,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -27,8 +28,6 @@ namespace {
 constexpr double Degree = std::numbers::pi / 180.0;
 
 enum class CircleMethod { Inner = 1, Outer = 2, LeastSquares = 3, Consensus = 4 };  // as the parameter has them
-
-GVector3 TurnedLike(const GVector3& v, const GVector3& reference) { return Dot(v, reference) < 0.0 ? -v : v; }
 
 // What the fits of slots and polygons take and give.
 struct Prism {
