@@ -5,6 +5,7 @@
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Algo::Experimental::Analysis {
 namespace {
@@ -40,6 +41,17 @@ TEST(DefectDetection, FindsOneBumpOnABall) {
     float min = -1.0f, max = -1.0f;
     ball.Convert().GetGradientRange(min, max);
     EXPECT_EQ(std::pair(min, max), std::pair(0.0f, 1.0f));
+}
+
+TEST(DefectDetection, IsTheSameOnAnyThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        Mesh sheet = Shapes::Sheet(40, 40, [](double x, double y) { return 0.2 * std::sin(0.1 * x * y); });
+        EXPECT_EQ(Detect(sheet, {3.0}), ExitCode::Success);
+        Inspections::Values heights;
+        for (const MeshVertex* const v : sheet.GetVertices()) heights.push_back(InfoOf(*v).Height);
+        return heights;
+    });
+    EXPECT_EQ(one, eight);
 }
 
 TEST(DefectDetection, MeasuresADentAgainstItsRingAlone) {

@@ -7,6 +7,7 @@
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Room.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -36,6 +37,16 @@ TEST(ExtractCylinderFromCloud, TakesHalfAPipeFromThreeSeeds) {
     EXPECT_NEAR(output.ExtractedCloud.GetPointCount(), room.PipeCount, 0.01 * room.PipeCount);
     EXPECT_FALSE(output.CylinderMultiline.IsEmpty());
     ExpectDivided(room.Cloud.Convert(), output.ExtractedCloud.Convert(), output.RemainingCloud.Convert());
+}
+
+TEST(ExtractCylinderFromCloud, IsTheSameOnAnyThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        const Room room(2000);
+        const auto [output, code] = Extract::Compute({room.Cloud, SeedsAround, 0.004, /*WithExtractedCloud=*/true});
+        EXPECT_EQ(code, Code::Success);
+        return std::tuple(output.Cylinder.Radius, output.StandardDeviation, Clouds::PointsOf(output.ExtractedCloud));
+    });
+    EXPECT_EQ(one, eight);
 }
 
 TEST(ExtractCylinderFromCloud, FixedValuesStayAndOthersAreFitted) {
