@@ -2,6 +2,7 @@
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/partition/PointCells_internal.h"
@@ -94,8 +95,6 @@ std::vector<Multiline> ExtractNonManifoldBoundaries(const std::vector<const Tria
     return boundaries;
 }
 
-bool IsTriangleDegenerated(const Triangle& t) {
-    return t.Vertex[0] == t.Vertex[1] || t.Vertex[1] == t.Vertex[2] || t.Vertex[2] == t.Vertex[0];
-}
+bool IsTriangleDegenerated(const Triangle& t) { return Data::Surface::HasRepeatedCorner(t); }
 
 }  // namespace kyl::Algo::MeshRepair::Details

@@ -5,12 +5,12 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::IO {
 
 bool IndexedMesh::IsFinite() const {
-    return std::ranges::all_of(
-        Points, [](const GPointDouble& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); });
+    return std::ranges::all_of(Points, [](const GPointDouble& p) { return Math::Algebra::IsFinite(p); });
 }
 
 std::unique_ptr<GPolyhedron> IndexedMesh::MakeUnlinked() const {

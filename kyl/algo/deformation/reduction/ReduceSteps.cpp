@@ -19,7 +19,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Logger_internal.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -33,8 +33,6 @@ namespace {
 
 constexpr std::uint64_t MostPercentWithSpaceTree = 20;  // of the triangles; beyond it, building anew is cheaper
 constexpr double AnyDistance = 1e37;                    // no limit, as Triangle::SquareDistPtTri takes it
-
-DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
 
 double SquareLimit(double deviation) { return deviation * deviation + Math::Utility::s_AbsoluteAccuracySquare; }
 

@@ -17,9 +17,9 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/Logger.h"
+#include "kyl/foundation/Logger_internal.h"
 #include "kyl/foundation/ThreadAlgo.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/KDTree.h"
@@ -44,8 +44,6 @@ constexpr float LeastAgreementOfSeeds = 0.5f;
 constexpr std::size_t MostSuccessors = 10;
 constexpr unsigned MostPasses = 1000;
 constexpr std::size_t SeedsPerBatch = 1024;
-
-DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
 
 struct PointWithNormal {
     static constexpr std::int64_t Coarse = -2;  // as index: no point of the cloud

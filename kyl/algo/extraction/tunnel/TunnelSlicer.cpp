@@ -8,8 +8,8 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Logger.h"
+#include "kyl/foundation/Logger_internal.h"
 #include "kyl/foundation/ThreadAlgo.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
@@ -18,8 +18,6 @@ namespace {
 using Log::Verbosity;
 
 constexpr std::size_t SlicesPerBatch = 5;
-
-DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
 
 void LogDiscretization(const std::vector<ExtractSlice>& slices) {
     if (!Logger().IsActivated()) return;

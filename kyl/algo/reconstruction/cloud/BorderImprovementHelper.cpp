@@ -14,8 +14,8 @@
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Chrono.h"
-#include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
+#include "kyl/foundation/Logger_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -29,8 +29,6 @@ using Data::Surface::FindSurface_internal::Block;
 using Log::Verbosity;
 
 namespace {
-
-auto& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
 
 template <class Range, class Place>
 void DumpPlaces(const char* name, const Range& elements, const Place& place) {

@@ -19,7 +19,7 @@
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Logger_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/selection/GCompSel.h"
 
@@ -33,8 +33,6 @@ namespace {
 constexpr int MaximumPasses = 10;
 // A longer boundary stays as it is: the way to a stray point would be filled with needles, which choke the octree.
 constexpr double MostBoundarySteps = 1e4;
-
-DebugTool::LoggerEmpty& Logger() { return DebugTool::DebugToolsManager::GetInstance().Log(); }
 
 // ---- Projecting
 

@@ -14,6 +14,7 @@
 #include "kyl/foundation/OrNull_internal.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/selection/GCompSelRect.h"
 
 namespace kyl::Data::Feature {
@@ -33,7 +34,7 @@ struct Found {
     double SquareDistance = 0.0;
 };
 
-GVector3 Across(const FCylinder& cylinder, const GVector3& v) { return v - Dot(v, cylinder.Normal) * cylinder.Normal; }
+GVector3 Across(const FCylinder& cylinder, const GVector3& v) { return PartAcross(v, cylinder.Normal); }
 
 // The point of the cylinder without ends that is nearest to p.
 GPointDouble OnSide(const FCylinder& cylinder, const GPointDouble& p) {
