@@ -213,14 +213,14 @@ void UnifyVertices(Triangle& near, MeshVertex* kept, MeshVertex* replaced) {
 }
 
 // The edge of the neighbour by which it hangs on an edge of t, both being linked to each other; else -1.
+// The corners choose the edge, since two triangles may share two. On a sound mesh no other link is read: threads that
+// flip edges beyond the neighbour may be writing those.
 int EdgeBack(const Triangle& t, int edge, const Triangle& neighbour) {
-    int back = -1;
-    for (int k = 0; k < 3; ++k) {
-        if (neighbour.Neighbor[k] != &t) continue;
-        // Two triangles may share two edges.
-        if (back < 0 || neighbour.Vertex[k] == t.Vertex[NextCorner(edge)]) back = k;
-    }
-    return back;
+    for (int k = 2; k >= 0; --k)
+        if (neighbour.Vertex[k] == t.Vertex[NextCorner(edge)] && neighbour.Neighbor[k] == &t) return k;
+    for (int k = 0; k < 3; ++k)
+        if (neighbour.Neighbor[k] == &t) return k;
+    return -1;
 }
 
 // Mends the link across an edge, where vertices are double or the neighbour doesn't link back. Gives the neighbour's
