@@ -35,10 +35,13 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
     const bool deletes = options & DeleteUnused && mends;
     const bool keepsBox = options & KeepBox;
     unsigned faults = 0;
+    // An octree that is being built in the background reads the vertices, and writes the kept box.
+    const bool mayWrite = mends || keepsBox;
+    if (mayWrite) EndBuilding(/*cancel=*/false);
 
     // What is known of the kept box.
     enum { Unknown, Good, Rebuilding, GivenUp } boxState = Unknown;
-    GBBox box(m_BoxMin, m_BoxMax);
+    GBBox box = mayWrite ? GBBox(m_BoxMin, m_BoxMax) : GBBox();
     bool storesBox = false;
     if (keepsBox) {
         boxState = GetSignature() == m_BoxSignature ? Good : Rebuilding;
