@@ -175,6 +175,8 @@ std::uint64_t GPolyhedron::GetMemorySize() const {
 
 void GPolyhedron::InsertInTable(Triangle* t) {
     if (!t) return;
+    // First, for a build in the background reads the table, which may move as it grows.
+    auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait);
     // One that was never in a table can't be in the list, which may be long.
     const bool isNew = t->TableIndex == Primitive::NoTableIndex;
     const bool isAdded = Triangles.RecordNewElm(t) != 0;
@@ -183,7 +185,7 @@ void GPolyhedron::InsertInTable(Triangle* t) {
         Inserted->push_back(t);
     if (!isAdded) return;
     ResetNumberOfPieces();
-    if (auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait)) octree->InsertTriangle(t);
+    if (octree) octree->InsertTriangle(t);
 }
 
 void GPolyhedron::RemoveTriFromTable(Triangle* t) {
@@ -203,6 +205,7 @@ void GPolyhedron::RemoveTriAndDel(Triangle* t) {
 
 void GPolyhedron::DeleteVertex(MeshVertex* v) {
     if (!v) return;
+    EndBuilding(/*cancel=*/false);
     Vertices.RemoveElm(v, 0);
     delete v;
 }

@@ -36,13 +36,17 @@ Primitive::Triangle* MeshExt::AddTriangle(Triangle* t) {
     return t;
 }
 Primitive::MeshVertex* MeshExt::AddVertex(MeshVertex* v) {
+    FindSpaceTree(SpaceTreeWaitMode::Wait);  // a build in the background reads the vertices
     m_Polyhedron->Vertices.RecordNewElm(v);
     return v;
 }
 void MeshExt::DeleteTriangle(Triangle* t) { m_Polyhedron->RemoveTriAndDel(t); }
 void MeshExt::DeleteVertex(MeshVertex* v) { m_Polyhedron->DeleteVertex(v); }
 void MeshExt::RemoveTriangle(Triangle* t) { m_Polyhedron->RemoveTriFromTable(t); }
-void MeshExt::RemoveVertex(MeshVertex* v) { m_Polyhedron->Vertices.RemoveElm(v, 0); }
+void MeshExt::RemoveVertex(MeshVertex* v) {
+    FindSpaceTree(SpaceTreeWaitMode::Wait);  // a build in the background reads the vertices
+    m_Polyhedron->Vertices.RemoveElm(v, 0);
+}
 bool MeshExt::IsTrianglePresent(const Triangle* t) const { return m_Polyhedron->Triangles.IsPresent(t); }
 bool MeshExt::IsVertexPresent(const MeshVertex* v) const { return m_Polyhedron->Vertices.IsPresent(v); }
 bool MeshExt::FlipEdge(Triangle& a, Triangle& b) { return m_Polyhedron->FlipEdge(a, b); }

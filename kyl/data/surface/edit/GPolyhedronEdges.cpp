@@ -158,11 +158,10 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
         if (GVector3().VectProdParal(side, diagonal, SmallestSine)) return SwitchResult::Flat;
 
     GPolyhedron* const mesh = t1->Owner;
-    auto* const octree = mesh && flags & SwitchFlag::KeepOctree
-                             ? mesh->OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)
-                             : nullptr;
+    // Asked for even if it isn't kept in step: a build in the background has to end before corners change.
+    auto* const octree = mesh ? mesh->OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait) : nullptr;
     const auto isInOctree = [&](const Triangle* t) {
-        return octree && !(flags & SwitchFlag::UnlessWithScratch && t->Scratch);
+        return octree && flags & SwitchFlag::KeepOctree && !(flags & SwitchFlag::UnlessWithScratch && t->Scratch);
     };
     for (Triangle* const t : {t1, t2})
         if (isInOctree(t)) octree->RemoveTriangle(t);

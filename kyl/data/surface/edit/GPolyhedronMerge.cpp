@@ -158,6 +158,7 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::CreateMesh(const GPointDoub
 // ---- Parts
 
 void GPolyhedron::CompactTables() {
+    EndBuilding(/*cancel=*/false);
     Compact(Triangles);
     Compact(Vertices);
 }

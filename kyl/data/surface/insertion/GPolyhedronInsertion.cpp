@@ -436,9 +436,9 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
 
     Triangle* const t = spot.t;
     const bool isInternal = (t->Flags & Triangle::InternalFlag) != 0;
+    TrackedMesh tracked(*this, nullptr);
     auto* const v = new MeshVertex(p);
     Vertices.RecordNewElm(v);
-    TrackedMesh tracked(*this, nullptr);
     std::vector<Triangle*> parts;
     int result = Voro2D::Done;
     if (Triangle* const across = spot.edge < 0 ? nullptr : t->Neighbor[spot.edge]) {

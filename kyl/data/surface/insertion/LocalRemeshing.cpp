@@ -41,8 +41,8 @@ TriangleUVCoords* TextureCoordinatesOf(Triangle& t) {
 }
 
 TrackedMesh::TrackedMesh(GPolyhedron& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
-    // The tables see to that one.
-    if (search && search == m.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) m_Search = nullptr;
+    // The tables see to that one. Asked for without a search too, so that no build in the background outlasts this.
+    if (search == m.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) m_Search = nullptr;
 }
 
 void TrackedMesh::Add(Triangle* t) {

@@ -97,6 +97,7 @@ private:
 }  // namespace
 
 void GPolyhedron::Invert(short what) {
+    EndBuilding(/*cancel=*/false);
     ParallelForEach(MakeBlockedRange(Triangles), [what](Triangle* t) {
         if (t) t->Invert(static_cast<short>((what & InvertTriangleNormals) | Triangle::InvertPart::TextureCoordinates));
     });
