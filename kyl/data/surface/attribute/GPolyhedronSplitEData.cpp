@@ -29,7 +29,7 @@ bool CanReturnTo(const Snapshot& reference, const GPolyhedron& mesh) {
 
 // The parts to change, of the mesh or the snapshot, with a table of their own. Null when they don't fit the mesh.
 SplitEDataParts* PrepareToEdit(const GPolyhedron& mesh, SplitEDataParts& live, Snapshot* work, unsigned options) {
-    if (!live.Fits(mesh.Triangles.size())) return nullptr;
+    if (!live.Fits(mesh)) return nullptr;
     if (work) {
         if (!(options & GPolyhedron::SplitGoOn) && mesh.DuplicateSplitEDataToContainer(*work) != 0) return nullptr;
         if (!work->IsCompatible(mesh)) return nullptr;
@@ -120,6 +120,7 @@ std::unique_ptr<GPolyhedron> CopyAllBut(const GPolyhedron& mesh, const std::vect
 int GPolyhedron::InitSplitEData(unsigned color) try {
     auto parts = std::make_unique<SplitEDataParts>();
     parts->PartIndexes = MakePartIndexTable(Triangles.size());
+    parts->TriangleHash = HashTriangles(*this);
     parts->AddPart(color, Triangles.size());
     m_SplitEData = std::move(parts);
     return 0;
@@ -249,7 +250,7 @@ int GPolyhedron::PopulateToSplitEDataFromSelectedTri(const std::vector<Triangle*
 
 std::unique_ptr<GPolyhedron> GPolyhedron::CreateFromSplitEData(Collection::Span<const unsigned short> parts,
                                                                Thermometer* progress) const try {
-    if (!m_SplitEData || !m_SplitEData->Fits(Triangles.size()) || parts.empty()) return nullptr;
+    if (!m_SplitEData || !m_SplitEData->Fits(*this) || parts.empty()) return nullptr;
     const auto chosen = SplitEData::ChooseParts(m_SplitEData->Colors, {parts.data(), parts.size()});
     if (!chosen) return nullptr;
     unsigned wanted = 0;

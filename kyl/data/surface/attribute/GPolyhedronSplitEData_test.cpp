@@ -118,6 +118,22 @@ TEST(MeshParts, StalePartsAndForeignThingsAreRefused) {
     EXPECT_FALSE(mesh.CreateFromSplitEData(1, nullptr));
 }
 
+TEST(MeshParts, AnEditThatKeepsTheCountMakesThemStaleToo) {
+    GPolyhedron mesh = Shapes::Cube();
+    HideFirst(mesh, 4);
+    Snapshot saved;
+    mesh.DuplicateSplitEDataToContainer(saved);
+    mesh.Vertices[0]->Position.x -= 0.1;
+    EXPECT_TRUE(mesh.CreateFromSplitEData(1, nullptr));
+
+    for (int i = 0; i < 3; ++i) std::swap(mesh.Triangles[0]->Vertex[i], mesh.Triangles[11]->Vertex[i]);
+    unsigned short part = 0;
+    EXPECT_EQ(mesh.PopulateToSplitEDataFromSelectedTri(nullptr, part, 0, {}, nullptr, nullptr, nullptr),
+              Outcome::WrongArguments);
+    EXPECT_EQ(mesh.ApplySplitEDataContainer(saved), 1);
+    EXPECT_FALSE(mesh.CreateFromSplitEData(1, nullptr));
+}
+
 TEST(MeshParts, TheirNumberHasAnEnd) {
     SplitEDataParts parts;
     EXPECT_THROW(parts.AddPart(Red, 0), Exception::E_Exception);

@@ -23,8 +23,21 @@ unsigned short SplitEDataParts::AddPart(unsigned color, unsigned eltsNumber) {
     return static_cast<unsigned short>(Colors.size() - 1);
 }
 
-bool SplitEDataParts::Fits(std::size_t triangleCount) const {
-    return PartIndexes && PartIndexes->size() == triangleCount;
+// A sum over all corners, so that their order within a triangle doesn't count.
+std::uint64_t HashTriangles(const GPolyhedron& mesh) {
+    const auto mix = [](std::uint64_t x) {  // the finaliser of SplitMix64
+        x = (x ^ (x >> 30)) * 0xBF58476D1CE4E5B9;
+        x = (x ^ (x >> 27)) * 0x94D049BB133111EB;
+        return x ^ (x >> 31);
+    };
+    std::uint64_t hash = 0;
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex) hash += mix(std::uint64_t(t->TableIndex) << 32 | v->TableIndex);
+    return hash;
+}
+
+bool SplitEDataParts::Fits(const GPolyhedron& mesh) const {
+    return PartIndexes && PartIndexes->size() == mesh.Triangles.size() && TriangleHash == HashTriangles(mesh);
 }
 
 std::unique_ptr<Snapshot> GPolyhedron::SplitEDataContainer::DuplicateEData() const {
@@ -43,7 +56,7 @@ int GPolyhedron::SplitEDataContainer::SetSplitEDataColor(unsigned short part, un
 }
 
 bool GPolyhedron::SplitEDataContainer::IsCompatible(const GPolyhedron& mesh) const {
-    return Owner == &mesh && Parts.Fits(mesh.Triangles.size());
+    return Owner == &mesh && Parts.Fits(mesh);
 }
 
 std::uint64_t GPolyhedron::SplitEDataContainer::GetMemorySize(Collection::Span<Snapshot* const> containers) {
