@@ -97,7 +97,8 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
     return imprint.pieces.empty() ? ExitCode::EmptyResult : ExitCode::Success;
 }
 
-// All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane.
+// All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane. None
+// when the pieces have no outline, as sheets that are seen edge-on.
 std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Face& face, Thermometer* progress) {
     constexpr double MostNodes = 1 << 30;
     if (!((face.columns + 1) * (face.rows + 1) <= MostNodes))
@@ -106,6 +107,7 @@ std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Fa
     const GPointDouble corner = face.Node(0, 0);
     const auto [grid, code] = ExtractGridFromMeshes::Compute(
         {pieces, GVector3::XDir, GVector3::YDir, stepX, stepY, /*Tolerance=*/0.0, corner, progress});
+    if (code == ExtractGridFromMeshes::ExitCode::NoOutline) return {};
     if (code != ExtractGridFromMeshes::ExitCode::Success && code != ExtractGridFromMeshes::ExitCode::NoSection)
         throw Exception::E_Exception(("SoftJaw: the grid extraction ended with " + std::to_string(int(code))).c_str());
 
@@ -180,7 +182,7 @@ void AddWallsAndBack(const std::vector<unsigned>& contour, double depth, std::ve
 Mesh BuildBlock(const Imprint& imprint, const Face& face, double depth, Thermometer* gauge) {
     ProgressStages progress(gauge, {2, 1});
     std::vector<GPointDouble> points = SampleRelief(imprint.pieces, face, progress.Next());
-    if (std::ranges::any_of(points, [&](const GPointDouble& p) { return p.z <= -depth; })) return {};
+    if (points.empty() || std::ranges::any_of(points, [&](const GPointDouble& p) { return p.z <= -depth; })) return {};
     const Edges outlines = AddOutlines(imprint.outlines, face, points);
     std::vector<unsigned> corners = TriangulateFront(points, outlines);
     AddWallsAndBack(GetFrontContour(face), depth, points, corners);

@@ -57,6 +57,11 @@ TEST(SoftJaw, Refusals) {
     EXPECT_EQ(codeOf(Z, X, 0.0, 0.5, 0.5), ExitCode::EmptyResult);  // through the back
 }
 
+TEST(SoftJaw, ASheetSeenEdgeOnLeavesNoImprint) {
+    const Mesh sheet(Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(2 * u - 1, 0, 2 * v - 0.9); }));
+    EXPECT_EQ(SoftJaw::Compute({sheet, Z, X, {}, 3.0, 3.0, 2.0, 0.25}).ExitCode, ExitCode::EmptyResult);
+}
+
 TEST(HardMeshes, SoftJaw) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const GPointDouble centre = mesh.IsEmpty() ? c.origin : mesh.GetTriangle(0).Corner(0) + GVector3(0.1, 0.03, 0);

@@ -27,7 +27,7 @@ public:
     std::unique_ptr<SplitEDataContainer> DuplicateEData() const;  // a copy that shares nothing
     unsigned GetSplitEDataEltsNumber(unsigned short part) const;  // 0 for a part that doesn't exist
     int SetSplitEDataColor(unsigned short part, unsigned color);  // always 1
-    bool IsCompatible(const GPolyhedron& mesh) const;  // it is the owner, and has the triangles that it had
+    bool IsCompatible(const GPolyhedron& mesh) const;             // it is the owner, and has the triangles that it had
 
     // Bytes of the tables that only snapshots keep. The owners must be alive.
     static std::uint64_t GetMemorySize(Collection::Span<SplitEDataContainer* const> containers);

@@ -28,7 +28,7 @@ struct SplitEDataParts : AllocatedObject {
     std::vector<std::uint32_t> Colors;            // one for each part
     std::vector<std::uint32_t> EltsNumbers;       // how many triangles it has
     std::shared_ptr<PartIndexTable> PartIndexes;  // shared with snapshots: whoever writes makes a copy first
-    std::uint64_t TriangleHash = 0;  // of the mesh when the table was made
+    std::uint64_t TriangleHash = 0;               // of the mesh when the table was made
 
     // Gives the new part's number; LastPart also when there is no room for it. Throws E_Exception without a table.
     unsigned short AddPart(unsigned color, unsigned eltsNumber);
