@@ -64,8 +64,9 @@ public:
     bool AreParametersMissing(const std::vector<InputParameterId>& ids) const;  // any; logs the first
 
     // Whether the processing has what it needs: R1 and R2 for holes and studs, H1 and H2 where their wall is measured,
-    // R3, R4, H3 and H4 besides for LH; only the elevation for LF and LG. Throws E_QZMM_Exception for ranges that are
-    // negative or reversed, and for a processing that doesn't exist. Turns on what the debug mode implies.
+    // R3, R4, H3 and H4 besides for LH, and the elevation besides for LF and LG. Throws E_QZMM_Exception for ranges
+    // that are negative or reversed, which only LF and LG may have, and for a processing that doesn't exist. Turns on
+    // what the debug mode implies.
     bool AreMandatoryParametersAvailable();
 
     // ---- Additional data: accurate points of the feature's outline, which some processings prefer to the scan.

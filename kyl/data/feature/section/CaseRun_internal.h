@@ -111,11 +111,4 @@ void CheckGapPointsNearSections(const CaseRun& run, const GPointDouble& master, 
 GVector3 GetSectionNormalAtPoint(const CaseRun& run, const GPointDouble& point, int index);
 std::pair<unsigned, unsigned> FindRepVertexIndices(const CaseRun& run, int index);  // the smaller one first
 
-struct VertexWindow {
-    unsigned Low = 0, Best = 0, High = 0;
-};
-using VertexWindows = std::array<VertexWindow, 2>;
-// Compares about so many vertices of each window, and gives the windows of one step around the closest pair.
-VertexWindows FindClosestVertexPair(const FContour::Contour& contour, unsigned divisions, const VertexWindows& windows);
-
 }  // namespace kyl::Data::Feature::QZMM

@@ -125,15 +125,24 @@ double ComputeGapMA(const CaseRun& run, ContourPointPair& gapPoints) {
 
 // ---- MB
 
-// Coarse to fine, until each window is a vertex with its neighbours. Each round leaves about a fifth of a window.
-VertexWindows NarrowDownToClosestPair(const FContour::Contour& contour) {
-    constexpr unsigned Divisions = 10;
-    VertexWindows windows;
-    for (int s : {0, 1}) windows[s].High = contour.Sections[s].Section.GetPointCount() - 1;
-    const auto isWide = [](const VertexWindow& w) { return w.Best - w.Low > 1 || w.High - w.Best > 1; };
-    do windows = FindClosestVertexPair(contour, Divisions, windows);
-    while (std::ranges::any_of(windows, isWide));
-    return windows;
+// The first of the closest pairs, one of each section. Along a section the distance changes by no more than the way
+// there, so the search leaps over all that can't be nearer.
+std::array<unsigned, 2> FindClosestVertices(const Multiline& first, const Multiline& second) {
+    const unsigned count = second.GetPointCount();
+    double longestSegment = 0.0;
+    for (unsigned j = 1; j < count; ++j)
+        longestSegment = std::max(longestSegment, (second[j] - second[j - 1]).Length());
+
+    std::array<unsigned, 2> closest{};
+    double least = (second[0] - first[0]).Length();
+    for (unsigned i = 0; i < first.GetPointCount(); ++i) {
+        for (unsigned j = 0; j < count;) {
+            const double distance = (second[j] - first[i]).Length(), excess = distance - least;
+            if (excess < 0.0) least = distance, closest = {i, j};
+            j += excess > longestSegment ? unsigned(std::min(excess / longestSegment, double(count - j))) : 1;
+        }
+    }
+    return closest;
 }
 
 std::optional<GPointDouble> FootOnSegment(const GPointDouble& p, const GPointDouble& from, const GPointDouble& to) {
@@ -147,11 +156,12 @@ std::optional<GPointDouble> FootOnSegment(const GPointDouble& p, const GPointDou
 
 double ComputeGapMB(const CaseRun& run, ContourPointPair& gapPoints) {
     if (run.Reps[run.Master]) run.LogPoint("Master REP1 point: {}", run.Rep1(run.Master).Point);
-    const VertexWindows windows = NarrowDownToClosestPair(run.Feature.getContour());
-    std::array<std::array<GPointDouble, 3>, 2> corners;
+    const std::array<unsigned, 2> closest = FindClosestVertices(run.Section(0), run.Section(1));
+    std::array<std::array<GPointDouble, 3>, 2> corners;  // these with their neighbours
     for (int s : {0, 1}) {
         const Multiline& section = run.Section(s);
-        corners[s] = {section[windows[s].Low], section[windows[s].Best], section[windows[s].High]};
+        corners[s] = {section[std::max(closest[s], 1u) - 1], section[closest[s]],
+                      section[std::min(closest[s] + 1, section.GetPointCount() - 1)]};
     }
 
     std::array<GPointDouble, 2> ends{corners[0][1], corners[1][1]};

@@ -71,6 +71,17 @@ TEST(GapAndFlush, ExactSectionsInAnyOrderAndPlace) {
     }
 }
 
+TEST(GapAndFlush, MBTakesTheShortestWayBetweenTheSections) {
+    const Panels panels{.gap = 1.0, .radius = 0.5, .top = 40.0, .flange = 15.0};
+    Joint joint(panels, QZ_PROCESSING_MB);
+    ASSERT_EQ(joint.Run(panels), 0);
+    const auto& [first, second] = joint.Feature.getNominal()->getContour().Sections;
+    double least = panels.top;
+    for (const GPointDouble& p : first.Section)
+        for (const GPointDouble& q : second.Section) least = std::min(least, (q - p).Length());
+    EXPECT_NEAR(joint.Nominal(), least, 0.001);
+}
+
 TEST(GapAndFlush, OutputsShowWhatWasMeasured) {
     const Panels panels;
     for (const ProcessingName code : AllCodes) {

@@ -2,7 +2,6 @@
 // section: the stretch is walked until it is long enough, and then on for as long as the section stays straight.
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "kyl/algo/approximation/FitLineToCloud.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
@@ -164,33 +163,6 @@ GVector3 GetSectionNormalAtPoint(const CaseRun& run, const GPointDouble& point, 
 std::pair<unsigned, unsigned> FindRepVertexIndices(const CaseRun& run, int index) {
     const Multiline& section = run.Section(index);
     return std::minmax({ClosestVertex(section, run.Rep1(index).Point), ClosestVertex(section, run.Rep2(index).Point)});
-}
-
-VertexWindows FindClosestVertexPair(const FContour::Contour& contour, unsigned divisions,
-                                    const VertexWindows& windows) {
-    std::array<unsigned, 2> steps;
-    std::array<std::vector<unsigned>, 2> samples;
-    for (int s : {0, 1}) {
-        steps[s] = std::max((windows[s].High - windows[s].Low + 1) / divisions, 1u);
-        for (unsigned i = windows[s].Low; i < windows[s].High; i += steps[s]) samples[s].push_back(i);
-        samples[s].push_back(windows[s].High);
-    }
-
-    std::array<unsigned, 2> best{windows[0].Low, windows[1].Low};
-    double least = std::numeric_limits<double>::max();
-    for (const unsigned i : samples[0]) {
-        for (const unsigned j : samples[1]) {
-            const double square = (contour.Sections[0].Section[i] - contour.Sections[1].Section[j]).SquareLength();
-            if (square < least) least = square, best = {i, j};
-        }
-    }
-
-    VertexWindows narrowed;
-    for (int s : {0, 1}) {
-        const unsigned last = contour.Sections[s].Section.GetPointCount() - 1;
-        narrowed[s] = {best[s] - std::min(best[s], steps[s]), best[s], std::min(best[s] + steps[s], last)};
-    }
-    return narrowed;
 }
 
 }  // namespace kyl::Data::Feature::QZMM
