@@ -16,6 +16,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -74,6 +75,12 @@ bool IsCovered(const GFeature& hole, const PointCloud& sheet, double spacing) {
     return count > MostStrays && double(count) * spacing * spacing > LeastShare * std::numbers::pi * radius * radius;
 }
 
+// It isn't for points that are no wall, but lie flat: these fit a cylinder of a huge radius.
+bool IsAxisAmong(const PointCloud& points, const GFeature& fitted) {
+    const GBBox box = points.ComputeBoundingBox();
+    return PartAcross(box.GetCenter() - fitted.Center, fitted.Normal).Length() <= box.GetDiagonalLength();
+}
+
 }  // namespace
 
 // One fit of the present contour points. Those of the types give nothing when they fail.
@@ -115,7 +122,9 @@ private:
     std::unique_ptr<GFeature> OrReport(std::optional<F> (Fit::*fit)(const F&)) {
         const F& nominal = static_cast<const F&>(*m_Pass.NominalFeature);
         const std::optional<F> fitted = (this->*fit)(nominal);
-        if (fitted && fitted->Center.IsValid() && fitted->IsInitialized()) return std::make_unique<F>(*fitted);
+        if (fitted && fitted->Center.IsValid() && fitted->IsInitialized() &&
+            (fitted->Type == GFeatureType::Sphere || IsAxisAmong(m_Pass.ContourPoints, *fitted)))
+            return std::make_unique<F>(*fitted);
 
         ProcessingSpecificities::ManageException(m_Params, m_Pass.Output,
                                                  QZ_EXIT_CODE__CANNOT_COMPUTE_REQUESTED_FEATURE,

@@ -184,6 +184,20 @@ TEST(Studs, EveryCodeOfASolidShapeMeasuresIt) {
     }
 }
 
+TEST(Holes, ASolidPartNeedsNoNormals) {
+    for (const double thickness : {1.0, 6.0}) {
+        Inspection run({.Wall = -thickness});
+        Sheet back{.Seed = 2};
+        back.Pose.t -= thickness * run.sheet.SheetNormal();
+        run.scan.AddCloud(back.Scan());
+        run.Set(QZ_COMPUTATION_STRATEGY__H2, 0.8);
+        ASSERT_EQ(run.Run(QZ_PROCESSING_CAm), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.01, 0.01);
+        ASSERT_EQ(run.Run(QZ_PROCESSING_CAnm), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.05, 0.05);
+    }
+}
+
 TEST(Holes, NormalsLeaveOutTheOtherSkin) {
     Inspection run({.Wall = -1.5, .HasNormals = true});
     Sheet back{.Outline = Outlines::Circle(5.2), .Wall = 0.9, .HasNormals = true};
@@ -300,6 +314,13 @@ TEST(Holes, AFailedFitIsNoResult) {
     EXPECT_EQ(run.Set(QZ_GLOBAL_STRATEGY__FORCE_COMPUTATION, true).Run(QZ_PROCESSING_CAnm),
               QZ_EXIT_CODE__OK_WITH_WARNING);
     EXPECT_EQ(run.Radius(), 5.2);
+}
+
+TEST(Holes, AFlatSheetIsNoWall) {
+    Inspection run({.Wall = -1.0, .Margin = 4.0, .Spacing = 0.2, .Noise = 0.05});
+    run.KeepPoints([](const GPointDouble& p) { return p.z > -0.1 || p.x > 3.0; });
+    run.Set(QZ_COMPUTATION_STRATEGY__H1, 0.0).Set(QZ_GLOBAL_STRATEGY__ACCURATE_CALCULATION, false);
+    EXPECT_EQ(run.Run(QZ_PROCESSING_CAm), QZ_EXIT_CODE__CANNOT_COMPUTE_REQUESTED_FEATURE) << run.Radius();
 }
 
 TEST(Holes, TheCircleIsFittedByTheMethodAskedFor) {

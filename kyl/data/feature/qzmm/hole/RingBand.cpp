@@ -5,6 +5,7 @@
 #include <limits>
 #include <numbers>
 
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
@@ -15,6 +16,7 @@
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -69,6 +71,81 @@ std::unique_ptr<GFeature> Enlarged(const GFeature& nominal, double margin, bool 
     }
 }
 
+struct FittedPlane {
+    FPlane Plane;
+    double Rms = 0.0;
+};
+
+std::optional<FittedPlane> FitPlane(const PointCloud& points) {
+    FittedPlane fit;
+    double largest = 0.0;
+    if (points.GetPointCount() < 3 || points.Convert().BestPlane(fit.Plane.Center, fit.Plane.Normal, false, nullptr,
+                                                                 largest, fit.Rms, 0, nullptr) != 0)
+        return std::nullopt;
+    return fit;
+}
+
+PointCloud PointsNear(const FPlane& plane, double distance, const PointCloud& cloud) {
+    PointCloud near;
+    cloud.Convert().SeparateCloudWithDistanceToPlane(plane, distance, &near.Convert(), nullptr, nullptr);
+    return near;
+}
+
+struct Layer {
+    FPlane Plane;
+    std::size_t PointCount = 0;
+};
+
+// Of all layers so thick across the plane's normal, the one nearest to the plane that holds at least half as many
+// points as the fullest.
+Layer FindNearestLayer(const FPlane& plane, double thickness, const PointCloud& cloud) {
+    std::vector<double> heights;
+    for (const GPointDouble& p : cloud) heights.push_back(Dot(p - plane.Center, plane.Normal));
+    std::ranges::sort(heights);
+    std::vector<std::size_t> counts;  // for the layer that begins at each height
+    for (std::size_t first = 0, end = 0; first < heights.size(); ++first) {
+        while (end < heights.size() && heights[end] <= heights[first] + thickness) ++end;
+        counts.push_back(end - first);
+    }
+    const std::size_t fullest = std::ranges::max(counts);
+    double nearest = std::numeric_limits<double>::max();
+    for (std::size_t i = 0; i < heights.size(); ++i) {
+        const double middle = heights[i] + thickness / 2.0;
+        if (2 * counts[i] >= fullest && std::abs(middle) < std::abs(nearest)) nearest = middle;
+    }
+    return {FPlane(plane.Center + nearest * plane.Normal, plane.Normal), fullest};
+}
+
+// The band has no ends, so on a solid part it also takes in the walls beside the face, and what lies behind it. When
+// it is too rough for a sheet, only the layer nearest to the nominal plane is kept. That is found across the nominal
+// normal, or across the band's own if more points lie level that way, and then grows to all points that fit its plane.
+PointCloud WithoutWallsAndFarFaces(const PointCloud& band, const FPlane& nominal) {
+    constexpr double RoughestSheet = 0.015;  // the deviation from its plane; both are shares of the band's width
+    constexpr double FirstThickness = 0.02;  // less than that of the metal
+    constexpr double Outlier = 3.0;          // deviations
+    constexpr int MostRounds = 50;
+
+    double width = 0.0;
+    for (const GPointDouble& p : band)
+        width = std::max(width, 2.0 * PartAcross(p - nominal.Center, nominal.Normal).Length());
+    std::optional<FittedPlane> fit = FitPlane(band);
+    if (!fit || fit->Rms <= RoughestSheet * width) return band;
+
+    const double thickness = FirstThickness * width;
+    const Layer level = FindNearestLayer(nominal, thickness, band),
+                fitted = FindNearestLayer(FPlane(nominal.Center, fit->Plane.Normal), thickness, band);
+    PointCloud kept = PointsNear((fitted.PointCount > level.PointCount ? fitted : level).Plane, thickness / 2.0, band);
+    for (int round = 0; round < MostRounds; ++round) {
+        fit = FitPlane(kept);
+        if (!fit) return band;
+        const PointCloud next = PointsNear(fit->Plane, std::max(Outlier * fit->Rms, 1e-4 * width), band);
+        const bool isSettled = next.GetPointCount() == kept.GetPointCount();
+        kept = next;
+        if (isSettled) break;
+    }
+    return kept;
+}
+
 }  // namespace
 
 std::unique_ptr<GFeature> Processing::ComputeRingBandFeature(InputParameterId radius, const std::string& name) const {
@@ -103,6 +180,8 @@ Processing& Processing::ExtractRingBandPoints() {
         FilterByNominalNormal(Parameters, RingBandPoints, *NominalFeature, degrees, "the ring band",
                               "RingBandPoints_after_filtering");
     }
+    RingBandPoints = WithoutWallsAndFarFaces(
+        RingBandPoints, FPlane(NominalFeature->Center, NominalPlaneNormal.value_or(NominalFeature->Normal)));
     return *this;
 }
 
