@@ -226,11 +226,12 @@ std::optional<FCircle> Processing::Fit::CircleOfEdge(const FCircle& start, Circl
 std::optional<FCircle> Processing::Fit::CircleByConsensus(const FCircle& start) {
     using Ransac = Algo::FeatureToolbox::RANSACBestCircle;
     using Clock = std::chrono::steady_clock;
+    constexpr std::size_t MostForAllTriplets = 300;  // their number grows as the third power
     Ransac::Input input{.Cloud = &m_Pass.ContourPoints,
                         .Tolerance = 0.1 * start.Radius,
+                        .Iterations = 2000,
                         .Plane = m_Plane,
-                        .UseAllCandidates = true,
-                        .UseRandomSeed = true};
+                        .UseAllCandidates = m_Pass.ContourPoints.GetPointCount() <= MostForAllTriplets};
     LogStep(m_Params, " ThresholdError = {}", input.Tolerance);
     for (const int degrees : {110, 90, 70}) {
         input.MinAngle = degrees * Degree;

@@ -347,10 +347,21 @@ TEST(Holes, TheCircleIsFittedByTheMethodAskedFor) {
 
 TEST(Holes, AdditionalDataTakeThePlaceOfTheInnermostPoints) {
     Inspection run({.Spacing = 0.15});
-    PointCloud rim;
-    for (int i = 0; i < 300; ++i) rim.AddPoint(run.sheet.At(5 * std::cos(i / 47.75), 5 * std::sin(i / 47.75), 0.3));
+    const auto rimOf = [&](int count) {
+        PointCloud rim;
+        for (int i = 0; i < count; ++i) {
+            const double angle = i * 2.0 * std::numbers::pi / count;
+            rim.AddPoint(run.sheet.At(5 * std::cos(angle), 5 * std::sin(angle), 0.3));
+        }
+        return rim;
+    };
+    constexpr auto method = QZ_COMPUTATION_STRATEGY__BESTFIT_METHOD;
+    run.params.SetAdditionalData(rimOf(3000));  // too many for consensus to try all triplets
+    ASSERT_EQ(run.Set(method, 4).Run(QZ_PROCESSING_CAnm), 0);
+    run.ExpectFound(0.002, 0.001);
+    PointCloud rim = rimOf(300);
     run.params.SetAdditionalData(rim);
-    ASSERT_EQ(run.Run(QZ_PROCESSING_CAnm), 0);
+    ASSERT_EQ(run.Set(method, -1).Run(QZ_PROCESSING_CAnm), 0);
     run.ExpectFound(0.002, 0.001);
 
     rim.AddPoint(run.sheet.At(40, 0, 0));
