@@ -73,6 +73,7 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          1.79},
         {"cubes on one floor", Together(Cube(), Cube(1.0, {0.5, 0.3, 0.0})), 1e-6, 1.65},
         {"cubes side by side", Together(Cube(), Cube(1.0, {1.0, 0.3, 0.4})), 1e-6, 2.0},
+        {"grids side by side", Together(GriddedCube(4), GriddedCube(4, 1.0, {1.0, 0.3, 0.4})), 1e-6, 2.0},
         {"one cube meshed twice", Together(Cube(), GriddedCube(2)), 1e-6, 1.0},
     };
     for (const auto& c : cases) {

@@ -72,9 +72,10 @@ void Skip(StepResult& result, std::string reason) { result = {StepStatus::Skip, 
 
 bool IsLabelled(const Mesh& mesh) { return mesh.IsExtraDataDefinedOnAllTriangles(GetHealingTypeId()); }
 
+// Anew, since sheets may have become one where others were deleted.
 bool AnalyseAfterwards(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
     MeshTriangleAnalysis::InOut inOut{mesh};
-    const auto code = MeshTriangleAnalysis::Compute({context.Tolerance, true, Analysis::AllChunks, progress}, inOut);
+    const auto code = MeshTriangleAnalysis::Compute({context.Tolerance, false, Analysis::AllChunks, progress}, inOut);
     return Check(result, code, PlainNames, "in post mesh analysis: ");
 }
 
