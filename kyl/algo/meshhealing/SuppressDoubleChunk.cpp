@@ -79,12 +79,11 @@ bool Covers(const Chunk& chunk, Vertices vertices) {
 
 bool AreDoubles(const Chunk& earlier, const Chunk& later) {
     if ((earlier.box.GetLowerPt() - later.box.GetLowerPt()).MaxAbs() > s_AbsoluteAccuracy ||
-        (earlier.box.GetUpperPt() - later.box.GetUpperPt()).MaxAbs() > s_AbsoluteAccuracy)
+        (earlier.box.GetUpperPt() - later.box.GetUpperPt()).MaxAbs() > s_AbsoluteAccuracy ||
+        std::abs(earlier.area - later.area) > AreaTolerance * earlier.area)
         return false;
     const Vertices ofEarlier = VerticesOf(earlier), ofLater = VerticesOf(later);
-    if (ofEarlier == ofLater) return true;
-    return std::abs(earlier.area - later.area) <= AreaTolerance * earlier.area && Covers(earlier, ofLater) &&
-           Covers(later, ofEarlier);
+    return ofEarlier == ofLater || (Covers(earlier, ofLater) && Covers(later, ofEarlier));
 }
 
 void MarkDoubles(std::vector<Chunk>& chunks, bool removeBoth, Thermometer* progress) {
