@@ -71,9 +71,12 @@ TEST(CorefineMesh, CrossingsBecomeEdges) {
 }
 
 TEST(CorefineMesh, WhatLiesTwiceIsKeptOnce) {
-    const Mesh sheets(Twice(Shapes::Sheet(2, 2), {0.5, 0.25, 0}));
-    EXPECT_EQ(Corefine(sheets), ExitCode::Success);
-    EXPECT_NEAR(sheets.ComputeSurface(), 8.0 - 1.5 * 1.75, 1e-9);
+    // At the second shift, diagonals lie on each other but for rounding.
+    for (const GVector3& shift : {GVector3(0.5, 0.25, 0), GVector3(0.3, 0.3, 0)}) {
+        const Mesh sheets(Twice(Shapes::Sheet(2, 2), shift));
+        EXPECT_EQ(Corefine(sheets), ExitCode::Success);
+        EXPECT_NEAR(sheets.ComputeSurface(), 8.0 - (2.0 - shift.x) * (2.0 - shift.y), 1e-9);
+    }
 
     const GPolyhedron balls = Twice(Shapes::Sphere(1), {0.9, 0.2, 0.1});
     const Mesh once(Shapes::Moved(balls, {})), twice(Twice(balls, {}));

@@ -1,6 +1,6 @@
-// Exact predicates decide whether things meet; floating point only computes where. A computed point that rounding has
-// pushed just out of its segment or triangle is kept all the same: dropping it would lose the crossing wherever an edge
-// runs through an edge, which is the rule in symmetric and in constructed shapes.
+// Where planes cross, exact predicates decide whether things meet; floating point only computes where. A computed point
+// that rounding has pushed just out of its segment or triangle is kept all the same: dropping it would lose the crossing
+// wherever an edge runs through an edge, which is the rule in symmetric and in constructed shapes.
 #include "kyl/algo/meshrepair/TriangleIntersections.h"
 
 #include <algorithm>
@@ -28,8 +28,6 @@ using Corners = std::array<GPointDouble, 3>;
 using Segments = decltype(Intersections::Segments);
 using MaybePoint = std::optional<GPointDouble>;
 
-enum class PointLocation { Outside = 0, OnVertex = 1, OnEdge = 2, Inside = 3 };
-
 bool Coincide(const GPointDouble& a, const GPointDouble& b, double tolerance) {
     const double square = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : tolerance * tolerance;
     return (a - b).SquareLength() <= square;
@@ -46,16 +44,6 @@ std::pair<unsigned, unsigned> FindCommonVertices(const Corners& a, const Corners
         if (std::popcount(ofA) == std::popcount(ofB)) break;
     }
     return {ofA, ofB};
-}
-
-PointLocation LocatePointInTriangle(const Corners& t, const GPointDouble& p, double tolerance) {
-    const IntersectionType type = PointInTriangle(t[0], t[1], t[2], p, tolerance);
-    if (type == IntersectionType::NoIntersection) return PointLocation::Outside;
-    if (type == IntersectionType::AtVertex) return PointLocation::OnVertex;
-    for (int k = 0; k < 3; ++k)
-        if (PointInSegment(t[k], t[NextCorner(k)], p, tolerance) == IntersectionType::Intersecting)
-            return PointLocation::OnEdge;
-    return PointLocation::Inside;
 }
 
 // Nothing for a segment that lies in the triangle's plane.
@@ -76,63 +64,8 @@ MaybePoint IntersectionSegmentTriangle(const Corners& t, const GPointDouble& p, 
     return crossing;
 }
 
-// One of two triangles in a plane, and how it lies to the other.
-struct Overlap {
-    const Corners& corners;
-    std::array<PointLocation, 3> location = {};
-    MaybePoint crossing[3][3] = {};  // by its own edge, and the other's
-
-    bool IsWithin(int i) const {
-        return location[i] == PointLocation::Inside || location[i] == PointLocation::OnVertex;
-    }
-    // Of the six crossings on the edges at a corner; first those on the edge that ends there.
-    const MaybePoint& CrossingNear(int corner, int k) const {
-        return crossing[k < 3 ? PreviousCorner(corner) : corner][k % 3];
-    }
-};
-
-Segments ComputeCoplanarIntersections(const Corners& first, const Corners& second, double tolerance) {
-    if (std::popcount(FindCommonVertices(first, second, tolerance).first) == 3) return {};
-    Overlap a{first}, b{second};
-    for (int i = 0; i < 3; ++i) {
-        a.location[i] = LocatePointInTriangle(second, first[i], tolerance);
-        b.location[i] = LocatePointInTriangle(first, second[i], tolerance);
-        for (int j = 0; j < 3; ++j)
-            a.crossing[i][j] = b.crossing[j][i] =
-                IntersectionLineLine(first[i], first[NextCorner(i)], second[j], second[NextCorner(j)], tolerance);
-    }
-
-    Segments segments;
-    for (int i = 0; i < 3; ++i)  // whole edges
-        for (const Overlap* const t : {&a, &b}) {
-            const int next = NextCorner(i);
-            const bool hasEndInside =
-                t->location[i] == PointLocation::Inside || t->location[next] == PointLocation::Inside;
-            if (hasEndInside && t->IsWithin(i) && t->IsWithin(next))
-                segments.emplace_back(t->corners[i], t->corners[next]);
-        }
-    for (int i = 0; i < 3; ++i)  // from one crossing to another
-        for (int j = 0; j < 3; ++j)
-            for (const Overlap* const t : {&a, &b})
-                if (t->crossing[i][j] && t->crossing[i][NextCorner(j)])
-                    segments.emplace_back(*t->crossing[i][j], *t->crossing[i][NextCorner(j)]);
-    for (int i = 0; i < 3; ++i)  // from a corner to a crossing
-        for (int k = 0; k < 6; ++k)
-            for (const Overlap* const t : {&a, &b})
-                if (t->IsWithin(i) && t->CrossingNear(i, k))
-                    segments.emplace_back(t->corners[i], *t->CrossingNear(i, k));
-    if (!segments.empty()) return segments;
-
-    for (int i = 0; i < 3; ++i)  // from a corner on an edge to a crossing
-        for (int k = 0; k < 6; ++k)
-            if (const MaybePoint& p = a.CrossingNear(i, k);
-                a.location[i] == PointLocation::OnEdge && p && *p != first[i])
-                segments.emplace_back(first[i], *p);
-    return segments;
-}
-
 // Whether the smaller triangle lies within the margin of the larger one's plane, and doesn't stand across it.
-bool AreNearlyCoplanar(const Corners& a, const Corners& b, double margin) {
+bool AreCoplanar(const Corners& a, const Corners& b, double margin) {
     constexpr double LeastCosine = 0.9998;  // about a degree
     const GVector3 ofA = Cross(a[1] - a[0], a[2] - a[0]), ofB = Cross(b[1] - b[0], b[2] - b[0]);
     const bool isALarger = ofA.SquareLength() >= ofB.SquareLength();
@@ -178,9 +111,9 @@ bool IsOnSide(const GPointDouble& p, const Corners& t, double margin) {
     return isNear;
 }
 
-// In a tilted plane no two triangles are exactly coplanar, and exact predicates would have them cross at random or not
-// at all. So here the margin decides.
-Segments ComputeNearlyCoplanarIntersections(const Corners& a, const Corners& b, double margin) {
+// By the margin: exact predicates would have edges that lie on each other cross at random, and in a tilted plane no two
+// triangles are exactly coplanar.
+Segments ComputeCoplanarIntersections(const Corners& a, const Corners& b, double margin) {
     Segments segments;
     for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)})
         for (int k = 0; k < 3; ++k) {
@@ -238,17 +171,11 @@ Segments ComputeNonCoplanarIntersections(const Corners& a, const Corners& b, dou
 
 Intersections ComputeIntersections(const Triangle& first, const Triangle& second, double tolerance) {
     const Corners a = CornersOf(first), b = CornersOf(second);
-    const bool areCoplanar = std::ranges::all_of(b, [&](const GPointDouble& p) {
-        // A common corner is the predicate's slowest case, and the most frequent here.
-        const auto isThere = [&](const GPointDouble& corner) { return !(p - corner).IsValid(); };
-        return std::ranges::any_of(a, isThere) || CoplanarPoints(a[0], a[1], a[2], p);
-    });
-    if (const double margin = ToleranceOrAccuracy(tolerance); !areCoplanar && AreNearlyCoplanar(a, b, margin))
-        return {first.TableIndex, second.TableIndex, ComputeNearlyCoplanarIntersections(a, b, margin), true};
-    return {
-        first.TableIndex, second.TableIndex,
-        areCoplanar ? ComputeCoplanarIntersections(a, b, tolerance) : ComputeNonCoplanarIntersections(a, b, tolerance),
-        areCoplanar};
+    const double margin = ToleranceOrAccuracy(tolerance);
+    const bool areCoplanar = AreCoplanar(a, b, margin);
+    return {first.TableIndex, second.TableIndex,
+            areCoplanar ? ComputeCoplanarIntersections(a, b, margin) : ComputeNonCoplanarIntersections(a, b, tolerance),
+            areCoplanar};
 }
 
 bool AreTrianglesSimilar(const Triangle& first, const Triangle& second, double tolerance, bool checkOrientation) {

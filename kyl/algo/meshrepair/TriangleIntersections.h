@@ -1,8 +1,8 @@
 // Compares and intersects two triangles by the places of their corners.
 //
-// Points coincide when they are at most the tolerance apart; 0 stands for the absolute accuracy. Triangles are also
-// coplanar when one lies within it of the other's plane. Everything else is decided exactly. All may run on any number
-// of threads.
+// Points coincide when they are at most the tolerance apart; 0 stands for the absolute accuracy. Triangles are coplanar
+// when the smaller one lies within it of the other's plane, and doesn't stand across. All may run on any number of
+// threads.
 #pragma once
 
 #include <cstdint>
