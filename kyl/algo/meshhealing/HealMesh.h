@@ -49,13 +49,14 @@ struct HealMesh {
 
 namespace Experimental {
 
-// Welds vertices, removes doubled triangles and sheets, closes cracks, cuts the mesh where it crosses itself, keeps the
-// two largest of the sheets that meet there, and orients each piece alike. It neither fills holes nor removes
-// degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+// Welds vertices, removes doubled triangles and sheets, closes cracks, cuts the mesh where it crosses itself, and
+// orients each piece alike. Of solids that cross or touch, their union stays; of other sheets, the two largest of those
+// that meet in an edge. It neither fills holes nor removes degenerated triangles, beyond those that welding collapses:
+// Details::HealMesh has steps for both.
 //
 // A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It keeps its
 // crossings, and counts as failed, when resolving them would open it or leave it less manifold, as where the line of a
-// crossing ends at a border. Where three solids overlap, their common part stays as a shell inside.
+// crossing ends at a border.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read

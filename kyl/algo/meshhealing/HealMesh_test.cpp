@@ -74,6 +74,9 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
         {"cubes on one floor", Together(Cube(), Cube(1.0, {0.5, 0.3, 0.0})), 1e-6, 1.65},
         {"cubes side by side", Together(Cube(), Cube(1.0, {1.0, 0.3, 0.4})), 1e-6, 2.0},
         {"grids side by side", Together(GriddedCube(4), GriddedCube(4, 1.0, {1.0, 0.3, 0.4})), 1e-6, 2.0},
+        {"three cubes", Together(Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), Cube(1.0, {0.3, 0.6, 0.5})), 1e-6,
+         2.238},
+        {"a beam that goes on in another", Together(Cube(), Cube(1.0, {0.75, 0.0, 0.0})), 1e-6, 1.75},
         {"one cube meshed twice", Together(Cube(), GriddedCube(2)), 1e-6, 1.0},
     };
     for (const auto& c : cases) {
@@ -83,6 +86,15 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
         EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
     }
+}
+
+TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
+    Mesh cavity = Cube(1.0, {1.0, 1.0, 1.0});
+    cavity.FlipTriangleRotation(true, false);
+    const GPolyhedron hollow = Together(Cube(3.0), cavity.Convert());
+    const Mesh healed = Healed(Together(hollow, Box({0.6, 0.5, 2.5}, 1, {1.2, 1.3, 1.5})), 1e-6);
+    ExpectSolid(healed, 4);
+    EXPECT_NEAR(healed.ComputeVolume(), 26.0 + 0.3 * 1.5, 1e-9);
 }
 
 TEST(HealMesh, ClosesTJunctionsBetweenPiecesThatTouch) {

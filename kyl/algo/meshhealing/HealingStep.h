@@ -17,7 +17,7 @@ enum class HealingStep : std::uint8_t {
     MergeCommonBorders = 3,            // welds within 10 t, and closes T-junctions within 100 t, see MergeMeshes
     SuppressDegeneratedTriangles = 4,  // within t, see the algorithm of that name
     SplitTriangleByIntersections = 5,  // makes edges of the lines where the mesh crosses itself, see TrianglesSplit
-    SmartMergeChunks = 6,              // drops sheets at non-manifold edges and joins the others; needs labels
+    SmartMergeChunks = 6,              // unites solids, else drops sheets at non-manifold edges; needs labels
     FillHoles = 7,                     // all that FillHoleVolumic can close, the outline of a sheet too
     Remesh = 8,                        // flips edges, see RemeshWithoutCloud
     ReorientNormals = 9,               // see MeshAlignNormals

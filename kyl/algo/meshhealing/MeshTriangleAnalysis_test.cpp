@@ -161,5 +161,28 @@ TEST(SuppressDoubleChunk, RemovesWhatRepeatsAnotherChunk) {
     }
 }
 
+TEST(SuppressDoubleChunk, OpensNothingWhereTheSurfaceGoesOn) {
+    const struct {
+        const char* name;
+        std::vector<GPointDouble> points;
+        std::vector<Corners> triangles;
+        std::uint32_t left;
+    } cases[] = {
+        {"two halves of a lens, on the same vertices",
+         {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 1}, {5, 5, 5}},
+         {{0, 1, 2}, {0, 2, 3}, {0, 1, 3}, {1, 2, 3}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}},
+         8},
+        {"a fold",
+         {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 1, 1}, {-1, 0, 0}, {-1, 0, 1}},
+         {{0, 1, 2}, {1, 0, 2}, {2, 1, 3}, {1, 2, 4}, {0, 2, 5}, {2, 0, 6}},
+         4},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Mesh mesh = FromArrays(c.points, c.triangles);
+        EXPECT_EQ(SuppressDoubleChunk::Compute({&mesh}).Output.Mesh.GetTriangleCount(), c.left);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -12,6 +12,7 @@
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
+#include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/algo/meshhealing/SmartMergeChunks.h"
@@ -20,6 +21,7 @@
 #include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
+#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
@@ -30,6 +32,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Fusion::MergeMeshes;
+using MeshRepair::ComputeMeshDefects;
 using MeshRepair::Details::MergeDoubleVertices;
 using Polish::RemeshWithoutCloud;
 using Reconstruction::FillHoleVolumic;
@@ -149,6 +152,29 @@ bool Stitch(const std::vector<Mesh>& pieces, double distance, StepResult& result
     return true;
 }
 
+// Cuts leave specks of crossings, far shorter than the lines along which they were made.
+bool IsCut(Mesh& mesh, Thermometer* progress) {
+    constexpr double CoincidenceTolerance = 1e-9, MostLeft = 0.01;
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const auto [defects, code] = ComputeMeshDefects::Compute({mesh, CoincidenceTolerance, progress});
+    double length = 0.0;
+    for (const MeshRepair::Intersections& crossing : defects.TriangleIntersections)
+        for (const auto& [start, end] : crossing.Segments) length += (end - start).Length();
+    return code == ComputeMeshDefects::ExitCode::Success && length <= MostLeft * FaultyEdges(mesh).NonManifoldLength;
+}
+
+// Makes one solid of those that share edges, and tells whether there were any.
+bool UniteSolids(Mesh* mesh, Thermometer* progress) {
+    const std::vector<unsigned> inner = FindInnerWalls(*mesh);
+    if (inner.empty()) return false;
+    Mesh united = mesh->Clone();
+    if (!IsCut(united, progress)) return false;
+    DeleteWithVertices(united, inner);
+    TidyUp(united);
+    *mesh = united;
+    return true;
+}
+
 std::uint32_t ChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& datum) {
     return datum.GetPID() == GetHealingTypeId() ? static_cast<const MeshHealingInfoExtraData&>(datum).ChunkId : 0;
 }
@@ -226,9 +252,12 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
         result = {StepStatus::Fail, "Extra data error."};
         return;
     }
+    ProgressStages stages(progress, {0.2, 0.3, 0.2, 0.3});
+    if (UniteSolids(mesh, stages.Next()) &&
+        (!AnalyseAfterwards(context, result, mesh, nullptr) || FaultyEdges(*mesh).NonManifold == 0))
+        return;
     if (GetChunks(*mesh, false) != GetChunks(*mesh, true)) return Skip(result, "chunks are not consistent");
 
-    ProgressStages stages(progress, {0.4, 0.2, 0.4});
     const auto chosen = SmartMergeChunks::Compute({mesh, true, stages.Next(), 1000, 10});
     if (!Check(result, chosen.ExitCode, PlainNames, "in smart merge chunks : ")) return;
     *mesh = chosen.Output.Mesh;

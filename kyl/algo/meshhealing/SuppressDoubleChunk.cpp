@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -25,6 +27,7 @@ namespace {
 constexpr double AreaTolerance = 0.01;  // of the earlier chunk's area
 
 struct Chunk {
+    std::uint32_t id = 0;
     std::vector<const Triangle*> triangles;
     GBBox box;
     double area = 0.0;
@@ -41,8 +44,25 @@ std::vector<Chunk> GatherChunks(const Mesh& mesh) {
         for (const MeshVertex* const v : t->Vertex) chunk.box.Update(v->Position);
     }
     std::vector<Chunk> chunks;
-    for (auto& [id, chunk] : byId) chunks.push_back(std::move(chunk));
+    for (auto& [id, chunk] : byId) {
+        chunk.id = id;
+        chunks.push_back(std::move(chunk));
+    }
     return chunks;
+}
+
+// The pairs of chunks, the smaller id first, that hang together by an edge. Where they lie on each other, the sheet is
+// folded, and without one of them it would be open.
+using Joints = std::set<std::pair<std::uint32_t, std::uint32_t>>;
+
+Joints FindJoints(const Mesh& mesh) {
+    Joints joints;
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() != 2) return;
+        const auto idOf = [&](int i) { return GetHealingEd(mesh.GetTriangle(sides[i].Owner))->ChunkId; };
+        if (idOf(0) != idOf(1)) joints.insert(std::minmax(idOf(0), idOf(1)));
+    });
+    return joints;
 }
 
 using Vertices = std::vector<const MeshVertex*>;
@@ -86,17 +106,18 @@ bool AreDoubles(const Chunk& earlier, const Chunk& later) {
     return ofEarlier == ofLater || (Covers(earlier, ofLater) && Covers(later, ofEarlier));
 }
 
-void MarkDoubles(std::vector<Chunk>& chunks, bool removeBoth, Thermometer* progress) {
+void MarkDoubles(std::vector<Chunk>& chunks, const Joints& joints, bool removeBoth, Thermometer* progress) {
     General::ThermProgress steps(progress, double(chunks.size()));
     Partition::PointCells centres(chunks.size(), 2.0 * s_AbsoluteAccuracy);
     for (std::uint32_t i = 0; i < chunks.size(); ++i) {
         steps.Progress(1, ProgressMode::Increment);
         Chunk& later = chunks[i];
         centres.ForEachNear(later.box.GetCenter(), [&](std::uint32_t earlier) {
-            const bool isSettled = later.isRemoved && (!removeBoth || chunks[earlier].isRemoved);
+            const bool bothGo = removeBoth || joints.contains({chunks[earlier].id, later.id});
+            const bool isSettled = later.isRemoved && (!bothGo || chunks[earlier].isRemoved);
             if (isSettled || !AreDoubles(chunks[earlier], later)) return;
             later.isRemoved = true;
-            chunks[earlier].isRemoved |= removeBoth;
+            chunks[earlier].isRemoved |= bothGo;
         });
         centres.Add(i, later.box.GetCenter());
     }
@@ -115,7 +136,7 @@ Result<SuppressDoubleChunk::Output, ExitCode> Run(const SuppressDoubleChunk::Inp
         if (analysed != MeshTriangleAnalysis::ExitCode::Success) return {{}, ExitCode::Error};
     }
     std::vector<Chunk> chunks = GatherChunks(mesh);
-    MarkDoubles(chunks, iParam.RemoveBothChunks, progress.Next());
+    MarkDoubles(chunks, FindJoints(mesh), iParam.RemoveBothChunks, progress.Next());
 
     progress.Next();
     std::vector<unsigned> removed;

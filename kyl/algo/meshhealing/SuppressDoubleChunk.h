@@ -1,5 +1,5 @@
-// Removes the chunks of a mesh that repeat another one. Two chunks are doubles when they have the same vertices; or
-// when their areas agree within 1 %, and the vertices of each lie on the other within the absolute accuracy.
+// Removes the chunks of a mesh that repeat another one. Two chunks are doubles when their areas agree within 1 %, and
+// the vertices of each lie on the other within the absolute accuracy.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,8 @@ struct SuppressDoubleChunk {
     struct Input {
         // Required; only read. Its ChunkIds count if every triangle has a record; else MeshTriangleAnalysis gives some.
         const kyl::Mesh* Mesh = nullptr;
-        bool RemoveBothChunks = false;       // else the one with the smaller id stays
+        // Else the one with the smaller id stays, unless they hang together: then they are a fold, and both go.
+        bool RemoveBothChunks = false;
         Thermometer* ProgressBar = nullptr;  // may be null
     };
     struct Output {

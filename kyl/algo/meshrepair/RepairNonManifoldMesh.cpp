@@ -47,6 +47,7 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     input.Tension = 0.5;
     input.ForceFilling = true;
     const auto filled = FillContours::Compute(input, inOut);
+    if (filled.ExitCode == FillContours::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};
     const std::uint32_t added = mesh.Vertices.size() - (before - removed);
     return {{filled.Output.UnfilledContours, removed + added},
             filled.Output.UnfilledContours.empty() ? ExitCode::Success : ExitCode::NotAllFilled};

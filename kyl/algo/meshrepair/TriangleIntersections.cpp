@@ -1,6 +1,6 @@
 // Where planes cross, exact predicates decide whether things meet; floating point only computes where. A computed point
-// that rounding has pushed just out of its segment or triangle is kept all the same: dropping it would lose the crossing
-// wherever an edge runs through an edge, which is the rule in symmetric and in constructed shapes.
+// that rounding has pushed just out of its segment or triangle is kept all the same: dropping it would lose the
+// crossing wherever an edge runs through an edge, which is the rule in symmetric and in constructed shapes.
 #include "kyl/algo/meshrepair/TriangleIntersections.h"
 
 #include <algorithm>
