@@ -11,17 +11,17 @@
 
 #include <limits>
 #include <memory>
-#include <numeric>
+#include <ranges>
 #include <set>
 #include <unordered_set>
 
+#include "kyl/algo/extraction/FreePoints_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/ShortestLength.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -92,28 +92,24 @@ double SquareDistance(const GPointDouble& a, const GPointDouble& b, bool in3D) {
 }
 
 // The points that hang together by steps within the limit. Clusters and their points keep the order given.
-std::vector<std::vector<GPointDouble>> Clusters(const std::vector<GPointDouble>& points, double limit, bool in3D) {
-    const auto count = std::uint32_t(points.size());
-    std::vector<std::uint32_t> byX(count);
-    std::iota(byX.begin(), byX.end(), 0u);
-    std::ranges::sort(byX, {}, [&](std::uint32_t i) { return points[i].x; });
-    Collection::DisjointSets sets(count);
-    for (std::uint32_t i = 0; i < count; ++i) {
-        const GPointDouble& p = points[byX[i]];
-        for (std::uint32_t j = i + 1; j < count && points[byX[j]].x - p.x <= limit; ++j)
-            if (SquareDistance(p, points[byX[j]], in3D) <= limit * limit) sets.unite_lock_free(byX[i], byX[j]);
-    }
-
-    std::vector<std::vector<GPointDouble>> clusters;
-    std::vector<std::size_t> clusterOfRoot(count, count);
-    for (std::uint32_t i = 0; i < count; ++i) {
-        std::size_t& cluster = clusterOfRoot[sets.find(i)];
-        if (cluster == count) {
-            cluster = clusters.size();
-            clusters.emplace_back();
+std::vector<std::vector<GPointDouble>> Clusters(std::vector<GPointDouble>& points, double limit, bool in3D) {
+    FreePoints free(points, in3D);
+    std::vector<std::size_t> clusterOf(points.size());
+    std::size_t count = 0;
+    for (; !free.empty(); ++count) {
+        std::vector<const GPointDouble*> waiting{free.TakeFirst()};
+        while (!waiting.empty()) {
+            const GPointDouble* const p = waiting.back();
+            waiting.pop_back();
+            clusterOf[std::size_t(p - points.data())] = count;
+            while (const GPointDouble* const near = free.NearestTo(*p, limit * limit).point) {
+                free.Take(near);
+                waiting.push_back(near);
+            }
         }
-        clusters[cluster].push_back(points[i]);
     }
+    std::vector<std::vector<GPointDouble>> clusters(count);
+    for (std::size_t i = 0; i < points.size(); ++i) clusters[clusterOf[i]].push_back(points[i]);
     return clusters;
 }
 
@@ -123,9 +119,8 @@ public:
         : m_Limit(iParam.MaxChainingDistance * iParam.MaxChainingDistance),
           m_In3D(iParam.IsCalculIn3D),
           m_Strategy(iParam.InsertionStrategy),
-          m_IsLastCluster(isLastCluster) {
-        for (GPointDouble& p : points) m_Pool.Add(&p);
-    }
+          m_IsLastCluster(isLastCluster),
+          m_Pool(points, iParam.IsCalculIn3D) {}
 
     void ChainAll(Thermometer* gauge) {
         StartChain();
@@ -176,11 +171,6 @@ private:
     }
     void Reorder(Chain& chain) const { General::Util1::ShortestLength(chain, m_In3D); }
     Chain& NewChain() { return *m_Chains.emplace_back(std::make_unique<Chain>()); }
-    GPointDouble* TakeFromPool(unsigned index) {
-        GPointDouble* const p = m_Pool[index];
-        m_Pool.RemoveElm(index, 1);
-        return p;
-    }
 
     // ---- Growing
 
@@ -188,14 +178,15 @@ private:
     // Only the very last point of all may stay alone.
     void StartChain() {
         Chain& chain = NewChain();
-        Nearest second;
+        FreePoints::Found second;
         do {
             if (!chain.empty()) InsertPointInChains(chain.RemoveLast(), NotReached, false);
-            chain.Add(m_Pool.RemoveFirst());
-            second = NearestIn(m_Pool, chain[0]);
+            chain.Add(m_Pool.TakeFirst());
+            second = m_Pool.NearestTo(*chain[0]);
         } while (IsTooFar(second.square) && !m_Pool.empty());
         if (!m_Pool.empty()) {
-            chain.Add(TakeFromPool(second.index));
+            m_Pool.Take(second.point);
+            chain.Add(second.point);
         } else if (!m_IsLastCluster) {
             InsertPointInChains(chain.RemoveLast(), NotReached, false);
             std::erase_if(m_Chains, [](const auto& other) { return other->empty(); });
@@ -204,37 +195,53 @@ private:
 
     void GrowCurrentChain() {
         Chain& chain = *m_Chains.back();
-        const Nearest toFront = NearestIn(m_Pool, At(chain, End::Front)),
-                      toBack = NearestIn(m_Pool, At(chain, End::Back));
+        const FreePoints::Found toFront = m_Pool.NearestTo(*At(chain, End::Front)),
+                                toBack = m_Pool.NearestTo(*At(chain, End::Back));
         const End end = toFront.square <= toBack.square ? End::Front : End::Back;
-        const Nearest next = end == End::Front ? toFront : toBack;
+        const FreePoints::Found& next = end == End::Front ? toFront : toBack;
 
         Placing placing = IsTooFar(next.square) ? Placing::TooFar : Placing::BetterLeft;
         if (m_Strategy != Insertion::AtEnds) {
             const double reached = IsTooFar(next.square) ? NotReached : next.square;
-            placing = InsertPointInChains(m_Pool[next.index], reached, m_Strategy == Insertion::Reorder);
+            placing = InsertPointInChains(next.point, reached, m_Strategy == Insertion::Reorder);
         }
         if (placing == Placing::TooFar) {
             if (m_Strategy == Insertion::Reorder) RefineChains(Stage::BeforeNewChain, nullptr);
             StartChain();
             return;
         }
-        GPointDouble* const p = TakeFromPool(next.index);
-        if (placing == Placing::BetterLeft) Attach(chain, end, p);
+        m_Pool.Take(next.point);
+        if (placing == Placing::BetterLeft) Attach(chain, end, next.point);
         if (placing == Placing::Split) RefineChains(Stage::AfterSplit, nullptr);
+    }
+
+    // Of equally near points, the first one in the last chain that has any.
+    std::pair<Chain*, Nearest> NearestInChains(const GPointDouble& p) const {
+        constexpr double Anywhere = std::numeric_limits<double>::infinity();
+        const auto [point, square, isTied] = m_Pool.NearestTaken(p, m_Limit != 0.0 ? m_Limit : Anywhere);
+        if (!point) return {};
+        if (!isTied) {
+            for (const auto& chain : m_Chains | std::views::reverse) {
+                if (chain->empty()) continue;
+                const unsigned last = chain->size() - 1;
+                if ((*chain)[last] == point) return {chain.get(), {last, square}};
+                const auto place = std::find(chain->begin(), chain->end(), point);
+                if (place != chain->end()) return {chain.get(), {unsigned(place - chain->begin()), square}};
+            }
+        }
+        // Some of those that were taken are in no chain.
+        std::pair<Chain*, Nearest> best;
+        for (const auto& chain : m_Chains | std::views::reverse) {
+            const Nearest candidate = NearestIn(*chain, &p);
+            if (candidate.square < best.second.square) best = {chain.get(), candidate};
+        }
+        return best;
     }
 
     // ---- Placing a point in any chain. "reached" is its distance from the end that found it.
 
     Placing InsertPointInChains(GPointDouble* p, double reached, bool mayReorder) {
-        Chain* found = nullptr;
-        Nearest nearest;
-        for (std::size_t i = m_Chains.size(); i-- > 0;) {
-            const Nearest candidate = NearestIn(*m_Chains[i], p);
-            if (candidate.square >= nearest.square) continue;
-            nearest = candidate;
-            found = m_Chains[i].get();
-        }
+        auto [found, nearest] = NearestInChains(*p);
         if (!found || IsTooFar(nearest.square)) return Placing::TooFar;
 
         Chain& chain = *found;
@@ -296,7 +303,7 @@ private:
 
     // A lone point gets one more chance, and no second one.
     void ReturnToPool(GPointDouble* p) {
-        if (m_Returned.insert(p).second) InsertAt(m_Pool, m_Pool.size() / 2, p);
+        if (m_Returned.insert(p).second) m_Pool.PutBack(p);
     }
 
     void SplitAtGaps(std::size_t index, Refinement& state) {
@@ -405,7 +412,7 @@ private:
     bool m_In3D;
     int m_Strategy;
     bool m_IsLastCluster;
-    Chain m_Pool;
+    FreePoints m_Pool;
     std::vector<std::unique_ptr<Chain>> m_Chains;  // none is empty, except one that is being started
     std::unordered_set<const GPointDouble*> m_Returned;
 };

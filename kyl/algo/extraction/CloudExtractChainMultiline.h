@@ -5,8 +5,10 @@
 //
 // Points that have no other within the chaining distance are dropped without notice, except that the last one may come
 // out as a polyline of one point. So are points that aren't finite; and reorganising may drop a point that it has cut
-// off. The time is quadratic in the number of points: made for some tens of thousands. Anywhere and Reorder take much
-// longer where thousands of points fill an area, and fall into hundreds of chains that touch.
+// off.
+//
+// A million points take some seconds. With Reorder the time is quadratic: that is for some tens of thousands. Anywhere
+// and Reorder take much longer where thousands of points fill an area, and fall into hundreds of chains that touch.
 #pragma once
 
 #include <cstdint>
