@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Extraction {
@@ -19,23 +20,75 @@ using Input = ExtractMeshContourFromView::Input;
 using Output = ExtractMeshContourFromView::Output;
 using ExitCode = ExtractMeshContourFromView::ExitCode;
 using Type = ExtractMeshContourFromView::ContourFromViewType;
+using Data::Primitive::NextCorner;
 
 namespace {
 
+using Edge = std::pair<std::uint32_t, std::uint32_t>;  // the indices of its vertices
+
+// Calls use(triangle, edge, its first vertex, its second one) for all edges of all triangles.
+template <class Use>
+void ForEachEdge(const Mesh& mesh, const Use& use) {
+    for (const Triangle* t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) use(*t, k, t->Vertex[k], t->Vertex[NextCorner(k)]);
+}
+
+// How far the normals of the triangles rise towards the direction, as a sine.
+std::vector<double> Slopes(const Mesh& mesh, const GVector3& direction) {
+    std::vector<double> slopes(mesh.GetTriangleCount());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(slopes), [&](std::size_t t) {
+        slopes[t] = Dot(mesh.GetTriangle(std::uint32_t(t)).GetNormal(1), direction);
+    });
+    return slopes;
+}
+
+std::vector<Edge> SilhouetteEdges(const Mesh& mesh, const GVector3& direction, double sine) {
+    const std::vector<double> slopes = Slopes(mesh, direction);
+    std::vector<Edge> edges;
+    ForEachEdge(mesh, [&](const Triangle& t, int k, const MeshVertex* from, const MeshVertex* to) {
+        const Triangle* const neighbour = t.Neighbor[k];
+        if (neighbour && (slopes[t.TableIndex] > sine) != (slopes[neighbour->TableIndex] > sine))
+            edges.emplace_back(from->TableIndex, to->TableIndex);
+    });
+    return edges;
+}
+
+// ---- Meshes whose triangles don't all face the same side
+
+// Whether the edge runs the same way in its neighbour, which then faces the other side.
+bool IsNeighbourTurned(const Triangle& t, int k) {
+    const int corner = t.Neighbor[k]->FindVertexIndex(t.Vertex[k]);
+    return corner >= 0 && t.Neighbor[k]->Vertex[NextCorner(corner)] == t.Vertex[NextCorner(k)];
+}
+
+bool FacesOneSide(const Mesh& mesh) {
+    bool isTurned = false;
+    ForEachEdge(mesh, [&](const Triangle& t, int k, const MeshVertex*, const MeshVertex*) {
+        isTurned = isTurned || (t.Neighbor[k] && IsNeighbourTurned(t, k));
+    });
+    return !isTurned;
+}
+
+// All edges that may lie on the outline, whichever of its sides a triangle shows: the free ones, and those at which the
+// surface folds back.
+std::vector<Edge> OutlineEdges(const Mesh& mesh, const GVector3& direction, double sine) {
+    const std::vector<double> slopes = Slopes(mesh, direction);
+    std::vector<Edge> edges;
+    ForEachEdge(mesh, [&](const Triangle& t, int k, const MeshVertex* from, const MeshVertex* to) {
+        const Triangle* const neighbour = t.Neighbor[k];
+        const double here = slopes[t.TableIndex];
+        const double there = !neighbour ? 0.0 : (IsNeighbourTurned(t, k) ? -1.0 : 1.0) * slopes[neighbour->TableIndex];
+        if (!neighbour || (here > sine) != (there > sine) || (-here > sine) != (-there > sine))
+            edges.emplace_back(from->TableIndex, to->TableIndex);
+    });
+    return edges;
+}
+
+// ---- Chaining
+
 class Silhouette {
 public:
-    Silhouette(const Mesh& mesh, const GVector3& direction, double sine) : m_Mesh(mesh) {
-        std::vector<char> isTurnedTowards(mesh.GetTriangleCount());
-        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isTurnedTowards), [&](std::size_t t) {
-            isTurnedTowards[t] = Dot(mesh.GetTriangle(std::uint32_t(t)).GetNormal(1), direction) > sine;
-        });
-        std::vector<std::pair<std::uint32_t, std::uint32_t>> edges;
-        for (const Triangle* t : mesh.GetTriangles()) {
-            for (int k = 0; k < 3; ++k) {
-                if (t->Neighbor[k] && isTurnedTowards[t->TableIndex] != isTurnedTowards[t->Neighbor[k]->TableIndex])
-                    edges.emplace_back(t->Vertex[k]->TableIndex, t->Vertex[(k + 1) % 3]->TableIndex);
-            }
-        }
+    Silhouette(const Mesh& mesh, const std::vector<Edge>& edges) : m_Mesh(mesh) {
         for (const auto& [from, to] : edges) Add(from, to);
         for (const auto& [from, to] : edges) Add(to, from);  // new only between triangles of opposite orientation
     }
@@ -89,13 +142,18 @@ private:
     std::map<std::uint32_t, std::vector<std::uint32_t>> m_Edges;  // of each vertex, the far ends of its unused edges
 };
 
-Result<Output, ExitCode> Outline(const Input& iParam, const GVector3& direction,
-                                 const std::vector<Multiline>& silhouette) {
-    auto [borders, borderCode] = ExtractMeshAllFreeContour::Compute({.Mesh = iParam.Mesh});
-    if (borderCode != ExtractMeshAllFreeContour::ExitCode::Success) return {{}, ExitCode::ExceptionRaised};
+std::vector<Multiline> LinesOfOutline(const Mesh& mesh, const GVector3& direction, double sine) {
+    if (!FacesOneSide(mesh)) return Silhouette(mesh, OutlineEdges(mesh, direction, sine)).Chain();
+    auto [borders, code] = ExtractMeshAllFreeContour::Compute({.Mesh = mesh});
+    if (code != ExtractMeshAllFreeContour::ExitCode::Success) throw Exception::Geometric();
     std::vector<Multiline>& lines = borders.Contours;
+    const std::vector<Multiline> silhouette = Silhouette(mesh, SilhouetteEdges(mesh, direction, sine)).Chain();
     lines.insert(lines.end(), silhouette.begin(), silhouette.end());
+    return std::move(lines);
+}
 
+Result<Output, ExitCode> Outline(const Input& iParam, const GVector3& direction) {
+    const std::vector<Multiline> lines = LinesOfOutline(iParam.Mesh, direction, std::sin(iParam.Angle));
     auto [outlines, code] = ExtractMultilineContour::Compute({.Multilines = lines,
                                                               .Type = ExtractMultilineContour::ContourType(iParam.Type),
                                                               .Direction = direction,
@@ -111,8 +169,9 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
 
     const GVector3 direction = iParam.ViewDirection.Normalized();
-    std::vector<Multiline> lines = Silhouette(iParam.Mesh, direction, std::sin(iParam.Angle)).Chain();
-    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, direction, lines);
+    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, direction);
+    std::vector<Multiline> lines =
+        Silhouette(iParam.Mesh, SilhouetteEdges(iParam.Mesh, direction, std::sin(iParam.Angle))).Chain();
 
     std::erase_if(lines, [&](const Multiline& line) {
         return line.IsClosed() ? line.GetPointCount() <= iParam.MinPointCountClosed

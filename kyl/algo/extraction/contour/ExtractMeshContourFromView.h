@@ -3,7 +3,8 @@
 //
 //     const auto [output, code] = ExtractMeshContourFromView::Compute({.Mesh = mesh, .ViewDirection = {0, 0, 1}});
 //
-// The outline is the largest contour that ExtractMultilineContour finds around the silhouette lines and the borders.
+// The outline is the largest contour that ExtractMultilineContour finds around the silhouette lines and the borders. It
+// doesn't matter for it which side the triangles face.
 #pragma once
 
 #include <cstdint>

@@ -52,6 +52,20 @@ TEST(ExtractMeshContourFromView, OutlinesHaveTheAreaOfTheShadow) {
     }
 }
 
+// Many files are like that.
+TEST(ExtractMeshContourFromView, OutlinesDontDependOnTheSideThatTrianglesFace) {
+    const Mesh open = Shapes::Without(Shapes::GriddedCube(6), [](const GPointDouble& p) { return p.z > 0.7; });
+    for (const GVector3& direction : {GVector3(0, 0, 1), GVector3(0, 1, 0), GVector3(1, 2, 3)}) {
+        Mesh mesh = open.Clone();
+        const double area = AreaOf(ContoursOf({mesh, direction}).at(0), direction);
+        for (Triangle* t : mesh.Convert().Triangles)
+            if (t->TableIndex % 3 == 0) t->Invert(Triangle::InvertPart::Normal);
+        const std::vector<Multiline> contours = ContoursOf({mesh, direction});
+        ASSERT_EQ(contours.size(), 1u);
+        EXPECT_NEAR(AreaOf(contours[0], direction), area, 1e-6);
+    }
+}
+
 TEST(ExtractMeshContourFromView, SilhouetteLinesFollowTheAngleAndTheLeastCounts) {
     const Mesh sphere = Shapes::Sphere(4), sheet = Shapes::Sheet(2, 2);
     const GVector3 up(0, 0, 2);
