@@ -30,10 +30,12 @@ constexpr double Infinity = std::numeric_limits<double>::infinity();
 constexpr double WalkingStep = 0.49999;  // of a cell: under a half, so that no node is passed and no tie is met
 constexpr int MostStepsPerSegment = 100'000;
 
-// A number of steps that is whole but for rounding becomes whole.
-double Snapped(double steps) {
-    const double whole = std::round(steps);
-    return std::abs(steps - whole) <= 2.0 * Math::Utility::EPSIL_DBLE * std::max(1.0, std::abs(whole)) ? whole : steps;
+// The length in steps; whole when it is so within the accuracy. Else a mesh that ends on a row would lose it or not by
+// the rounding of its file.
+double StepsIn(double length, double step) {
+    constexpr double MostOfStep = 0.01;
+    const double steps = length / step, whole = std::round(steps);
+    return std::abs(steps - whole) <= std::min(s_AbsoluteAccuracy / step, MostOfStep) ? whole : steps;
 }
 
 struct Range {
@@ -96,10 +98,10 @@ bool FitToSections(Grid& grid, const std::vector<Multiline>& sections, const GPo
     }
     const double originV = Dot(GVector3(origin), grid.second);
     grid.startU = u.low;
-    grid.startV = originV + std::ceil(Snapped((v.low - originV) / grid.secondStep)) * grid.secondStep;
+    grid.startV = originV + std::ceil(StepsIn(v.low - originV, grid.secondStep)) * grid.secondStep;
     // Sections lie whole steps apart, but only within the accuracy.
     const double columns = std::round((u.high - u.low) / grid.firstStep) + 1.0;
-    const double rows = std::trunc((v.high - grid.startV) / grid.secondStep + 1.0);
+    const double rows = std::floor(StepsIn(v.high - grid.startV, grid.secondStep)) + 1.0;
     if (!(columns * std::max(rows, 1.0) <= MostNodes)) return false;
     grid.columns = int(columns);
     grid.rows = std::max(int(rows), 0);
@@ -112,8 +114,8 @@ void ScanSection(Grid& grid, const Multiline& section) {
     for (unsigned k = 1; k < section.GetPointCount(); ++k) {
         GVector3 low = grid.PlaceOf(section[k - 1]), high = grid.PlaceOf(section[k]);
         if (low.y > high.y) std::swap(low, high);
-        const int firstRow = std::max(int(std::ceil(Snapped(low.y / grid.secondStep))), 0);
-        const int lastRow = std::min(int(std::floor(Snapped(high.y / grid.secondStep))), grid.rows - 1);
+        const int firstRow = std::max(int(std::ceil(StepsIn(low.y, grid.secondStep))), 0);
+        const int lastRow = std::min(int(std::floor(StepsIn(high.y, grid.secondStep))), grid.rows - 1);
         const bool isUpright = Math::Utility::EqualR(low.y, high.y);
         for (int row = firstRow; row <= lastRow; ++row) {
             const double t = isUpright ? 0.0 : (row * grid.secondStep - low.y) / (high.y - low.y);

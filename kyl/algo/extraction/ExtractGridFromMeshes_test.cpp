@@ -49,13 +49,14 @@ TEST(ExtractGridFromMeshes, NodesWithOneHeightComeLast) {
 }
 
 // 0.3 / 0.1 is just below 3; in map coordinates no distance between columns is a whole number of steps.
-TEST(ExtractGridFromMeshes, RoundingPutsNoHeightOnAnotherNode) {
+TEST(ExtractGridFromMeshes, RoundingTakesNoRowAndPutsNoHeightOnAnotherNode) {
     for (const GPointDouble& corner : {GPointDouble(), HardInput::MapOrigin}) {
         const std::vector<Mesh> meshes{Shapes::Patch(
             1, 1, [&](double u, double v) { return corner + GVector3(0.85 * u - 0.05, 0.3 * v, u + v); })};
         const auto [grid, code] = ExtractGridFromMeshes::Compute({meshes, X, Y, 0.07, 0.1, 0.0, corner});
         ASSERT_EQ(code, ExitCode::Success);
-        EXPECT_EQ(grid.FirstCount, 12);
+        EXPECT_EQ(std::pair(grid.FirstCount, grid.SecondCount), std::pair(12, 4));
+        EXPECT_EQ(grid.LowerPoints.GetPointCount(), 48u);
         EXPECT_LT(FarthestFrom(meshes[0], Clouds::PointsOf(grid.LowerPoints)), 1e-5);
         EXPECT_LT(FarthestFrom(meshes[0], Clouds::PointsOf(grid.UpperPoints)), 1e-5);
     }
