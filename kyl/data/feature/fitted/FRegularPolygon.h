@@ -29,7 +29,7 @@ public:
 
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, std::uint64_t sideCount,
               double size);
-    // Fits a polygon of as many sides to a cloud; that needs FixNormal and FixXDir. 0; else 1 or 3, and it is null.
+    // Fits a polygon of as many sides to a cloud, starting from this frame. 0; else 1, and it is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_RegularPolygon method, unsigned parameter,
                  Cloud::PointCloud* rejected, Cloud::PointCloud* kept, unsigned fixFlags, Thermometer* progress);
 

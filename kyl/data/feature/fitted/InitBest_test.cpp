@@ -141,7 +141,13 @@ TEST(InitBest, PolygonInItsOwnFrame) {
         EXPECT_NEAR(polygon.Size, 13.0, 0.001);
         EXPECT_LT((polygon.Center - bench.Centre()).Length() + (polygon.XDir - bench.XDir()).Length(), 0.001);
         EXPECT_NEAR(kept.Convert().GetValMax(), 0.007, 0.003);
-        EXPECT_EQ(fit(Polygon::FixNormal), 1);
+
+        polygon.SetNormals(bench.Axis() + 0.1 * bench.XDir(), bench.XDir() + 0.1 * polygon.YDir);
+        ASSERT_EQ(fit(0), 0);
+        EXPECT_NEAR(polygon.Size, 13.0, 0.001);
+        EXPECT_LT((polygon.Normal - bench.Axis()).Length() + (polygon.XDir - bench.XDir()).Length(), 0.001);
+        polygon.SideCount = 2;
+        EXPECT_EQ(fit(0), 1);
         EXPECT_FALSE(polygon.IsInitialized());
     }
 }

@@ -9,7 +9,26 @@ namespace {
 
 const RegisterComponent<MF_Contour> Registration(StoredType::MeasuredContour);
 
+// What a contour that is made from a feature lacks.
+void CopyResults(const FContour* from, GFeature* to) {
+    if (!from) return;
+    auto& copy = static_cast<FContour&>(*to);
+    copy.setGap_Or_Flushness_Or_Radius(from->getGap_Or_Flushness_Or_Radius());
+    std::vector<QZMM::ContourOutputTypeId> types;
+    from->GetListOfOutputDataType(types);
+    for (const QZMM::ContourOutputTypeId type : types) copy.SetOutputData(type, *from->GetOutputData(type));
+}
+
 }  // namespace
+
+MF_Contour& MF_Contour::operator=(const MF_Contour& other) {
+    if (this == &other) return *this;
+    MFeatureOf::operator=(other);
+    CopyResults(other.getResult(), ActualFeature.get());
+    CopyResults(other.getNominal(), NominalFeature.get());
+    m_MasterPoints = other.m_MasterPoints;
+    return *this;
+}
 
 const MasterPoint* MF_Contour::GetInputData(QZMM::ContourInputTypeId type) const {
     return Details::FindOrNull(m_MasterPoints, type);

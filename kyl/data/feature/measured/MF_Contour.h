@@ -1,5 +1,5 @@
 // A measurement of gap and flush on a sheet-metal edge: a nominal and an actual contour, and the master points that
-// tell where they are taken. Its copies have the contours that FContour(const GFeature&) makes.
+// tell where they are taken.
 //
 //     MF_Contour joint;
 //     joint.SetInputData(QZMM::ACTUAL_MASTER_PT, {pointOnAPanel, itsNormal, directionOfTheJoint});
@@ -22,6 +22,10 @@ namespace kyl::Data::Feature {
 
 class MF_Contour : public UnfittedMFeatureOf<MF_Contour, FContour> {
 public:
+    MF_Contour() = default;
+    MF_Contour(const MF_Contour& other) : MF_Contour() { *this = other; }
+    MF_Contour& operator=(const MF_Contour& other);  // whole contours, which share their polylines
+
     // The master points are copied and stored. They outlast Reset, and don't move with the feature.
     void SetInputData(QZMM::ContourInputTypeId type, const MasterPoint& point) { m_MasterPoints[type] = point; }
     const MasterPoint* GetInputData(QZMM::ContourInputTypeId type) const;  // or null

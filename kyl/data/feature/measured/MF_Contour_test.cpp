@@ -63,7 +63,7 @@ TEST(FContour, OnlyItsFrameHasAPlace) {
     EXPECT_EQ(projection, GPointDouble(2, 2, 3));
 }
 
-TEST(MF_Contour, CopiesHaveTheSectionsAndTheMasterPoints) {
+TEST(MF_Contour, CopiesAreWhole) {
     MF_Contour feature;
     feature.SetNominal(FContour());
     Fill(static_cast<FContour&>(*feature.NominalFeature));
@@ -71,7 +71,7 @@ TEST(MF_Contour, CopiesHaveTheSectionsAndTheMasterPoints) {
     EXPECT_EQ(feature.UpdateNominalFeature(), 1);
 
     MF_Contour copy(feature);
-    EXPECT_EQ(copy.getNominal()->getContour().Sections[0].Section.GetPointCount(), 2u);
+    EXPECT_EQ(Testing::Stored(copy), Testing::Stored(feature));
     copy.Reset(true);
     EXPECT_EQ(copy.GetInputData(QZMM::ACTUAL_MASTER_PT)->Point, GPointDouble(1, 2, 3));
     EXPECT_EQ(copy.GetInputData(QZMM::NOMINAL_MASTER_PT), nullptr);

@@ -28,6 +28,7 @@ int MF_RegularPolygon::ExtractCloud() {
 
 int MF_RegularPolygon::Fit(PointCloud* rejected, Thermometer* progress) {
     FixedValues fixed(*this);
+    fixed.Normal = GetNormalDir(MF_NOMINAL), fixed.XDir = GetXDir(MF_NOMINAL);  // it starts there, fixed or not
     double size = fixed.Take(IsInnerDiameterFixed, FRegularPolygon::FixSize, GetInnerDiameter(MF_NOMINAL));
     fixed.Flags |= unsigned(GCloud::BestRectangleForce::ForceSquare);  // or four sides would give a rectangle
     double otherSize = 0.0, largest = 0.0;

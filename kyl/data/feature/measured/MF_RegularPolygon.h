@@ -1,4 +1,4 @@
-// A measured polygon with as many sides as the nominal one. Its fit needs the normal and XDir fixed. A fit that fails
+// A measured polygon with as many sides as the nominal one, from whose normal and XDir its fit starts. A fit that fails
 // leaves an actual one without geometry.
 //
 // Its zone lies within a ZoneHalfThickness above 0 of the nominal plane. With a ZoneMargin above 0, however large, it

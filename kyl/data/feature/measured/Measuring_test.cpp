@@ -277,12 +277,11 @@ TEST(Measuring, PolygonsAndSquareSlotsAreFittedOrSayWhyNot) {
     PointCloud hexagon = bench.Scan(Scans::Polygon(6, 13, 0), 500, 0.002), rejected;
     PointCloud rectangle = bench.Scan(Scans::Rectangle(30, 10), 500, 0.002);
     const auto polygon = With<MF_RegularPolygon>(FRegularPolygon(O, bench.Axis(), bench.XDir(), 6, 12));
-    polygon->IsNormalFixed = polygon->IsXDirFixed = true;
     EXPECT_NEAR(Measure(*polygon, hexagon).Size, 13.0, 0.002);
     EXPECT_NEAR(polygon->StdDeviation, 0.002, 0.0005);
     polygon->IsInnerDiameterFixed = true;
     EXPECT_NEAR(Measure(*polygon, hexagon).Size, 12.0, 1e-9);
-    polygon->IsNormalFixed = false;
+    polygon->DeleteFeature(MF_NOMINAL);  // which tells the number of sides
     EXPECT_NE(polygon->UpdateMeasuredFeature(nullptr, nullptr), 0);
     EXPECT_FALSE(polygon->IsInitialized(MF_ACTUAL));
 
