@@ -6,6 +6,7 @@
 #include "kyl/algo/experimental/BoundaryCloudFeatureFilter.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/measured/MFeature.h"
@@ -40,6 +41,21 @@ void SetLength(GFeature& feature, double length) {
     } else {
         ThrowUnknownType();
     }
+}
+
+// What the shapes around the feature may hold, and as much again, for the normals at their rims. Or all, if that is
+// nothing.
+PointCloud PointsAround(const GFeature& nominal, const InputParameter& params, const PointCloud& cloud) {
+    GPointDouble low, high;
+    nominal.GetBoundingBox(low, high);
+    double margin = 0.0;
+    for (const InputParameterId id : {QZ_COMPUTATION_STRATEGY__R2, QZ_COMPUTATION_STRATEGY__R4})
+        if (params.IsParameterDefined(id)) margin = std::max(margin, params.GetDoubleValue(id));
+    PointCloud near;
+    Steps::ExtractSubCloudInShape(params, cloud,
+                                  FCircle(nominal.Center, nominal.Normal, 2.0 * ((high - low).Length() + margin)),
+                                  &near, nullptr);
+    return near.IsEmpty() ? cloud : near;
 }
 
 }  // namespace
@@ -97,6 +113,7 @@ Processing& Processing::ExtractInputPointCloud() {
               hasDirections, hasNormals);
     if (hasDirections && !hasNormals && Options.UseNormalFilteringIfPossible) {
         LogStep(Parameters, "compute point normal in input cloud using the scanning direction");
+        InputCloud = PointsAround(*NominalFeature, Parameters, InputCloud);  // a whole part would take far longer
         InputCloud.ComputeNormals(0.0, false, false, false);
     }
     DumpOf(Parameters).Cloud("InputCloudWithEstimatedNormals", InputCloud);
