@@ -5,6 +5,7 @@
 
 #include "kyl/algo/experimental/BoundaryCloudFeatureFilter.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
@@ -12,6 +13,7 @@
 #include "kyl/data/feature/measured/MFeature.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -43,19 +45,35 @@ void SetLength(GFeature& feature, double length) {
     }
 }
 
-// What the shapes around the feature may hold, and as much again, for the normals at their rims. Or all, if that is
-// nothing.
-PointCloud PointsAround(const GFeature& nominal, const InputParameter& params, const PointCloud& cloud) {
+// ---- The surroundings. To sample a whole part, and to find its normals, would take far longer than the measurement.
+
+// From the axis: as far as the shapes around the feature, and as much again, for the normals at their rims.
+double ReachAround(const GFeature& nominal, const InputParameter& params) {
     GPointDouble low, high;
     nominal.GetBoundingBox(low, high);
     double margin = 0.0;
     for (const InputParameterId id : {QZ_COMPUTATION_STRATEGY__R2, QZ_COMPUTATION_STRATEGY__R4})
         if (params.IsParameterDefined(id)) margin = std::max(margin, params.GetDoubleValue(id));
+    return 2.0 * ((high - low).Length() + margin);
+}
+
+// Both give all where there is nothing near.
+PointCloud PointsWithin(double reach, const GFeature& nominal, const InputParameter& params, const PointCloud& cloud) {
     PointCloud near;
-    Steps::ExtractSubCloudInShape(params, cloud,
-                                  FCircle(nominal.Center, nominal.Normal, 2.0 * ((high - low).Length() + margin)),
-                                  &near, nullptr);
+    Steps::ExtractSubCloudInShape(params, cloud, FCircle(nominal.Center, nominal.Normal, reach), &near, nullptr);
     return near.IsEmpty() ? cloud : near;
+}
+
+Mesh TrianglesWithin(double reach, const GFeature& nominal, const Mesh& mesh) {
+    std::vector<unsigned> near;
+    for (const Triangle* const t : mesh.Convert().Triangles) {
+        const GPointDouble& p = t->Vertex[0]->Position;
+        const double size = std::max((t->Vertex[1]->Position - p).Length(), (t->Vertex[2]->Position - p).Length());
+        if (Cross(p - nominal.Center, nominal.Normal).Length() <= reach + size) near.push_back(t->TableIndex);
+    }
+    using Algo::MeshToolbox::GetSubMesh;
+    const auto [part, code] = GetSubMesh::Compute({mesh, near, true});
+    return code == GetSubMesh::ExitCode::Success ? part.ExtractedMesh : mesh;
 }
 
 }  // namespace
@@ -103,7 +121,16 @@ Processing& Processing::ExtractInputPointCloud() {
     const GGroup* const data = Options.MeasuredFeature->MeasuredOnTable.get();
     if (!data) throw E_QZMM_Exception(QZ_EXIT_CODE__CRITICAL_ERROR, "no input data to work on");
     LogStep(Parameters, "extract point cloud to use");
-    InputCloud = Steps::GetInputDataAsCloud(Parameters, Output, data);
+    const double reach = ReachAround(*NominalFeature, Parameters);
+    GGroup near(GGroup::Deletes::None);
+    std::vector<Mesh> parts;
+    for (GComp* const member : data->Members) {
+        auto* const polyhedron = dynamic_cast<GPolyhedron*>(member);
+        if (polyhedron)
+            parts.push_back(TrianglesWithin(reach, *NominalFeature, Mesh(polyhedron, Conversion::DontTakeOwnership{})));
+        near.Members.Add(polyhedron ? &parts.back().Convert() : member);
+    }
+    InputCloud = Steps::GetInputDataAsCloud(Parameters, Output, &near);
     DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
         Log::Verbosity::Progress, "number of point in the cloud: {}", InputCloud.GetPointCount());
     DumpProcessedInput(Parameters, "PointCloudUsedByTheProcessing", InputCloud);
@@ -113,7 +140,7 @@ Processing& Processing::ExtractInputPointCloud() {
               hasDirections, hasNormals);
     if (hasDirections && !hasNormals && Options.UseNormalFilteringIfPossible) {
         LogStep(Parameters, "compute point normal in input cloud using the scanning direction");
-        InputCloud = PointsAround(*NominalFeature, Parameters, InputCloud);  // a whole part would take far longer
+        InputCloud = PointsWithin(reach, *NominalFeature, Parameters, InputCloud);
         InputCloud.ComputeNormals(0.0, false, false, false);
     }
     DumpOf(Parameters).Cloud("InputCloudWithEstimatedNormals", InputCloud);
