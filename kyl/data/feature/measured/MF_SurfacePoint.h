@@ -21,9 +21,9 @@ public:
     // Measured on meshes and clouds; made from surface points.
     unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4011, 0x2002000); }
 
-    // QZ_PROCESSING_AA (qzmm/point/SurfacePoint.cpp). Meshes the points around the place where the nominal normal meets
-    // the data, and takes that place on the mesh; data ahead of the nominal point go before those behind it. With a
-    // nominal plane normal, the direction is first laid into that plane. The result keeps the nominal normal.
+    // QZ_PROCESSING_AA (qzmm/point/SurfacePoint.cpp). Meshes the points around the nearest place where the nominal
+    // normal, either way, meets the data, and takes that place on the mesh. With a nominal plane normal, the direction
+    // is first laid into that plane. The result keeps the nominal normal.
     int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
     // Its first half: MeasuredCloud becomes the points around a centre. Throws E_QZMM_Exception for too few.
     void ExtractCloud_AA(const QZMM::InputParameter& params, QZMM::OutputInformation& output,

@@ -5,15 +5,14 @@
 
 #include "kyl/algo/experimental/BoundaryCloudFeatureFilter.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/measured/MFeature.h"
+#include "kyl/data/feature/qzmm/DataAround_internal.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -45,8 +44,6 @@ void SetLength(GFeature& feature, double length) {
     }
 }
 
-// ---- The surroundings. To sample a whole part, and to find its normals, would take far longer than the measurement.
-
 // From the axis: as far as the shapes around the feature, and as much again, for the normals at their rims.
 double ReachAround(const GFeature& nominal, const InputParameter& params) {
     GPointDouble low, high;
@@ -57,23 +54,11 @@ double ReachAround(const GFeature& nominal, const InputParameter& params) {
     return 2.0 * ((high - low).Length() + margin);
 }
 
-// Both give all where there is nothing near.
+// All when there is none. The normals of a whole part would take far longer than the measurement.
 PointCloud PointsWithin(double reach, const GFeature& nominal, const InputParameter& params, const PointCloud& cloud) {
     PointCloud near;
     Steps::ExtractSubCloudInShape(params, cloud, FCircle(nominal.Center, nominal.Normal, reach), &near, nullptr);
     return near.IsEmpty() ? cloud : near;
-}
-
-Mesh TrianglesWithin(double reach, const GFeature& nominal, const Mesh& mesh) {
-    std::vector<unsigned> near;
-    for (const Triangle* const t : mesh.Convert().Triangles) {
-        const GPointDouble& p = t->Vertex[0]->Position;
-        const double size = std::max((t->Vertex[1]->Position - p).Length(), (t->Vertex[2]->Position - p).Length());
-        if (Cross(p - nominal.Center, nominal.Normal).Length() <= reach + size) near.push_back(t->TableIndex);
-    }
-    using Algo::MeshToolbox::GetSubMesh;
-    const auto [part, code] = GetSubMesh::Compute({mesh, near, true});
-    return code == GetSubMesh::ExitCode::Success ? part.ExtractedMesh : mesh;
 }
 
 }  // namespace
@@ -122,15 +107,8 @@ Processing& Processing::ExtractInputPointCloud() {
     if (!data) throw E_QZMM_Exception(QZ_EXIT_CODE__CRITICAL_ERROR, "no input data to work on");
     LogStep(Parameters, "extract point cloud to use");
     const double reach = ReachAround(*NominalFeature, Parameters);
-    GGroup near(GGroup::Deletes::None);
-    std::vector<Mesh> parts;
-    for (GComp* const member : data->Members) {
-        auto* const polyhedron = dynamic_cast<GPolyhedron*>(member);
-        if (polyhedron)
-            parts.push_back(TrianglesWithin(reach, *NominalFeature, Mesh(polyhedron, Conversion::DontTakeOwnership{})));
-        near.Members.Add(polyhedron ? &parts.back().Convert() : member);
-    }
-    InputCloud = Steps::GetInputDataAsCloud(Parameters, Output, &near);
+    const DataAround near(data, NominalFeature->Center, NominalFeature->Normal, reach);
+    InputCloud = Steps::GetInputDataAsCloud(Parameters, Output, &near.Group());
     DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
         Log::Verbosity::Progress, "number of point in the cloud: {}", InputCloud.GetPointCount());
     DumpProcessedInput(Parameters, "PointCloudUsedByTheProcessing", InputCloud);

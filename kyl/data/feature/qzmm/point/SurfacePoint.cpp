@@ -10,9 +10,11 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/measured/MF_SurfacePoint.h"
+#include "kyl/data/feature/qzmm/DataAround_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Data::Feature {
 
@@ -53,19 +55,41 @@ std::optional<GPointDouble> ProjectOnCloudAlongNormal(const PointCloud& cloud, c
     return origin + direction * *first;
 }
 
+// The nearest on the normal. What faces the sheet, such as the other side of a hole, lies farther off.
 GPointDouble FindSheet(const InputParameter& params, const PointCloud& cloud, const GPointDouble& origin,
                        const GVector3& direction) {
     const double aperture = ApertureShare * params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
     for (int attempt = 0; attempt < RayAttempts; ++attempt) {
         LogStep(params, "project nominal point on the cloud along its associated normal, aperture: {:.3f}", aperture);
         LogStep(params, "its associated normal");
-        if (const auto hit = ProjectOnCloudAlongNormal(cloud, origin, direction, aperture)) return *hit;
-        LogStep(params, "no point projected!");
+        const auto ahead = ProjectOnCloudAlongNormal(cloud, origin, direction, aperture);
+        const auto behind = ProjectOnCloudAlongNormal(cloud, origin, -direction, aperture);
+        if (ahead && !(behind && (*behind - origin).Length() < (*ahead - origin).Length())) return *ahead;
+        if (!ahead) LogStep(params, "no point projected!");
         LogStep(params, "try to project using the opposite normal");
-        if (const auto hit = ProjectOnCloudAlongNormal(cloud, origin, -direction, aperture)) return *hit;
+        if (behind) return *behind;
     }
     throw E_QZMM_Exception(QZ_EXIT_CODE__NO_POINTS_TO_PROCESS,
                            "no point found around the nominal center along its (unsigned) associated normal");
+}
+
+// Of an accurate mesh, however large, the spheres hold enough samples. False for a member that has no points to give.
+bool GatherPoints(const InputParameter& params, const GGroup& data, PointCloud& points) {
+    const bool isAccurate = !params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA);
+    const double widest = params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__MAX_AVERAGE_DISTANCE);
+    for (GComp* const member : data.Members) {
+        const auto* const mesh = isAccurate ? dynamic_cast<GPolyhedron*>(member) : nullptr;
+        if (mesh) {
+            GPointDouble low, high;
+            mesh->GetBoundingBox(low, high);
+            mesh->Sample(std::min((high - low).Length() / 100.0, widest), points.Convert(), 0, 0, nullptr);
+        } else {
+            GGroup alone(GGroup::Deletes::None);
+            alone.Members.Add(member);
+            if (alone.insertPointInCloud(points, 0) != 0) return false;
+        }
+    }
+    return true;
 }
 
 PointCloud PointsInSphere(const InputParameter& params, const PointCloud& cloud, const GPointDouble& center,
@@ -133,7 +157,9 @@ void ComputeProcessingAA(MF_SurfacePoint& feature, const InputParameter& params,
                                "nominal feature is not a compatible type");
     const GVector3 direction = SearchDirection(params, *nominal);
 
-    const PointCloud cloud = Steps::GetInputDataAsCloud(params, output, feature.MeasuredOnTable.get());
+    const double reach = params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
+    const DataAround near(feature.MeasuredOnTable.get(), nominal->Center, direction, reach);
+    const PointCloud cloud = Steps::GetInputDataAsCloud(params, output, &near.Group());
     {
         const auto folder = params.GetLogger().SetTemporaryFolderToDump(
             params.GetStringValue(QZ_GLOBAL_STRATEGY__OUTPUT_DIRECTORY) / "ProcessedInputData");
@@ -172,18 +198,21 @@ int MF_SurfacePoint::LauchQMProcessing(InputParameter& params, OutputInformation
 
 void MF_SurfacePoint::ExtractCloud_AA(const InputParameter& params, OutputInformation& output,
                                       const GPointDouble& center) {
+    const double radius = params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
+    const bool isComplete = params.GetBooleanValue(QZ_CLOUD_EXTRACTION_STRATEGY__USE_COMPLETE_CLOUD);
+    const GVector3 axis = isComplete ? GVector3() : GetNormalDir(MF_NOMINAL);  // null: everything is near it
+    const DataAround near(MeasuredOnTable.get(), center, axis, SphereGrowthLimit * radius);
     PointCloud all;
-    if (!MeasuredOnTable || MeasuredOnTable->insertPointInCloud(all, 0) != 0)
+    if (!MeasuredOnTable || !GatherPoints(params, near.Group(), all))
         throw E_QZMM_Exception(QZ_EXIT_CODE__POINT_CLOUD_EXTRACTION, "error during global point cloud creation");
 
-    const double radius = params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
     const int fewest = params.GetIntValue(QZ_COMPUTATION_STRATEGY__MIN_POINT_CLOUD_SIZE);
     const auto isTooSmall = [&] { return std::cmp_less(MeasuredCloud.GetPointCount(), fewest); };
     const auto take = [&](const PointCloud& points) {
         MeasuredCloud = points;
         LogStep(params, "number of points in the sub point cloud: {}", points.GetPointCount());
     };
-    if (params.GetBooleanValue(QZ_CLOUD_EXTRACTION_STRATEGY__USE_COMPLETE_CLOUD)) {
+    if (isComplete) {
         take(all);
     } else {
         LogDetail(params, "extract sub point cloud in a sphere of radius: {}", radius);

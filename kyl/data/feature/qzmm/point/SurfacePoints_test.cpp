@@ -9,6 +9,7 @@
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/OrientedClouds.h"
+#include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -96,6 +97,21 @@ TEST(SurfacePoint, IsWhereItsNormalMeetsTheSheet) {
             ExpectNear(output.SurfaceOutputs->Line.GetLastPoint(), point.GetCenter(MF_ACTUAL), 1e-9);
             EXPECT_GT(output.SurfaceOutputs->Cloud.GetPointCount(), 10u);
         }
+    }
+}
+
+// With triangles far wider than the sphere that is measured, and another sheet that faces it.
+TEST(SurfacePoint, IsOnTheNearestSheetOfALargeMesh) {
+    GPolyhedron sheet = Shapes::Sheet(75, 50), facing = sheet;
+    sheet *= Matrix3x4({20, 0, 0, 0, 20, 0, 0, 0, 20}, {});
+    facing *= Matrix3x4({20, 0, 0, 0, 20, 0, 0, 0, 20}, GVector3(0, 0, 6));
+    GGroup data(GGroup::Deletes::None);
+    data.Members.Add(&sheet), data.Members.Add(&facing);
+    for (const double height : {0.3, -0.3}) {
+        MF_SurfacePoint point;
+        point.SetNominal(FSurfacePoint({507, 413, height}, Up, 0.0));
+        ASSERT_EQ(Measure(point, QZ_PROCESSING_AA, data), 0);
+        ExpectNear(point.GetCenter(MF_ACTUAL), {507, 413, 0}, 1e-6);
     }
 }
 
