@@ -2,6 +2,7 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -23,6 +24,7 @@ Mesh CopyShape(const Mesh& mesh) {
         for (int k = 0; k < 3; ++k)
             if (const Triangle* const n = t->Neighbor[k])
                 copy.GetTriangle(t->TableIndex).Neighbor[k] = &copy.GetTriangle(n->TableIndex);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy.Convert());  // files may have triangles turned over
     copy.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
     copy.UpdateFreeEdgeAttrib();
     return copy;

@@ -32,6 +32,15 @@ TEST(PolishRemesh, FollowsTheInputAtMapCoordinatesAndLeavesItAlone) {
     EXPECT_LT(DistanceBetween(globe, output.RemeshedMesh), 0.05);
 }
 
+TEST(PolishRemesh, TakesTrianglesThatAreTurnedAgainstEachOther) {  // as files have them
+    Mesh mesh = Shapes::Sphere(4);
+    for (Triangle* const t : mesh.Convert().Triangles)
+        if (t->TableIndex % 7 == 0) t->Invert(0);
+    const auto [output, code] = Remesh::Compute({mesh, 0.1, 0.5, 0.02});
+    ASSERT_EQ(code, ExitCode::Success);
+    ExpectSolid(output.RemeshedMesh);
+}
+
 TEST(PolishRemesh, CountsIterationsBeyondEightBits) {
     const Mesh sheet = Shapes::Sheet(1, 1);
     EXPECT_GT(Remesh::Compute({sheet, 0.3, 0.4, 0.1, 256, false}).Output.RemeshedMesh.GetTriangleCount(), 8u);

@@ -12,6 +12,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/Curvature.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -60,7 +61,8 @@ ExitCode Check(const Remesh::Input& iParam, const Mesh& mesh) {
     if (!(iParam.SharpEdgeAngle > 0.0)) return ExitCode::InvalidSharpEdgeAngle;
     // Flat regions would want the length 0, and be split without end.
     if (iParam.Adaptive && iParam.MaxEdgeLength == 0.0) return ExitCode::InvalidMaxEdgeLength;
-    return mesh.IsEmpty() ? ExitCode::EmptyMesh : ExitCode::Success;
+    if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    return Data::Surface::HasLinkRunningOneWay(mesh.Convert()) ? ExitCode::BadTopology : ExitCode::Success;
 }
 
 // The side of an equilateral triangle whose corners lie on a sphere of that curvature, and whose centre lies the

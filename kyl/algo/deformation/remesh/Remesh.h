@@ -44,7 +44,9 @@ struct Remesh {
         InvalidTolerance = 6,
         InvalidSharpEdgeAngle = 7,
         // After these two, the changes made so far stay.
-        BadTopology = 8,      // an operator failed
+        // An operator failed. Or triangles are turned against their neighbours, as in some files: then nothing is
+        // changed, and GPolyhedron2::CheckInvertPolyTri mends it.
+        BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);

@@ -127,6 +127,15 @@ TEST(Remesh, KeepsTheGenusHoweverCoarse) {
     EXPECT_EQ(EulerNumber(mesh), 0);
 }
 
+TEST(Remesh, RefusesTrianglesThatAreTurnedAgainstEachOther) {
+    Mesh mesh = Shapes::Sphere(2);
+    mesh.GetTriangle(9).Invert(0);
+    const auto before = CornersOf(mesh);
+    Remesh::InOut inOut{mesh};
+    EXPECT_EQ(Remesh::Compute({}, inOut), ExitCode::BadTopology);
+    EXPECT_EQ(CornersOf(mesh), before);
+}
+
 TEST(Remesh, AStopLeavesNoRecords) {
     const HandledExceptions handled;
     Mesh mesh = Shapes::Sphere(2);
