@@ -1,5 +1,5 @@
-// The poles come from a least-squares fit to the points: the fewer of them, the smoother. For a closed polyline the
-// same poles make a periodic spline.
+// The poles come from a least-squares fit to the points: the fewer of them, the smoother. A closed polyline gets a
+// periodic spline.
 #include "kyl/algo/polish/SmoothMultilineByBSpline.h"
 
 #include <algorithm>
@@ -26,7 +26,9 @@ BSplineCurve3 SplineOf(const Multiline& line, std::uint32_t intensity) {
     const double share = double(intensity) / HighestIntensity;
     const int poleCount = std::max(4, int((1.0 - share) * (count / 2) + 3.0 * share));
     const int degree = std::min({3, poleCount - 2, count - 1});
-    if (count >= FewestPointsToFit) points = Math::Details::FitBSpline(points, degree, poleCount);
+    if (count >= FewestPointsToFit)
+        points =
+            (line.IsClosed() ? Math::Details::FitBSplineLoop : Math::Details::FitBSpline)(points, degree, poleCount);
     return {std::move(points), degree, line.IsClosed(), !line.IsClosed()};
 }
 

@@ -31,11 +31,13 @@ TEST(SmoothMultilineByBSpline, RemovesJitterAndKeepsTheEnds) {
 }
 
 TEST(SmoothMultilineByBSpline, RingsAndShortLines) {
-    Multiline ring = Polylines::Circle(1.0, 100);
-    ASSERT_EQ(Smooth(ring, {0, 5}), Code::Success);
-    EXPECT_TRUE(ring.IsClosed());
-    EXPECT_EQ(ring.GetPointCount(), 101u);
-    for (const GPointDouble& p : ring) EXPECT_NEAR(GVector3(p).Length(), 1.0, 0.01);
+    for (const auto& [count, intensity, error] : {std::tuple{100u, 5u, 1e-5}, {12u, 1u, 0.006}, {100u, 20u, 0.04}}) {
+        Multiline ring = Polylines::Circle(1.0, count);
+        ASSERT_EQ(Smooth(ring, {0, intensity}), Code::Success);
+        EXPECT_TRUE(ring.IsClosed());
+        EXPECT_EQ(ring.GetPointCount(), count + 1);
+        for (const GPointDouble& p : ring) EXPECT_NEAR(GVector3(p).Length(), 1.0, error) << intensity;
+    }
 
     Multiline segment{{0, 0, 0}, {3, 0, 0}}, corner{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}};
     Smooth(segment, {4, 1});

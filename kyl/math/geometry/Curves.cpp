@@ -47,30 +47,27 @@ GPointDouble BSplineCurve3::Position(double t) const {
     return p;
 }
 
-// Least squares for all poles but the first and the last, which are known. A sample touches degree + 1 poles only, so
-// the equations fill a narrow band.
-std::vector<GPointDouble> FitBSpline(std::span<const GPointDouble> samples, int degree, int poleCount) {
-    assert(degree >= 1 && degree <= poleCount - 2 && std::size_t(poleCount) <= samples.size());
-    std::vector<GPointDouble> poles{std::size_t(poleCount)};
-    poles.front() = samples.front();
-    poles.back() = samples.back();
-    const BSplineCurve3 curve(poles, degree, false, true);
+namespace {
 
-    const int unknown = poleCount - 2;
+// Least squares for the poles from "first" on, so many as are unknown; the others are those of the curve. A sample
+// touches degree + 1 poles only, so the equations fill a narrow band. "step" is the parameter from one to the next.
+std::vector<GPointDouble> FitPoles(const BSplineCurve3& curve, std::span<const GPointDouble> samples, int degree,
+                                   double step, int first, int unknown) {
+    const GPointDouble origin = samples.front();
     std::vector<Eigen::Triplet<double>> elements;
     elements.reserve(samples.size() * std::size_t(degree + 1));
     Eigen::MatrixX3d target(Eigen::Index(samples.size()), 3);
     std::vector<double> weights(std::size_t(degree) + 1u);
     for (int row = 0; row < int(samples.size()); ++row) {
-        const int first = curve.Basis(double(row) / double(samples.size() - 1), weights.data());
-        GVector3 rest = samples[std::size_t(row)] - poles.front();  // so the first pole is null
+        const int start = curve.Basis(row * step, weights.data());
+        GVector3 rest = samples[std::size_t(row)] - origin;
         for (int i = 0; i <= degree; ++i) {
-            const int pole = first + i;
+            const int pole = (start + i) % curve.GetPoleCount();
             const double weight = weights[std::size_t(i)];
-            if (pole == poleCount - 1)
-                rest -= weight * (poles.back() - poles.front());
-            else if (pole != 0)
-                elements.emplace_back(row, pole - 1, weight);
+            if (pole >= first && pole < first + unknown)
+                elements.emplace_back(row, pole - first, weight);
+            else
+                rest -= weight * (curve.GetPole(pole) - origin);
         }
         target.row(row) << rest.x, rest.y, rest.z;
     }
@@ -81,9 +78,31 @@ std::vector<GPointDouble> FitBSpline(std::span<const GPointDouble> samples, int 
     solver.setShift(1e-12);  // almost as many poles as samples: none may run away for the last digits of a residual
     solver.compute(normal);
     const Eigen::MatrixX3d solution = solver.solve(basis.transpose() * target);
-    for (int i = 0; i < unknown; ++i)
-        poles[std::size_t(i) + 1u] = poles.front() + GVector3(solution(i, 0), solution(i, 1), solution(i, 2));
+    std::vector<GPointDouble> poles;
+    for (int i = 0; i < curve.GetPoleCount(); ++i) {
+        const int row = i - first;
+        poles.push_back(row < 0 || row >= unknown
+                            ? curve.GetPole(i)
+                            : origin + GVector3(solution(row, 0), solution(row, 1), solution(row, 2)));
+    }
     return poles;
+}
+
+}  // namespace
+
+std::vector<GPointDouble> FitBSpline(std::span<const GPointDouble> samples, int degree, int poleCount) {
+    assert(degree >= 1 && degree <= poleCount - 2 && std::size_t(poleCount) <= samples.size());
+    std::vector<GPointDouble> poles{std::size_t(poleCount)};
+    poles.front() = samples.front();
+    poles.back() = samples.back();
+    return FitPoles({std::move(poles), degree, false, true}, samples, degree, 1.0 / double(samples.size() - 1), 1,
+                    poleCount - 2);
+}
+
+std::vector<GPointDouble> FitBSplineLoop(std::span<const GPointDouble> samples, int degree, int poleCount) {
+    assert(degree >= 1 && degree < poleCount && std::size_t(poleCount) <= samples.size());
+    const BSplineCurve3 curve(std::vector<GPointDouble>{std::size_t(poleCount)}, degree, true, false);
+    return FitPoles(curve, samples, degree, 1.0 / double(samples.size()), 0, poleCount);
 }
 
 // ---- Bezier curves

@@ -35,6 +35,9 @@ private:
 // - 2.
 std::vector<Algebra::GPointDouble> FitBSpline(std::span<const Algebra::GPointDouble> samples, int degree,
                                               int poleCount);
+// The same for a loop, through which the samples go once around: the last one isn't the first again.
+std::vector<Algebra::GPointDouble> FitBSplineLoop(std::span<const Algebra::GPointDouble> samples, int degree,
+                                                  int poleCount);
 
 struct BezierCurve3 {
     std::span<const Algebra::GPointDouble> controls;  // borrowed; at least one

@@ -81,6 +81,11 @@ TEST(Curves, FitFindsTheCurveAgain) {
             for (int i = 0; i < count && samples > count; ++i)
                 EXPECT_LT((fitted.GetPole(i) - poles[std::size_t(i)]).Length(), 1e-8);
         }
+        const BSplineCurve3 loop(poles, 3, true, false);
+        std::vector<GPointDouble> around;
+        for (int i = 0; i < 2 * count; ++i) around.push_back(loop.Position(i / (2.0 * count)));
+        const auto found = FitBSplineLoop(around, 3, count);
+        for (int i = 0; i < count; ++i) EXPECT_LT((found[std::size_t(i)] - poles[std::size_t(i)]).Length(), 1e-8);
     }
 }
 
