@@ -20,7 +20,9 @@ namespace kyl::Algo::Polish {
 
 struct ImproveCloud {
     struct Input {
-        double RadiusDisplacement = 0.0;  // about how far centres lie apart; a surface is fitted over 2.5 times as much
+        // About how far centres lie apart. A surface is fitted over 2.5 times as much, and finer detail than that is
+        // lost.
+        double RadiusDisplacement = 0.0;
         Unit::Radian CompatibilityAngle = {};  // the largest between the normals of a centre and its neighbour
         bool StoreStats = false;               // how far each point moved, as CloudImprovementStatsExtraData
         Thermometer* ProgressBar = nullptr;

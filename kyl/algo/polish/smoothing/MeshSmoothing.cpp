@@ -128,12 +128,13 @@ private:
         m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
         const double swept = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
         const double side = swept > 0.0 ? -1.0 : 1.0;  // a mesh that faces inwards shrinks along its normals
-        iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh, side);
-        for (int i = 1; i < MostEqualisations && swept != 0.0; ++i) {
-            const double left = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
-            if (side * left >= 0.0) break;  // all is back, and pushes go one way only
+        double before = swept;
+        for (int i = 0; i < MostEqualisations && std::abs(before) > VolumeLeft * std::abs(swept); ++i) {
             iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh, side);
-            if (!(std::abs(left) > VolumeLeft * std::abs(swept))) break;
+            const double left = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
+            // More than all is back, since pushes go one way only and don't see what was gained elsewhere.
+            if (side * left > 0.0) return iS3_SmoothInfoVrtx::TakeBackPush(m_Mesh, left / (left - before));
+            before = left;
         }
     }
 

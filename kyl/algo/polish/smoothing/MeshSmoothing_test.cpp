@@ -79,7 +79,8 @@ TEST(MeshSmoothing, MovesSelectedVerticesByLoopsShareAndBordersAlongThemselves) 
 TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {
     const Mesh noisy = NoisySphere(4, 0.005);
     EXPECT_LT(SpreadOfRadii(Smoothed(noisy, {.Intensity = 10})), SpreadOfRadii(noisy) / 3.0);
-    EXPECT_NEAR(VolumeOf(Smoothed(noisy, {.Intensity = 10, .KeepDetails = true})) / VolumeOf(noisy), 1.0, 0.003);
+    for (const Mesh& rough : {noisy, NoisySphere(4, 0.05), Mesh(Shapes::Torus(2.0, 0.5, 24, 6))})
+        EXPECT_NEAR(VolumeOf(Smoothed(rough, {.Intensity = 10, .KeepDetails = true})) / VolumeOf(rough), 1.0, 0.001);
 
     for (const double radius : {1.0, 0.001, -1.0}) {  // the last faces inwards
         const Mesh clean = Shapes::Mapped(Shapes::Sphere(3), [&](const GPointDouble& p) { return p * radius; });

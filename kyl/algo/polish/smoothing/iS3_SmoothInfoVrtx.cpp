@@ -242,11 +242,18 @@ void Record::EqualizeVolume(GPolyhedron& mesh, double side) {
         if (Of(&neighbour)) pushes[v.TableIndex].Around += pushes[neighbour.TableIndex].Own;
         ++pushes[v.TableIndex].Count;
     });
-    ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, const Record& record) {
+    ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, Record& record) {
         const Push& push = pushes[v.TableIndex];
+        record.LastPush = {};
         if (record.IsLocked || push.Count == 0) return;
-        v.Position += side * 0.5 * (push.Own + push.Around / push.Count) * v.GetCompressedNormal().Normalized();
+        record.LastPush = side * 0.5 * (push.Own + push.Around / push.Count) * v.GetCompressedNormal().Normalized();
+        v.Position += record.LastPush;
     });
+}
+
+void Record::TakeBackPush(GPolyhedron& mesh, double share) {
+    ForEachRecord<Record>(mesh.Vertices,
+                          [share](MeshVertex& v, const Record& record) { v.Position -= share * record.LastPush; });
 }
 
 void Record::LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,

@@ -22,6 +22,7 @@ struct iS3_SmoothInfoVrtx {
     GVector3 Movement;  // as planned; afterwards as it was made
     GPointDouble OriginalPosition;
     GPointDouble PreviousPosition;  // before the last ApplyMovement
+    GVector3 LastPush;              // by EqualizeVolume
     unsigned NeighbourCount = 0;    // that Movement is the mean of
     // These are never cleared.
     bool IsLocked = false;        // it stays, whatever the others say
@@ -50,6 +51,7 @@ struct iS3_SmoothInfoVrtx {
     // Pushes vertices back by most of the volume that ComputeVolumeModification found swept. They all go one way: along
     // their stored normals for the side 1, against them for -1.
     static void EqualizeVolume(GPolyhedron& mesh, double side);
+    static void TakeBackPush(GPolyhedron& mesh, double share);  // of the last one
     // Vertices that are farther come straight back to that distance; one without a projection stays.
     static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
                                              double maxDistance);
