@@ -16,6 +16,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -214,6 +215,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
 
     GPolyhedron& mesh = handle.Convert();
     const TemporaryOctree octree(handle);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     mesh.UpdateTriUsing();
     const auto [removals, moves] = band->Classify(handle, progress.Next());
     progress.Next();  // without a stop, which would leave collapsed vertices in the table

@@ -7,8 +7,9 @@
 // lies beyond may draw it out into a tip. Nothing moves outside the band, and no hole opens. The triangles should be
 // small beside the band's radius.
 //
-// The vertices that were moved are selected afterwards, beside those that were before. Texture coordinates aren't
-// adapted, and vertices that no triangle uses are deleted. The mesh has a search octree afterwards if it had one.
+// Triangles that are turned against their neighbours are turned over first. The vertices that were moved are selected
+// afterwards, beside those that were before. Texture coordinates aren't adapted, and vertices that no triangle uses are
+// deleted. The mesh has a search octree afterwards if it had one.
 #pragma once
 
 #include <cstdint>

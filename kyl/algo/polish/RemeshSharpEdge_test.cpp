@@ -82,6 +82,7 @@ TEST(RemeshSharpEdge, ClosedGuidesGiveARoundedBoxItsRims) {
         return GPointDouble(p.x * inwards, p.y * inwards, std::copysign(3 + (up - 3) * scale, p.z));
     };
     Mesh mesh = Shapes::Mapped(Shapes::GriddedCube(20, 8, {-4, -4, -4}), rounded);
+    for (std::uint32_t i = 0; i < mesh.GetTriangleCount(); i += 9) mesh.GetTriangle(i).Invert(0);  // as in some files
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const std::vector<Multiline> rims{Polylines::Rectangle(8, 8, {-4, -4, 4}),
                                       Polylines::Rectangle(8, 8, {-4, -4, -4})};

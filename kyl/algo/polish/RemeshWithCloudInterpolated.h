@@ -6,9 +6,9 @@
 //
 // There are up to eight rounds, each of which may halve an edge. The deviation tells where to refine, and is no bound
 // on the distance of the points: detail that is much smaller than a triangle and leaves its corners unmoved stays
-// unseen. Vertices that no triangle uses are deleted. New vertices have no colour, and texture coordinates aren't
-// adapted. Afterwards all vertices are selected, and the mesh has a search octree if it had one. The result doesn't
-// depend on the number of threads.
+// unseen. Triangles that are turned against their neighbours are turned over. Vertices that no triangle uses are
+// deleted. New vertices have no colour, and texture coordinates aren't adapted. Afterwards all vertices are selected,
+// and the mesh has a search octree if it had one. The result doesn't depend on the number of threads.
 //
 // The triangles should be fairly even. The long slivers of a CAD export get crumpled: see Deformation::Remesh for them.
 #pragma once

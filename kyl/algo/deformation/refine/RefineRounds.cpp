@@ -11,6 +11,7 @@
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
@@ -45,6 +46,7 @@ public:
           m_Progress(settings.ProgressBar, settings.KeepsSharpEdges ? 110 : 100) {}
 
     void Run(const GCloud* cloud) {
+        if (cloud) OrientAlike();
         m_Steps.Begin();
         Advance();
         if (cloud) Refine(*cloud);
@@ -54,6 +56,9 @@ public:
     }
 
 private:
+    // Files may have triangles turned over, and splits would open the surface there.
+    void OrientAlike() { Data::Surface::GPolyhedron2::CheckInvertPolyTri(m_Mesh.Convert()); }
+
     // Also notices a stop that the smoothing has only reported.
     void Advance() { m_Progress.Progress(1, ProgressMode::Increment); }
 
@@ -63,6 +68,7 @@ private:
         std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
         if (!left) {  // once more from the mesh as it came, whose borders now only move
             m_Mesh.Convert() = GPolyhedron(m_Initial.Convert(), /*withOptimStruct=*/false);
+            OrientAlike();
             m_Steps.Begin();
             left = FirstRound(cloud, /*grows=*/false);
         }

@@ -63,7 +63,9 @@ TYPED_TEST(RefineRounds, ASmallBallGrowsOntoTheCloudOnAnyNumberOfThreads) {
     EXPECT_LT(one.GetTriangleCount(), 2000u);
     EXPECT_EQ(one.CountSelectedVertices(), one.GetVertexCount());
 
-    const Mesh limited = this->Refined(Shapes::Sphere(1), {.Cloud = cloud, .MaximalNumberOfTriangle = 500});
+    Mesh turned = Shapes::Sphere(1);  // one triangle, as in some files
+    turned.GetTriangle(5).Invert(0);
+    const Mesh limited = this->Refined(turned, {.Cloud = cloud, .MaximalNumberOfTriangle = 500});
     ExpectSolid(limited);
     EXPECT_NEAR(limited.GetTriangleCount(), 500, 5);
 }
