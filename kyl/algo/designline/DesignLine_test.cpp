@@ -208,6 +208,7 @@ TEST(SectionClipping, CutsAtSharpSides) {
     const struct {
         GPointDouble centre, first, last;
     } cases[] = {{{0, 5, 0}, {0, 0, 0}, {0, 9.5, 0}},
+                 {{0, 10 - 1e-6, 0}, {0, 0, 0}, {9.5, 10, 0}},  // the edge to be measured is sharp itself
                  {{5, 10, 0}, {0.5, 10, 0}, {9.5, 10, 0}},
                  {{15, 20, 0}, {10.5, 20, 0}, {20, 20, 0}}};
     GMultiLine filtered;

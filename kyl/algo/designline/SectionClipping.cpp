@@ -205,7 +205,8 @@ int FilterSharpSides(GMultiLine& filtered, const GMultiLine& section, const GPoi
 
     const std::optional<Foot> foot = Locate(line, centre);
     if (!foot) return Code::Failed;
-    if (line[foot->Segment].IsEqual(foot->Point)) std::erase(sharp, foot->Segment);  // the very edge to be measured
+    const auto isMeasured = [&](std::uint32_t i) { return line[i].IsEqual(foot->Point); };
+    std::erase_if(sharp, isMeasured);  // the very edge in question
     const auto after = std::ranges::upper_bound(sharp, foot->Segment);
     margin = std::max(margin, 0.0);
     if (after != sharp.end()) {
