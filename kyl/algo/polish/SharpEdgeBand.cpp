@@ -10,12 +10,15 @@
 #include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/algo/section/GradientLines.h"
 #include "kyl/algo/section/MeshPipeSection.h"
+#include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Vectors_internal.h"
+#include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -185,15 +188,18 @@ private:
 std::optional<SharpEdgeBand> SharpEdgeBand::Around(const Mesh& mesh, const std::vector<Multiline>& lines,
                                                    const GPointDouble& onBorder, Thermometer* progress) {
     using Fusion::MergeMultilines;
-    using Section::MeshPipeSection;
     if (!IsFinite(onBorder)) return {};
     for (const Multiline& line : lines)
         if (!std::all_of(line.begin(), line.end(), [](const GPointDouble& p) { return IsFinite(p); })) return {};
 
-    auto [section, sectionCode] =
-        MeshPipeSection::Compute({.Mesh = mesh, .CenterLines = lines, .ReferencePoint = onBorder, .Thermo = progress});
-    General::ThermProgress(progress, 1).Progress(1, ProgressMode::Increment);  // a stop isn't a failed section
-    if (sectionCode != MeshPipeSection::ExitCode::Success) return {};
+    // Not MeshPipeSection: the segments shall tell how large the triangles are.
+    Partition::Segment::VoxBaseSegment3D tree(lines, 0);
+    if (tree.GetPlainSegments().empty()) return {};
+    const auto section =
+        Section::GradientLines(mesh.Convert(), Section::GradientPipe(tree), MeshVertex(onBorder), 1, 0.0, 0, 0,
+                               Section::ChainingMode::NoChaining, 0.0, progress, s_AbsoluteAccuracy, 0.0, nullptr);
+    if (!section) return {};
+    std::vector<Multiline> borders = Data::Line::ToMultilineVector(*section);
     auto [merged, mergeCode] = MergeMultilines::Compute({lines});
     if (mergeCode != MergeMultilines::ExitCode::Success) return {};
     const auto foot = FootOn(merged.Multilines, onBorder);
@@ -201,11 +207,11 @@ std::optional<SharpEdgeBand> SharpEdgeBand::Around(const Mesh& mesh, const std::
 
     // A section cuts about two segments for each edge's length.
     double length = 0.0, segments = 0.0;
-    for (const Multiline& border : section.Multilines) {
+    for (const Multiline& border : borders) {
         length += border.GetLength();
         segments += border.GetPointCount() - 1.0;
     }
-    return SharpEdgeBand{std::move(merged.Multilines), std::move(section.Multilines), foot->SquaredDistance,
+    return SharpEdgeBand{std::move(merged.Multilines), std::move(borders), foot->SquaredDistance,
                          segments >= 1.0 ? 2.0 * length / segments : 0.0};
 }
 

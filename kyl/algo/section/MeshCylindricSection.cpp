@@ -1,6 +1,7 @@
 // Cylindrical sections are the iso-lines of the distance from the axis.
 #include "kyl/algo/section/MeshCylindricSection.h"
 
+#include "kyl/algo/section/DistanceRefinement_internal.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
@@ -23,10 +24,13 @@ Result<MeshCylindricSection::Output, ExitCode> Run(const MeshCylindricSection::I
     if (!(accuracy > 0.0)) return {{}, ExitCode::InvalidAccuracy};
 
     const GradientCylindric field(iParam.FirstPointOnAxis, iParam.SecondPointOnAxis);
-    const auto lines =
-        GradientLines(iParam.Mesh.Convert(), field, MeshVertex(iParam.PointOnTheCylinder), int(iParam.NumberOfSections),
-                      iParam.DistanceBetweenCylinders, AsMinimum(iParam.MinClosedLine), AsMinimum(iParam.MinOpenedLine),
-                      iParam.Mode, iParam.OffsetDistance, iParam.Thermo, accuracy, 0.0, nullptr);
+    const MeshVertex start(iParam.PointOnTheCylinder);
+    const int count = int(iParam.NumberOfSections);
+    const double step = iParam.DistanceBetweenCylinders;
+    const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(start), step, count}, iParam.Thermo);
+    const auto lines = GradientLines(mesh.Convert(), field, start, count, step, AsMinimum(iParam.MinClosedLine),
+                                     AsMinimum(iParam.MinOpenedLine), iParam.Mode, iParam.OffsetDistance, iParam.Thermo,
+                                     accuracy, 0.0, nullptr);
     if (!lines) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }

@@ -1,5 +1,6 @@
-// Cuts a mesh by cylinders around one axis, of equally spaced radii. A cylinder is met only on edges whose ends lie on
-// its two sides, so the triangles should be small beside the radius. The polylines come as GradientLines gives them.
+// Cuts a mesh by cylinders around one axis, of equally spaced radii. The polylines come as GradientLines gives them.
+// Large triangles, as in meshes from CAD, get as many points inside as a round line needs: it is off by at most a
+// thousandth of the radius or so.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,7 @@
 // A pipe section is an iso-line of the distance from the centre lines, which an octree of their segments gives.
 #include "kyl/algo/section/MeshPipeSection.h"
 
+#include "kyl/algo/section/DistanceRefinement_internal.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
@@ -22,9 +23,12 @@ Result<MeshPipeSection::Output, ExitCode> Run(const MeshPipeSection::Input& iPar
     Partition::Segment::VoxBaseSegment3D segments(iParam.CenterLines, 0);
     if (segments.GetPlainSegments().empty()) return {{}, ExitCode::EmptyCenterLines};
 
-    const auto lines = GradientLines(iParam.Mesh.Convert(), GradientPipe(segments), MeshVertex(iParam.ReferencePoint),
-                                     1, 0.0, AsMinimum(iParam.MinClosedLine), AsMinimum(iParam.MinOpenedLine),
-                                     iParam.Mode, 0.0, iParam.Thermo, Math::Utility::s_AbsoluteAccuracy, 0.0, nullptr);
+    const GradientPipe field(segments);
+    const MeshVertex onPipe(iParam.ReferencePoint);
+    const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(onPipe), 0.0, 1}, iParam.Thermo);
+    const auto lines = GradientLines(mesh.Convert(), field, onPipe, 1, 0.0, AsMinimum(iParam.MinClosedLine),
+                                     AsMinimum(iParam.MinOpenedLine), iParam.Mode, 0.0, iParam.Thermo,
+                                     Math::Utility::s_AbsoluteAccuracy, 0.0, nullptr);
     if (!lines) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }

@@ -1,6 +1,5 @@
 // Cuts a mesh by a pipe around centre lines: where the surface is as far from the nearest of them as a given point is.
-// The pipe is round at its ends. It is met only on edges whose ends lie on its two sides, so the triangles should be
-// small beside its radius.
+// The pipe is round at its ends. Large triangles get points inside, as with MeshCylindricSection.
 #pragma once
 
 #include <cstdint>

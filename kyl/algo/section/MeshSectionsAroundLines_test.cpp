@@ -85,6 +85,18 @@ TEST(MeshPipeSection, GoesRoundASegment) {
               MeshPipeSection::ExitCode::UnexpectedError);
 }
 
+TEST(MeshSectionsAroundLines, PassThroughTheMiddleOfLargeTriangles) {
+    const Mesh cube(Shapes::Cube(10.0));
+    const GPointDouble foot(4, 5, -3), onPipe(4, 7, 5);
+    const auto rings = MeshCylindricSection::Compute({cube, foot, foot + Above, onPipe, 2, 1.0}).Output.Multilines;
+    ExpectLines(rings, {4 * pi, 4 * pi, 6 * pi, 6 * pi}, true);
+    for (const Multiline& ring : rings)
+        for (const GPointDouble& p : ring) ASSERT_NEAR(std::abs(p.z - 5), 5, 1e-9);
+    ExpectLines(MeshPipeSection::Compute({cube, {{foot, {4, 5, 13}}}, onPipe}).Output.Multilines, {4 * pi, 4 * pi},
+                true);
+    EXPECT_EQ(cube.GetTriangleCount(), 12u);
+}
+
 TEST(MeshSectionsAroundLines, HardInput) {
     const HandledExceptions handled;
     for (auto& [name, mesh] : HardInput::Meshes()) {
