@@ -5,8 +5,8 @@
 //
 // The vertices that stay don't move, and the topology is kept. Those on borders and their neighbours all stay, as do
 // others whose hole can't be closed, so that more may be left than were asked for. Vertices that no triangle uses are
-// deleted. Flat means without Gaussian curvature, so cylinders and straight creases suffer: ReduceMesh keeps shapes far
-// better. New triangles have no texture. The mesh has no search octree afterwards.
+// deleted. Creases stay for long, but are cut across in the end: ReduceMesh keeps shapes better. New triangles have no
+// texture. The mesh has no search octree afterwards.
 #pragma once
 
 #include <cstdint>

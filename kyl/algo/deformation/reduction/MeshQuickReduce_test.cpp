@@ -79,6 +79,14 @@ TEST(MeshQuickReduce, BringsASphereToATenth) {
     EXPECT_LT(DistanceBetween(mesh, Shapes::Sphere(4, Radius)), 0.06 * Radius);
 }
 
+TEST(MeshQuickReduce, KeepsWhatIsBentOneWayOnly) {
+    for (const GPolyhedron& source : {Shapes::Cylinder(5.0, 20.0, 48, 40), Shapes::Box({10, 6, 4}, 12)}) {
+        Mesh mesh{GPolyhedron(source)};
+        EXPECT_EQ(Reduce(mesh, mesh.GetVertexCount() / 10).ExitCode, ExitCode::Success);
+        EXPECT_LT(DistanceBetween(mesh, source), 0.1);
+    }
+}
+
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {
     Mesh empty, cube(Shapes::Cube());
     EXPECT_EQ(Reduce(empty, 5).ExitCode, ExitCode::EmptyMesh);

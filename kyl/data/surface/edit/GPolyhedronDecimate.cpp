@@ -22,9 +22,19 @@ struct Candidate {
     MeshVertex* Vertex = nullptr;
 };
 
+// With this factor, the bend of the edges at a vertex of a ball counts as much as its angle deficit.
+constexpr double WeightOfBend = 150.0;
+
+// About the squared distance between the surfaces with and without the vertex, summed over its fan. Angle deficits
+// alone would give straight creases and cylinders away for nothing, since these can be unrolled; and without the area,
+// a large fan would go as easily as a small one of the same shape.
 double CostOf(const MeshVertex& v) {
-    const double criterion = GPCritere::RecordOf(v)->Criterion;
-    return std::isnan(criterion) ? std::numeric_limits<double>::infinity() : std::abs(criterion);
+    const GPCritereData& record = *GPCritere::RecordOf(v);
+    double twiceArea = 0.0;
+    for (const Triangle* const t : record.Fan) twiceArea += t->GetNormal(0).Length();
+    const double curvature = std::abs(record.Criterion) + WeightOfBend * record.DihedralRatio * record.DihedralRatio;
+    const double cost = curvature * twiceArea * twiceArea;
+    return std::isnan(cost) ? std::numeric_limits<double>::infinity() : cost;
 }
 
 void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* search, General::ThermProgress* progress) {
