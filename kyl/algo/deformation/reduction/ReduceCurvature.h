@@ -12,7 +12,7 @@ class ReduceCurvature {
 public:
     struct Input {  // see ReduceDeviation
         double MaxEdgeLength = 0.0;
-        bool RemeshLocally = false;  // also outside the selection
+        bool RemeshLocally = false;
         bool AvoidFlatTriangle = false;
         bool MoveVertices = false;
         bool ReduceOnFreeEdges = false;

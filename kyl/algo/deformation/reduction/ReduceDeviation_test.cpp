@@ -220,6 +220,11 @@ TEST(ReduceDeviation, LeavesAloneWhatIsNotSelected) {
         EXPECT_LE(mesh.CountSelectedTriangles(), source.CountSelectedTriangles() / 2);
         EXPECT_LE(Deviation(source, mesh), 0.1 + Accuracy);
         EXPECT_EQ(mesh.GetOptimStructState(), GPolyhedron::OptimStructState::Ready);
+
+        Mesh byCurvature{GPolyhedron(source)};
+        ReduceCurvature::InOut inOut{byCurvature};
+        ReduceCurvature::Compute({.MaxEdgeLength = 9.0, .RemeshLocally = true, .UseSelection = true}, inOut);
+        EXPECT_EQ(others(byCurvature.Convert()), others(source));
     }
 }
 

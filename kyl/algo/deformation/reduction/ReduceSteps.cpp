@@ -333,7 +333,8 @@ void Reduce_Internal::ReMeshLocally() {
     const double limit = byDeviation ? SquareLimit(m_Input.Deviation) : m_Input.MaxEdgeLength.value();
     // Flips that start away from sharp edges may still spread to them. The first corners are the ends of the old edge.
     const FlipCriterion criterion = [&](Triangle& t1, Triangle& t2, const SimulatedSurface& flipped, double param) {
-        if (!byDeviation) return FlipCurvatureCriterion(t1, t2, flipped, param);
+        if (!byDeviation)
+            return ReduceDataOf(&t1) && ReduceDataOf(&t2) && FlipCurvatureCriterion(t1, t2, flipped, param);
         if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))
             return false;
         return FlipDeviationCriterion(t1, t2, flipped, param);
