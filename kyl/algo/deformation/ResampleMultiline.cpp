@@ -47,7 +47,7 @@ Multiline PointsAtEqualDistances(const Multiline& line, unsigned count, General:
 ByNumber::ExitCode RunByNumber(const ByNumber::Input& iParam, Multiline& line) {
     DebugTool::Dump().Multiline("ResampleMultilineByNumberOfPoints_MultilineBefore", line);
     if (!HasLength(line)) return ByNumber::ExitCode::InvalidMultiline;
-    if (iParam.NumberOfPoints < 2) return ByNumber::ExitCode::InvalidNumberOfPoints;
+    if (iParam.NumberOfPoints < (line.IsClosed() ? 3 : 2)) return ByNumber::ExitCode::InvalidNumberOfPoints;
 
     // A closed polyline is walked from its middle vertex.
     Multiline way = line.IsClosed() ? line.Clone() : line;

@@ -21,7 +21,7 @@ struct ResampleMultilineByNumberOfPoints {
     enum class ExitCode : std::uint32_t {
         Success = 0,
         InvalidMultiline = 1,       // without length
-        InvalidNumberOfPoints = 2,  // below 2
+        InvalidNumberOfPoints = 2,  // below 2; or below 3 for a closed one, of which a point would be left
         UnexpectedError = 3,
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
