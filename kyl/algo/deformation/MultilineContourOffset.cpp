@@ -1,7 +1,8 @@
 // In a frame whose z is the view direction, each side is built in one walk over the corners. At a corner the end of the
 // offset so far is either cut back, if it is too near to the next segment, or led on by a join. A closed offset may
 // still have loops, at its seam and where distant parts of the contour come near each other: its outline is free of
-// them. The side point then chooses between the two sides.
+// them. One that doesn't keep its distance all the same is built anew, by cutting away from the offsets of all segments
+// what is too near to any. The side point then chooses between the two sides.
 #include "kyl/algo/deformation/MultilineContourOffset.h"
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "kyl/algo/analysis/MultilineArea.h"
+#include "kyl/algo/deformation/OffsetBands_internal.h"
 #include "kyl/algo/deformation/OffsetJoins_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
 #include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
@@ -27,6 +29,8 @@ using Side = MultilineContourOffset::Side;
 using Math::Distance::DistPoints2D;
 using Math::Utility::s_AbsoluteAccuracy;
 using Points = std::vector<GPointDouble>;
+
+constexpr double RefuseNothing = -1.0;
 
 enum class Hand { Right, Left };
 
@@ -94,15 +98,79 @@ private:
         if (m_Line.size() >= 2 && !EndsMeet() && !TrimSeam()) DropOvershoot();
         Multiline offset = ToMultiline();
         offset.Close();
-        if (offset.GetPointCount() <= 2) return {};
+        std::vector<Multiline> loops;
+        if (offset.GetPointCount() > 2) loops = OutlinesOf({offset});
+        if (offset.GetPointCount() > 2 && loops.empty()) loops.push_back(offset);
 
+        // Where the contour is too narrow, the offsets of opposite sides pass each other and enclose a loop that is
+        // inside out. Nearly all of it is too near to the contour.
+        const OffsetBands bands(m_Corners, 0.99 * m_Distance);
+        const auto loop =
+            std::ranges::find_if(loops, [&](const Multiline& line) { return ClearShare(line, bands) > 0.5; });
+        if (loop != loops.end() && KeepsDistance(*loop)) return *loop;
+
+        // The walk was misled by parts of the contour that come back from afar.
+        const Multiline fromAll = BuildFromAllParts();
+        return loop == loops.end() || AreaOf(fromAll) > 0.5 * AreaOf(*loop) ? fromAll : *loop;
+    }
+
+    // What of all offsets and joins is far enough from the whole contour. The outline links it where it crosses, and
+    // drops the ends beyond. On contours of thousands of tiny teeth there is too much of it for the outline.
+    Multiline BuildFromAllParts() const {
+        const std::size_t count = m_Corners.size();
+        std::vector<OffsetLine> joins;
+        for (std::size_t i = 0; i < count; ++i) joins.push_back(JoinAt(i, nullptr, InnerCorners::Open));
+        std::vector<std::pair<GPointDouble, GPointDouble>> ways;
+        double least = m_Distance;  // chords of arcs are a little nearer
+        for (std::size_t i = 0; i < count; ++i) {
+            const OffsetLine &join = joins[i], &next = joins[(i + 1) % count];
+            for (std::size_t k = 1; k < join.size(); ++k) {
+                const auto& [from, to] = ways.emplace_back(join[k - 1].Position, join[k].Position);
+                least = std::min(least, DistPoints2D(from + (to - from) * 0.5, Corner(i)));
+            }
+            ways.emplace_back(join.empty() ? Corner(i) + ShiftOf(i) : join.back().Position,
+                              next.empty() ? Corner(i + 1) + ShiftOf(i) : next.front().Position);
+        }
+
+        const OffsetBands bands(m_Corners, least);
+        std::vector<Multiline> lines;
+        for (const auto& [from, to] : ways) {
+            for (const auto& [first, last] : bands.FindClearParts(from, to)) {
+                const GPointDouble start = from + (to - from) * first;
+                if (lines.empty() || !(lines.back().GetLastPoint() == start)) lines.push_back(Multiline{start});
+                lines.back().Convert().InsertLast(last == 1.0 ? to : from + (to - from) * last, RefuseNothing);
+            }
+        }
+        const std::vector<Multiline> loops = OutlinesOf(lines);
+        return loops.empty() ? Multiline() : loops[0];
+    }
+
+    static std::vector<Multiline> OutlinesOf(const std::vector<Multiline>& lines) {
         using Outline = Extraction::ExtractMultilineContour;
-        const std::vector<Multiline> lines{offset};
-        std::vector<Multiline> loops =
-            Outline::Compute({lines, Outline::ContourType::Contour3D, GVector3::ZDir}).Output.Contours;
-        if (loops.empty()) loops = lines;
-        const auto loop = std::ranges::find_if(loops, [&](const Multiline& line) { return KeepsDistance(line); });
-        return loop == loops.end() ? Multiline() : *loop;
+        return Outline::Compute({lines, Outline::ContourType::Contour3D, GVector3::ZDir}).Output.Contours;
+    }
+
+    bool KeepsDistance(const Multiline& loop) const {
+        const double tolerance = 0.01 + 2.0 * m_Accuracy;
+        return ClearShare(loop, OffsetBands(m_Corners, m_Distance * (1.0 - tolerance))) == 1.0 &&
+               ClearShare(loop, OffsetBands(m_Corners, m_Distance * (1.0 + tolerance))) == 0.0;
+    }
+
+    // Of the length.
+    static double ClearShare(const Multiline& line, const OffsetBands& bands) {
+        double clear = 0.0, whole = 0.0;
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            const double length = DistPoints2D(line[i - 1], line[i]);
+            whole += length;
+            for (const auto& [first, last] : bands.FindClearParts(line[i - 1], line[i]))
+                clear += (last - first) * length;
+        }
+        return clear / whole;
+    }
+
+    static double AreaOf(const Multiline& line) {
+        const auto area = Analysis::MultilineArea::Compute({line, GVector3::ZDir}).Output;
+        return std::abs(area.PositiveArea - area.NegativeArea);
     }
 
     const GPointDouble& Corner(std::size_t i) const { return m_Corners[i % m_Corners.size()]; }
@@ -115,13 +183,19 @@ private:
     }
     bool EndsMeet() const { return (m_Line.back().Position - m_Line[0].Position).Length() <= s_AbsoluteAccuracy; }
 
-    void PassCorner(std::size_t i) {
-        if (Trim(i, i + 1)) return;
+    OffsetLine JoinAt(std::size_t i, const GPointDouble* last, InnerCorners inner) const {
         const std::size_t previous = i + m_Corners.size() - 1;
         const OffsetCorner corner{Corner(previous), Corner(i), Corner(i + 1), ShiftOf(previous), ShiftOf(i)};
+        OffsetLine join = BuildCornerJoin(corner, m_Distance, last, m_Accuracy, inner);
+        for (OffsetPoint& point : join) point = {{point.Position.x, point.Position.y, corner.Point.z}, corner.Point};
+        return join;
+    }
+
+    void PassCorner(std::size_t i) {
+        if (Trim(i, i + 1)) return;
         const GPointDouble* const last = m_Line.empty() ? nullptr : &m_Line.back().Position;
-        for (const OffsetPoint& point : BuildCornerJoin(corner, m_Distance, last, m_Accuracy))
-            Append(m_Line, {point.Position.x, point.Position.y, corner.Point.z}, corner.Point);
+        for (const OffsetPoint& point : JoinAt(i, last, InnerCorners::Joined))
+            Append(m_Line, point.Position, point.Source);
     }
 
     // Cuts back the start by a segment before the seam, or else the end by the one after it.
@@ -150,22 +224,6 @@ private:
                 m_Line.pop_back();
             }
         }
-    }
-
-    // Where the contour is too narrow, the offsets of opposite sides pass each other and enclose a loop that is inside
-    // out. Nearly all of its points are too near to the contour, so a sample tells it from a true one.
-    bool KeepsDistance(const Multiline& loop) const {
-        constexpr std::size_t Samples = 32;
-        const double least = 0.99 * m_Distance;
-        const auto isClear = [&](const GPointDouble& p) {
-            for (std::size_t i = 0; i < m_Corners.size(); ++i)
-                if (Math::Distance::SquareDistPtLine2D(p, Corner(i), Corner(i + 1)) < least * least) return false;
-            return true;
-        };
-        std::size_t clear = 0;
-        for (std::size_t k = 0; k < Samples; ++k)
-            clear += isClear(loop[unsigned(k * (loop.GetPointCount() - 1) / Samples)]);
-        return 2 * clear > Samples;
     }
 
     Multiline ToMultiline() const {

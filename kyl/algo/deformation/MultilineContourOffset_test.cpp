@@ -83,8 +83,10 @@ TEST(MultilineContourOffset, KeepsItsDistanceFromWindingContours) {
     };
     const Multiline wave =
         Curve(300, [](double t) { return GPointDouble(30 * t - 15, 5 + 2 * std::cos(8 * pi * t), 0); });
+    const Multiline narrow =
+        Polygon({{18, 8, 0}, {24, 12, 0}, {42, 6, 0}, {46, 6, 0}, {12, 4, 0}, {20, 46, 0}, {34, 20, 0}});
     int shape = 0;
-    for (const Multiline& contour : {Star(5, 12, 6), Curve(70, flower), Curve(700, flower), wave}) {
+    for (const Multiline& contour : {Star(5, 12, 6), Curve(70, flower), Curve(700, flower), wave, narrow}) {
         ++shape;
         for (const double distance : {0.3, -0.3, 2.0, -2.0, 4.0, -4.0}) {
             SCOPED_TRACE(testing::Message() << shape << " at " << distance);

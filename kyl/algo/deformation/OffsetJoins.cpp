@@ -222,7 +222,8 @@ unsigned AppendArcPoints(const GPointDouble& centre, const GPointDouble& from, c
     return before + 1 + (before > 0 ? AppendArcPoints(centre, top, to, accuracy, radius, depth - 1, line) : 0);
 }
 
-OffsetLine BuildCornerJoin(const OffsetCorner& corner, double distance, const GPointDouble* last, double accuracy) {
+OffsetLine BuildCornerJoin(const OffsetCorner& corner, double distance, const GPointDouble* last, double accuracy,
+                           InnerCorners inner) {
     const auto& [previous, p, next, before, after] = corner;
     if (std::abs(Cross2D(before, after)) <= ParallelSine * Square(distance))
         return Dot2D(before, after) > 0.0 ? OffsetLine{{p + before, p}} : HalfCircle(corner, distance, accuracy);
@@ -230,8 +231,12 @@ OffsetLine BuildCornerJoin(const OffsetCorner& corner, double distance, const GP
     // The offset lines cross on the bisector. Found like this, the place is exact for the flattest corners too.
     const GVector3 bisector = before + after;
     const GVector3 toTip = bisector * (2.0 * Square(distance) / bisector.SquareLength());
-    if (toTip.Length() < accuracy * distance && accuracy > 1.0) return MitreJoin(corner, p + toTip);
     const bool isOuterSide = Dot2D(next - p, before) < 0.0;
+    if (!isOuterSide && inner == InnerCorners::Open) {
+        const GPointDouble tip = p + toTip;
+        return Along(tip, p, previous) > 1.0 || Along(tip, p, next) > 1.0 ? OffsetLine() : MitreJoin(corner, tip);
+    }
+    if (toTip.Length() < accuracy * distance && accuracy > 1.0) return MitreJoin(corner, p + toTip);
     return isOuterSide ? OuterJoin(corner, distance, last, accuracy) : InnerJoin(corner, p + toTip, distance);
 }
 

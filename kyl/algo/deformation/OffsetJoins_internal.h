@@ -34,7 +34,12 @@ struct OffsetCorner {
 };
 // What leads from the offset of one segment to that of the next: an arc on the outer side of the corner, at most one
 // point on the inner side. "last" is the end of the offset so far, or null.
-OffsetLine BuildCornerJoin(const OffsetCorner& corner, double distance, const GPointDouble* last, double accuracy);
+enum class InnerCorners {
+    Joined,
+    Open,  // no point where the offsets cross beyond the end of a segment
+};
+OffsetLine BuildCornerJoin(const OffsetCorner& corner, double distance, const GPointDouble* last, double accuracy,
+                           InnerCorners inner = InnerCorners::Joined);
 
 // Cuts off the end of the line where it is nearer than the distance to the segment from a to b, and ends it where it
 // meets that segment's offset. False when there is nothing to cut or no such place; a line that is too near all along
