@@ -162,7 +162,7 @@ public:
             return {};
         }
         const double value = m_Scores.empty() ? m_Engine.DeviationOf(*foot) : ScoreAt(point.Stored);
-        const bool isInRange = std::abs(value) <= m_Engine.DistMax + m_Engine.Offset;
+        const bool isInRange = std::abs(value) <= m_Engine.DistMax + std::abs(m_Engine.Offset);
         m_Feet.Set(point, foot->Foot, isInRange ? Location::Of(*foot) : Location::Refused);
         if (m_Engine.DeviationCloud)
             m_Shifted.Set(point, m_Scores.empty() ? m_Engine.ShiftedByOffset(*foot) : point.Position, float(value));

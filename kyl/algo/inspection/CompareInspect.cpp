@@ -33,9 +33,11 @@ Data::Surface::Mesh MeshToCarryValues(const GFeature& feature, const PointCloud&
     const Data::Primitive::GBBox box = cloud.ComputeBoundingBox();
     double step = box.GetMaxDimension() / std::clamp(std::floor(0.2 * double(cloud.GetPointCount())), 5.0, 100.0);
     Data::Surface::Mesh mesh;
-    if (step > 0.0 && feature.DiscretGet(nullptr, &mesh, nullptr, nullptr, nullptr, &step, nullptr) == 0) return mesh;
+    const bool isDrawn =
+        step > 0.0 && feature.DiscretGet(nullptr, &mesh, nullptr, nullptr, nullptr, &step, nullptr) == 0;
+    if (isDrawn && !mesh.IsEmpty()) return mesh;  // outlines draw no mesh
     const double size = std::min(DiagonalOf(feature), box.GetDiagonalLength());
-    return GCompHelper::DiscretizeFeatureToMesh(VertexCountFor(feature, size), &feature);
+    return MeshOf(feature, VertexCountFor(feature, size));
 }
 
 ValueRange StoreDistances(GCloud& cloud, const GFeature& feature, double offset, double limit, int mask,
@@ -105,7 +107,7 @@ Data::GComp* CompareInspect::Compute(const GFeature* iFeature, const PointCloud&
 
     auto result = std::make_unique<GCloud>(cloud);
     const ValueRange range =
-        StoreDistances(*result, *iFeature, iOffset, DistMax + iOffset, iProjMask << 2, iMaxCosVal, iThermo);
+        StoreDistances(*result, *iFeature, iOffset, DistMax + std::abs(iOffset), iProjMask << 2, iMaxCosVal, iThermo);
     range.GiveTo(*result);
 
     const bool shifts = oDeviationCloud && iOffset != 0.0;

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 
+#include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/Inspections.h"
+#include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -38,6 +42,7 @@ TEST(CloudAgainstFeature, Options) {
     } cases[] = {
         {"none", plain, {}, {-0.2, 0, 0.4, 0.5}},
         {"the offset widens the range", plain, {.Offset = 0.1, .DistMax = 0.25}, {-0.3, -0.1, 0.3, None}},
+        {"whichever way it points", plain, {.Offset = -0.5, .DistMax = 0.45}, {0.3, 0.5, 0.9, None}},
         {"no angles without a scanner", plain, {.MinCosine = 0.5}, {-0.2, 0, 0.4, 0.5}},
         {"scanned from behind", fromBelow, {.MinCosine = 0.5}, Values(4, None)},
         {"normals, either way",
@@ -88,6 +93,19 @@ TEST(CloudAgainstFeature, TheFeatureGetsValuesAsAMesh) {
     const Values values = ValuesThatExist(*shown);
     EXPECT_GT(values.size(), 100u);
     EXPECT_TRUE(AreNear(values, Values(values.size(), 0.5), 0.005));
+}
+
+TEST(CloudAgainstFeature, AnOutlineHasNoMeshToGetValues) {
+    const Testing::QuietLog quiet;
+    const Testing::HandledExceptions handled;
+    const FCircle rim({}, GVector3::ZDir, 10.0);
+    PointCloud cloud = From(Testing::SurfacePoints::Sphere(50, 10.5));
+    cloud.Convert().SetScanningDirection(GVector3::ZDir);
+    EXPECT_TRUE(Inspection().Cloud(rim, cloud));
+    EXPECT_FALSE(Inspection().Run(rim, cloud.Convert(), CompareMode_OnReference));
+    EXPECT_FALSE(Inspection().Run(rim, Testing::Shapes::Sphere(1, 10.0), CompareMode_OnReference));
+    EXPECT_FALSE((Inspection{.Mask = ProjMask_UseMaxCos, .MinCosine = 0.5}.Cloud(rim, cloud)));
+    EXPECT_EQ(handled.Count<Exception::E_InconsistentValue>(), 3);
 }
 
 TEST(MeshAgainstFeature, AllFourWays) {

@@ -8,6 +8,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Exceptions.h"
 
 namespace kyl::Algo::Inspection {
 
@@ -21,6 +22,12 @@ double DiagonalOf(const Data::Feature::GFeature& feature) {
 unsigned VertexCountFor(const Data::Feature::GFeature& feature, double size) {
     constexpr double Fewest = 100.0;
     return unsigned(std::clamp(size > 0.0 ? feature.GetSurface() * 300.0 / size : 0.0, Fewest, double(MostVertices)));
+}
+
+Data::Surface::Mesh MeshOf(const Data::Feature::GFeature& feature, unsigned vertexCount) {
+    Data::Surface::Mesh mesh = Data::GCompHelper::DiscretizeFeatureToMesh(vertexCount, &feature);
+    if (mesh.ComputeSurface() == 0.0) throw Exception::E_InconsistentValue();
+    return mesh;
 }
 
 }  // namespace kyl::Algo::Inspection

@@ -23,6 +23,7 @@ namespace kyl::Data {
 
 using namespace Algo::Analysis::Inspection_internal;
 using Algo::Inspection::DiagonalOf;
+using Algo::Inspection::MeshOf;
 using Algo::Inspection::VertexCountFor;
 using Exception::E_InconsistentValue;
 using Feature::GFeature;
@@ -70,11 +71,6 @@ std::unique_ptr<GPolyhedron> CopyForValues(const GPolyhedron& mesh, const Reques
     auto copy = mesh.Triangles.size() > 0 ? mesh.SeparateSharpEdges(-1.0, longestEdge, nullptr, nullptr, 0) : nullptr;
     if (!copy) throw E_InconsistentValue();
     return copy;
-}
-
-std::unique_ptr<GPolyhedron> MeshOf(const GFeature& feature, unsigned vertexCount) {
-    Surface::Mesh mesh = GCompHelper::DiscretizeFeatureToMesh(vertexCount, &feature);
-    return GCompHelper::MakeUniquePolyhedron(mesh);
 }
 
 // ---- A compared cloud
@@ -141,7 +137,8 @@ GComp* InspectCloud(const GComp& reference, const GCloud& cloud, const Request& 
             request.Mask & GCompHelper::ProjMask_UseMaxCos &&
             (request.Mask & GCompHelper::ProjMask_MaxCosOnNormals || cloud.IsScanningDirectionDefinedOnAllPoints());
         if (!searchesByAngle) return CloudAgainstFeature(*feature, cloud, request);
-        own = MeshOf(*feature, VertexCountFor(*feature, DiagonalOf(*feature)));
+        Surface::Mesh standIn = MeshOf(*feature, VertexCountFor(*feature, DiagonalOf(*feature)));
+        own = GCompHelper::MakeUniquePolyhedron(standIn);
     } else if (mesh) {
         request.CheckMode();
         if (!request.IsOnCompared()) own = CopyForValues(*mesh, request, LongestEdgeFor(*mesh, cloud));
@@ -179,13 +176,13 @@ std::unique_ptr<GPolyhedron> MeshLike(const GPolyhedron& other, const GFeature& 
     if (otherArea == 0.0 || area == 0.0) throw E_InconsistentValue();
     Surface::Mesh own;
     double automatic = -1.0;
-    if (isReference && feature.DiscretGet(nullptr, &own, nullptr, &automatic, nullptr, nullptr, nullptr) == 0)
-        return GCompHelper::MakeUniquePolyhedron(own);
+    const bool isDrawn =
+        isReference && feature.DiscretGet(nullptr, &own, nullptr, &automatic, nullptr, nullptr, nullptr) == 0;
+    if (isDrawn && !own.IsEmpty()) return GCompHelper::MakeUniquePolyhedron(own);  // outlines draw no mesh
 
     const double asDense = std::min(other.Vertices.size() * area / otherArea, double(Algo::Inspection::MostVertices));
-    auto mesh = MeshOf(feature, std::max(unsigned(asDense), VertexCountFor(feature, DiagonalOf(feature))));
-    if (mesh->GetSurface() == 0.0) throw E_InconsistentValue();
-    return mesh;
+    own = MeshOf(feature, std::max(unsigned(asDense), VertexCountFor(feature, DiagonalOf(feature))));
+    return GCompHelper::MakeUniquePolyhedron(own);
 }
 
 GComp* InspectSurface(const GComp& first, const GComp& second, const Request& request) {

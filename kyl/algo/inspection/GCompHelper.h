@@ -40,7 +40,7 @@ public:
     // mesh whose vertices have the mean of the deviations around them. Between two clouds it is always the compared
     // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
     //   iOffset           moves the surface of the reference along its normals
-    //   DistMax           the greatest deviation that counts; 0: any
+    //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //   oMessage          is not written
     //   oProjectionCloud  gets the feet, valued 0, on a free edge 1, on a vertex 2, and 3 for what got no deviation
     //   oDeviationCloud   gets the measured points, moved by the offset, with their deviations

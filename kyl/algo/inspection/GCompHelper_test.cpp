@@ -64,6 +64,7 @@ TEST(CloudAgainstMesh, Options) {
         {"none", {}, {0.5, -1, 0, 5, 5, 20}},
         {"a greatest distance", {.DistMax = 1.0}, {0.5, -1, 0, None, None, None}},
         {"an offset", {.Offset = 0.25, .DistMax = 0.75}, {0.25, None, -0.25, None, None, None}},
+        {"an offset inwards", {.Offset = -0.5, .DistMax = 0.6}, {1.0, -0.5, 0.5, None, None, None}},
         {"no borders", {.Mask = ProjMask_ExcludeBorders}, {0.5, -1, 0, None, None, 20}},
         {"scores that aren't there", {.Mask = ProjMask_UseScores}, {0.5, -1, 0, 5, 5, 20}},
         {"along a direction", {.Direction = {3, 0, -4}}, {0.625, -1.25, 0, 5, None, None}},
