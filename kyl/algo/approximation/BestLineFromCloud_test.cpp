@@ -38,6 +38,7 @@ TEST(FitLineToCloud, KnownLines) {
         {"one point", {p}, {}, {}, NotEnoughPoints},
         {"two in one place", {p, p}, {}, {}, Failed},
         {"all at the given point", {p, p, p}, p, {}, Failed},
+        {"no number", {{3, 1, 2}, {NAN, 0, 0}, p}, {}, {1, 0, 0}, Failed},
         {"two", {{3, 1, 2}, p}, {}, {}, Success, {{3, 1, 2}, p}},
         {"a row", row, {}, {}, Success, {{0, 0, 0}, {10, 0, 0}}},
         {"across the row", row, {}, {0, 0, 1}, Failed},

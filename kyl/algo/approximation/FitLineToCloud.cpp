@@ -30,11 +30,11 @@ Axis FindAxis(const FitLineToCloud::Input& iParam) {
     const PointCloud& cloud = *iParam.Cloud;
     const std::optional<GPointDouble>& point = iParam.Point;
     const bool hasDirection = !iParam.Direction.equals({});
-    if (point && hasDirection) return {*point, iParam.Direction.Normalized()};
-
     Details::CovarianceAccumulator sums;
     sums.Reference = point ? *point : cloud.GetPoint(0);
     for (const GPointDouble& p : cloud) sums.Add(p, 1.0);
+    if (!sums.GetCentroid().IsValid()) return {};
+    if (point && hasDirection) return {*point, iParam.Direction.Normalized()};
     if (hasDirection) return {sums.GetCentroid(), iParam.Direction.Normalized()};
     if (cloud.GetPointCount() == 2) {
         const GVector3 toLast = cloud.GetPoint(1) - sums.Reference;

@@ -28,7 +28,9 @@ struct FitLineToCloud {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
-        Failed = 1,           // all points lie in one place; or the extremities do, if they or deviations are asked for
+        // All points lie in one place, or one isn't finite; or the extremities lie in one place, if they or deviations
+        // are asked for.
+        Failed = 1,
         NotEnoughPoints = 2,  // fewer than 2
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

@@ -3,6 +3,7 @@
 // so points far from the origin lose no digits.
 #include "kyl/algo/approximation/MatrixFit.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -78,7 +79,11 @@ std::optional<Turn> BestTurn(const Matrix3x3& products, const Points& targets, c
     double *rows[] = {n[0], n[1], n[2], n[3]}, *vectorRows[] = {vectors[0], vectors[1], vectors[2], vectors[3]};
     if (!DenseMath::JacobiN(rows, 4, values, vectorRows)) return {};
     const bool isLine = values[0] == values[1] || targets.size() == 2;  // any twist about it would do
-    if (isLine) return ShortestTurn(sources[1] - sources[0], targets[1] - targets[0]);
+    if (isLine) {
+        const auto farthest = std::ranges::max_element(
+            sources, {}, [&](const GPointDouble& p) { return (p - sources[0]).SquareLength(); });
+        return ShortestTurn(*farthest - sources[0], targets[std::size_t(farthest - sources.begin())] - targets[0]);
+    }
     return Turn{vectors[0][0], vectors[1][0], vectors[2][0], vectors[3][0]};
 }
 

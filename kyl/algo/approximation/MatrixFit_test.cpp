@@ -52,6 +52,9 @@ TEST(MatrixFit, PointsThatTellLittle) {
     EXPECT_EQ(Align(Points(5), Sources, 1).Linear(), Matrix3x3());
     const Points pair{{-1, 0, 0}, {1, 0, 0}}, flat{{0, 0, 0}, {1, 0, 0}, {0, 2, 0}, {3, 3, 0}};
     ExpectSame(Align({{0, -1, 0}, {0, 1, 0}}, pair, 0), Turn({}, {0, 0, 1}, std::acos(0.0)));
+    const Points row{{0, 0, 0}, {0, 0, 0}, {1, 0, 0}, {3, 0, 0}};  // its first two tell no direction
+    motion = Turn({}, {0, 0, 1}, std::acos(0.0));
+    ExpectSame(Align(Moved(row, motion), row, 0), motion, row);
     EXPECT_LT((Align({pair[1], pair[0]}, pair, 0) * pair[0] - pair[1]).Length(), 1e-12);
     motion = Turn({}, {1, 1, 1}, 0.7);
     ExpectSame(Align(Moved(flat, motion), flat, MatrixFit::Linear), motion);
