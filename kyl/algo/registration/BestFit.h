@@ -6,10 +6,9 @@
 //
 // It refines a rough placement, such as that of MatrixFit::BestFitInertia, and moves nothing itself. Component 0 keeps
 // its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a polyline, or where the
-// normals differ by more than 45 degrees. A cloud is searched voxel by voxel, with a plane in each: however great
-// MaxDistance is, some points must start within about a 70th of its size from it, or a fifth for the smallest clouds.
-// In the mode AllTogether the voxels are at least as large as MaxDistance: fit again with a smaller one for a closer
-// result.
+// normals differ by more than 45 degrees, nor beyond the border of a cloud. All pairs within MaxDistance count alike:
+// where two scans overlap in part only, let it be smaller than the walls are thick, and fit again with a smaller one
+// for a closer result.
 //
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once

@@ -131,6 +131,8 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     settings.m_pThermometer = progress.Next();
     BestFitContext context{settings};
     for (std::size_t k = 0; k < components.size(); ++k) context.m_Records.emplace_back(*components[k], k, starts[k]);
+    for (BestFitComponent& record : context.m_Records)
+        if (record.m_Index == 0 || settings.m_Mode == Mode::AllTogether) record.PrepareSearch();
     BestFitOutcome outcome;
     outcome.IsPaired =
         settings.m_Mode == Mode::AllTogether ? IterateAllComponents(context) : IterateEachOnFirst(context);

@@ -9,7 +9,6 @@
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
-#include "kyl/data/cloud/KnownFoot_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
@@ -172,13 +171,14 @@ std::optional<GPointDouble> PartnerOnMesh(Data::Primitive::TriangleSearch& searc
     return foot + offset * contact->Normal;
 }
 
-std::optional<GPointDouble> PartnerOnCloud(const BestFitComponent& target, const Query& q) {
-    GPointDouble foot;
-    const int result =
-        target.m_pCloud->ProjectPoint(q.Point, foot, q.Reach * q.Reach, q.Direction ? &*q.Direction : nullptr,
-                                      q.IsSigned, LeastPairCosine, target.m_pOctree);
-    if (result != GCloud::FootResult::Found) return {};
-    return foot;
+std::optional<GPointDouble> PartnerOnCloud(const CloudSurface& surface, const Query& q) {
+    const std::optional<CloudSurface::Foot> foot = surface.FootOf(q.Point);
+    if (!foot || !q.Reaches(foot->Point)) return {};
+    if (q.Direction) {
+        const double cosine = Dot(*q.Direction, foot->Normal);
+        if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};
+    }
+    return foot->Point;
 }
 
 std::optional<GPointDouble> PartnerOnPolyline(const Multiline& line, const Query& q) {
@@ -242,25 +242,13 @@ std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const B
 
     std::optional<GPointDouble> partner;
     if (iTarget.m_Type == ComponentKind::Cloud)
-        partner = PartnerOnCloud(iTarget, query);
+        partner = PartnerOnCloud(*iTarget.m_pSurface, query);
     else if (iTarget.m_Type == ComponentKind::Mesh)
         partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext.m_Offset);
     else
         partner = PartnerOnPolyline(*iTarget.m_Multiline, query);
     if (!partner || !partner->IsValid()) return {};
     return iTarget.Placement() * *partner;
-}
-
-PartnerSearch TryFindPartner(const BestFitComponent& target, const BestFitContext& context, const GPointDouble& point,
-                             bool isQueryOriented, const Normal& normal) {
-    const Query q = QueryFor(target, context, point, isQueryOriented, normal);
-    if (target.m_Type != ComponentKind::Cloud || !target.m_pOctree || !q.Point.IsValid()) return {};
-    GPointDouble foot;
-    const std::optional<int> result =
-        Data::Cloud::ProjectPointIfKnown(*target.m_pOctree, q.Point, foot, q.Reach * q.Reach,
-                                         q.Direction ? &*q.Direction : nullptr, q.IsSigned, LeastPairCosine);
-    if (result != GCloud::FootResult::Found || !foot.IsValid()) return {.IsDone = result.has_value()};
-    return {.IsDone = true, .Partner = target.Placement() * foot};
 }
 
 }  // namespace kyl::Algo::Registration

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "kyl/algo/registration/BestFitPreparation.h"
+#include "kyl/algo/registration/CloudSurface_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -20,6 +21,7 @@ struct BestFitData {
     std::unique_ptr<GCloud> m_pSampledCloud;  // the vertices of a polyline, or points on a mesh that will move
     std::unique_ptr<Partition::Octree3D::VoxBaseMulti> m_pOctree;            // of those, or of the cloud itself
     std::unique_ptr<Data::Primitive::TriangleSearchOctree> m_pSearchOctree;  // of a mesh
+    std::shared_ptr<const CloudSurface> m_pSurface;                          // of a cloud, once it has been searched
 };
 
 bool IsBetterReferenceSecond(const ComponentTable& components);  // of just two

@@ -31,6 +31,13 @@ BestFitComponent::BestFitComponent(Data::GComp& prepared, std::size_t index, con
     if (m_pCloud) m_PointCount = m_pCloud->GetNumber();
 }
 
+void BestFitComponent::PrepareSearch() {
+    if (m_Type != ComponentKind::Cloud) return;
+    auto* const data = static_cast<BestFitData*>(m_pComponent->m_pBestFitData);
+    m_pSurface = data && data->m_pSurface ? data->m_pSurface : std::make_shared<CloudSurface>(*m_pCloud);
+    if (data) data->m_pSurface = m_pSurface;
+}
+
 bool BestFitGroup::HoldsFirst() const {
     return std::ranges::any_of(m_Members, [](const BestFitComponent* member) { return member->m_Index == 0; });
 }

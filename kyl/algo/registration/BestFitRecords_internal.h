@@ -41,6 +41,7 @@ public:
     const Matrix3x4& InversePlacement() const { return m_InverseMatrix; }
     void Place(const Matrix3x4& placement) { m_Matrix = placement, m_InverseMatrix = placement.Inverse(); }
     void Move(const Matrix3x4& motion) { Place(motion * m_Matrix); }
+    void PrepareSearch();  // for FindPartner on a cloud
 
     Data::GComp* m_pComponent;
     std::size_t m_Index;
@@ -50,6 +51,7 @@ public:
     std::size_t m_PointCount = 0;
     Partition::Octree3D::VoxBaseMulti* m_pOctree = nullptr;  // of the points; may be null
     Data::Primitive::TriangleSearchOctree* m_pTriangleSearch = nullptr;
+    std::shared_ptr<const CloudSurface> m_pSurface;  // of a cloud that is searched
     std::optional<Multiline> m_Multiline;
 
     Matrix3x4 m_SavedMatrix;
@@ -137,17 +139,11 @@ SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component);
 // Visits them in the world, and tells whether they are complete.
 bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                         const std::function<void(const SamplePoint&)>& visit);
-// The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side.
+// The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side. On a
+// cloud, many threads may search at once.
 std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
                                         const GPointDouble& iPoint, bool iQueryOriented,
                                         const std::optional<GVector3>& iNormal);
-struct PartnerSearch {
-    bool IsDone = false;
-    std::optional<GPointDouble> Partner = {};
-};
-// The same for many threads at once. It is done only where the target is a cloud that knows its plane there already.
-PartnerSearch TryFindPartner(const BestFitComponent& target, const BestFitContext& context, const GPointDouble& point,
-                             bool isQueryOriented, const std::optional<GVector3>& normal);
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.
 constexpr std::size_t FirstDivisor = 400;  // so many samples tell the way while the steps are large

@@ -143,6 +143,16 @@ TEST(BestFit, CutsALargeCloudWhereTheMeshLiesOnIt) {
     EXPECT_LT(output.MaxDeviationIndex[1], 2'500);  // counts in the part
 }
 
+TEST(BestFit, JoinsScansThatOverlapInPart) {
+    const PointCloud left = HillsCloud(20'000, 1, {0, 0, 0}, {7, 10, 0}),
+                     right = HillsCloud(20'000, 2, {4, 0, 0}, {11, 10, 0});
+    const Components components{left, right};
+    const auto [output, code] = BestFit::Compute(
+        {.Components = components, .MaxDistance = 0.8, .Matrices = {{}, Nudge(3.0, {0.3, -0.2, 0.3})}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1]), 0.004);
+}
+
 TEST(BestFit, FitsAllTogetherInChainsAndRings) {
     using Window = std::pair<GPointDouble, GPointDouble>;
     const Window a{{0, 0, 0}, {7, 7, 0}}, b{{3, 0, 0}, {10, 7, 0}}, c{{3, 3, 0}, {10, 10, 0}}, d{{0, 3, 0}, {7, 10, 0}};

@@ -52,28 +52,21 @@ private:
     std::vector<OwnSamples> m_OfMembers;
 };
 
-// The usual case. All searches that only read the target run on all cores first; the others follow in their order.
+// The usual case, on all cores.
 void PairWithOneCloud(const BestFitContext& context, const BestFitComponent& member,
                       const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
     constexpr std::size_t Grain = 256;
     const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
-    const auto sampleAt = [&](std::size_t i) {
-        return InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
-    };
     std::vector<GPointDouble> points(samples.size());
-    std::vector<PartnerSearch> searches(samples.size());
-    Multithread::TBBHelper::ParallelForEach(
-        Multithread::Indices<std::size_t>(0, samples.size(), Grain), [&](std::size_t i) {
-            const SamplePoint sample = sampleAt(i);
-            points[i] = sample.Point;
-            searches[i] = TryFindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
-        });
-    for (std::size_t i = 0; i < samples.size(); ++i) {
-        std::optional<GPointDouble>& partner = searches[i].Partner;
-        if (!searches[i].IsDone)
-            partner = FindPartner(target, context, points[i], member.m_Oriented, sampleAt(i).Normal);
-        if (partner) pairs.Add(points[i], std::span(&*partner, 1), samples[i].Index);
-    }
+    std::vector<std::optional<GPointDouble>> partners(samples.size());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, samples.size(), Grain), [&](std::size_t
+                                                                                                                 i) {
+        const SamplePoint sample = InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
+        points[i] = sample.Point;
+        partners[i] = FindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
+    });
+    for (std::size_t i = 0; i < samples.size(); ++i)
+        if (partners[i]) pairs.Add(points[i], std::span(&*partners[i], 1), samples[i].Index);
 }
 
 // Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
@@ -168,7 +161,11 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         const bool isComplete =
             FormPairs(iContext, iMoving, iReference, samples.Get(iContext, iMoving, divisor), pairs);
         const double count = double(pairs.Count());
-        if (count == 0.0 && counts.BestPass() < 0) return false;
+        if (count == 0.0 && counts.BestPass() < 0) {
+            if (isComplete) return false;
+            divisor *= 2;  // the overlap may be small
+            continue;
+        }
         if (count > 0.0 && counts.Record(count, pass)) SaveGroupMatrices(iMoving, iReference);
 
         if (count == 0.0 || counts.IsCollapse(count)) {

@@ -8,7 +8,6 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/KnownFoot_internal.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/split/SplitEDataTable.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -300,13 +299,6 @@ int GCloud::ProjectPoint(const GPointDouble& point, GPointDouble& projected, dou
         HandleException();
         return FootResult::Exception;
     }
-}
-
-std::optional<int> ProjectPointIfKnown(const VoxBaseMulti& octree, const GPointDouble& point, GPointDouble& projected,
-                                       double limit, const GVector3* direction, bool oriented, double minCosine) {
-    const LeafAt at = FindPointLeaf(octree, point);
-    if (at.Leaf && at.Leaf->normalState != VoxOctree3D::NormalComputed) return {};
-    return ProjectInLeaf(octree, at, point, projected, limit, direction, oriented, minCosine);
 }
 
 // ---- Clouds with other points
