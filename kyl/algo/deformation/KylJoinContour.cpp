@@ -12,6 +12,7 @@
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/fusion/UJoinLine.h"
+#include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/algo/toolbox/multiline/IsInside.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -35,10 +36,11 @@ constexpr int FewestSampledEdges = 31;
 constexpr int FewestPointsOnCurve = 4;  // two inner ones make the narrowest strip
 constexpr double MostPoints = 1e7;      // along or across the band: only keeps absurd input within an int
 constexpr double BorderSearchRadius = 9999.0;
-constexpr double AtVertex = 0.001;           // of an edge's length
-constexpr double SmoothCosine = 0.9848;      // 10 degrees
-constexpr double ProbeAccuracies = 10000.0;  // how far beside a contour its inside is looked for
-constexpr std::size_t MostProbes = 256;      // each walks the whole contour
+constexpr unsigned SmoothingsOfRaggedRim = 10;  // they halve waves of twelve steps, and end shorter ones
+constexpr double AtVertex = 0.001;              // of an edge's length
+constexpr double SmoothCosine = 0.9848;         // 10 degrees
+constexpr double ProbeAccuracies = 10000.0;     // how far beside a contour its inside is looked for
+constexpr std::size_t MostProbes = 256;         // each walks the whole contour
 
 int Truncated(double count, int least) { return count > least ? int(std::min(count, MostPoints)) : least; }
 
@@ -48,6 +50,17 @@ bool HasLength(const Multiline& line) {
 
 GVector3 TangentAt(const Multiline& line, unsigned point) {
     return Approximation::MultilineTangentMeanOnPoint::Compute({line, point}).Output;
+}
+
+// Whether an evenly sampled contour goes in zigzag, as the rims of scans do: from point to point it bends to the other
+// side, by more than a tenth of a step on average.
+bool IsRagged(const Multiline& line) {
+    constexpr double LeastBend = 0.1;
+    const double step = line.GetLength() / (line.GetPointCount() - 1);
+    const auto bendAt = [&](unsigned i) { return line[i] - (line[i - 1] + line[i + 1]) / 2.0; };
+    double zigzag = 0.0;
+    for (unsigned i = 2; i + 1 < line.GetPointCount(); ++i) zigzag += std::max(0.0, -Dot(bendAt(i - 1), bendAt(i)));
+    return zigzag > line.GetPointCount() * (LeastBend * step) * (LeastBend * step);
 }
 
 struct BorderPoint {
@@ -90,7 +103,8 @@ GVector3 NormalAt(const BorderPoint& at) {
 
 // The direction in the mesh's tangent plane that leaves its border at p: towards the target as far as that lies in the
 // plane, and for the rest square to the contour.
-GVector3 LeaveMesh(const Mesh& mesh, const GPointDouble& p, const GVector3& alongContour, const GPointDouble& target) {
+GVector3 LeaveMesh(const Mesh& mesh, const GPointDouble& p, const GVector3& alongContour, const GPointDouble& target,
+                   bool isRagged) {
     namespace Borders = Data::Surface::GPolyhedron2;
     using Math::Trigo::AnglePseudo3D;
     const BorderPoint at = NearestOnBorder(mesh, p);
@@ -114,10 +128,11 @@ GVector3 LeaveMesh(const Mesh& mesh, const GPointDouble& p, const GVector3& alon
         pointsIntoMesh = AnglePseudo3D(normal, leaving, towards, nullptr) <=
                          AnglePseudo3D(at.Face->GetNormal(0), leaving, -arriving, nullptr);
     }
-    if (pointsIntoMesh) towards = -towards;
 
     GVector3 square = Cross(alongContour, normal).Normalized();
     if (Dot(square, outwards) < 0.0) square = -square;
+    if (isRagged) pointsIntoMesh = Dot(towards, square) < 0.0;  // a single edge may face anywhere
+    if (pointsIntoMesh) towards = -towards;
     return (towards + (1.0 - std::min(towards.Length(), 1.0)) * square).Normalized();
 }
 
@@ -229,6 +244,11 @@ void KylJoinContour::PrepareContours() {
     for (Side& side : m_Sides) {
         ResampleMultilineByNumberOfPoints::InOut line{side.WorkContour};
         ResampleMultilineByNumberOfPoints::Compute({unsigned(count)}, line);
+        side.IsRagged = IsRagged(side.WorkContour);
+        if (!side.IsRagged) continue;
+        Polish::SmoothMultilineByLaplacian::InOut zigzag{side.WorkContour};
+        Polish::SmoothMultilineByLaplacian::Compute({.Intensity = SmoothingsOfRaggedRim}, zigzag);
+        ResampleMultilineByNumberOfPoints::Compute({unsigned(count)}, line);
     }
 
     if (m_PairingMode >= 0) {
@@ -313,7 +333,8 @@ GVector3 KylJoinContour::GetTangent(int s, std::size_t pair) const {
     const auto alongContour = [&] { return TangentAt(side.WorkContour, side.PairPoints[pair]); };
     switch (side.TangencyCondition) {
         case Condition::ToMesh:
-            return LeaveMesh(side.Mesh, side.PointOf(pair), alongContour(), m_Sides[1 - s].PointOf(pair));
+            return LeaveMesh(side.Mesh, side.PointOf(pair), alongContour(), m_Sides[1 - s].PointOf(pair),
+                             side.IsRagged);
         case Condition::Inwards:
         case Condition::Outwards:
             return Cross(side.ContourNormal, alongContour()).Normalized();

@@ -88,6 +88,7 @@ private:
     struct Side {
         Multiline Contour;      // the caller's
         Multiline WorkContour;  // evenly sampled
+        bool IsRagged = false;  // then the working contour runs amid its zigzag
         Data::Surface::Mesh Mesh;
         std::vector<unsigned> PairPoints;  // for each pair, a point of the working contour
         GVector3 ContourNormal;
@@ -109,6 +110,7 @@ private:
 
     // KylJoinContourJunction.cpp
     std::vector<Multiline> BuildJunctionLines(Thermometer* progress) const;
+    std::array<unsigned, 2> ChooseMargins(const std::vector<Multiline>& lines) const;
     Mesh BuildJunctionMesh(std::vector<Multiline> lines, Thermometer* progress) const;
     bool JoinToContours(GPolyhedron& strip, const std::array<Multiline, 2>& borders, Thermometer* progress) const;
 

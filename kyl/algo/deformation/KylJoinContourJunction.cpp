@@ -3,6 +3,7 @@
 // by MeshFromContours. Last the whole is smoothed along its normals.
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "kyl/algo/deformation/KylJoinContour.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
@@ -23,6 +24,7 @@
 
 namespace kyl::Algo::Deformation {
 
+using Data::Primitive::NextCorner;
 using Fusion::UJoinLine;
 using Reconstruction::MeshFromContours;
 
@@ -78,6 +80,25 @@ void Reorganize(Mesh& mesh, unsigned passes, int level, Thermometer* progress) {
     using Algo = Polish::ReorganizeAlgo<decltype(mesh.GetTriangles())>;
     Algo::Compute({.MaxIteration = passes, .NeighborLevel = unsigned(level), .Thermo = progress},
                   {mesh.GetTriangles()});
+}
+
+// Turns a joint over if its free edges run along the border against the given way.
+void OrientAlong(Mesh& joint, const Multiline& border, bool forwards) {
+    std::map<GVector3, unsigned> placeOf;
+    for (unsigned i = 0; i < border.GetPointCount(); ++i) placeOf.emplace(GVector3(border[i]), i);
+    const auto follows = [&](unsigned i, unsigned j) {
+        return j == i + 1 || (j == 0 && i + 1 == placeOf.size() && border.IsClosed());
+    };
+    int votes = 0;
+    for (const Triangle* const t : std::as_const(joint).GetTriangles()) {
+        for (int k = 0; k < 3; ++k) {
+            const auto from = placeOf.find(GVector3(t->Corner(k))),
+                       to = placeOf.find(GVector3(t->Corner(NextCorner(k))));
+            if (t->Neighbor[k] || from == placeOf.end() || to == placeOf.end()) continue;
+            votes += int(follows(from->second, to->second)) - int(follows(to->second, from->second));
+        }
+    }
+    if (forwards ? votes < 0 : votes > 0) joint.FlipTriangleRotation(true, true);
 }
 
 void AddAlong(GPolyhedron& target, std::unique_ptr<GPolyhedron> mesh, const GMultiLine* line, Thermometer* progress) {
@@ -143,16 +164,30 @@ std::vector<Multiline> KylJoinContour::BuildJunctionLines(Thermometer* progress)
     return lines;
 }
 
+// How many points at either end of the curves are left to the joints: those that may lie amid the zigzag of a rim.
+std::array<unsigned, 2> KylJoinContour::ChooseMargins(const std::vector<Multiline>& lines) const {
+    double length = 0.0;
+    for (const Multiline& line : lines) length += line.GetLength();
+    const double spacing = length / double(lines.size()) / (m_NumberPointOnCurve - 1);
+    const unsigned most = unsigned(m_NumberPointOnCurve) / 2 - 1;  // two points stay for the strip
+    const auto choose = [&](const Side& side) {
+        return side.IsRagged && spacing > 0.0 ? unsigned(std::clamp(std::ceil(m_Step / spacing), 1.0, double(most)))
+                                              : 1u;
+    };
+    return {choose(m_Sides[0]), choose(m_Sides[1])};
+}
+
 Mesh KylJoinContour::BuildJunctionMesh(std::vector<Multiline> lines, Thermometer* progress) const {
     const bool isRing = m_Sides[0].Contour.IsClosed() && m_Sides[1].Contour.IsClosed();
     if (isRing) lines.pop_back();  // it is the first one again
     if (std::ranges::any_of(lines, &Multiline::IsEmpty)) return {};
 
-    const unsigned width = unsigned(m_NumberPointOnCurve) - 2, lineCount = unsigned(lines.size());
+    const std::array<unsigned, 2> margins = ChooseMargins(lines);
+    const unsigned width = unsigned(m_NumberPointOnCurve) - margins[0] - margins[1], lineCount = unsigned(lines.size());
     std::vector<GPointDouble> points;
     std::array<Multiline, 2> borders;
     for (const Multiline& line : lines) {
-        for (unsigned i = 1; i <= width; ++i) points.push_back(line[std::min(i, line.GetPointCount() - 1)]);
+        for (unsigned i = 0; i < width; ++i) points.push_back(line[std::min(margins[0] + i, line.GetPointCount() - 1)]);
         borders[0].InsertBack(points[points.size() - width], 0.0);
         borders[1].InsertBack(points.back(), 0.0);
     }
@@ -175,7 +210,6 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
     using Code = MeshFromContours::ExitCode;
     ProgressStages stages(progress, {1, 1, 2});
     Collection::TableSimpleDOf<GPolyhedron> joints;
-    Collection::TableSimpleOf<const GMultiLine> lines;
     for (const int s : {0, 1}) {
         const std::array contours{m_Sides[s].Contour, borders[s]};
         auto [joint, code] =
@@ -183,10 +217,10 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
         const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;
         if (code != Code::Success && !needsNoJoint) return false;
         if (code == Code::Success && m_LevelNeighbor >= 0) Reorganize(joint.OutputMesh, 10, m_LevelNeighbor, nullptr);
+        OrientAlong(joint.OutputMesh, borders[s], /*forwards=*/s == 0);
         joints.Add(new GPolyhedron(std::move(joint.OutputMesh.Convert())));
-        lines.Add(&borders[s].Convert());
     }
-    QuickFusion(strip, std::move(joints), &lines, stages.Next());
+    QuickFusion(strip, std::move(joints), nullptr, stages.Next());
     return true;
 }
 

@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
@@ -118,6 +119,32 @@ TEST(KylJoinContour, ChoosesThePointsAcrossByTheMeshesEdges) {
     EXPECT_EQ(joiner.GetNumberPointOnCurve(), 4);
     joiner.SetNumberPointOnCurve(-5);
     EXPECT_EQ(joiner.GetNumberPointOnCurve(), int(10.0 / joiner.GetStep()) + 2);
+}
+
+// As the rims of scans are. A joint that was turned over by its folds used to stay loose.
+TEST(KylJoinContour, JoinsRaggedRims) {
+    const GPolyhedron ball = Shapes::Sphere(5, 10.0);
+    std::array<Mesh, 2> halves;
+    std::array<Multiline, 2> rims;
+    for (const int s : {0, 1}) {
+        const double side = s == 0 ? 1.0 : -1.0;
+        halves[s] = Shapes::Without(ball, [=](const GPointDouble& p) {
+            return side * p.z < 3.0 + 0.6 * std::sin(23.0 * std::atan2(p.y, p.x) + side);
+        });
+        rims[s] = Extraction::ExtractMeshAllFreeContour::Compute({halves[s]}).Output.Contours.at(0);
+    }
+    for (const unsigned tangency : {0x03u, 0x103u}) {
+        const Mesh band = Joiner(rims, halves, tangency).GetJunction(nullptr);
+        unsigned folds = 0;
+        for (const Triangle* t : band.GetTriangles())
+            for (const Triangle* neighbour : t->Neighbor)
+                folds += neighbour && Dot(t->GetNormal(1), neighbour->GetNormal(1)) < 0.0;
+        EXPECT_LT(folds / 2, band.GetTriangleCount() / 50);
+        GPolyhedron whole = halves[0].Convert();
+        for (const Mesh& part : {band, halves[1]})
+            KylJoinContour::QuickFusion(whole, part.Convert().GetCopy(), nullptr, nullptr);
+        EXPECT_EQ(CountFreeEdges(whole), 0u);
+    }
 }
 
 TEST(KylJoinContour, QuickFusionLeavesRefusedMeshesWithTheCaller) {
