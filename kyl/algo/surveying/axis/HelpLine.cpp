@@ -1,6 +1,9 @@
 // A ball of a few radii around a point of the wall cuts out a piece of the tube, which spreads most along the axis. A
 // thin slice across that direction is a ring, and a circle fitted to it gives a point of the axis. Samples all over
 // the cloud give such centres, which are chained. Most samples are turned down at once, as centres lie near them.
+//
+// A short tube fits into a few balls, and may spread most across its axis. But all its normals stand square on that: so
+// it is cut into slices from end to end.
 #include "kyl/algo/surveying/axis/HelpLine.h"
 
 #include <algorithm>
@@ -9,15 +12,18 @@
 #include <vector>
 
 #include "kyl/algo/approximation/BestLineFromCloud.h"
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/platform/Progress.h"
 
@@ -30,6 +36,10 @@ constexpr unsigned MaxPoints = 1'000'000;
 constexpr std::uint64_t MaxCentresInBall = 4;  // with more, the place is known well enough
 constexpr std::size_t ReplanningSample = 20;
 constexpr double LeastAlignment = 0.8;  // a cosine, between the line and the axis of a circle
+
+constexpr double ShortTube = 8.0;  // in radii
+constexpr int RingCount = 10;      // of a short tube
+constexpr unsigned MaxNormals = 20'000;
 
 struct Circle {
     GPointDouble Centre;
@@ -44,6 +54,11 @@ struct Circles {
     double RadiusSum = 0.0;
 
     double MeanRadius() const { return RadiusSum / double(All.size()); }
+    void Add(const Circle& circle) {
+        All.push_back(circle);
+        Centres.AddPoint(circle.Centre);
+        RadiusSum += circle.Radius;
+    }
 };
 
 GCloud WorkingCloud(const ScannedGeometry& geometry) {
@@ -69,6 +84,18 @@ double FirstBallRadius(const GCloud& cloud) {
     return std::max({extent.x, extent.y, extent.z}) / 3.0;
 }
 
+// The radius is the imposed one, or about the expected one.
+std::optional<Circle> FitRing(const GCloud& cloud, const GPointDouble& place, const GVector3& axis,
+                              double halfThickness, double radius, bool isImposed) {
+    GCloud slice;
+    cloud.AddPointsInOutFeature(Data::Feature::FPlane(place, axis), halfThickness, &slice, nullptr, nullptr);
+    Circle circle{{}, axis, radius, cloud.GetNumber()};
+    const unsigned kept = GCloud::CircleFit::KeepNormal | (isImposed ? unsigned(GCloud::CircleFit::KeepRadius) : 0u);
+    const int fit =
+        slice.BestCircle(circle.Centre, circle.Axis, circle.Radius, kept, false, nullptr, nullptr, nullptr, nullptr);
+    return fit == GCloud::FitResult::Done && circle.Radius > 0.0 ? std::optional(circle) : std::nullopt;
+}
+
 std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centres, const GPointDouble& sample,
                                      double ballRadius, bool isImposed) {
     if (!std::isfinite(sample.x + sample.y + sample.z + ballRadius)) return std::nullopt;
@@ -84,33 +111,28 @@ std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centres,
     Matrix3x3 axes;
     if (ball.GetInertiaOrientation(axes, &centroid, nullptr, nullptr) != 0) return std::nullopt;
 
-    Circle circle{{}, axes.Row(0).Normalized(), ballRadius / 4.0, ball.GetNumber()};
-    GCloud slice;
-    ball.AddPointsInOutFeature(Data::Feature::FPlane(centroid, circle.Axis), halfThickness, &slice, nullptr, nullptr);
-    const unsigned kept = GCloud::CircleFit::KeepNormal | (isImposed ? unsigned(GCloud::CircleFit::KeepRadius) : 0u);
-    const int fit =
-        slice.BestCircle(circle.Centre, circle.Axis, circle.Radius, kept, false, nullptr, nullptr, nullptr, nullptr);
-    return fit == GCloud::FitResult::Done && circle.Radius > 0.0 ? std::optional(circle) : std::nullopt;
+    const std::optional<Circle> circle =
+        FitRing(ball, centroid, axes.Row(0).Normalized(), halfThickness, ballRadius / 4.0, isImposed);
+    return circle && circle->Radius < ballRadius ? circle : std::nullopt;  // else it is only an arc of the wall
 }
 
 // The cloud has at least two points. Without a diameter, the ball follows the radii found so far.
 Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, const HelpLine::Input& iParam) {
     const std::size_t count = cloud.GetNumber(), leastSamples = iParam.HighPrecision ? 1000 : 500;
     std::size_t samples = std::min(iParam.HighPrecision ? std::max(count / 100, leastSamples) : leastSamples, count);
-    std::size_t stride = count / (samples - 1), ballCounts = 0;
+    std::size_t ballCounts = 0;
     General::ThermProgress progress(iParam.ProgressBar, double(samples));
 
     Circles found;
     for (std::size_t i = 0; i < samples; ++i) {
         progress.Progress(1, ProgressMode::Increment);
-        const GPointDouble sample = cloud.GetPoint(std::min(i * stride, count - 1));
+        // Up to the last point, which in a cloud in order lies at the far end.
+        const GPointDouble sample = cloud.GetPoint(i * (count - 1) / (samples - 1));
         const std::optional<Circle> circle =
             FitLocalCircle(cloud, found.Centres.Convert(), sample, ballRadius, isImposed);
         if (!circle) continue;
 
-        found.All.push_back(*circle);
-        found.Centres.AddPoint(circle->Centre);
-        found.RadiusSum += circle->Radius;
+        found.Add(*circle);
         ballCounts += circle->BallCount;
         if (!isImposed) {
             ballRadius = 3.0 * found.MeanRadius();
@@ -119,7 +141,6 @@ Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, cons
         // Small balls mean a long structure: it gets four samples for each ball that it could fill.
         if (const std::size_t halfBall = ballCounts / (2 * ReplanningSample); i == ReplanningSample && halfBall > 0) {
             samples = std::max(2 * (count / halfBall), leastSamples);
-            stride = std::max<std::size_t>((count - i * stride) / (samples - (i - 1)), 1);
             progress.RecalculateRatio(double(samples - i));
         }
     }
@@ -127,6 +148,48 @@ Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, cons
     const std::size_t centreCount = found.Centres.GetPointCount();
     for (std::size_t k = 0; k < centreCount; ++k)
         found.All[found.All.size() - centreCount + k].Centre = found.Centres.GetPoint(k);
+    return found;
+}
+
+// The direction on which the normals stand square. Null when there is none, as for an elbow or a ball, or when they
+// leave several, as for a wall.
+GVector3 AxisByNormals(const GCloud& cloud) {
+    GCloud thinned;
+    if (cloud.Reduce(MaxNormals, thinned, nullptr) != 0) thinned = cloud;
+    thinned.ComputePointNormals(0.0, 0, nullptr);
+    Approximation::Details::CovarianceAccumulator sums;
+    for (const GVector3& normal : thinned.BuildNormalTable()) sums.AddOffset(normal, 1.0);
+    const auto [xx, xy, xz, yy, yz, zz] = sums.SecondMoments;
+    const Matrix3x3 moments(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const std::array<double, 3> shares = ComputeSymmetricEigenValues(moments);
+    if (!(shares[1] > 0.1 * shares[0] && shares[2] < 0.25 * shares[1])) return {};
+    return ComputeSymmetricEigenVectors(moments, shares).Transpose().Row(2);
+}
+
+// Of a short straight tube, from end to end; none for other shapes. The radius is 0 unless it is imposed.
+Circles FindRings(const GCloud& cloud, double radius) {
+    const GVector3 axis = AxisByNormals(cloud);
+    GPointDouble centroid;
+    if (!axis.IsValid() || cloud.GetCentroid(centroid) != 0) return {};
+    std::vector<double> places;
+    double distances = 0.0;
+    for (const GPointDouble& p : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::Coordinate())) {
+        const GVector3 offset = p - centroid;
+        places.push_back(Dot(offset, axis));
+        distances += (offset - axis * places.back()).Length();
+    }
+    const double meanDistance = distances / double(places.size());
+    std::ranges::sort(places);
+    const std::size_t strays = places.size() / 200;
+    const double start = places[strays], length = places[places.size() - 1 - strays] - start, step = length / RingCount;
+    if (!(length < ShortTube * meanDistance)) return {};
+
+    Circles found;
+    for (int i = 0; i < RingCount; ++i) {
+        const std::optional<Circle> ring = FitRing(cloud, centroid + axis * (start + (i + 0.5) * step), axis,
+                                                   step / 2.0, radius > 0.0 ? radius : meanDistance, radius > 0.0);
+        if (ring && ring->Radius < 2.0 * meanDistance) found.Add(*ring);
+    }
     return found;
 }
 
@@ -175,7 +238,9 @@ Result<HelpLine::Output, ExitCode> Run(const HelpLine::Input& iParam, double& di
     const GCloud cloud = WorkingCloud(iParam.Geometry);
     if (cloud.GetNumber() < 2) return {{}, ExitCode::HelpLineNotFound};
 
-    const Circles circles = FindCircles(cloud, isImposed ? 2.0 * diameter : FirstBallRadius(cloud), isImposed, iParam);
+    Circles circles = FindRings(cloud, isImposed ? diameter / 2.0 : 0.0);
+    if (circles.All.size() < 2)
+        circles = FindCircles(cloud, isImposed ? 2.0 * diameter : FirstBallRadius(cloud), isImposed, iParam);
     if (circles.All.empty()) return {{}, ExitCode::HelpLineNotFound};
     if (!isImposed) diameter = 2.0 * circles.MeanRadius();
 

@@ -4,8 +4,9 @@
 //     HelpLine::InOut inOut{diameter};
 //     const auto [output, code] = HelpLine::Compute({.Geometry = scan}, inOut);
 //
-// The line has a vertex every diameter or so, and may run either way. It ends short of the structure, and within two
-// diameters of an end it is less exact. Of a mesh only the vertices count; at most a million points are looked at.
+// The line has a vertex every diameter or so, and may run either way. It ends up to a diameter short of the structure,
+// and within two diameters of an end it is less exact. A straight piece of less than four diameters gets ten vertices
+// from end to end. Of a mesh only the vertices count; at most a million points are looked at.
 #pragma once
 
 #include <cstdint>

@@ -1,12 +1,11 @@
-// The profile is fitted to sections across the help line, and the centres are chained. Where the help line runs askew
-// so do the sections, and they come out too large; so it is done once more, across that first axis.
+// The profile is fitted to sections across the help line, and the centres are joined in their order. Where the help
+// line runs askew so do the sections, and they come out too large; so it is done once more, across that first axis.
 #include "kyl/algo/surveying/axis/NeutralAxis.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/extraction/CloudExtractChainMultiline.h"
 #include "kyl/algo/section/SectionsAlongCurve.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -23,7 +22,9 @@ using namespace Data::Feature;
 using ExitCode = NeutralAxis::ExitCode;
 using Section::SectionStart;
 
-constexpr double WidestGap = 5.0;  // in steps between sections
+// Sections may lie closer together than their centres scatter.
+constexpr double WidestGap = 5.0;       // in steps between sections, or half a radius if that is more
+constexpr double LeastGuideStep = 0.5;  // in radii
 
 struct FittedSection {  // all 0 when the fit failed
     double Size = 0.0;  // the radius, or half the diagonal
@@ -62,18 +63,40 @@ void TakeMeanSize(MF_SquareSlot& profile, const std::vector<FittedSection>& sect
 
 // The usual size is the median, or of five sections and more the mean of the three or four in the middle.
 void KeepUsualSizes(std::vector<FittedSection>& sections) {
-    std::ranges::stable_sort(sections, std::greater(), &FittedSection::Size);
-    const std::size_t n = sections.size(), taken = n <= 4 ? 1 : n % 2 == 1 ? 3 : 4;
-    const double usual = Mean(std::span(sections).subspan(n / 2 - taken / 2, taken), &FittedSection::Size);
+    std::vector<FittedSection> sorted = sections;
+    std::ranges::stable_sort(sorted, std::greater(), &FittedSection::Size);
+    const std::size_t n = sorted.size(), taken = n <= 4 ? 1 : n % 2 == 1 ? 3 : 4;
+    const double usual = Mean(std::span(sorted).subspan(n / 2 - taken / 2, taken), &FittedSection::Size);
     std::erase_if(sections, [&](const FittedSection& s) { return s.Size <= usual / 2.0 || s.Size >= 2.0 * usual; });
 }
 
-Multiline ChainCentres(const std::vector<FittedSection>& sections, double step) {
-    using Chain = Extraction::CloudExtractChainMultiline;
-    PointCloud centres;
-    for (const FittedSection& section : sections) centres.AddPoint(section.Centre);
-    const auto [chains, code] = Chain::Compute({.Cloud = centres, .MaxChainingDistance = WidestGap * step});
-    return code == Chain::ExitCode::Success ? chains.Multilines.front() : Multiline();
+// The longest piece without a gap; empty without two sections in it.
+std::vector<GPointDouble> JoinCentres(const std::vector<FittedSection>& sections, double step) {
+    if (sections.empty()) return {};
+    const double widest = std::max(WidestGap * step, 0.5 * Mean(sections, &FittedSection::Size));
+    std::vector<GPointDouble> piece, longest;
+    for (const FittedSection& section : sections) {
+        if (!piece.empty() && (section.Centre - piece.back()).Length() > widest) piece.clear();
+        piece.push_back(section.Centre);
+        if (piece.size() > longest.size()) longest = piece;
+    }
+    return longest.size() > 1 ? longest : std::vector<GPointDouble>();
+}
+
+// Sections across an axis that zigzags would stand askew. So vertices that lie close together give way to their means.
+Multiline GuideAlong(const std::vector<GPointDouble>& axis, double leastStep) {
+    std::vector<GPointDouble> guide{axis.front()};
+    GVector3 sum;
+    double count = 0.0;
+    for (const GPointDouble& p : std::span(axis).subspan(1)) {
+        const GVector3 offset = p - guide.back();
+        sum += offset, ++count;
+        if (offset.Length() < leastStep) continue;
+        guide.push_back(guide.back() + sum / count);
+        sum = {}, count = 0.0;
+    }
+    if (guide.back() != axis.back()) guide.push_back(axis.back());
+    return Multiline(guide);
 }
 
 class AxisSearch {
@@ -88,7 +111,7 @@ public:
 
     double StepAlong(const Multiline& guide) const { return guide.GetLength() / m_Count; }
 
-    // Those of a usual size, the largest first.
+    // Those of a usual size, in order.
     std::vector<FittedSection> FitSections(const Multiline& guide, short startMode, Thermometer* gauge) {
         ProgressStages stages(gauge, {0.7, 0.3});
         Data::GComp* const component = std::visit([](auto& g) -> Data::GComp* { return &g.Convert(); }, m_Geometry);
@@ -127,16 +150,17 @@ Result<NeutralAxis::Output, ExitCode> Run(const NeutralAxis::Input& iParam, Sect
 
     AxisSearch search(iParam, profile);
     ProgressStages passes(iParam.ProgressBar, {1, 1});
-    const Multiline first = ChainCentres(search.FitSections(iParam.HelpLine, SectionStart::AtDistance, passes.Next()),
-                                         search.StepAlong(iParam.HelpLine));
-    if (first.IsEmpty()) return {{}, ExitCode::FirstAxisNotFound};
+    std::vector<FittedSection> sections = search.FitSections(iParam.HelpLine, SectionStart::AtDistance, passes.Next());
+    const std::vector<GPointDouble> first = JoinCentres(sections, search.StepAlong(iParam.HelpLine));
+    if (first.empty()) return {{}, ExitCode::FirstAxisNotFound};
 
-    const std::vector<FittedSection> sections = search.FitSections(first, SectionStart::AtCurveStart, passes.Next());
+    const Multiline guide = GuideAlong(first, LeastGuideStep * Mean(sections, &FittedSection::Size));
+    sections = search.FitSections(guide, SectionStart::AtCurveStart, passes.Next());
     if (!iParam.FixedProfileSize && !sections.empty())
         std::visit([&](auto& shape) { TakeMeanSize(shape, sections); }, profile);
-    const Multiline axis = ChainCentres(sections, search.StepAlong(first));
-    if (axis.IsEmpty()) return {{}, ExitCode::NeutralAxisNotFound};
-    return {{axis}, ExitCode::Success};
+    const std::vector<GPointDouble> axis = JoinCentres(sections, search.StepAlong(guide));
+    if (axis.empty()) return {{}, ExitCode::NeutralAxisNotFound};
+    return {{Multiline(axis)}, ExitCode::Success};
 }
 
 }  // namespace

@@ -7,9 +7,9 @@
 //     const auto [output, code] = NeutralAxis::Compute({.Geometry = scan, .HelpLine = rough}, inOut);
 //
 // The axis has a vertex for each section to which the profile could be fitted with more than half and less than twice
-// the usual size. It may run either way. Where five sections in a row give none, it breaks, and only one piece is
-// returned. What stands inside is fitted along with the wall, and draws the axis towards it: for an exact one, run
-// this again on the lining that TunnelExtractor gives.
+// the usual size, and runs the way of the help line. Where five sections in a row give none, over half a radius or
+// more, it breaks, and only the longest piece is returned. What stands inside is fitted along with the wall, and draws
+// the axis towards it: for an exact one, run this again on the lining that TunnelExtractor gives.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 // The centre line and the size of a scanned tunnel or pipe in one call: HelpLine, and then NeutralAxis along it. See
-// these two for the options and the limits. The axis is what TunnelExtractor takes.
+// these two for the options and the limits. The axis is what TunnelExtractor takes. It ends up to a diameter short of
+// the structure: AlgoUnroll::ExtendAxis leads it on to both ends.
 //
 //     SectionProfile profile = MF_Circle();
 //     std::get<MF_Circle>(profile).SetNominal(FCircle());  // of unknown size

@@ -13,6 +13,7 @@
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/TunnelScene.h"
 
 namespace kyl::Algo::Surveying::NeutralAxis {
 namespace {
@@ -79,6 +80,21 @@ TEST(HelpLine, FollowsABentTube) {
     }
 }
 
+TEST(HelpLine, ReachesTheEndOfALongPipeInOrder) {
+    PointCloud cloud;
+    for (int i = 0; i < 50'000; ++i) {
+        const double angle = 2.4 * i;
+        cloud.AddPoint(Origin + GVector3(i * 0.016, 0.3 * std::cos(angle), 0.3 * std::sin(angle)));
+    }
+    double diameter = 0.6;
+    HelpLine::InOut inOut{diameter};
+    const auto [out, code] = HelpLine::Compute({cloud}, inOut);
+    ASSERT_EQ(code, HelpLine::ExitCode::Success);
+    const double first = out.HelpLine[0].x, last = out.HelpLine[out.HelpLine.GetPointCount() - 1].x;
+    EXPECT_LT(std::min(first, last) - Origin.x, 2.0);
+    EXPECT_GT(std::max(first, last) - Origin.x, 798.0);
+}
+
 TEST(HelpLine, IgnoresAStrayFarAway) {
     PointCloud cloud = std::get<PointCloud>(ScannedTube()).Clone();
     cloud.AddPoint(Origin + GVector3(900, -700, 50));
@@ -136,6 +152,26 @@ TEST(NeutralAxisAndHelpLine, NeedsNoSize) {
     EXPECT_TRUE(out.HelpLine);
     ExpectAlongArc(out.NeutralAxis.value(), 0.02);
     EXPECT_NEAR(RadiusOf(profile), 2.0, 0.02);
+}
+
+TEST(NeutralAxisAndHelpLine, TakesAPieceAsLongAsWide) {
+    for (const double length : {6.0, 12.0}) {
+        const TunnelScene scene{.length = length, .density = 50.0, .origin = Origin};
+        for (const auto& [radius, precise] : {std::pair(0.0, false), {0.0, true}, {3.0, false}}) {
+            SCOPED_TRACE(testing::Message() << length << ' ' << radius << ' ' << precise);
+            SectionProfile profile = Round(radius);
+            Both::InOut inOut{profile};
+            const auto [out, code] = Both::Compute({.Geometry = scene.Scan(), .HighPrecision = precise}, inOut);
+            ASSERT_EQ(code, Both::ExitCode::Success);
+            EXPECT_EQ(out.NeutralAxis->GetPointCount(), precise ? 200u : 20u);
+            EXPECT_NEAR(out.NeutralAxis->GetLength(), 0.9 * length, 0.1 * length);
+            for (const GPointDouble& p : *out.NeutralAxis) {
+                const TunnelScene::Place place = scene.PlaceOf(p);
+                EXPECT_LT(std::hypot(place.right, place.up), 0.15);  // towards the pipe
+            }
+            EXPECT_NEAR(RadiusOf(profile), 3.0, 0.06);
+        }
+    }
 }
 
 TEST(NeutralAxisAndHelpLine, TellsWhatIsMissing) {

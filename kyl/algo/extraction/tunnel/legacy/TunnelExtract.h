@@ -5,6 +5,8 @@
 //     GPolyhedron mesh;
 //     scan.TunnelExtract(axis, 0.25, 3, 0, MeshingStrategy::RefinedMesh, &lining, &others, mesh, nullptr);
 //
+// The wall beyond the ends of the axis isn't meshed, and counts among the others: see AlgoUnroll::ExtendAxis.
+//
 // Lengths are metres. The step lies between the rings of the coarse mesh, and about between their vertices. The passes
 // flip its edges for better triangles; 0 leaves them. The mesh faces away from the axis. All its holes are filled but
 // the largest, so one end of the tunnel may be closed.
