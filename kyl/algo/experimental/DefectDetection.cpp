@@ -34,6 +34,8 @@ DefectInfo FitDefectInfo(const VerticesSelector::Vertices& ring, const UVPlane& 
     using Fit = Approximation::PolynomialFit<VerticesSelector::Vertices>;
     const auto [fitted, code] = Fit::Compute<Degree, 1>({plane, ring});
     if (code != Fit::ExitCode::Success) return NoFit;
+    // Through so few vertices a surface always passes exactly, and tells nothing of the middle.
+    if (ring.size() <= fitted.Surface->GetCoeffs().size()) return NoFit;
     double residuals = Math::Utility::EPSIL_DBLE;  // an exact fit mustn't divide by 0
     for (const MeshVertex* const v : ring) residuals += fitted.Surface->GetDistanceToSurface(v->Position);
     return {double(ring.size()) / residuals, fitted.Surface->Evaluate(0.0, 0.0)};

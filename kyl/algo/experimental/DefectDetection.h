@@ -18,7 +18,8 @@ namespace kyl::Algo::Experimental::Analysis {
 
 struct DefectDetection {
     // Height: of the fitted surface over the vertex, so positive in a dent and negative on a bump. InverseMeanResidual:
-    // 1 / the mean distance of the ring from that surface. Both are -1 where the ring fixes no surface.
+    // 1 / the mean distance of the ring from that surface. Both are -1 where the ring fixes no surface, or has no more
+    // vertices than the polynomial has coefficients.
     using DefectInfo = Data::ExtraData::DefectInfo;
 
     struct Input {

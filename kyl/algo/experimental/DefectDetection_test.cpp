@@ -70,6 +70,13 @@ TEST(DefectDetection, MeasuresADentAgainstItsRingAlone) {
     EXPECT_EQ(InfoOf(deepest).Height, 0.0);
 }
 
+// A plane through three vertices fits them without residuals, whatever it tells of the one in the middle.
+TEST(DefectDetection, TakesNoExactFitForProof) {
+    Mesh sheet = Shapes::Sheet(2, 2, [](double x, double y) { return x + y == 0.0 ? 0.5 : 0.0; });
+    ASSERT_EQ(Detect(sheet, {1.2, 1}), ExitCode::Success);
+    for (const MeshVertex* const v : sheet.GetVertices()) EXPECT_FALSE(IsDefect(InfoOf(*v), 0.1, 3.0));
+}
+
 TEST(DefectDetection, NeedsBothThresholdsPassed) {
     const DefectDetection::DefectInfo bump{.InverseMeanResidual = 8.0, .Height = -0.5};
     EXPECT_EQ(GetDefectValue(bump, 0.4, 3.9), -0.5);
