@@ -145,6 +145,22 @@ TEST(CloudAgainstMesh, VerticesGetWeightedMeans) {
     }
 }
 
+TEST(CloudAgainstMesh, EachFaceGetsItsOwnMeansWhenCutAtSharpEdges) {
+    Points points;  // over two faces that meet, and none over their edge
+    for (const GPointDouble& p : Shapes::ToArrays(Shapes::Sheet(20, 20)).points) {
+        points.emplace_back((p.x + 0.5) / 21, (p.y + 0.5) / 21, 1.1);
+        points.emplace_back(1.3, (p.x + 0.5) / 21, (p.y + 0.5) / 21);
+    }
+    const PointCloud cloud = From(points);
+    const auto shown =
+        Inspection{.SharpEdges = 1}.Run<GPolyhedron>(Shapes::Cube(), cloud.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->GetNumberOfPieces(true), 6);
+    for (const double value : ValuesOf(*shown))
+        EXPECT_TRUE(AreNear({value}, {0.1}) || AreNear({value}, {0.3}) || AreNear({value}, {None})) << value;
+    EXPECT_GT(std::ranges::count_if(ValuesOf(*shown), [](double value) { return value < 1.0; }), 50);
+}
+
 TEST(CloudAgainstMesh, ExactNormalsMakeTheMeshRound) {
     Surface::Mesh ball(Shapes::Sphere(2));
     PointCloud cloud = From(Testing::SurfacePoints::Sphere(3000, 1.05));
