@@ -3,8 +3,8 @@
 //     const auto [volumes, code] = MeshCubature::Compute({.MeshA = before, .MeshB = after, .Direction = {0, 0, 1}});
 //
 // Both are taken as heights along the direction, and only their common footprint counts. One of them may overhang, or
-// be closed, if the other one does neither. Two that share their border are also
-// measured as the solid that they close, and the volumes are corrected by that.
+// be closed, if the other one does neither. Two that share their border are also measured as the solid that they close,
+// and the volumes are corrected by that.
 #pragma once
 
 #include <cstdint>

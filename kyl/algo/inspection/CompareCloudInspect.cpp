@@ -77,33 +77,35 @@ private:
 
     std::optional<Match> FindMatch(const InspectedPoint& point, double limit) const {
         if (!m_Octree) return {};
-        if (m_Direction) {
-            const std::optional<Match> match = FindMatchAlongDirection(point);
-            return match && (match->Point - point.Position).Length() <= limit ? match : std::nullopt;
-        }
+        if (m_Direction) return FindMatchAlongDirection(point, limit);
         const PointInfo nearest = FindClosestPoint(*m_Octree, {point.Position, limit * limit * (1.0 + 2.0 * Epsilon)});
         if (!nearest.Point) return {};
         return Match{Partition::Selection::WorldPoint(nearest.Point, nearest.Subset)};
     }
 
-    // In a tube around the line, which widens until it holds a point.
-    std::optional<Match> FindMatchAlongDirection(const InspectedPoint& point) const {
+    // In a tube around the line, which widens until it holds a point within the limit. On the way to that, a narrow one
+    // often slips through the surface next to the point, and only meets the far side of the object.
+    std::optional<Match> FindMatchAlongDirection(const InspectedPoint& point, double limit) const {
         const bool isLimited =
             m_HasAngleLimit && !(m_Mask & GCompHelper::ProjMask_MaxCosOnNormals) && point.ScanningDirection().IsValid();
-        const auto shoot = [&](double side, int tenths) -> std::optional<Match> {
+        const auto shoot = [&](double side, int tenths, double reach) -> std::optional<Match> {
             GPointDouble hit;
             if (m_Reference.GetProjPoint(point.Position, side * *m_Direction, 0.1 * tenths * m_Octree->leafSide, hit,
                                          Partition::Selection::SelPrcRayPnt::FromOrigin, isLimited ? m_MinCosine : -2.0,
                                          nullptr) != GCloud::QueryResult::Found) {
                 return {};
             }
-            return Match{point.Position + Dot(hit - point.Position, *m_Direction) * *m_Direction, side};
+            const double along = Dot(hit - point.Position, *m_Direction);
+            return std::abs(along) <= reach ? std::optional(Match{point.Position + along * *m_Direction, side})
+                                            : std::nullopt;
         };
-        // Mostly one side has nothing, and many points have no match at all: the widest tube tells at once.
-        const bool isAnyAhead = shoot(1.0, 10).has_value(), isAnyBehind = shoot(-1.0, 10).has_value();
+        // Mostly one side has nothing, and many points have no match at all: the widest tube tells at once. What it
+        // gives is the nearest point, but one beside the line may be nearer along it.
+        const double widest = limit + m_Octree->leafSide;
+        const bool isAnyAhead = shoot(1.0, 10, widest).has_value(), isAnyBehind = shoot(-1.0, 10, widest).has_value();
         for (int tenths = 1; tenths <= 10; ++tenths) {
-            if (const auto ahead = isAnyAhead ? shoot(1.0, tenths) : std::nullopt) return ahead;
-            if (const auto behind = isAnyBehind ? shoot(-1.0, tenths) : std::nullopt) {
+            if (const auto ahead = isAnyAhead ? shoot(1.0, tenths, limit) : std::nullopt) return ahead;
+            if (const auto behind = isAnyBehind ? shoot(-1.0, tenths, limit) : std::nullopt) {
                 if (!IsForwardOnly()) return behind;
                 if ((behind->Point - point.Position).Length() < 1e-6) return Match{behind->Point};
             }

@@ -75,6 +75,16 @@ TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
     EXPECT_LT(errors.back(), 0.2);
 }
 
+// Lines between the points of one surface run straight onto points of another one, which is out of reach.
+TEST(CloudAgainstCloud, ADirectionFindsTheSurfaceWithinReach) {
+    PointCloud slab = Slope(0.0), underside = Slope(0.0, -1.0);
+    underside.Translate(GVector3(0.05, 0.05, 0.0));
+    slab.AddCloud(underside);
+    const PointCloud compared = From({{0.05, 0.05, 0.1}, {1.05, -0.55, -0.1}, {0.05, 1.05, 0.6}});
+    const Inspection inspection{.DistMax = 0.5, .Direction = {0, 0, 1}};
+    EXPECT_TRUE(AreNear(ValuesOf(*inspection.Cloud(slab.Convert(), compared)), {-0.1, 0.1, None}));
+}
+
 // The two sides of a wall; the compared points were scanned from above, but lie nearer to the lower side.
 TEST(CloudAgainstCloud, TheAngleLimitPassesOverTheFarSide) {
     PointCloud wall = ScannedFromAbove(Slope(0.0, 1.0)), below = Slope(0.0, -1.0);
