@@ -33,6 +33,8 @@ Result<Mesh, ExitCode> Run(const CreateMesh::Input& iParam) {
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
         RepairNonManifoldMesh::InOut inOut{&mesh};
         const auto repaired = RepairNonManifoldMesh::Compute({true, progress.Next()}, inOut);
+        if (repaired.ExitCode == RepairNonManifoldMesh::ExitCode::UnexpectedError)
+            return {{}, ExitCode::UnexpectedError};
         if (repaired.ExitCode != RepairNonManifoldMesh::ExitCode::NothingToRepair)
             mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);
     }

@@ -112,8 +112,9 @@ constexpr unsigned AlwaysFilled = 5;  // edges of a hole
 
 void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole);  // a failure changes nothing
 void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles);           // with their vertices
-void FaceOutwards(GPolyhedron& mesh);    // for when nobody knows on which side the scanner was
-bool KnowsScanner(const GCloud& cloud);  // the scanning direction of some points at least
+void FaceOutwards(GPolyhedron& mesh);        // for when nobody knows on which side the scanner was
+bool KnowsScanner(const GCloud& cloud);      // the scanning direction of some points at least
+GVector3 NormalAround(const MeshVertex& v);  // of the triangles there, whatever normal it bears
 
 }  // namespace Details
 

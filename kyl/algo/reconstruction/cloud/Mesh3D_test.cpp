@@ -460,6 +460,40 @@ TEST(Mesh3D, FacesTheScanner) {
     }
 }
 
+TEST(Mesh3D, RefinementPassesScanningDirectionsOn) {
+    const GPointDouble scanner(6.0, 0.0, 0.0);
+    Mesh3D::Input input{CloudOf(SurfacePoints::Sphere(3000))};
+    input.CloudOfPoints.Convert().SetScanningPosition(scanner);
+    input.MiniAverageDist = 1.0;
+    input.DeviationError = 0.02;
+    const auto countThatLookAtScanner = [&] {  // most normals of a ball don't
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_LT(mesh.ComputeVolume(), 0.0);
+        return std::ranges::count_if(mesh.Convert().Vertices, [&](const Data::Primitive::MeshVertex* v) {
+            return Dot(v->GetCompressedNormal(), (scanner - v->Position).Normalized()) > 0.9999;
+        });
+    };
+    EXPECT_EQ(countThatLookAtScanner(), 0);
+    input.TransferScanDirToPolyhedron = true;
+    EXPECT_GT(countThatLookAtScanner(), 10);
+}
+
+TEST(Mesh3D, AccuracyAndLeavesDecideHowManyPointsCount) {
+    Mesh3D::Input input{CloudOf(SurfacePoints::Sphere(3000))};
+    const auto countVertices = [&] {
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        ExpectOneSolid(mesh, 2);
+        return mesh.GetVertexCount();
+    };
+    input.EqualityAccuracy = 0.2;
+    EXPECT_LT(countVertices(), 2000u);
+    input.EqualityAccuracy = 0.0;
+    input.MiniAverageDist = 0.1;  // the points are three times as far apart
+    EXPECT_LT(countVertices(), 1000u);
+    input.UnitLeafCount = true;
+    EXPECT_GT(countVertices(), 2000u);
+}
+
 TEST(Mesh3D, Progress) {
     const PointCloud cloud = CloudOf(SurfacePoints::Sphere(3000));
     Mesh3D::Input input{cloud};

@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/platform/Progress.h"
 
@@ -29,9 +30,9 @@ GVector3 ScanningDirectionNear(const GPointDouble& p, const GCloud& cloud) {
     return {};
 }
 
-Facing FindFacing(GPolyhedron& piece, const GCloud& cloud) {
+// By the triangles alone: normals that vertices have from a scan or a file may look to the other side.
+Facing FindFacing(const GPolyhedron& piece, const GCloud& cloud) {
     constexpr std::size_t enough = 100;
-    piece.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     const std::size_t count = piece.Vertices.size(), wanted = std::min(count, enough);
     const std::size_t stride = count / std::max<std::size_t>(wanted, 1);
     std::size_t unknown = 0, towards = 0, away = 0;
@@ -41,13 +42,26 @@ Facing FindFacing(GPolyhedron& piece, const GCloud& cloud) {
         if (!direction.IsValid())
             ++unknown;
         else
-            ++(Dot(direction, v.GetCompressedNormal()) < 0.0 ? away : towards);
+            ++(Dot(direction, Details::NormalAround(v)) < 0.0 ? away : towards);
     }
     if (2 * unknown > wanted) return Facing::Unknown;
     return towards < away ? Facing::Away : Facing::Scanner;
 }
 
+// With its vertex normals, unless they look to that side already.
+void Turn(GPolyhedron& piece) {
+    piece.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertScanningDirections);
+    for (MeshVertex* const v : piece.Vertices)
+        if (Dot(v->GetCompressedNormal(), Details::NormalAround(*v)) < 0.0) v->InvertCompressedNormal();
+}
+
 }  // namespace
+
+GVector3 Details::NormalAround(const MeshVertex& v) {
+    GVector3 sum;
+    Data::Primitive::WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) { sum += t.GetNormal(0); });
+    return sum.Normalized();
+}
 
 bool Details::KnowsScanner(const GCloud& cloud) {
     const auto subsets = cloud.GetSubsets();
@@ -71,11 +85,10 @@ int iS3_GPolyMesh::RevertWithScanDirection(GPolyhedron& mesh, const PointCloud& 
         steps.Progress(1.0, ProgressMode::Increment);
         GPolyhedron& piece = handle.Convert();
         if (piece.Triangles.empty()) continue;
+        piece.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
         const Facing facing = FindFacing(piece, points);
         isDecided |= facing != Facing::Unknown;
-        if (facing == Facing::Away)
-            piece.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals |
-                         GPolyhedron::InvertScanningDirections);
+        if (facing == Facing::Away) Turn(piece);
     }
     mesh = std::move(pieces.Meshes.front().Convert());
     Collection::TableSimpleDOf<GPolyhedron> others;  // all at once: each addition welds the whole mesh

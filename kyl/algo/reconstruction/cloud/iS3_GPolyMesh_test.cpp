@@ -91,5 +91,18 @@ TEST(iS3_GPolyMesh, TurnsEachPieceToItsScanner) {
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
 }
 
+TEST(iS3_GPolyMesh, TurnsTrianglesWhoseVerticesKnowBetter) {
+    GPolyhedron mesh = Shapes::Sphere(2, 1.0);
+    PointCloud cloud;
+    for (auto* v : mesh.Vertices) {
+        cloud.AddPoint(v->Position);
+        v->SetCompressedNormal(-GVector3(v->Position).Normalized(), MeshVertex::NormalKind::Measured);
+    }
+    cloud.Convert().SetScanningPosition({0.1, 0.0, 0.0});
+    EXPECT_EQ(iS3_GPolyMesh::RevertWithScanDirection(mesh, cloud, nullptr), 0);
+    EXPECT_LT(mesh.GetVolume(), 0.0);
+    for (const auto* v : mesh.Vertices) EXPECT_LT(Dot(v->GetCompressedNormal(), GVector3(v->Position)), 0.0);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Reconstruction

@@ -10,6 +10,7 @@
 #include <map>
 #include <string>
 
+#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -161,12 +162,6 @@ Pieces FindPieces(const GPolyhedron& mesh) {
     return pieces;
 }
 
-GVector3 NormalAt(const MeshVertex& v) {
-    GVector3 sum;
-    WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) { sum += t.GetNormal(0); });
-    return sum.Normalized();
-}
-
 // For two pieces, the sum of the cosines between their normals at twins: above 0 when they face the same way.
 using Agreement = std::pair<std::pair<std::uint32_t, std::uint32_t>, double>;
 
@@ -203,7 +198,8 @@ void OrientAlike(const Overlaps& overlaps, std::vector<Mesh>& meshes) {
     std::vector<std::map<Agreement::first_type, double>> sums(meshes.size());
     ForEachMesh(meshes, [&](std::size_t i) {
         overlaps.ForEachTwin(i, [&](std::size_t j, const MeshVertex& v, const MeshVertex& twin) {
-            sums[i][{pieces[i].Of(*v.TriUsing), pieces[j].Of(*twin.TriUsing)}] += Dot(NormalAt(v), NormalAt(twin));
+            sums[i][{pieces[i].Of(*v.TriUsing), pieces[j].Of(*twin.TriUsing)}] +=
+                Dot(Details::NormalAround(v), Details::NormalAround(twin));
         });
     });
     std::vector<Agreement> agreements;
