@@ -4,10 +4,12 @@
 #include <limits>
 
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
+#include "kyl/algo/extraction/border/OrientNormals_internal.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/CompressedVector32Bits.h"
@@ -147,12 +149,13 @@ void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDista
         }
         m_WorkingCloud->OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
     }
+    m_KDTree = Partition::Octree3D::KDTree(*m_WorkingCloud);
     if (m_PointCount > 0) m_WorkingCloud->ComputePointNormals(0.0, 0, nullptr);
+    if (!Data::Cloud::KnowsScanner(*m_WorkingCloud)) OrientNormals(*m_WorkingCloud, m_KDTree);
     m_HoleThreshold = 10.0 * m_MeanDistance;
 
     InitializeNormals(stages.Next());
     m_VoxelsOnBorder.Initialize(*m_WorkingCloud, 50, 50, 50);
-    m_KDTree = Partition::Octree3D::KDTree(*m_WorkingCloud);
 }
 
 void Extractor::InitializeNormals(Thermometer* progress) {

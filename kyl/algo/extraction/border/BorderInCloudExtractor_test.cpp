@@ -111,7 +111,7 @@ TEST(BorderInCloudExtractor, TellsLayersApart) {
 
 TEST(BorderInCloudExtractor, ReportsAndImposesNormals) {
     const PointCloud cloud = Square.Scan();
-    Rereading extractor(cloud.Convert(), {.WorkInMeanDistanceUnit = false});
+    Rereading extractor(cloud.Convert(), {.UseNormalFilter = false, .WorkInMeanDistanceUnit = false});
     EXPECT_FALSE(extractor.RepairNormals(nullptr, nullptr));
     const GPointDouble odd = cloud.GetPoint(At(15, 15));
     Clouds::WithNormals(cloud, [&](const GPointDouble& p) { return GVector3(0.0, 0.0, p == odd ? -1.0 : 1.0); });

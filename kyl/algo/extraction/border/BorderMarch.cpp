@@ -400,8 +400,10 @@ private:
 
     GVector3 Direction() const { return m_Point - m_PreviousPoint; }
 
+    // The first steps still have the seed among their neighbours. To take it there would be to turn back.
     bool SeekAhead(Index& index, Controller timeOut) {
-        return m_Extractor.FindBorderSeed(index, Direction(), m_Seed, m_Around, m_Visited, true, timeOut);
+        const Index goal = m_HasLeftSeed || m_Visited.size() >= 10 ? m_Seed : m_None;
+        return m_Extractor.FindBorderSeed(index, Direction(), goal, m_Around, m_Visited, true, timeOut);
     }
 
     void Visit() {

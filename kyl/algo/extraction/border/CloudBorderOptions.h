@@ -1,8 +1,8 @@
 // What the four algorithms for the borders of a cloud have in common.
 //
 // A point is on a border when, seen along its normal, its neighbours leave a sector of 30 degrees empty, and that
-// emptiness reaches as far as the hole threshold. Normals are estimated anew; they point to the scanner if the cloud
-// knows where that stood.
+// emptiness reaches as far as the hole threshold. Normals are estimated anew. They point to the scanner if the cloud
+// knows where that stood; otherwise neighbours agree on a side.
 //
 // It is made for sheets. Where surfaces lie above each other within the hole threshold, as roofs above the ground, a
 // border may wander between them. One that keeps circling without meeting its start ends open, and a point is flagged.
@@ -15,8 +15,7 @@ namespace kyl::Algo::Extraction {
 
 struct CloudBorderOptions {
     // Neighbours that face the other way don't count, so the two sides of a thin wall don't hide each other's borders.
-    // For clouds that know their scanner: in others, normals turn over here and there, and that looks like a border.
-    bool UseNormalFilter = false;
+    bool UseNormalFilter = true;
     bool EnablePermutations = false;       // look from the side where the neighbours spread more along the normal
     bool ForceNormalComputations = false;  // where the estimate fails, try again at once, not when a normal is needed
     bool StoreNormals = true;              // in a table: four bytes a point, and faster
@@ -25,7 +24,8 @@ struct CloudBorderOptions {
     double TimeOutInMinutes = 0.0;  // of following borders, which then end where they are; 0 or less: none
     bool UseOptimization = false;   // a picked seed counts as on a border only where a coarse grid expects one
     bool CorrectBorders = false;    // cut off the loops where a border crosses itself
-    // About the radius of the smallest hole that has a border, in the cloud's units. Each algorithm has its default.
+    // About the radius of the smallest hole that has a border, or half the width of a narrow one, in the cloud's units.
+    // Each algorithm has its default. A smaller threshold finds more holes, but also gaps between scattered points.
     std::optional<double> HoleThreshold = {};
 };
 

@@ -5,6 +5,7 @@
 #include "kyl/algo/extraction/border/ExtractCloudBordersFromCorrespondingMeshBorders.h"
 #include "kyl/algo/extraction/border/ExtractCloudBordersFromPoints.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
@@ -68,6 +69,20 @@ TEST(CloudBorders, ASmallHoleIsNotCircledTwice) {
         closed += rim.Border.IsClosed();
     }
     EXPECT_GT(closed, 0);
+}
+
+TEST(CloudBorders, TheBackOfAWallDoesNotHideAHoleInItsFront) {
+    const Plate front, back{.Hole = 0.0};
+    PointCloud cloud = front.Scan();
+    for (const GPointDouble& p : Clouds::PointsOf(back.Scan())) cloud.AddPoint(p - GVector3(0.0, 0.0, 3.0));
+    Collection::TableClusterOf<GVector3> towardsScanner;
+    for (const GPointDouble& p : Clouds::PointsOf(cloud)) towardsScanner.New(0.0, 0.0, p.z < -1.0 ? -1.0 : 1.0);
+    cloud.Convert().SetScanDirForAllPoints(towardsScanner);
+    FromPoints picks;
+    picks.Initialize({cloud});
+    const auto [rim, code] = picks.Compute({front.At(front.Hole + 4.0, 0.0)});
+    EXPECT_EQ(code, FromPoints::ExitCode::Success);
+    ExpectBorder(rim.Border, front, true);
 }
 
 TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {

@@ -23,6 +23,9 @@ struct VoxelNormal {
 };
 std::optional<VoxelNormal> GetKnownVoxelNormal(const Partition::Octree3D::VoxBaseMulti& octree, const PointInfo& point);
 
+// Whether anything tells from where points were scanned. ComputePointNormals then lets the normals point there.
+bool KnowsScanner(const GCloud& cloud);
+
 // For each point the number of the stripe that it belongs to, 0 without one. Returns how many stripes there are.
 std::uint32_t BuildStripeIndexTable(const GCloud& cloud, std::vector<std::uint32_t>& stripes);
 

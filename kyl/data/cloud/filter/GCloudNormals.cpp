@@ -84,6 +84,17 @@ void GCloud::SetScanDirForAllPoints(const Collection::TableClusterOf<GVector3>& 
     }
 }
 
+bool KnowsScanner(const GCloud& cloud) {
+    for (const int type :
+         {GetFactoryTypeId<CloudStripe>(), GetFactoryTypeId<CloudTile>(), GetFactoryTypeId<CloudPatch>()}) {
+        if (cloud.IsAttributeDefined(type, false)) return true;
+    }
+    const auto subsets = cloud.GetSubsets();
+    return std::any_of(subsets.begin(), subsets.end(), [](const GCloudSubset* subset) {
+        return subset->IsExtraDataDefined(GetFactoryTypeId<CloudScanDirExtraData>());
+    });
+}
+
 std::uint32_t BuildStripeIndexTable(const GCloud& cloud, std::vector<std::uint32_t>& stripes) {
     stripes.assign(cloud.GetNumber(), 0);
     std::uint32_t count = 0;
@@ -247,7 +258,7 @@ public:
             const PointCloud handle(const_cast<GCloud*>(&cloud), Conversion::DontTakeOwnership());
             m_Radius = 3.0 * Algo::CloudToolbox::ComputeMeanDistance(handle);
         }
-        if (HasScanner()) m_Scanner.Directions = cloud.BuildScanDirTable();
+        if (KnowsScanner(cloud)) m_Scanner.Directions = cloud.BuildScanDirTable();
         if (scanningFactor > 0.0 && scanningFactor < 1.0) m_Scanner.LowestCosine = 1.0 - scanningFactor;
         if (cloud.GetTotalAttributeCount(GetFactoryTypeId<CloudStripe>(), false) > 1) {
             BuildStripeIndexTable(cloud, m_Scanner.Stripes);
@@ -279,17 +290,6 @@ public:
     }
 
 private:
-    bool HasScanner() const {
-        for (const int type :
-             {GetFactoryTypeId<CloudStripe>(), GetFactoryTypeId<CloudTile>(), GetFactoryTypeId<CloudPatch>()}) {
-            if (m_Cloud.IsAttributeDefined(type, false)) return true;
-        }
-        const auto subsets = m_Cloud.GetSubsets();
-        return std::any_of(subsets.begin(), subsets.end(), [](const GCloudSubset* subset) {
-            return subset->IsExtraDataDefined(GetFactoryTypeId<CloudScanDirExtraData>());
-        });
-    }
-
     GVector3 Estimate(const KDTree& tree, Neighbourhood& neighbours, std::uint64_t index,
                       const GPointDouble& point) const {
         for (const double factor : RadiusFactors) {
