@@ -47,7 +47,7 @@ struct IsMisalignedOptions {       // not stored in files
 };
 
 struct GridOptions : IsMisalignedOptions {
-    double MaxMergingDist = 1.0;      // within which two tiles, grids or meshes show the same surface
+    double MaxMergingDist = 1.0;      // within which two tiles, grids or meshes that face alike show the same surface
     double MaxTriangleFactor = 10.0;  // see IsSmallTriangle
     // Holes of a grid are filled when all their rim is so near to one place in them, and those of the final mesh when
     // they are no longer than a circle of this radius. 0: none.

@@ -264,6 +264,21 @@ TEST(GridTable, AMergeLeavesOneLayerThatMeetsAtTheSeam) {
     }
 }
 
+TEST(GridTable, BothSidesOfAThinSheetStay) {
+    constexpr double Thickness = 0.8;  // less than MaxMergingDist
+    SimulatedScanner below{.Height = [](double x, double y) { return -SimulatedScanner::Waves(x, 30.0 - y); }};
+    Stripes back = below.Pass({0, 0, 0}, X, 121, Y, 121);
+    for (StripeData& stripe : back) stripe.Transform(Matrix3x4({1, 0, 0, 0, -1, 0, 0, 0, -1}, {0, 30, -Thickness}));
+    GridTable table(0.5);
+    Scan(table, FirstPass());
+    Scan(table, back);
+    const std::vector<Mesh> meshes = MeshesOf(table);
+    EXPECT_NEAR(AreaFromAbove(meshes[0]), 870.0, 30.0);
+    EXPECT_NEAR(AreaFromAbove(meshes[1]), -870.0, 30.0);
+    EXPECT_LT(LargestError(meshes[0]), 0.02);
+    EXPECT_NEAR(table.FinalizeMesh({}, {}, nullptr).Convert().GetSurface(), 1760.0, 60.0);
+}
+
 TEST(GridTable, ASliverMovesIntoTheNewGrid) {
     for (const int depth : {0, 1, 4}) {
         GridOptions options;

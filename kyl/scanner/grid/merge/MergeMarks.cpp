@@ -9,13 +9,34 @@ namespace {
 
 // ---- The overlap
 
-// The cell of the other grid that shows the same place as a point.
-const GridCellHex* Counterpart(const GPointDouble& p, const GridHex& other, const GridOptions& options,
+// Towards the scanner. Taken from the cells around, as a cell's own normal is left behind when its grid is moved.
+GVector3 NormalAt(const GridHex& grid, GPoint2DIndex c) {
+    const GPointDouble centre = grid.CellPoint(c);
+    GVector3 sum;
+    for (std::size_t k = 0; k < 6; ++k) {
+        const GPoint2DIndex a = c + HexNeighbours[k], b = c + HexNeighbours[(k + 1) % 6];
+        if (!grid.FindValid(a) || !grid.FindValid(b)) continue;
+        const GVector3 normal = Cross(grid.CellPoint(a) - centre, grid.CellPoint(b) - centre).Normalized();
+        sum += Dot(normal, grid.viewAxis) < 0.0 ? -normal : normal;
+    }
+    return sum.IsValid() ? sum.Normalized() : grid.viewAxis;
+}
+
+// Whether the cells show two sides of a thin sheet. Views less than 60 degrees apart hardly ever see both.
+bool AreBackToBack(const GridHex& grid, GPoint2DIndex c, const GridHex& other, GPoint2DIndex at) {
+    constexpr double Cos60 = 0.5;  // normals 120 degrees apart are more than an edge or noise
+    return Dot(grid.viewAxis, other.viewAxis) < Cos60 && Dot(NormalAt(grid, c), NormalAt(other, at)) < -Cos60;
+}
+
+// The cell of the other grid that shows the same place.
+const GridCellHex* Counterpart(const GridHex& grid, GPoint2DIndex c, const GridHex& other, const GridOptions& options,
                                GPoint2DIndex& at) {
+    const GPointDouble p = grid.CellPoint(c);
     at = other.WorldPointToCell(p);
     const GridCellHex* const cell = other.FindValid(at);
     const double limit = options.MaxMergingDist;
-    return cell && (other.CellPoint(at) - p).SquareLength() < limit * limit ? cell : nullptr;
+    if (!cell || !((other.CellPoint(at) - p).SquareLength() < limit * limit)) return nullptr;
+    return AreBackToBack(grid, c, other, at) ? nullptr : cell;
 }
 
 WhereToInsert Vote(const GridCellHex& own, const GridCellHex& other) {
@@ -30,17 +51,16 @@ void MarkOverlapAround(Party& old, GPoint2DIndex centre, std::span<const GPoint2
         const GridCellHex* const cell = old.Stencil.Find(c) ? nullptr : old.Grid.FindValid(c);
         if (!cell) continue;
         GPoint2DIndex at;
-        if (const GridCellHex* const other = Counterpart(old.Grid.CellPoint(c), newer, options, at))
+        if (const GridCellHex* const other = Counterpart(old.Grid, c, newer, options, at))
             *old.Stencil.GetOrCreate(c) = Vote(*cell, *other);
     }
 }
 
 void MarkOverlapCell(Party& newer, GPoint2DIndex c, const GridCellHex& cell, std::span<Party> older,
                      std::span<const GPoint2DIndex> disc, const GridOptions& options) {
-    const GPointDouble p = newer.Grid.CellPoint(c);
     for (Party& old : older) {
         GPoint2DIndex at;
-        const GridCellHex* const other = Counterpart(p, old.Grid, options, at);
+        const GridCellHex* const other = Counterpart(newer.Grid, c, old.Grid, options, at);
         if (!other) continue;
         *newer.Stencil.GetOrCreate(c) = Vote(cell, *other);
         MarkOverlapAround(old, at, disc, newer.Grid, options);
