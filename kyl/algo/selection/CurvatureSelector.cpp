@@ -28,6 +28,15 @@ constexpr double NoRadius = -1.0;
 
 bool IsUsed(double threshold) { return threshold != CurvatureSelector::NotUsed; }
 
+// The curvature is measured over the vertices' normals, which a mesh from a file doesn't have.
+Mesh WithNormals(const Mesh& mesh) {
+    const auto hasNormal = [](const MeshVertex* v) { return v->GetCompressedNormal().IsValid(); };
+    if (std::ranges::all_of(mesh.Convert().Vertices, hasNormal)) return mesh;
+    Mesh copy = mesh.Clone();
+    copy.UpdateNormals();
+    return copy;
+}
+
 std::vector<double> RadiiOf(const MeshCurvature::Output& measured) {
     std::vector<double> radii;
     radii.reserve(measured.Curvatures.size());
@@ -92,7 +101,8 @@ void Mark(Mesh& mesh, const List& curved, const List& flat) {
 Result<CurvatureSelector::Output, ExitCode> CurvatureSelector::Compute(const Input& iParam, InOut& ioParam) {
     Mesh& mesh = ioParam.Mesh;
     ProgressStages progress(iParam.ProgressBar, {4, 3, 3});
-    const auto [measured, code] = MeshCurvature::Compute({mesh, RingSize, iParam.SelectionRadius, progress.Next()});
+    const auto [measured, code] =
+        MeshCurvature::Compute({WithNormals(mesh), RingSize, iParam.SelectionRadius, progress.Next()});
     if (code == MeshCurvature::ExitCode::InvalidMesh) return {{}, ExitCode::InvalidMesh};
     if (code != MeshCurvature::ExitCode::Success) return {{}, ExitCode::CurvatureError};
 

@@ -2,7 +2,7 @@
 //
 // The radius of a vertex is the smaller of its two radii of curvature, see MeshCurvature. A triangle is curved when one
 // of its corners has a radius below the threshold, and flat when one has a radius above it: so it may be both. Vertices
-// without a curvature don't count, and those without a normal have none: see Mesh::UpdateNormals.
+// without a curvature don't count. The mesh needs no normals.
 //
 // Each triangle gets a CurvatureSelectionExtraData that tells whether it is in the curved part, whichever part is
 // selected. After a failure the mesh is as it was. Exceptions reach the caller.

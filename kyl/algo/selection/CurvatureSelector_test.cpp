@@ -22,13 +22,11 @@ constexpr double FoldRadius = 5.0, FoldLength = 7.5, Reach = 1.6;
 // Flat for 20 units, folded, and flat again. Its vertices lie half a unit apart.
 double AlongSheet(double u) { return u * (40 + FoldLength) - 20; }
 Mesh FoldedSheet() {
-    Mesh mesh(Shapes::Patch(95, 10, [](double u, double v) {
+    return Mesh(Shapes::Patch(95, 10, [](double u, double v) {
         const double s = AlongSheet(u), inFold = std::clamp(s, 0.0, FoldLength), angle = inFold / FoldRadius;
         return GPointDouble(FoldRadius * std::sin(angle), 5 * v, FoldRadius * (1 - std::cos(angle))) +
                (s - inFold) * GVector3(std::cos(angle), 0, std::sin(angle));
     }));
-    mesh.UpdateNormals();
-    return mesh;
 }
 
 // Along the sheet, for the farthest corner.
