@@ -2,8 +2,10 @@
 // The bands along their borders are selected, which lets a second reduction find the seams again.
 #include "kyl/scanner/grid/GridFinalize.h"
 
+#include <array>
 #include <climits>
 #include <numbers>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -36,6 +38,14 @@ using Marks = GPolyhedron::SelectionMarks;
 namespace TBBHelper = Multithread::TBBHelper;
 
 Mesh Borrowed(GPolyhedron& mesh) { return Mesh(&mesh, Data::Conversion::DontTakeOwnership()); }
+
+// By the search number that its triangles bear.
+std::unordered_map<std::uint32_t, int> SizesOfPieces(GPolyhedron& mesh) {
+    std::unordered_map<std::uint32_t, int> sizes;
+    mesh.GetNumberOfPieces(true);  // which stamps each piece with a number of its own
+    for (const Triangle* const t : mesh.Triangles) ++sizes[t->SearchNumber];
+    return sizes;
+}
 
 int ToCount(double count) { return count > 0.0 ? int(std::min(count, double(INT_MAX))) : 0; }
 
@@ -94,6 +104,37 @@ std::unique_ptr<GPolyhedron> StitchAll(Meshes meshes, double tolerance, std::uin
     for (const auto& mesh : meshes) table.Add(mesh.get());
     const GPolyhedron* const stitched = Stitching(table, tolerance, minTriangles, progress);
     return std::move(*std::ranges::find(meshes, stitched, &std::unique_ptr<GPolyhedron>::get));
+}
+
+std::vector<Multiline> ContoursUpTo(double maxLength, GPolyhedron& mesh) {
+    std::vector<Multiline> contours =
+        Algo::Extraction::ExtractMeshAllFreeContour::Compute({Borrowed(mesh)}).Output.Contours;
+    std::erase_if(contours, [&](const Multiline& contour) { return !(contour.GetLength() <= maxLength); });
+    return contours;
+}
+
+void Fill(GPolyhedron& mesh, const std::vector<Multiline>& contours) {
+    using Algo::Reconstruction::FillContours;
+    if (contours.empty()) return;
+    Mesh handle = Borrowed(mesh);
+    FillContours::InOut edited{&handle};
+    FillContours::Compute({.Contours = contours, .IsFilling2D = true}, edited);
+}
+
+// Where several grids meet, the stitching leaves some pinholes. One missing cell makes a hole that is six cells long,
+// so what is shorter was no gap in the scan; unless it is the outline of a tiny piece.
+void CloseCracks(GPolyhedron& mesh, double cellSize) {
+    constexpr int MostInTinyPiece = 20;
+    std::vector<Multiline> cracks = ContoursUpTo(5.9 * cellSize, mesh);
+    if (cracks.empty()) return;
+    const std::unordered_map<std::uint32_t, int> sizes = SizesOfPieces(mesh);
+    const auto place = [](const GPointDouble& p) { return std::array{p.x, p.y, p.z}; };
+    std::set<std::array<double, 3>> inTinyPieces;
+    for (const Triangle* const t : mesh.Triangles)
+        if (sizes.at(t->SearchNumber) <= MostInTinyPiece)
+            for (int k = 0; k < 3; ++k) inTinyPieces.insert(place(t->Corner(k)));
+    std::erase_if(cracks, [&](const Multiline& contour) { return inTinyPieces.contains(place(contour[0])); });
+    Fill(mesh, cracks);
 }
 
 // Stitching and filling have made vertices without scores. They count as flat.
@@ -169,6 +210,7 @@ GPolyhedron* Finalize(Scanner::GridTable& table, const PointCloud& cloud, Finali
 
     std::unique_ptr<GPolyhedron> mesh =
         StitchAll(std::move(meshes), gridOptions.MaxMergingDist, options.MinTrianglesPerPiece, progress.Next());
+    CloseCracks(*mesh, cellSize);
     if (options.DoFillHoles) FillHoles(*mesh, 2.0 * std::numbers::pi * gridOptions.MaxHoleSize);
 
     stage = progress.Next();
@@ -203,21 +245,12 @@ GPolyhedron* Stitching(Collection::TableSimpleOf<GPolyhedron>& meshes, double to
     return result;
 }
 
-void FillHoles(GPolyhedron& mesh, double maxContourLength) {
-    using Algo::Reconstruction::FillContours;
-    Mesh handle = Borrowed(mesh);
-    std::vector<Multiline> contours = Algo::Extraction::ExtractMeshAllFreeContour::Compute({handle}).Output.Contours;
-    std::erase_if(contours, [&](const Multiline& contour) { return !(contour.GetLength() <= maxContourLength); });
-    if (contours.empty()) return;
-    FillContours::InOut edited{&handle};
-    FillContours::Compute({.Contours = contours, .IsFilling2D = true}, edited);
-}
+void FillHoles(GPolyhedron& mesh, double maxContourLength) { Fill(mesh, ContoursUpTo(maxContourLength, mesh)); }
 
 void RemoveSmallPieces(GPolyhedron& mesh, int minTriangleCount) {
-    if (minTriangleCount <= 1 || mesh.GetNumberOfPieces(true) < 2) return;
-    // The count has stamped each piece with a number of its own.
-    std::unordered_map<std::uint32_t, int> sizes;
-    for (const Triangle* t : mesh.Triangles) ++sizes[t->SearchNumber];
+    if (minTriangleCount <= 1) return;
+    std::unordered_map<std::uint32_t, int> sizes = SizesOfPieces(mesh);
+    if (sizes.size() < 2) return;
     std::vector<Triangle*> removed;
     for (Triangle* t : mesh.Triangles)
         if (sizes[t->SearchNumber] < minTriangleCount) removed.push_back(t);

@@ -333,6 +333,24 @@ TEST(GridFinalize, SlantedPassesLeaveNoCrack) {
     }
 }
 
+TEST(GridFinalize, ABallScannedFromSixSidesIsClosed) {
+    constexpr double Radius = 10.0;
+    SimulatedScanner scanner{
+        .Height = [](double x, double y) { return std::sqrt(std::max(0.0, Radius * Radius - x * x - y * y)); },
+        .IsGap = [](double x, double y) { return std::hypot(x, y) > 0.85 * Radius; }};
+    Stripes pass = scanner.Pass({-Radius, -Radius, 0}, X, 81, Y, 81);
+    std::erase_if(pass, [](const StripeData& stripe) { return stripe.GetPointCount() < 2; });
+    GridTable table(0.5);
+    for (const auto& [axis, degrees] : {std::pair(X, 0.0), {X, 90.0}, {X, 180.0}, {X, 270.0}, {Y, 90.0}, {Y, 270.0}}) {
+        Matrix3x4 turn;
+        turn.InitRot({}, axis, degrees, 1);
+        Stripes turned = pass;
+        for (StripeData& stripe : turned) stripe.Transform(turn);
+        Scan(table, turned);
+    }
+    ExpectSolid(table.FinalizeMesh({}, {.SkipReduction = true}, nullptr));
+}
+
 TEST(GridFinalize, IsTheSameOnAnyThreadsAndCanBeStopped) {
     GridTable table(0.5);
     for (int k = 0; k < 4; ++k) Scan(table, SimulatedScanner().Pass({7.0 * k, 0, 0}, X, 50, Y, 30));
