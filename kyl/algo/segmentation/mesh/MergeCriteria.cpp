@@ -4,7 +4,9 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 
 namespace kyl::Algo::Segmentation::Details {
 
@@ -120,22 +122,24 @@ void BoundaryNormalVoting::Update(const BoundaryNormalVoting& other) {
 
 namespace {
 
-// What fit(sample) makes of the region, if that is close enough to tell where the centre or the axis lies.
-template <class Fit>
-auto FitClosely(const Region& region, double squaredTolerance, const Fit& fit) {
-    constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
-    constexpr double CloseByStep = 0.1;
-    const double step =
-        std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
-    auto fitted = fit(region.Sample(step));
-    if (fitted && !(fitted->Deviation < CloseByStep * step)) fitted.reset();
-    return fitted;
+// True when the fit is close enough to tell where the centre or the axis lies. Else the criterion stays as it was.
+template <class Fitting, class Fit>
+bool TakeCloseFit(Fitting& fitting, const GCloud& sample, const Fit& fit) {
+    const auto fitted = fit(sample);
+    if (!fitted || !(fitted->Deviation < fitting.Points.Closeness)) return false;
+    fitting.Take(fitted->Feature);
+    return true;
 }
 
 template <class Fitting>
 CompatibilityScore JudgeByDistance(const Fitting& judge, const Fitting& other, double squaredDistance) {
+    constexpr double Leniency = 2.0;  // a fit to a narrow strip is less exact beside it
     const double limit = std::max(judge.SquaredTolerance, other.SquaredTolerance);
     if (!judge.IsValid || !other.IsValid || !(squaredDistance < limit)) return {};
+    double squares = 0.0;
+    for (const GPointDouble& p : other.Points.Some) squares += judge.Deviation(p) * judge.Deviation(p);
+    const double closeness = Leniency * std::max(judge.Points.Closeness, other.Points.Closeness);
+    if (!(squares < closeness * closeness * double(other.Points.Some.size()))) return {};
     return Judgement(*judge.SeedRegion, 1.0 - squaredDistance / limit, true);
 }
 
@@ -143,12 +147,40 @@ double SquareBetween(const GPointDouble& a, const GPointDouble& b) { return (a -
 
 }  // namespace
 
+GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
+    constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
+    constexpr double CloseByStep = 0.1;
+    constexpr std::size_t Few = 30;
+    const double step =
+        std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
+    Closeness = CloseByStep * step;
+    GCloud sample = region.Sample(step);
+    const std::size_t stride = 1 + sample.GetNumber() / Few;
+    std::size_t i = 0;
+    for (const GPointDouble& p : Data::Cloud::CloudRange(sample, Data::Cloud::Component::Coordinate()))
+        if (i++ % stride == 0) Some.push_back(p);
+    return sample;
+}
+
+void FittedPoints::Add(const FittedPoints& other) {
+    constexpr std::size_t Enough = 300;
+    Closeness = std::max(Closeness, other.Closeness);
+    Some.insert(Some.end(), other.Some.begin(), other.Some.end());
+    if (Some.size() <= Enough) return;
+    for (std::size_t i = 0; 2 * i < Some.size(); ++i) Some[i] = Some[2 * i];
+    Some.resize((Some.size() + 1) / 2);
+}
+
+GCloud FittedPoints::AsCloud() const {
+    PointCloud cloud;
+    for (const GPointDouble& p : Some) cloud.AddPoint(p);
+    return cloud.Convert();
+}
+
 SphereFitting SphereFitting::NewSeed(const Region& region) const {
     SphereFitting seed = *this;
     seed.SeedRegion = &region;
-    const auto sphere = FitClosely(region, SquaredTolerance, FitSphere);
-    seed.IsValid = sphere.has_value();
-    if (sphere) seed.Center = sphere->Feature.Center;
+    seed.IsValid = TakeCloseFit(seed, seed.Points.SampleFrom(region, SquaredTolerance), FitSphere);
     return seed;
 }
 
@@ -156,18 +188,24 @@ CompatibilityScore SphereFitting::IsCompatible(const SphereFitting& other) const
     return JudgeByDistance(*this, other, SquareBetween(Center, other.Center));
 }
 
-void SphereFitting::Update(const SphereFitting& other) { Center = (Center + other.Center) * 0.5; }
+void SphereFitting::Update(const SphereFitting& other) {
+    Center = (Center + other.Center) * 0.5;
+    Radius = (Radius + other.Radius) * 0.5;
+    Points.Add(other.Points);
+    TakeCloseFit(*this, Points.AsCloud(), FitSphere);
+}
+
+void SphereFitting::Take(const Data::Feature::FSphere& sphere) {
+    Center = sphere.Center;
+    Radius = sphere.Radius;
+}
+
+double SphereFitting::Deviation(const GPointDouble& p) const { return (p - Center).Length() - Radius; }
 
 CylinderFitting CylinderFitting::NewSeed(const Region& region) const {
     CylinderFitting seed = *this;
     seed.SeedRegion = &region;
-    const auto fitted = FitClosely(region, SquaredTolerance, FitCylinder);
-    seed.IsValid = fitted.has_value();
-    if (fitted) {
-        const Data::Feature::FCylinder& cylinder = fitted->Feature;
-        seed.AxisStart = cylinder.Center;
-        seed.AxisEnd = cylinder.Center + cylinder.Length * cylinder.Normal;
-    }
+    seed.IsValid = TakeCloseFit(seed, seed.Points.SampleFrom(region, SquaredTolerance), FitCylinder);
     return seed;
 }
 
@@ -181,6 +219,19 @@ void CylinderFitting::Update(const CylinderFitting& other) {
     const bool runsAlike = SquareBetween(AxisStart, other.AxisEnd) > SquareBetween(AxisStart, other.AxisStart);
     AxisStart = (AxisStart + (runsAlike ? other.AxisStart : other.AxisEnd)) * 0.5;
     AxisEnd = (AxisEnd + (runsAlike ? other.AxisEnd : other.AxisStart)) * 0.5;
+    Radius = (Radius + other.Radius) * 0.5;
+    Points.Add(other.Points);
+    TakeCloseFit(*this, Points.AsCloud(), FitCylinder);
+}
+
+void CylinderFitting::Take(const Data::Feature::FCylinder& cylinder) {
+    AxisStart = cylinder.Center;
+    AxisEnd = cylinder.Center + cylinder.Length * cylinder.Normal;
+    Radius = cylinder.Radius;
+}
+
+double CylinderFitting::Deviation(const GPointDouble& p) const {
+    return Cross(p - AxisStart, (AxisEnd - AxisStart).Normalized()).Length() - Radius;
 }
 
 }  // namespace kyl::Algo::Segmentation::Details

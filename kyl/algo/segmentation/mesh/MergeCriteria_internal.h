@@ -54,18 +54,33 @@ public:
     double BoundaryLength = 0.0;
 };
 
-// The centres of the spheres fitted to two regions must be nearer than a distance. Merged regions aren't fitted again.
+// Some points of a region, to see whether they also lie on the shape of another.
+struct FittedPoints {
+    std::vector<GPointDouble> Some;
+    double Closeness = 0.0;  // a fit to them is close when its deviation is smaller
+
+    GCloud SampleFrom(const Region& region, double squaredTolerance);  // gives the whole sample
+    void Add(const FittedPoints& other);
+    GCloud AsCloud() const;
+};
+
+// The centres of the spheres fitted to two regions must be nearer than a distance, and the points of one region lie on
+// the sphere of the other: on a part with features of many sizes, centres alone are soon near each other.
 class SphereFitting {
 public:
     SphereFitting(const RegionGrowing&, double distance) : SquaredTolerance(distance * distance) {}
     SphereFitting NewSeed(const Region& region) const;
     CompatibilityScore IsCompatible(const SphereFitting& other) const;
-    void Update(const SphereFitting& other);
+    void Update(const SphereFitting& other);  // fits the points of both
+    void Take(const Data::Feature::FSphere& sphere);
+    double Deviation(const GPointDouble& p) const;
 
     double SquaredTolerance;
     const Region* SeedRegion = nullptr;
     bool IsValid = false;  // the fit succeeded, and is close; else the region is compatible with none
     GPointDouble Center;
+    double Radius = 0.0;
+    FittedPoints Points;
 };
 
 // The same for the nearest two ends of the axes of fitted cylinders.
@@ -75,11 +90,15 @@ public:
     CylinderFitting NewSeed(const Region& region) const;
     CompatibilityScore IsCompatible(const CylinderFitting& other) const;
     void Update(const CylinderFitting& other);
+    void Take(const Data::Feature::FCylinder& cylinder);
+    double Deviation(const GPointDouble& p) const;
 
     double SquaredTolerance;
     const Region* SeedRegion = nullptr;
     bool IsValid = false;
     GPointDouble AxisStart, AxisEnd;
+    double Radius = 0.0;
+    FittedPoints Points;
 };
 
 }  // namespace kyl::Algo::Segmentation::Details

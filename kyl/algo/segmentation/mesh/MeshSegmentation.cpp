@@ -29,6 +29,15 @@ MeshSegmentation::Segment SegmentOf(const Region& region) {
     return segment;
 }
 
+// Regions are merged by the normals of the vertices. A mesh without any, as from an STL file, would stay in strips.
+Mesh WithNormals(const Mesh& mesh) {
+    const auto hasNormal = [](const MeshVertex* v) { return v->GetCompressedNormalType() >= 0; };
+    if (std::ranges::any_of(mesh.GetVertices(), hasNormal)) return mesh;
+    Mesh copy = mesh.Clone();
+    copy.UpdateNormals();
+    return copy;
+}
+
 Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iParam) {
     DebugTool::Dump().Mesh("MeshSegmentation", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -44,7 +53,8 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     const FeatureExtraction wanted = iParam.FeaturesToExtract;
 
     ProgressStages progress(iParam.ProgressBar, {0.05, 0.05, 0.1, 0.6, 0.2});
-    RegionGrowing growing(iParam.Mesh);
+    const Mesh mesh = WithNormals(iParam.Mesh);
+    RegionGrowing growing(mesh);
     GrowRegions(growing, progress.Next(), growthCosine);
     MergeCompatibleRegions<BoundaryNormalVoting>(growing, progress.Next(), small, mergeCosine);
     if (Thermometer* const stage = progress.Next(); HasAny(wanted, FeatureExtraction::Sphere))

@@ -1,14 +1,14 @@
 // Cuts a mesh into regions of like shape, and recognises planes, cylinders, spheres and cones among them.
 //
-//     mesh.UpdateNormals();
 //     using enum MeshSegmentation::FeatureExtraction;
 //     const auto [output, code] = MeshSegmentation::Compute(
 //         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.17, .FittingTolerance = 0.05});
 //
 // Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
-// still face alike; for that the vertices need normals. A curved face is in several regions so far: these merge when
-// spheres, or cylinders, fitted to them agree, if such features are asked for. Facets that
-// turn by more than the angle, as on a coarse bore of one row, may each stay a plane: take a larger angle for those.
+// still face alike, also by the normals of the vertices between them; a mesh without any gets them in a copy. A curved
+// face is in several regions so far: these merge when spheres, or cylinders, fitted to them agree, if such features are
+// asked for. Facets that turn by more than the angle, as on a coarse bore of one row, may each stay a plane: take a
+// larger angle for those.
 #pragma once
 
 #include <cstdint>
@@ -32,8 +32,8 @@ public:
         FeatureExtraction FeaturesToExtract = {};
         // In radians, between a triangle and the region that it joins. Regions merge up to about twice as much.
         double AngleThreshold = 0.0;
-        // Regions merge when the centres of their spheres, or an end of each cylinder's axis, are nearer than this;
-        // radii and directions aren't compared. Else 5 % of the largest side of the mesh's box.
+        // Regions merge when the centres of their spheres, or an end of each cylinder's axis, are nearer than this, and
+        // points of one lie close to the shape of the other. Else 5 % of the largest side of the mesh's box.
         std::optional<double> MergeMaxDistance = {};
         std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
         // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is

@@ -75,8 +75,10 @@ TEST(MeshSegmentation, TheWallOfAShortBoreIsNoSphereThoughItsVerticesLieOnOne) {
 }
 
 TEST(MeshSegmentation, StripsMergeIntoACylinder) {
-    const Segments segments = Recognised(WithNormals(Shapes::Cylinder(1.0, 3.0, 96, 10)));
+    const Mesh bare(Shapes::Cylinder(1.0, 3.0, 96, 10));
+    const Segments segments = Recognised(bare);
     ASSERT_EQ(segments.size(), 3u);
+    EXPECT_EQ(bare.GetVertex(0).GetCompressedNormalType(), -1);
     EXPECT_EQ(segments[0].Triangles.size(), 96u * 10 * 2);
     ASSERT_EQ(segments[0].Type, FeatureType::Cylinder);
     const auto& cylinder = dynamic_cast<const FCylinder&>(*segments[0].Feature);
@@ -93,6 +95,26 @@ TEST(MeshSegmentation, CapsMergeIntoASphereOnlyWhenOneIsSought) {
     ASSERT_EQ(segments[0].Type, FeatureType::Sphere);
     EXPECT_NEAR(dynamic_cast<const FSphere&>(*segments[0].Feature).Radius, 2.0, 1e-4);
     EXPECT_GT(Recognised(ball, Kind::Plane).size(), 20u);
+}
+
+TEST(MeshSegmentation, RoundedEdgesOfALongPartStayApartThoughTheirAxesAreNear) {
+    const Mesh moulding = WithNormals(Shapes::Patch(48, 10, [](double u, double v) {
+        const double angle = std::numbers::pi * (u < 0.5 ? u : u - 0.5);
+        return u < 0.5 ? GPointDouble(2.0 * std::sin(angle), 200.0 * v, 2.0 - 2.0 * std::cos(angle))
+                       : GPointDouble(8.0 - 6.0 * std::cos(angle), 200.0 * v, 2.0 + 6.0 * std::sin(angle));
+    }));
+    std::vector<double> radii;
+    for (const auto& segment : SegmentsOf({.Mesh = moulding,
+                               .FeaturesToExtract = Kind::Cylinder,
+                               .AngleThreshold = TenDegrees,
+                               .FittingTolerance = 0.05})) {
+        const auto* const cylinder = dynamic_cast<const FCylinder*>(segment.Feature.get());
+        radii.push_back(cylinder ? cylinder->Radius : 0.0);
+    }
+    std::ranges::sort(radii);
+    ASSERT_EQ(radii.size(), 2u);
+    EXPECT_NEAR(radii[0], 2.0, 0.2);
+    EXPECT_NEAR(radii[1], 6.0, 0.2);
 }
 
 TEST(MeshSegmentation, AConeStandsOnItsWideEnd) {
