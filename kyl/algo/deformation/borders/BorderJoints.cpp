@@ -44,6 +44,7 @@ class RegionBuilder {
 public:
     explicit RegionBuilder(Border& border) : m_Border(border), m_Left(border.m_OuterChains) {
         ChainBorderLines(m_Left, nullptr, true);
+        BeginAtStartOfLine();
         m_Planes = border.GetPlanes();
         std::rotate(m_Planes.begin() + 1, m_Planes.begin() + 2, m_Planes.end());  // in their order along the border
     }
@@ -53,6 +54,16 @@ public:
     }
 
 private:
+    // Where the line's two ends are near each other, the chains may have been joined across them.
+    void BeginAtStartOfLine() {
+        const auto place = [&](const Multiline& chain) {
+            return m_Border.m_Locator.ParameterOnPolyline(chain[chain.GetPointCount() / 2]);
+        };
+        const auto end = std::ranges::find_if(m_Left, &Multiline::IsClosed);
+        const auto last = std::ranges::adjacent_find(m_Left.begin(), end, std::greater(), place);
+        if (last != end) std::rotate(m_Left.begin(), last + 1, end);
+    }
+
     void BuildRegion(iS3_BorderRegion& region) {
         region.m_Border = &m_Border;
         const BorderEnd start = ComputeBorderEnd(m_Border, m_Border.m_JointLine, m_Left, BorderSide::Start);
@@ -159,18 +170,6 @@ std::vector<GPointDouble> StepBetween(const iS3_BorderRegion& a, const iS3_Borde
     return points;
 }
 
-// Shortens the end of a line that overshoots a plane.
-void ClipEnd(std::deque<GPointDouble>& points, const BorderEndPlane& plane) {
-    while (points.size() >= 2 && plane.HeightOf(points.back()) < -s_AbsoluteAccuracy) {
-        const GPointDouble before = points[points.size() - 2];
-        const double height = plane.HeightOf(before);
-        if (height > s_AbsoluteAccuracy)
-            points.back() = before + (points.back() - before) * (height / (height - plane.HeightOf(points.back())));
-        else
-            points.pop_back();
-    }
-}
-
 // The part of the border's line that a region is joined to. The outermost regions reach to the line's ends, or to the
 // plane on which they meet another border's.
 std::deque<GPointDouble> StretchOf(const iS3_BorderRegion& region, bool hasPredecessor, bool hasSuccessor) {
@@ -203,12 +202,7 @@ std::array<Multiline, 2> SidesOf(const RegionRun& run) {
     }
     // Lines that overlap aren't linked, but their contours cross, and may so close a ring.
     const bool closesByOverlap = !run.IsRing && count > 1 && contour.IsClosed() && stretches.size() > 2;
-    if (closesByOverlap) {
-        BorderEndPlane start;
-        start.Origin = stretches[0];
-        start.Normal = (stretches[0] - stretches[1]).Normalized();
-        ClipEnd(stretches, start);
-    }
+    if (closesByOverlap) TrimOvershoot(stretches);
     Multiline line(std::vector(stretches.begin(), stretches.end()));
     if (run.IsRing || closesByOverlap) contour.Close(), line.Close();
     return {contour, line};

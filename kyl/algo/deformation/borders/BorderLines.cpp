@@ -97,6 +97,24 @@ bool MatchChainEnds(const BorderLines& chain, const Multiline& candidate, bool c
     return isBetter;
 }
 
+void ClipEnd(std::deque<GPointDouble>& points, const BorderEndPlane& plane) {
+    while (points.size() >= 2 && plane.HeightOf(points.back()) < -s_AbsoluteAccuracy) {
+        const GPointDouble before = points[points.size() - 2];
+        const double height = plane.HeightOf(before);
+        if (height > s_AbsoluteAccuracy)
+            points.back() = before + (points.back() - before) * (height / (height - plane.HeightOf(points.back())));
+        else
+            points.pop_back();
+    }
+}
+
+void TrimOvershoot(std::deque<GPointDouble>& loop) {
+    BorderEndPlane start;
+    start.Origin = loop[0];
+    start.Normal = (loop[0] - loop[1]).Normalized();
+    ClipEnd(loop, start);
+}
+
 void ExtendChain(BorderLines& chain, Multiline line, const ChainMatch& match) {
     if (match.MustTurn()) line.Reverse();
     chain.insert(match.AtFront ? chain.begin() : chain.end(), line);
@@ -126,14 +144,36 @@ void ChainBorderLines(BorderLines& lines, const GPointDouble* reference, bool st
     lines = std::move(chain);
 }
 
+namespace {
+
+// A copy of a loop whose ends all but meet, or pass each other; empty when they don't.
+Multiline CloseLoop(const Multiline& line, double reach) {
+    if ((line.GetLastPoint() - line.GetFirstPoint()).Length() > reach) return {};
+    const std::vector<GPointDouble>& points = line.Convert().GetPoints();
+    std::deque<GPointDouble> loop(points.begin(), points.end());
+    Multiline closed = line.Clone();
+    if (IsBadJunction(line, line, false, true)) {
+        TrimOvershoot(loop);
+        if (loop.size() < 3) return {};
+        closed = Multiline(std::vector(loop.begin(), loop.end()));
+        if (!closed.IsClosed() && IsBadJunction(closed, closed, false, true)) return {};
+    }
+    closed.Close();
+    return closed.IsClosed() ? closed : Multiline();
+}
+
+}  // namespace
+
 void KylSetBordersInternal::ChainOpenBorders() {
     // As far as the caps of two ends reach together, and a twentieth more.
     const double reach = m_ReconstructionDist * 2.0 * Border::m_EndCutRatio * 1.05;
     const auto link = [](Border* a, Border* b) { a->m_Next = b, b->m_Prev = a; };
 
     std::deque<Border*> open;
-    for (const auto& border : m_Borders)
+    for (const auto& border : m_Borders) {
+        border->m_Prev = border->m_Next = nullptr;  // others may have come in between
         if (!border->m_SmoothLine.IsClosed()) open.push_back(border.get());
+    }
     while (!open.empty()) {
         Border *first = open.front(), *last = first;
         open.pop_front();
@@ -150,6 +190,12 @@ void KylSetBordersInternal::ChainOpenBorders() {
                 link(best, std::exchange(first, best));
             else
                 link(std::exchange(last, best), best);
+        }
+        // Around a single line, all iso-lines farther from it than half the gap are closed.
+        if (first == last) {
+            const Multiline closed = CloseLoop(first->m_SmoothLine, 1.25 * m_ReconstructionDist);
+            if (!closed.IsEmpty()) first->m_SmoothLine = closed;
+            continue;
         }
         const Multiline &tail = last->m_SmoothLine, &head = first->m_SmoothLine;
         if ((tail.GetLastPoint() - head.GetFirstPoint()).Length() < reach && !IsBadJunction(tail, head, false, true))

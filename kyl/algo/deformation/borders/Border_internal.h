@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -99,14 +100,15 @@ struct Border {
 
     KylSetBordersInternal* m_Owner;
     Multiline m_Line;
-    double m_Radius = -1.0;  // these three of a closed line only
-    GPointDouble m_Center;
-    GVector3 m_Normal;
     std::uint32_t m_Status = 0;  // KylSetBorders::Status; never cleared
 
     // ---- Found by ComputeBorders
     Multiline m_SmoothLine;  // the working copy of the line
-    LineLocator m_Locator;   // on it, once it has its final direction
+    // These on it, once it has its final direction.
+    LineLocator m_Locator;
+    double m_Radius = -1.0;  // this and the next two when it is closed
+    GPointDouble m_Center;
+    GVector3 m_Normal;
     Border* m_Prev = nullptr;
     Border* m_Next = nullptr;
     Mesh m_LocalMesh;     // a copy of the triangles within the reconstruction distance
@@ -126,6 +128,7 @@ struct Border {
     std::vector<iS3_BorderRegion> m_Regions;
 
     void ResetWorkingLine();
+    void MeasureWorkingLine();
     void ClearResults();  // all but the working line, the links and the status
     void Turn();
     std::vector<BorderEndPlane*> GetPlanes();  // the two ends, then the gaps
@@ -159,6 +162,9 @@ struct ChainMatch {
 };
 // Whether an open candidate comes closer to an end of the chain than the best one so far, which it then replaces.
 bool MatchChainEnds(const BorderLines& chain, const Multiline& candidate, bool checkJunction, ChainMatch& best);
+// Ends a loop that overshoots its start level with it.
+void TrimOvershoot(std::deque<GPointDouble>& loop);
+void ClipEnd(std::deque<GPointDouble>& points, const BorderEndPlane& plane);  // that overshoots the plane
 // Whether joining these ends would make a hairpin, or fold back.
 bool IsBadJunction(const Multiline& a, const Multiline& b, bool aStart, bool bStart);
 void ExtendChain(BorderLines& chain, Multiline line, const ChainMatch& match);  // turns the line if it must

@@ -195,14 +195,14 @@ bool IsEnclosed(const GPointDouble& p, const LineSet::Hit& hit) {
 
 // A closed border whose mesh stays outside of its line.
 bool IsHole(const Border& border) {
-    if (!border.m_Line.IsClosed() || border.m_OuterChains.empty()) return false;
+    if (!border.m_SmoothLine.IsClosed() || border.m_OuterChains.empty()) return false;
     const auto area = [&](const Multiline& loop) {
         GVector3 sum;
         for (unsigned i = 0; i + 1 < loop.GetPointCount(); ++i)
             sum += Cross(loop[i] - border.m_Center, loop[i + 1] - border.m_Center);
         return std::abs(Dot(sum, border.m_Normal));
     };
-    return area(border.m_Pieces[0]) > area(border.m_Line);
+    return area(border.m_Pieces[0]) > area(border.m_SmoothLine);
 }
 
 // Whether a point lies in a band. Candidates that are farther away than the part is large drop out.

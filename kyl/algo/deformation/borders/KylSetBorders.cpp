@@ -66,13 +66,17 @@ void RemoveEarlierDumps(const char* folder) {
 
 // ---- A border
 
-Border::Border(KylSetBordersInternal& owner, const GMultiLine& line) : m_Owner(&owner), m_Line(GMultiLine(line)) {
-    if (!line.IsClosed()) return;
-    line.GetNormal(m_Normal, m_Center);
-    for (const GPointDouble& p : std::as_const(m_Line)) m_Radius = std::max(m_Radius, (p - m_Center).Length());
-}
+Border::Border(KylSetBordersInternal& owner, const GMultiLine& line) : m_Owner(&owner), m_Line(GMultiLine(line)) {}
 
 void Border::ResetWorkingLine() { m_SmoothLine = m_Line.Clone(); }
+
+void Border::MeasureWorkingLine() {
+    m_Locator = LineLocator(m_SmoothLine);
+    m_Radius = -1.0;
+    if (!m_SmoothLine.IsClosed()) return;
+    m_SmoothLine.Convert().GetNormal(m_Normal, m_Center);
+    for (const GPointDouble& p : std::as_const(m_SmoothLine)) m_Radius = std::max(m_Radius, (p - m_Center).Length());
+}
 
 void Border::ClearResults() {
     m_LocalMesh = Mesh();

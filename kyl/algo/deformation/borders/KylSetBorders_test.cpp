@@ -41,6 +41,15 @@ Multiline Arc(double from, double to) {
     });
 }
 
+// Of Cassini, with a waist of 0.88: its points have the same product of distances from (-1.6, 0) and (1.6, 0).
+Multiline Oval() {
+    return Polylines::Curve(160, [](double t) {
+        const double angle = 2.0 * Pi * t, sine = 1.6 * 1.6 * std::sin(2.0 * angle);
+        const double square = 1.6 * 1.6 * std::cos(2.0 * angle) + std::sqrt(std::pow(1.66, 4) - sine * sine);
+        return GPointDouble(std::sqrt(square) * std::cos(angle), std::sqrt(square) * std::sin(angle), 0.0);
+    });
+}
+
 struct Outcome {
     int Failures = -1, Status = -1, Junctions = -1;
     std::vector<GPointDouble> Points;
@@ -84,6 +93,9 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
     const GPointDouble a{-2, -2, 0}, b{2, -2, 0}, c{2, 2, 0}, d{-2, 2, 0}, tip{2, 0, 0};
     const auto holed = [](double x, double y) { return std::hypot(x, y) > 1.0; };
     const auto ring = [](double x, double y) { return std::abs(std::hypot(x, y) - 1.6) < 0.4; };
+    const auto inOval = [](double x, double y) {
+        return std::hypot(x - 1.6, y) * std::hypot(x + 1.6, y) < 1.66 * 1.66;
+    };
     const auto wedge = [](double x, double y) { return x > -2.0 && std::abs(y) < (2.0 - x) / 2.0; };
     const struct {
         const char* name;
@@ -98,6 +110,9 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
         {"two arcs", Disc(), {Arc(0, 1), Arc(1, 2)}, 4 * Pi, 1},
         {"three arcs, one backwards", Disc(), {Arc(0.1, 0.7), Arc(2.1, 1.4), Arc(0.7, 1.4)}, 4 * Pi, 1},
         {"arcs that overlap and stop short", Disc(), {Arc(0, 1.005), Arc(0.995, 1.98)}, 4 * Pi, 1},
+        {"a loop that isn't closed", Disc(), {Arc(0, 1.95)}, 4 * Pi, 1},
+        {"a loop that overshoots", Disc(), {Arc(0, 2.03)}, 4 * Pi, 1},
+        {"a waist as wide as the band", Ragged(inOval), {Oval()}, 6.241, 1},
         {"a square", Square(), {Polylines::Rectangle(4, 4, a)}, 16.0, 1},
         {"its four sides", Square(), {{a, b}, {c, d}, {c, b}, {d, a}}, 16.0, 1},
         {"sharp corners", Ragged(wedge), {{a, tip}, {tip, d}, {d, a}}, 8.0, 1},
@@ -135,6 +150,19 @@ TEST(KylSetBorders, ANarrowNotchIsBridgedAndAWideOnePartsTheBorder) {
         EXPECT_LT(FarthestFrom(mesh, {{-2, -2.05, 0}, {2, -2.05, 0}}), 1e-9);
         EXPECT_EQ(FarthestFrom(mesh, {{0, -2.05, 0}}) < 1e-9, junctions == 1);
     }
+}
+
+TEST(KylSetBorders, ALoopOverTwoNotchesIsPartedAtBoth) {
+    // The chains' ends are nearer to each other over the first notch, where the line is open, than over the second.
+    Mesh mesh = Ragged([](double x, double y) {
+        const bool inNotch = (x > 1.2 && std::abs(y) < 0.3) || (x < -1.2 && std::abs(y) < 0.6);
+        return std::hypot(x, y) < 2.0 && !inNotch;
+    });
+    const Outcome outcome = SetBorders(mesh, {Arc(0.08, 1.92)}, 0.3);
+    EXPECT_EQ(outcome.Failures, 0);
+    EXPECT_EQ(outcome.Junctions, 2);
+    ExpectOneFlatSheet(mesh, 1);
+    EXPECT_NEAR(mesh.ComputeSurface(), 4 * Pi - 0.8 * 0.6 - 0.8 * 1.2, 0.3);
 }
 
 TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {

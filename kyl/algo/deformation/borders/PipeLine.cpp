@@ -178,7 +178,7 @@ void KylSetBordersInternal::_ComputePipeLine2(Thermometer* progress) {
     if (m_Borders.empty() || m_Mesh.IsEmpty()) return;
     m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (const auto& border : m_Borders) {
-        border->m_Locator = LineLocator(border->m_SmoothLine);
+        border->MeasureWorkingLine();
         border->BuildLocalMesh(m_Mesh);
     }
 

@@ -1,10 +1,11 @@
 // The contour of a border is an iso-line of the distance to its line, traced on a copy of the triangles near it. Five
 // distances are tried, from the reconstruction distance down to its half. A closed line takes the first that gives a
-// closed contour. Beside an open line the iso-lines may be broken by holes, and run on both sides: each covers an
-// interval of the line, weighted interval scheduling picks those that make the longest contour, and the distance with
-// the longest one wins. The triangles under the other iso-lines are removed, which parts the band from what lies
-// beyond.
+// closed contour, but rather a narrower one that frees its band. Beside an open line the iso-lines may be broken by
+// holes, and run on both sides: each covers an interval of the line, weighted interval scheduling picks those that make
+// the longest contour, and the distance with the longest one wins. The triangles under the other iso-lines are removed,
+// which parts the band from what lies beyond.
 #include <algorithm>
+#include <numbers>
 #include <optional>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
@@ -103,6 +104,14 @@ Trial ClassifyContourLines(const BorderLines& isoLines, const LineLocator& locat
     trial.SpansLine =
         chain.size() == 1 && intervals[chain[0]].start == 0.0 && intervals[chain[0]].end == locator.LastParameter();
     return trial;
+}
+
+// Whether the closed iso-lines beside a closed line all follow it the whole way round. Else the band reaches into a
+// bore, or over a neck of the surface, and would hang on there when it is cut along the longest one.
+bool FreesBand(const BorderLines& isoLines, double lineLength, double distance) {
+    const double shortest = 0.9 * (lineLength - 2.0 * std::numbers::pi * distance);  // on the inner side of a circle
+    return std::ranges::none_of(isoLines,
+                                [&](const Multiline& line) { return line.IsClosed() && line.GetLength() < shortest; });
 }
 
 // How far the points run before they come level with the end of a line, which goes on to "next".
@@ -205,29 +214,39 @@ std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
     m_Band = 0.0;
 
     const IsoLineTracer tracer(*this);
+    const double length = m_SmoothLine.GetLength();
     Trial best;
     double bestLength = -1.0;
     for (double distance = widest; distance > floor && !best.SpansLine; distance *= Narrowing) {
         const BorderLines isoLines = tracer.LongestFirstAt(distance);
         if (isoLines.empty()) continue;
         if (m_SmoothLine.IsClosed()) {
-            m_CleaningLines = isoLines;
-            if (!isoLines[0].IsClosed()) continue;
-            m_CleaningLines.clear();
-            m_ContourLines = {isoLines[0]};
-            m_Band = distance;
-            return {};
+            const bool isFound = isoLines[0].IsClosed(), frees = isFound && FreesBand(isoLines, length, distance);
+            if (frees || (isFound && m_ContourLines.empty())) {
+                m_ContourLines = {isoLines[0]};
+                m_Band = distance;
+            }
+            m_CleaningLines = m_ContourLines.empty() ? isoLines : BorderLines();
+            if (frees) return {};
+            continue;
         }
         Trial trial = ClassifyContourLines(isoLines, m_Locator);
         if (trial.Contour.empty()) continue;
-        const double length = LengthBeside(trial.Contour, m_SmoothLine);
-        if (trial.SpansLine || length > bestLength) {
+        const double beside = LengthBeside(trial.Contour, m_SmoothLine);
+        if (trial.SpansLine || beside > bestLength) {
             best = std::move(trial);
-            bestLength = length;
+            bestLength = beside;
             m_Band = distance;
         }
     }
-    if (best.Contour.empty()) return {};
+    if (!m_ContourLines.empty()) return {};
+    if (best.Contour.empty()) {
+        // A loop that was closed over a hole of the mesh is open after all.
+        if (!m_SmoothLine.IsClosed() || m_Line.IsClosed() || widest < m_Owner->m_ReconstructionDist) return {};
+        ResetWorkingLine();
+        MeasureWorkingLine();
+        return ComputeRoughCleaningContour(mesh);
+    }
 
     m_ContourLines = best.Contour;
     AddCapLines(*this, best.AtStart, BorderSide::Start);
@@ -268,7 +287,7 @@ std::vector<Triangle*> TrimContourLines(Border& border, const Mesh& mesh) {
             if (isInRun) runs.back().InsertBack(line[i + 1], 0.0);
         }
     }
-    if (border.m_Line.IsClosed() && !(runs.size() == 1 && runs[0].IsClosed())) {
+    if (border.m_SmoothLine.IsClosed() && !(runs.size() == 1 && runs[0].IsClosed())) {
         border.m_CleaningLines = std::exchange(border.m_ContourLines, {});
         return {};
     }
