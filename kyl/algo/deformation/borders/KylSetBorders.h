@@ -13,7 +13,8 @@
 //   stays: a line in the middle of a surface makes a hole, and loose pieces within the hole go too.
 // - An open line needs a band that ends on the mesh's rim. Where it has mesh on both sides, the other side is cut loose
 //   by a gap of one triangle.
-// - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart.
+// - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart. A single
+//   line whose own ends do is closed, unless the mesh has a hole there.
 //
 // New vertices take the colour or value of the nearest one of the cut mesh; new triangles have no texture. Vertices in
 // one place are welded, what isn't manifold is repaired, and everything is selected afterwards.
@@ -56,7 +57,7 @@ public:
 
     // A preview: finds where the mesh will be cut. It already splits long edges between close borders, and removes the
     // triangles under contours that it rejects. The tables, which may be null like all pointers here, are appended to:
-    //   borderLines    a line for each border, turned so that those which meet run the same way
+    //   borderLines    a line for each border, turned so that those which meet run the same way, or closed
     //   pieceLines     the lines of the cut
     //   cleaningLines  the contours that were of no use, which show why a border failed
     // Returns the number of failures; borders without a cut count only when pieceLines is given.
