@@ -95,6 +95,16 @@ TEST(RemeshedResults, ASphereGetsEvenTriangles) {
     check(BallOfPoints().Convert(), {}, 0, 0.03);
 }
 
+TEST(RemeshedResults, ACloudKeepsASixteenthOfItsPointsAndClosesOverEdges) {
+    PointCloud box = Clouds::From(SurfacePoints::Box(12000));
+    box.Convert().NormalTableCreate(0.5, nullptr, 0);
+    Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3});
+    ASSERT_TRUE(remesher.Solve(box.Convert()));
+    const Mesh mesh(remesher.ExtractMesh(nullptr));
+    ExpectSolid(mesh);
+    EXPECT_NEAR(VerticesOf(mesh).size(), 12000 / 16, 100);
+}
+
 TEST(RemeshedResults, DontDependOnThreads) {
     const auto [one, eight] = OnOneAndEightThreads([] {
         const GPolyhedron tube = Shapes::Tube(1.0, 2.0);

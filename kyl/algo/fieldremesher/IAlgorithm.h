@@ -34,13 +34,13 @@ public:
         // Not 0: neighbours are compared in space, so that edges turn into the directions of curvature and along sharp
         // edges. 0: they are compared after unfolding the surface, and the network is only as straight as it can be.
         std::int32_t Extrinsic = 1;
-        // The length of the new edges, in the input's units; not 0. Negative: a length that leaves a sixteenth of a
-        // mesh's vertices. A mesh is first subdivided to half of it: time and memory grow with area / Scale².
+        // The length of the new edges, in the input's units; not 0. Negative: a length that leaves about a sixteenth of
+        // the input's vertices. A mesh is first subdivided to half of it: time and memory grow with area / Scale².
         double Scale = -1.0;
         bool Deterministic = true;          // the same bits in each run, on any number of threads
         bool AlignToBoundaries = false;     // edges follow the free borders of a mesh
         float CreaseAngle = -1.0f;          // in degrees: edges of a mesh that bend more are creases. Negative: none
-        std::int32_t KnnPoints = 20;        // how many neighbours a point of a cloud is linked to; at least 1
+        std::int32_t KnnPoints = 20;        // a point of a cloud is linked to so many neighbours at most; at least 1
         std::int32_t SmoothIterations = 0;  // passes that relax the new vertices and put them back on the input mesh
         bool PureQuad = false;              // subdivides once, so that only quadrilaterals are left
         bool FillHoles = true;              // the small ones that the extraction leaves

@@ -2,11 +2,9 @@
 #include "kyl/algo/fieldremesher/field/Adjacency_internal.h"
 
 #include <atomic>
-#include <numbers>
 
 #include "kyl/algo/fieldremesher/field/BVH_internal.h"
 #include "kyl/algo/fieldremesher/field/DirectedEdges_internal.h"
-#include "kyl/algo/fieldremesher/field/MeshMeasures_internal.h"
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -14,8 +12,9 @@ namespace kyl::Algo::FieldRemesher {
 namespace {
 
 constexpr float ReachInDiskRadii = 3.0f;
-constexpr float NormalCone = 30.0f;     // degrees: keeps apart the two sides of a thin wall
-constexpr float SmallestPiece = 0.01f;  // of all points
+constexpr float NormalCone = 60.0f;          // degrees: leads over an edge, but not to the other side of a thin wall
+constexpr float SmallestPiece = 0.01f;       // of all points
+constexpr std::size_t EnoughNeighbours = 8;  // to surround a point
 
 template <class Visit>
 void ForEachInRing(const MatrixXu& F, const DirectedEdges& edges, std::uint32_t v, const Visit& visit) {
@@ -97,8 +96,8 @@ AdjacencyMatrix build_mesh_adjacency(const MatrixXu& F, const DirectedEdges& edg
     return adjacency;
 }
 
-AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, MeshStats& stats,
-                                      std::uint32_t neighbourCount, const ProgressSink& progress) {
+AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, std::uint32_t neighbourCount,
+                                      float reach, const ProgressSink& progress) {
     const Timer timer;
     const auto pointCount = std::uint32_t(V.size());
     const std::uint32_t k = std::min(neighbourCount, pointCount);
@@ -109,7 +108,10 @@ AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH&
             const std::uint32_t i = bvh.indices[place];  // leaf by leaf, one search finds its nodes in the cache
             float radius = ReachInDiskRadii * bvh.diskRadius;
             bvh.k_nearest_query(V[i], N[i], k, radius, found, NormalCone);
-            for (const auto& [squaredDistance, j] : found) neighbours.Add(i, j);
+            std::ranges::sort(found);
+            for (const auto& [squaredDistance, j] : found)
+                if (squaredDistance <= reach * reach || neighbours.Of(i).size() < EnoughNeighbours)
+                    neighbours.Add(i, j);
         }
     });
 
@@ -124,9 +126,6 @@ AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH&
                 [&](std::uint32_t i, std::uint32_t j) { adjacency[i][--std::atomic_ref(sizes[i])].id = j; });
     ForEachIndex(pointCount, [&](std::uint32_t i) { std::ranges::sort(adjacency[i], {}, &Link::id); });
 
-    // Each point counts for half of its disk.
-    stats.averageEdgeLength = bvh.diskRadius;
-    stats.surfaceArea = stats.averageEdgeLength * std::numbers::pi * stats.averageEdgeLength * 0.5 * pointCount;
     solverLog("Generating adjacency matrix .. allocating {} .. done. (took {})",
               format_memory(adjacency.linkCount() * sizeof(Link)), format_duration(timer.value()));
     return adjacency;

@@ -11,7 +11,6 @@ namespace kyl::Algo::FieldRemesher {
 
 class BVH;
 struct DirectedEdges;
-struct MeshStats;
 
 // The turn and the lattice steps that bring one end of a link into agreement with the other.
 struct IntegerVariables {
@@ -52,10 +51,10 @@ AdjacencyMatrix build_mesh_adjacency(const MatrixXu& F, const DirectedEdges& edg
 
 constexpr Vector3f PlaceOfDroppedPoints{1e6f, 1e6f, 1e6f};
 
-// Links each point with its nearest neighbours whose normals are within 30 degrees, both ways; rows are sorted. Pieces
-// of less than a hundredth of the points lose their links and move to PlaceOfDroppedPoints. The BVH is built over a
-// copy of the points. Writes estimates of the edge length and of the area into the statistics.
-AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, MeshStats& stats,
-                                      std::uint32_t neighbourCount, const ProgressSink& progress = {});
+// Links each point with its nearest neighbours whose normals are within 60 degrees, both ways; rows are sorted. Those
+// beyond the reach count only while there are too few others. Pieces of less than a hundredth of the points lose their
+// links and move to PlaceOfDroppedPoints. The BVH is built over a copy of the points.
+AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, std::uint32_t neighbourCount,
+                                      float reach, const ProgressSink& progress = {});
 
 }  // namespace kyl::Algo::FieldRemesher

@@ -37,9 +37,7 @@ TEST(Adjacency, OfACloudIsMutualAndDropsSmallPieces) {
 
     const auto bvh = build_bvh(cloud.F, cloud.V, cloud.N, cloud.BoundingBox, nullptr);
     MatrixXf V = cloud.V;
-    MeshStats stats;
-    const AdjacencyMatrix adjacency = build_cloud_adjacency(V, cloud.N, *bvh, stats, 6);
-    EXPECT_EQ(stats.averageEdgeLength, bvh->diskRadius);
+    const AdjacencyMatrix adjacency = build_cloud_adjacency(V, cloud.N, *bvh, 6, Infinity);
     for (std::uint32_t i = 0; i < 1000; ++i) {
         const VectorXu row = Row(adjacency, i);
         EXPECT_EQ(row.empty(), i >= 991) << i;

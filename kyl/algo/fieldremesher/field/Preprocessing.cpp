@@ -52,9 +52,29 @@ void LinkMesh(Surface& mesh, float creaseAngle, std::set<std::uint32_t>& creases
     mesh.edgeToOpposite = std::move(edges.edgeToOpposite);
 }
 
-void LinkCloud(Surface& cloud, const BVH& bvh, MeshStats& stats, int neighbourCount, IProgressBar* bar) {
+// Around a point of a surface, the disk that holds k others is as large as k points' shares of the area. A sample of
+// the points tells the mean.
+double EstimateArea(const BVH& cloud) {
+    constexpr std::size_t SampleSize = 10000;
+    constexpr std::uint32_t NeighbourCount = 12;
+    constexpr float SameSide = 90.0f;
+    const std::size_t step = (cloud.V.size() - 1) / SampleSize + 1;
+    double sum = 0.0;
+    std::size_t count = 0;
+    BVH::Neighbours found;
+    for (std::size_t place = 0; place < cloud.indices.size(); place += step, ++count) {
+        const std::uint32_t i = cloud.indices[place];
+        float radius = 3.0f * cloud.diskRadius;  // not to the far neighbours of strays
+        cloud.k_nearest_query(cloud.V[i], cloud.N[i], NeighbourCount, radius, found, SameSide);
+        if (!found.empty()) sum += std::ranges::max(found).first / double(found.size());
+    }
+    return std::numbers::pi * sum / double(count) * double(cloud.V.size());
+}
+
+void LinkCloud(Surface& cloud, const BVH& bvh, float scale, int neighbourCount, IProgressBar* bar) {
     if (neighbourCount < 1) throw std::runtime_error("The points of a cloud need at least one neighbour!");
-    cloud.adjacency = build_cloud_adjacency(cloud.V, cloud.N, bvh, stats, std::uint32_t(neighbourCount), SinkOf(bar));
+    const float reach = 0.5f * scale;  // longer links skip lattice points, and tangle the network
+    cloud.adjacency = build_cloud_adjacency(cloud.V, cloud.N, bvh, std::uint32_t(neighbourCount), reach, SinkOf(bar));
     cloud.areas.assign(cloud.V.size(), 1.0f);
 }
 
@@ -128,11 +148,12 @@ PreprocessedInput preprocess_input(const MatrixXu& F, const MatrixXf& V, const M
         result.bvh->build(SinkOf(progressBar));
     }
 
-    // A cloud learns its area from its links; a mesh can be linked only once it is fine enough for the scale.
-    if (isCloud) LinkCloud(surface, *result.bvh, stats, settings.neighbourCount, progressBar);
+    if (isCloud) stats.surfaceArea = EstimateArea(*result.bvh);
     const float scale =
         resolve_resolution(settings.resolution, settings.positionalSymmetry, stats.surfaceArea, V.size()).scale;
-    if (!isCloud) {
+    if (isCloud) {
+        LinkCloud(surface, *result.bvh, scale, settings.neighbourCount, progressBar);
+    } else {
         SubdivideIfCoarse(surface, stats, scale, progressBar);
         LinkMesh(surface, settings.creaseAngle, result.creases, progressBar);
     }
