@@ -10,6 +10,7 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/WithNormals_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -27,15 +28,6 @@ constexpr std::uint32_t RingSize = MeshCurvature::SmallestRingSize;
 constexpr double NoRadius = -1.0;
 
 bool IsUsed(double threshold) { return threshold != CurvatureSelector::NotUsed; }
-
-// The curvature is measured over the vertices' normals, which a mesh from a file doesn't have.
-Mesh WithNormals(const Mesh& mesh) {
-    const auto hasNormal = [](const MeshVertex* v) { return v->GetCompressedNormal().IsValid(); };
-    if (std::ranges::all_of(mesh.Convert().Vertices, hasNormal)) return mesh;
-    Mesh copy = mesh.Clone();
-    copy.UpdateNormals();
-    return copy;
-}
 
 std::vector<double> RadiiOf(const MeshCurvature::Output& measured) {
     std::vector<double> radii;
@@ -102,7 +94,7 @@ Result<CurvatureSelector::Output, ExitCode> CurvatureSelector::Compute(const Inp
     Mesh& mesh = ioParam.Mesh;
     ProgressStages progress(iParam.ProgressBar, {4, 3, 3});
     const auto [measured, code] =
-        MeshCurvature::Compute({WithNormals(mesh), RingSize, iParam.SelectionRadius, progress.Next()});
+        MeshCurvature::Compute({Data::Surface::WithNormals(mesh), RingSize, iParam.SelectionRadius, progress.Next()});
     if (code == MeshCurvature::ExitCode::InvalidMesh) return {{}, ExitCode::InvalidMesh};
     if (code != MeshCurvature::ExitCode::Success) return {{}, ExitCode::CurvatureError};
 

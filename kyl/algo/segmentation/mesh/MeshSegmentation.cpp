@@ -9,6 +9,7 @@
 #include "kyl/algo/segmentation/mesh/MergeCriteria_internal.h"
 #include "kyl/algo/segmentation/mesh/RegionMerging_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
+#include "kyl/data/surface/WithNormals_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Segmentation {
@@ -29,15 +30,6 @@ MeshSegmentation::Segment SegmentOf(const Region& region) {
     return segment;
 }
 
-// Regions are merged by the normals of the vertices. A mesh without any, as from an STL file, would stay in strips.
-Mesh WithNormals(const Mesh& mesh) {
-    const auto hasNormal = [](const MeshVertex* v) { return v->GetCompressedNormalType() >= 0; };
-    if (std::ranges::any_of(mesh.GetVertices(), hasNormal)) return mesh;
-    Mesh copy = mesh.Clone();
-    copy.UpdateNormals();
-    return copy;
-}
-
 Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iParam) {
     DebugTool::Dump().Mesh("MeshSegmentation", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -53,7 +45,7 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     const FeatureExtraction wanted = iParam.FeaturesToExtract;
 
     ProgressStages progress(iParam.ProgressBar, {0.05, 0.05, 0.1, 0.6, 0.2});
-    const Mesh mesh = WithNormals(iParam.Mesh);
+    const Mesh mesh = Data::Surface::WithNormals(iParam.Mesh);  // regions merge by them
     RegionGrowing growing(mesh);
     GrowRegions(growing, progress.Next(), growthCosine);
     MergeCompatibleRegions<BoundaryNormalVoting>(growing, progress.Next(), small, mergeCosine);

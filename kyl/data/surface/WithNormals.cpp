@@ -1,0 +1,16 @@
+#include <algorithm>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/WithNormals_internal.h"
+
+namespace kyl::Data::Surface {
+
+Mesh WithNormals(const Mesh& mesh) {
+    const auto hasNormal = [](const MeshVertex* v) { return v->GetCompressedNormal().IsValid(); };
+    if (std::ranges::all_of(mesh.Convert().Vertices, hasNormal)) return mesh;
+    Mesh copy = mesh.Clone();
+    copy.UpdateNormals();
+    return copy;
+}
+
+}  // namespace kyl::Data::Surface
