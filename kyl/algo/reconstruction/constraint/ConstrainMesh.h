@@ -12,9 +12,9 @@
 // A cut splits triangles, and only vertices very near a line give way: what stays keeps its shape, textures and
 // colours. Contours must not cross themselves.
 //
-// A line is passed over, and is missing from the output, when its projection misses the mesh (so is a boundary all
-// around it) or is the very same line (it lies in one triangle, or has a point at each edge that it crosses).
-// Exclusions and boundaries are meant for open surfaces: a closed piece of the mesh that no line cuts is dropped.
+// A line is passed over, and is missing from the output, when its projection misses the mesh; so is a boundary all
+// around it. Exclusions and boundaries are meant for open surfaces: a closed piece of the mesh that no line cuts is
+// dropped.
 #pragma once
 
 #include <cstdint>

@@ -111,6 +111,29 @@ TEST(ConstrainMesh, CutsLeaveTheAreaThatTheContoursAllow) {
     }
 }
 
+TEST(ConstrainMesh, LinesWithinOneTriangleCount) {
+    const Multiline square = Rectangle(0.2, 0.2, {0.6, 0.1, 0}), line{{0.6, 0.1, 0}, {0.9, 0.2, 0}};
+    for (const double height : {0.0, 1.0}) {  // in the surface, and above it
+        Multiline above = square.Clone();
+        above.Translate({0, 0, height});
+        const struct {
+            Constraints constraints;
+            const Multiline& chain;
+            double area;
+        } cases[] = {{{{above, Cut, Exclusion}}, square, 0.96},
+                     {{{above, Cut, Boundary}}, square, 0.04},
+                     {{{line, Fit, Breakline}}, line, 1.0}};
+        for (const auto& [constraints, chain, area] : cases) {
+            SCOPED_TRACE(testing::Message() << height << ' ' << area);
+            Mesh mesh = Shapes::Sheet(1, 1);
+            ASSERT_EQ(Constrain(mesh, constraints), Code::Success);
+            ExpectSound(mesh);
+            EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-6);
+            EXPECT_NEAR(LengthAlong(mesh, chain), chain.GetLength(), 1e-6);
+        }
+    }
+}
+
 TEST(ConstrainMesh, CutsHillsAlongTheDirection) {
     Random random(3);
     for (int i = 0; i < 8; ++i) {

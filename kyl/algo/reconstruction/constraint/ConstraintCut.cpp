@@ -245,8 +245,10 @@ bool HasParted(Mesh& cut, const ConstraintsGroup& group) {
 // Cuts along the surface and along the direction, and gives the better; the mesh itself when neither changes it.
 Mesh BetterCut(const Mesh& mesh, const GVector3& direction, const ConstraintsGroup& group,
                const ConstrainMesh::Input& input, Thermometer* gauge) {
-    const auto isChanged = [&](const Mesh& cut) {
-        return cut.GetTriangleCount() != mesh.GetTriangleCount() || cut.GetVertexCount() != mesh.GetVertexCount();
+    const double area = mesh.ComputeSurface();
+    const auto isChanged = [&](const Mesh& cut) {  // a square that is cut out of a square has as many triangles
+        return cut.GetTriangleCount() != mesh.GetTriangleCount() || cut.GetVertexCount() != mesh.GetVertexCount() ||
+               std::abs(cut.ComputeSurface() - area) > 1e-9 * area;
     };
     const Lines lines = Gather(group, &ConstraintLine::Cuts);
     ProgressStages progress(gauge, {1, 1});

@@ -187,7 +187,6 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
     Lines pieces = Project(m_Mesh, line, direction);
     if (pieces.empty()) return false;
     Dump().ListOfMultilines("ConstrainMesh_ProjectedMultilines", pieces);
-    if (!(m_Type == ContourType::Boundary && fits) && pieces.size() == 1 && pieces[0] == line) return false;
 
     if (isBreakline || !fits) {
         if (!m_Borders)  // they only count without a direction
