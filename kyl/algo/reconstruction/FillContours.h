@@ -1,5 +1,12 @@
 // Closes holes of a mesh that are given by their contours.
 //
+//     FillContours::InOut inOut{&mesh};
+//     const auto [output, code] = FillContours::Compute(
+//         {.Contours = contours, .ReturnUnfilledContours = true, .IsFilling2D = true, .ForceFilling = true}, inOut);
+//
+// Success doesn't mean that all holes are closed: ask for the unfilled contours. Without IsFilling2D and ForceFilling,
+// a hole that only bad triangles could close stays open, in part or as a whole.
+//
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
 #pragma once
 
