@@ -10,9 +10,10 @@
 // Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
-// MeshCutOut. Faces that coincide only nearly, as after rounding to floats, may leave thin sheets, or make the
-// operation fail. Equal solids and an empty result always fail. Details below the absolute accuracy may be lost at the
-// cut.
+// MeshCutOut. Faces that coincide only nearly, as after rounding to floats, may leave thin sheets. Where no curve can
+// be found between them, the first three operations take B larger or smaller by up to 6e-6 of the solids' size, which
+// takes several times as long; the last two fail. Equal solids and an empty result always fail. Details below the
+// absolute accuracy may be lost at the cut.
 //
 // A result of the first three operations is always closed. Where it touches itself along a line, four triangles may
 // share an edge, and a further operation across that line may fail.

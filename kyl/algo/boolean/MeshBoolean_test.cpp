@@ -112,8 +112,7 @@ TEST(MeshBoolean, ResultsAddUpInAnyPose) {
 }
 
 // Turned cubes with faces in common planes, each vertex shaken by about the accuracy.
-TEST(MeshBoolean, NoisyFacesNeverGiveAWrongSolid) {
-    int failures = 0;
+TEST(MeshBoolean, NoisyFacesGiveTheRightSolid) {
     const std::pair<unsigned, double> cases[] = {{13, 1e-5}, {43, 1e-5}, {12, 1e-4},
                                                  {58, 1e-4}, {10, 1e-6}, {44, 1e-6}};
     for (const auto& [seed, noise] : cases) {
@@ -134,13 +133,10 @@ TEST(MeshBoolean, NoisyFacesNeverGiveAWrongSolid) {
             const auto [output, code] = Operations[i]({a, b});
             double volume = 0.0;
             for (const Mesh& mesh : output.Meshes) volume += mesh.ComputeVolume();
-            if (code == ExitCode::Success)
-                EXPECT_NEAR(volume, expected[i], 5e-4);
-            else
-                ++failures;
+            EXPECT_EQ(code, ExitCode::Success);
+            EXPECT_NEAR(volume, expected[i], 5e-4);
         }
     }
-    EXPECT_LE(failures, 3);
 }
 
 TEST(MeshBoolean, SolidsWithEdgesNearTheAccuracy) {

@@ -1,6 +1,7 @@
 // The union of two oriented solids, by cutting and sewing: the curves in which the surfaces meet become edges of a copy
 // of each, the copies fall into pieces there, and the pieces outside the other solid are joined (BooleanPieces.cpp).
-// Each stage checks its work. What fails is tried again with the full curves, and then on magnified copies.
+// Each stage checks its work. What fails is tried again with the full curves, then on magnified copies, and at last
+// with the second solid a trace larger.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -217,6 +218,53 @@ std::unique_ptr<GPolyhedron::MeshTable> UniteMagnified(const GPolyhedron& a, con
     return components;
 }
 
+double DiagonalOf(const GPolyhedron& mesh) {
+    GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    return (high - low).Length();
+}
+
+// Larger, or for a complement smaller, about a point in its box: its corners move by about the distance.
+GPolyhedron Swollen(const GPolyhedron& mesh, double distance, const GVector3& centreInBox) {
+    GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    const GVector3 size = high - low;
+    const GVector3 centre(low.x + centreInBox.x * size.x, low.y + centreInBox.y * size.y,
+                          low.z + centreInBox.z * size.z);
+    const double growth = 2.0 * distance / size.Length();
+    const double s = MeasuresOf(mesh, GPointDouble(centre)).Volume > 0.0 ? 1.0 + growth : 1.0 - growth;
+    GPolyhedron swollen(mesh);
+    swollen += -centre;
+    swollen.TransformAllVertices(Matrix3x3(s, 0.0, 0.0, 0.0, s, 0.0, 0.0, 0.0, s));
+    swollen += centre;
+    return swollen;
+}
+
+// Faces that should coincide, but bear the noise of floats, cross each other at angles of next to nothing, where no
+// curve can be found. So one of them steps out of the other's way, as in a drawing where a drill is made a little
+// longer than its hole. What is left between them as a piece of its own, no thicker than that step, is none. Null on
+// failure.
+std::unique_ptr<GPolyhedron::MeshTable> UniteSwollen(const GPolyhedron& a, const GPolyhedron& b,
+                                                     Thermometer* progress) {
+    const double size = std::max(DiagonalOf(a), DiagonalOf(b));
+    // Floats are good to 6e-8 of their size. The centres lie off the middle, where parts have planes of symmetry.
+    const std::pair<double, GVector3> attempts[] = {{5e-7, {0.54, 0.47, 0.52}}, {4e-6, {0.31, 0.37, 0.67}}};
+    for (const auto& [share, centre] : attempts) {
+        if (IsStopped(progress)) return nullptr;
+        const double step = share * size;
+        const auto components = UniteMagnified(a, Swollen(b, step, centre), /*onlyOfA=*/false);
+        if (!components) continue;
+        auto solids = std::make_unique<GPolyhedron::MeshTable>();
+        while (GPolyhedron* const first = components->RemoveFirst()) {
+            std::unique_ptr<GPolyhedron> component(first);
+            const Measures measures = MeasuresOf(*component, component->Vertices[0]->Position);
+            if (std::abs(measures.Volume) > step * measures.Area) solids->Add(component.release());
+        }
+        if (!solids->empty()) return solids;
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron& a,
@@ -225,7 +273,8 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(co
     const bool onlyOfA = mode & BooleanOnlyFirst;
     Attempt first = Unite(a, b, onlyOfA, progress);
     if (first.Components || !first.SurfacesMeet || IsStopped(progress)) return std::move(first.Components);
-    return UniteMagnified(a, b, onlyOfA);
+    auto components = UniteMagnified(a, b, onlyOfA);
+    return components || onlyOfA ? std::move(components) : UniteSwollen(a, b, progress);
 }
 
 }  // namespace kyl::Data::Surface
