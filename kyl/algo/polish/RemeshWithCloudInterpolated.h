@@ -10,6 +10,9 @@
 // deleted. New vertices have no colour, and texture coordinates aren't adapted. Afterwards all vertices are selected,
 // and the mesh has a search octree if it had one. The result doesn't depend on the number of threads.
 //
+// It is for meshes that are still rough. One that already follows a detailed cloud closely gets smoother, and may end
+// farther from it.
+//
 // The triangles should be fairly even. The long slivers of a CAD export get crumpled: see Deformation::Remesh for them.
 #pragma once
 
