@@ -150,16 +150,22 @@ double SquareBetween(const GPointDouble& a, const GPointDouble& b) { return (a -
 GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
     constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
     constexpr double CloseByStep = 0.1;
-    constexpr std::size_t Few = 30;
+    constexpr std::size_t Few = 30, EnoughToFit = 1000;  // about: dense vertices are thinned out
     const double step =
         std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
     Closeness = CloseByStep * step;
-    GCloud sample = region.Sample(step);
-    const std::size_t stride = 1 + sample.GetNumber() / Few;
+    double area = 0.0;
+    for (const Triangle* const t : region.Triangles) area += t->GetArea();
+    const GCloud sample = region.Sample(std::max(step, std::sqrt(area / double(EnoughToFit))));
+    const std::size_t count = sample.GetNumber();
+    PointCloud toFit;
     std::size_t i = 0;
-    for (const GPointDouble& p : Data::Cloud::CloudRange(sample, Data::Cloud::Component::Coordinate()))
-        if (i++ % stride == 0) Some.push_back(p);
-    return sample;
+    for (const GPointDouble& p : Data::Cloud::CloudRange(sample, Data::Cloud::Component::Coordinate())) {
+        if (i % (1 + count / Few) == 0) Some.push_back(p);
+        if (i % (1 + count / EnoughToFit) == 0) toFit.AddPoint(p);
+        ++i;
+    }
+    return toFit.Convert();
 }
 
 void FittedPoints::Add(const FittedPoints& other) {

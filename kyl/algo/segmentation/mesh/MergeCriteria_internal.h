@@ -59,7 +59,7 @@ struct FittedPoints {
     std::vector<GPointDouble> Some;
     double Closeness = 0.0;  // a fit to them is close when its deviation is smaller
 
-    GCloud SampleFrom(const Region& region, double squaredTolerance);  // gives the whole sample
+    GCloud SampleFrom(const Region& region, double squaredTolerance);  // gives more, for a fit
     void Add(const FittedPoints& other);
     GCloud AsCloud() const;
 };
