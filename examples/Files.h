@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -15,6 +16,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/io/cloud/AC.h"
 #include "kyl/io/cloud/NPY.h"
 #include "kyl/io/surface/gltf/GLB.h"
@@ -41,7 +43,6 @@ inline std::string InSmallLetters(std::string text) {
 
 inline std::string KindOf(const std::string& path) { return InSmallLetters(IO::GetFileExtension(path).ToUTF8()); }
 
-// Also for the name of a result, before the work begins.
 inline void RequireKind(const std::string& path, const std::string& kinds, const std::string& what) {
     if ((kinds + ' ').find('.' + KindOf(path) + ' ') == std::string::npos)
         throw std::runtime_error(path + " is no known kind of " + what + "; these are: " + kinds);
@@ -50,6 +51,14 @@ inline void RequireKind(const std::string& path, const std::string& kinds, const
 inline void RequireFile(const std::string& path, const std::string& kinds, const std::string& what) {
     if (!IO::FileExists(path)) throw std::runtime_error("there is no file " + path);
     RequireKind(path, kinds, what);
+}
+
+// For the name of a result, before the work begins.
+inline void RequireOutput(const std::string& path, const std::string& kinds, const std::string& what) {
+    RequireKind(path, kinds, what);
+    if (std::filesystem::is_directory(path)) throw std::runtime_error(path + " can't be written: it is a folder");
+    if (!std::filesystem::is_directory(std::filesystem::absolute(path).parent_path()))
+        throw std::runtime_error(path + " can't be written: there is no such folder");
 }
 
 // Of an STL text that breaks off, the reader gives what stands before. So its end is looked at here.
@@ -72,7 +81,7 @@ inline std::vector<Mesh> ReadSolids(const std::string& path, Thermometer* progre
 
 // A PointCloud is a handle, cheap to pass around; the GCloud behind it has a reader for each format. Some
 // readers throw when they fail, the others return a code that isn't 0.
-inline PointCloud ReadCloud(const std::string& path) {
+inline PointCloud ReadCloud(const std::string& path) try {
     RequireFile(path, CloudsRead, "cloud");
     ProgressLine line("Reading");
     Thermometer* const progress = line.Gauge();
@@ -107,7 +116,8 @@ inline PointCloud ReadCloud(const std::string& path) {
             solid.Convert().Sample(0.0, cloud, 0, AllPoints, nullptr);  // its vertices
     } else if (kind == "npy") {
         const auto [array, exitCode] = IO::Cloud::NPY::Load({path});
-        error = int(exitCode);
+        if (exitCode != IO::Cloud::NPY::ExitCodeLoad::Success)
+            throw std::runtime_error(path + " is damaged, or isn't an array of floats in 13 columns");
         cloud += array.Cloud.Convert();
     } else if (kind == "ac") {
         const auto [subsets, exitCode] = IO::Cloud::AC::Load({path, progress});
@@ -127,6 +137,8 @@ inline PointCloud ReadCloud(const std::string& path) {
     if (error != 0) throw std::runtime_error(path + " is damaged, or can't be read");
     for (const GCloud* const scan : scans) cloud += *scan;  // shares the points: nothing is copied
     return result;
+} catch (const Exception::EFileError::E_FileError&) {
+    throw std::runtime_error(path + " is damaged, or can't be read");
 }
 
 inline Mesh Join(const std::vector<Mesh>& meshes) {
@@ -184,7 +196,7 @@ inline void WriteCloud(const PointCloud& cloud, const std::string& path) {
 }
 
 // STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses nothing.
-inline void WriteMesh(const Mesh& mesh, const std::string& path) {
+inline void WriteMesh(const Mesh& mesh, const std::string& path) try {
     using namespace IO::Surface;
     RequireKind(path, MeshesWritten, "mesh");
     ProgressLine line("Writing");
@@ -204,6 +216,8 @@ inline void WriteMesh(const Mesh& mesh, const std::string& path) {
         isWritten = MSD::Save({mesh, path}) == MSD::ExitCodeSave::Success;
     }
     if (!isWritten) throw std::runtime_error(path + " can't be written");
+} catch (const Exception::EFileError::E_FileError&) {
+    throw std::runtime_error(path + " can't be written");
 }
 
 // As text, with a point in each line.

@@ -93,7 +93,7 @@ int main(int argc, char** argv) try {
         std::cerr << Usage << "\n";
         return 2;
     }
-    RequireKind(files[1], MeshesWritten, "mesh");
+    RequireOutput(files[1], MeshesWritten, "mesh");
     const std::string contourFile = std::filesystem::path(files[1]).replace_extension().string() + "_contours.asc";
     PointCloud survey = ReadCloud(files[0]);
     const std::size_t points = survey.GetPointCount();

@@ -166,7 +166,7 @@ int main(int argc, char** argv) try {
         std::cerr << Usage << "\n";
         return 2;
     }
-    RequireKind(files[2], CloudsWritten, "cloud");
+    RequireOutput(files[2], CloudsWritten, "cloud");
     PointCloud scan = ReadCloud(files[0]);
     if (scan.GetPointCount() < 10) throw std::runtime_error("too few points for a registration");
     scan.Convert().SetType(GCloud::NoValue, 0.0f, 0.0f, nullptr, true);  // its own colours make way

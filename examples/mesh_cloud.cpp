@@ -165,7 +165,7 @@ int main(int argc, char** argv) try {
     }
     const std::string input = argv[1], output = argv[2];
     const double deviation = argc == 4 ? ToDeviation(argv[3]) : 0.0;
-    RequireKind(output, MeshesWritten, "mesh");
+    RequireOutput(output, MeshesWritten, "mesh");
 
     const auto start = std::chrono::steady_clock::now();
     const PointCloud cloud = ReadCloud(input);

@@ -165,7 +165,7 @@ int main(int argc, char** argv) try {
         return 2;
     }
     const std::uint64_t target = arguments.size() == 3 ? ToCount(arguments[2]) : 0;
-    RequireKind(arguments[1], MeshesWritten, "mesh");
+    RequireOutput(arguments[1], MeshesWritten, "mesh");
     Mesh mesh = ReadMesh(arguments[0]);
     const std::uint32_t triangles = mesh.GetTriangleCount();
     const double area = mesh.ComputeSurface();

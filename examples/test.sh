@@ -62,12 +62,12 @@ expect 1 'must be a length' mesh_cloud knot.pts out.stl 1mm
 expect 1 'cut.pts is damaged' mesh_cloud cut.pts out.stl
 expect 1 'cut.ply is damaged' mesh_cloud cut.ply out.stl
 expect 1 'cut.stl is damaged' mesh_cloud cut.stl out.stl
-expect 1 'mesh_cloud: .*words.xyz' mesh_cloud words.xyz out.stl
-expect 1 'mesh_cloud: .*words.nsd' mesh_cloud words.nsd out.stl
+expect 1 'words.xyz is damaged' mesh_cloud words.xyz out.stl
+expect 1 'words.nsd is damaged' mesh_cloud words.nsd out.stl
 expect 1 'words.npy is damaged' mesh_cloud words.npy out.stl
 expect 1 'words.ac is damaged' mesh_cloud words.ac out.stl
 expect 1 'too few points' mesh_cloud one.xyz out.stl
-expect 1 'mesh_cloud: .*missing/out.stl' mesh_cloud few.pts missing/out.stl
+expect 1 'missing/out.stl can.t be written' mesh_cloud missing.xyz missing/out.stl # told before the work begins
 
 # The samples' truth is told in Samples.h. The motion and the dent are found again:
 expect 0 "" keep inspect_part
@@ -108,7 +108,7 @@ expect 2 '^usage' repair_mesh ring.ply
 expect 1 'there is no file missing.stl' repair_mesh missing.stl out.stl
 expect 1 'one.jpg is no known kind of mesh' repair_mesh one.jpg out.stl
 expect 1 'must be 1 or more' repair_mesh ring.ply out.stl -5
-expect 1 'repair_mesh: .*missing/out.stl' repair_mesh ring.ply missing/out.stl
+expect 1 'missing/out.stl can.t be written' repair_mesh ring.ply missing/out.stl
 
 # Neither a roof nor a crown nor an echo is left in the terrain.
 expect 0 "" keep extract_ground

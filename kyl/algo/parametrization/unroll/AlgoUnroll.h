@@ -40,7 +40,8 @@ using kyl::Thermometer;
 void ExtendAxis(GMultiLine& axis, const GVector3& reference, const GPolyhedron* mesh, const GCloud* cloud);
 
 // Of a mesh or a cloud, from one section across the middle of the axis; failing that, at one of its later points. A
-// cloud counts up to one unit on either side of the plane. 0 when there is nothing to measure.
+// cloud counts up to one unit on either side of the plane, which is much for a bent pipe in metres: there the size that
+// NeutralAxisAndHelpLine finds is better. 0 when there is nothing to measure.
 double GetGeneralRadius(const kyl::Data::GComp* object, const GMultiLine& axis, Thermometer* progress);
 
 // The seam: the axis, carried onto the object in the seam direction. Where a cloud has no points there, or a mesh no

@@ -28,7 +28,9 @@ struct ExtractGroundFromCloud {
         ExtendNoiseElimination = 2,  // and the ground spreads over gentle slopes that lie behind steep ones
     };
     enum class MeshingStrategy : std::uint32_t {
-        GridMeshing = 0,           // the vertices are the nodes of the grid
+        // The vertices are the nodes of the grid. With NoNoiseFilter these lie above the ground, by up to the steepest
+        // slope times their distance from the next point: too high for volumes.
+        GridMeshing = 0,
         OriginalCloudMeshing = 1,  // the points of the cloud that stand for the nodes
         RefineMesh = 2,            // and that mesh is pulled onto the ground points, and refined where they bend
     };
