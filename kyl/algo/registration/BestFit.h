@@ -6,9 +6,12 @@
 //
 // It refines a rough placement, such as that of MatrixFit::BestFitInertia, and moves nothing itself. Component 0 keeps
 // its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a polyline, or where the
-// normals differ by more than 45 degrees, nor beyond the border of a cloud. All pairs within MaxDistance count alike:
-// where two scans overlap in part only, let it be smaller than the walls are thick, and fit again with a smaller one
-// for a closer result.
+// normals differ by more than 45 degrees, nor beyond the border of a cloud.
+//
+// MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
+// strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
+// MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline, and between
+// the components of a ring in AllTogether.
 //
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once
@@ -53,7 +56,7 @@ struct BestFit {
         std::vector<Matrix3x4> Matrices = {};  // where each component starts; empty: where it is
         General::Thermometer* Thermometer = nullptr;
     };
-    // One entry for each component. The deviations are of the pairs of the last pass. They are 0 for a component that
+    // One entry for each component. The deviations are of all pairs of the last pass. They are 0 for a component that
     // formed none: the first one, unless AllTogether; and then those that hang on the others in a chain, without a
     // ring.
     struct Output {

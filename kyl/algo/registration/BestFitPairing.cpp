@@ -5,6 +5,7 @@
 // So there are no partners on borders, on creases, or where the two surfaces face different ways.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
@@ -12,11 +13,13 @@
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
+#include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Algo::Registration {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Partition::Octree3D::VoxOctree3D;
 using Normal = std::optional<GVector3>;
 
 namespace {
@@ -57,6 +60,40 @@ SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& compo
             sample.Normal = t->GetNormal(1);
     }
     return sample;
+}
+
+// The same number from each leaf, as far as it has them: in the end some four, or more where leaves are few and
+// crowded.
+OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
+    constexpr std::size_t EnoughSamples = 20'000;
+    const bool isLast = divisor >= EnoughSamples / 2;
+    std::vector<const VoxOctree3D*> leaves;
+    component.m_pOctree->GetRoot()->ForEachLeaf([&](const VoxOctree3D& leaf) { leaves.push_back(&leaf); });
+    const auto countSamples = [&](std::uint32_t most) {
+        std::size_t count = 0;
+        for (const VoxOctree3D* const leaf : leaves) count += std::min(leaf->GetPointCount(), most);
+        return count;
+    };
+    const std::size_t all = countSamples(std::numeric_limits<std::uint32_t>::max());
+    const std::size_t wanted = std::min(isLast ? EnoughSamples : divisor, all);
+    std::uint32_t most = isLast ? 4 : 1;
+    while (countSamples(most) < wanted) most *= 2;
+
+    OwnSamples samples;
+    samples.IsComplete = isLast;
+    samples.Points.reserve(countSamples(most));
+    for (const VoxOctree3D* const leaf : leaves) {
+        GVector3 normal;
+        component.m_pOctree->GetRepresentativPoint(leaf, &normal, nullptr);
+        const std::uint32_t count = leaf->GetPointCount(), taken = std::min(count, most);
+        for (std::uint32_t i = 0; i < taken; ++i) {
+            const PointInfo stored = VoxOctree3D::GetLeafPoint(leaf, std::uint32_t(std::uint64_t(i) * count / taken));
+            const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
+                                     normal.IsValid() ? Normal(normal) : Normal(), samples.Points.size()};
+            samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
+        }
+    }
+    return samples;
 }
 
 // ---- Partners, in the coordinates of the target
@@ -149,7 +186,7 @@ std::optional<Foot> FootOnPatches(const Contact& contact, const GPointDouble& q)
     return {};
 }
 
-std::optional<GPointDouble> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q, double offset) {
+std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q, double offset) {
     int where = Triangle::Location::Nowhere;
     double square = 0.0;
     const Triangle* const t = search.GetTriangle(q.Point, 0.0, where, square, q.Reach,
@@ -164,30 +201,30 @@ std::optional<GPointDouble> PartnerOnMesh(Data::Primitive::TriangleSearch& searc
 
     if (const std::optional<Foot> foot = FootOnPatches(*contact, q.Point)) {
         if (!q.Reaches(foot->Point)) return {};
-        return foot->Point + offset * foot->Normal;
+        return Partner{foot->Point + offset * foot->Normal, foot->Normal};
     }
     GPointDouble foot;
     contact->Closest->ProjPtTri(q.Point, nullptr, foot, nullptr);
-    return foot + offset * contact->Normal;
+    return Partner{foot + offset * contact->Normal, contact->Normal};
 }
 
-std::optional<GPointDouble> PartnerOnCloud(const CloudSurface& surface, const Query& q) {
+std::optional<Partner> PartnerOnCloud(const CloudSurface& surface, const Query& q) {
     const std::optional<CloudSurface::Foot> foot = surface.FootOf(q.Point);
     if (!foot || !q.Reaches(foot->Point)) return {};
     if (q.Direction) {
         const double cosine = Dot(*q.Direction, foot->Normal);
         if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};
     }
-    return foot->Point;
+    return Partner{foot->Point, foot->Normal};
 }
 
-std::optional<GPointDouble> PartnerOnPolyline(const Multiline& line, const Query& q) {
+std::optional<Partner> PartnerOnPolyline(const Multiline& line, const Query& q) {
     using Projection::ProjectPointOnMultiline;
     const auto [foot, code] = ProjectPointOnMultiline::Compute({q.Point, line});
     if (code != ProjectPointOnMultiline::ExitCode::Success || !q.Reaches(foot.ProjectedPoint)) return {};
     const bool isAtStart = foot.SegmentIndex == 0 && foot.ProjectedPoint == line.GetFirstPoint();
     if (isAtStart || unsigned(foot.SegmentIndex) + 1 == line.GetPointCount()) return {};
-    return foot.ProjectedPoint;
+    return Partner{foot.ProjectedPoint};
 }
 
 }  // namespace
@@ -196,9 +233,11 @@ std::size_t SamplingStep(const BestFitComponent& component, std::size_t divisor)
     return std::max<std::size_t>(component.m_PointCount / divisor, 1);
 }
 
-OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
+OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
+                       bool wantsMany) {
     OwnSamples samples;
     const std::size_t step = SamplingStep(component, divisor);
+    samples.Points.reserve(component.m_PointCount / step + 1);
     if (!component.m_pOctree || component.m_PointCount < FewestForCursor) {
         for (std::size_t i = 0; i < component.m_PointCount; i += step) {
             const SamplePoint sample = PointAt(component, i);
@@ -219,6 +258,7 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
         samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
     }
     samples.IsComplete = cursor.IsAtEnd() || step == 1;
+    if (samples.IsComplete && wantsMany) return SamplesOfLeaves(component, context, divisor);
     return samples;
 }
 
@@ -235,20 +275,22 @@ bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext&
     return samples.IsComplete;
 }
 
-std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
-                                        const GPointDouble& iPoint, bool iQueryOriented, const Normal& iNormal) {
+std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
+                                   const GPointDouble& iPoint, bool iQueryOriented, const Normal& iNormal) {
     const Query query = QueryFor(iTarget, iContext, iPoint, iQueryOriented, iNormal);
     if (!query.Point.IsValid()) return {};
 
-    std::optional<GPointDouble> partner;
+    std::optional<Partner> partner;
     if (iTarget.m_Type == ComponentKind::Cloud)
         partner = PartnerOnCloud(*iTarget.m_pSurface, query);
     else if (iTarget.m_Type == ComponentKind::Mesh)
         partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext.m_Offset);
     else
         partner = PartnerOnPolyline(*iTarget.m_Multiline, query);
-    if (!partner || !partner->IsValid()) return {};
-    return iTarget.Placement() * *partner;
+    if (!partner || !partner->Point.IsValid()) return {};
+    partner->Point = iTarget.Placement() * partner->Point;
+    if (partner->Normal) partner->Normal = (iTarget.Placement() * *partner->Normal).Normalized();
+    return partner;
 }
 
 }  // namespace kyl::Algo::Registration

@@ -79,13 +79,19 @@ double LargestMove(const Matrix3x4& motion, const GPointDouble& a, const GPointD
 
 // ---- Pairs
 
-void BestFitPairs::Add(const GPointDouble& point, std::span<const GPointDouble> partners, std::size_t index) {
+void BestFitPairs::Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index) {
     if (partners.empty()) return;
-    GVector3 way;
-    for (const GPointDouble& partner : partners) way += partner - point;
+    GVector3 way, normal;
+    bool areSurfaces = true;
+    for (const Partner& partner : partners) {
+        way += partner.Point - point;
+        areSurfaces &= partner.Normal.has_value();
+        if (areSurfaces) normal += Dot(normal, *partner.Normal) < 0.0 ? -*partner.Normal : *partner.Normal;
+    }
     way /= double(partners.size());
     m_Sources.push_back(point);
     m_Targets.push_back(point + way);
+    if (areSurfaces) m_Normals.push_back(normal.Normalized());
 
     const double square = way.SquareLength();
     m_Sum += std::sqrt(square);
@@ -105,6 +111,10 @@ Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
     MatrixFit::InitBestAlign(motion, m_Targets, m_Sources, scales ? MatrixFit::Similar : MatrixFit::Rigid,
                              context.m_Freedoms, context.m_pCentre, context.m_pAxis);
     return motion;
+}
+
+Matrix3x4 BestFitPairs::MotionOntoSurfaces(Reach& reach) const {
+    return MotionOntoPlanes(m_Sources, m_Targets, m_Normals, reach);
 }
 
 }  // namespace kyl::Algo::Registration

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
+#include "kyl/algo/registration/MotionOntoPlanes_internal.h"
 #include "kyl/data/line/Multiline.h"
 
 namespace kyl::Algo::Registration {
@@ -104,17 +105,25 @@ void SaveGroupMatrices(const BestFitGroup& iMoving, const BestFitGroup& iReferen
 void RestoreGroupMatrices(const BestFitGroup& iMoving, const BestFitGroup& iReference);
 void ApplyGroupCorrection(const BestFitGroup& iMoving, const BestFitGroup& iReference, const Matrix3x4& iCorrection);
 
+struct Partner {
+    GPointDouble Point;
+    std::optional<GVector3> Normal = {};  // of the surface there, of length 1; none on a polyline
+};
+
 // The pairs of one pass, in the world.
 class BestFitPairs {
 public:
     // Pairs a point with the mean of its partners, if it has any.
-    void Add(const GPointDouble& point, std::span<const GPointDouble> partners, std::size_t index);
+    void Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index);
     std::size_t Count() const { return m_Sources.size(); }
     BestFitStatistics Statistics() const;
     Matrix3x4 BestMotion(const BestFitContext& context) const;  // of the points towards their partners
+    // The same, but the points may slide along the surfaces that all partners must lie on; see MotionOntoPlanes.
+    Matrix3x4 MotionOntoSurfaces(Reach& reach) const;
 
 private:
     std::vector<GPointDouble> m_Targets, m_Sources;
+    std::vector<GVector3> m_Normals;
     double m_Sum = 0.0, m_SquareSum = 0.0, m_LargestSquare = 0.0;
     std::size_t m_LargestIndex = 0;
 };
@@ -133,17 +142,19 @@ struct OwnSamples {  // in the coordinates of their component
     std::vector<SamplePoint> Points;
     bool IsComplete = false;  // a greater divisor would give no more
 };
-// About as many points as the divisor says, spread over the component.
-OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor);
+// About as many points as the divisor says, spread over the component. A large cloud gives one of each leaf of its
+// octree at the most; whoever wants many gets several of each instead, once the divisor asks for all.
+OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
+                       bool wantsMany = false);
 SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component);
 // Visits them in the world, and tells whether they are complete.
 bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                         const std::function<void(const SamplePoint&)>& visit);
-// The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side. On a
-// cloud, many threads may search at once.
-std::optional<GPointDouble> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
-                                        const GPointDouble& iPoint, bool iQueryOriented,
-                                        const std::optional<GVector3>& iNormal);
+// The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side. On
+// clouds and meshes, many threads may search at once.
+std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
+                                   const GPointDouble& iPoint, bool iQueryOriented,
+                                   const std::optional<GVector3>& iNormal);
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.
 constexpr std::size_t FirstDivisor = 400;  // so many samples tell the way while the steps are large

@@ -153,6 +153,50 @@ TEST(BestFit, JoinsScansThatOverlapInPart) {
     EXPECT_LT(Miss(output.Matrices[1]), 0.004);
 }
 
+// The reach is five times the thickness. Half of each cloud lies beyond the overlap, and nearest to the wrong side.
+TEST(BestFit, JoinsPartsOfAThinShellInSpiteOfNoiseAndStrays) {
+    const auto shell = [](unsigned seed, double fromX, double noise, double strays) {
+        Random random(seed);
+        PointCloud cloud;
+        for (int i = 0; i < 30'000; ++i) {
+            const GPointDouble at = random.Point({fromX, 0, 0}, {fromX + 8, 10, 0});
+            GPointDouble p = Hills(at.x, at.y) + GVector3(0, 0, i % 2 ? 0.2 : 0.0);
+            if (random.Number() < strays) p += random.Direction() * random.Number();
+            cloud.AddPoint(p + random.Direction() * noise);
+        }
+        return cloud;
+    };
+    const struct { double noise, strays, tolerance; } cases[] = {{0.0, 0.0, 1e-4}, {0.01, 0.05, 3e-3}};
+    for (const auto& [noise, strays, tolerance] : cases) {
+        SCOPED_TRACE(noise);
+        const Components components{shell(1, 0.0, noise, strays), shell(2, 4.0, noise, strays)};
+        for (const Matrix3x4& start : {Nudge(2.0, {0.2, -0.2, 0.3}), Nudge(0.0, {0.3, 0, 0})}) {
+            const auto [output, code] =
+                BestFit::Compute({.Components = components, .MaxDistance = 1.0, .Matrices = {{}, start}});
+            ASSERT_EQ(code, Code::Success);
+            EXPECT_LT(Miss(output.Matrices[1]), tolerance);
+        }
+    }
+}
+
+// Eight tenths of the points lie on faces along which the cloud has yet to slide.
+TEST(BestFit, SlidesAlongPlanesThatFitAlready) {
+    const Mesh block(Shapes::Box({20, 20, 4}));
+    Random random(1);
+    PointCloud cloud;
+    for (int i = 0; i < 20'000; ++i) {
+        const GPointDouble p = random.Point({0, 0, 0}, {20, 20, 4});
+        cloud.AddPoint(i % 10 == 0   ? GPointDouble(0, p.y, p.z)
+                       : i % 10 == 1 ? GPointDouble(p.x, 0, p.z)
+                                     : GPointDouble(p.x, p.y, i % 2 ? 4 : 0));
+    }
+    const Components components{block, cloud};
+    const auto [output, code] =
+        BestFit::Compute({.Components = components, .MaxDistance = 0.8, .Matrices = {{}, Nudge(0.0, {0.4, -0.3, 0})}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1]), 1e-6);
+}
+
 TEST(BestFit, FitsAllTogetherInChainsAndRings) {
     using Window = std::pair<GPointDouble, GPointDouble>;
     const Window a{{0, 0, 0}, {7, 7, 0}}, b{{3, 0, 0}, {10, 7, 0}}, c{{3, 3, 0}, {10, 10, 0}}, d{{0, 3, 0}, {7, 10, 0}};
@@ -375,7 +419,7 @@ TEST(FindPartner, RefusesBordersCreasesAndOtherNormals) {
         SCOPED_TRACE(c.name);
         const auto partner = FindPartner(target, context, c.point, c.isOriented, c.normal);
         ASSERT_EQ(partner.has_value(), c.partner.has_value());
-        if (partner) ExpectNear(*partner, *c.partner);
+        if (partner) ExpectNear(partner->Point, *c.partner);
     }
 }
 
@@ -390,7 +434,7 @@ TEST(FindPartner, FollowsExactNormalsBetweenTheVertices) {
         const auto partner =
             FindPartner(target, {{.m_MaxDistance = 1.0}}, GPointDouble(random.Direction() * 1.1), false, {});
         ASSERT_TRUE(partner);
-        EXPECT_NEAR(GVector3(*partner).Length(), 1.0, 0.004);  // the flat triangles lie up to 0.018 below
+        EXPECT_NEAR(GVector3(partner->Point).Length(), 1.0, 0.004);  // the flat triangles lie up to 0.018 below
     }
 }
 

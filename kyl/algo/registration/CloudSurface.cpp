@@ -1,5 +1,9 @@
 #include "kyl/algo/registration/CloudSurface_internal.h"
 
+#include <algorithm>
+#include <cmath>
+#include <Eigen/Dense>
+
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
@@ -9,26 +13,66 @@
 namespace kyl::Algo::Registration {
 
 using Data::Cloud::CloudRange;
+using Partition::Octree3D::KNNResult;
+using Partition::Octree3D::KNNResultSet;
 namespace Component = Data::Cloud::Component;
 
 namespace {
 
 // So many points show any shape well enough. More would only lie closer together than the scanner is exact.
 constexpr std::size_t MostPoints = 250'000;
-constexpr unsigned NeighbourCount = 12;
 
-// Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a scan.
-constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
+// A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it.
+constexpr unsigned NeighbourCount = 12, ManyNeighbours = 48;
+
+struct Neighbourhood {
+    GPointDouble Centre;                   // relative to the centre of the tree, like the points
+    GVector3 Up;                           // the normal of the mean plane, either way
+    double SquareRadius, SquareThickness;  // means
+    bool IsSurface;
+};
+
+Neighbourhood Measure(const std::vector<KNNResult>& points) {
+    // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
+    // scan.
+    constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
+    Approximation::Details::CovarianceAccumulator sums;
+    sums.Reference = points.front().Point;
+    for (const KNNResult& neighbour : points) sums.Add(neighbour.Point, 1.0);
+    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
+    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
+    return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, thickness), (length + width) / sums.TotalWeight,
+            thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= LargestThickness * width};
+}
 
 }  // namespace
+
+// A line of the cache. All is relative to the point, so floats are exact enough. There are no constructors: the memory
+// of patches that nobody asks for is never touched.
+struct alignas(64) CloudSurface::Patch {
+    struct Vector {
+        float x, y, z;
+        Vector& operator=(const GVector3& v) { return x = float(v.x), y = float(v.y), z = float(v.z), *this; }
+        operator GVector3() const { return {x, y, z}; }
+    };
+
+    Vector Centre, Up, Along;  // the frame: Up is the normal of the mean plane
+    float SquareRadius;        // 0 where the points show no surface
+    // The height is h + hx * x + hy * y + hxx * x * x + hxy * x * y + hyy * y * y.
+    float h, hx, hy, hxx, hxy, hyy;
+};
 
 CloudSurface::CloudSurface(const GCloud& cloud) {
     const std::size_t step = (cloud.GetNumber() + MostPoints - 1) / MostPoints;
     std::vector<GPointDouble> points;
+    points.reserve(cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
     std::size_t i = 0;
     for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
         if (i++ % step == 0) points.push_back(p);
     m_Tree = Partition::Octree3D::KDTree(points);
+    m_States = std::make_unique<std::atomic<State>[]>(points.size());
+    m_Patches = std::make_unique_for_overwrite<Patch[]>(points.size());
 
     if (!cloud.IsScanningDirectionDefinedOnAllPoints()) return;
     i = 0;
@@ -36,28 +80,87 @@ CloudSurface::CloudSurface(const GCloud& cloud) {
         if (i++ % step == 0) m_TowardsScanner.push_back(info.GetScanningDirection());
 }
 
+CloudSurface::~CloudSurface() = default;
+
+CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
+    const auto search = [&](unsigned count) -> const std::vector<KNNResult>& {
+        thread_local KNNResultSet near;
+        near.Init(count);
+        m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
+        return near.GetResults();
+    };
+    const std::vector<KNNResult>& near = search(NeighbourCount);
+    Neighbourhood around = Measure(near);
+    if (!around.IsSurface) {
+        // Noise is as thick on any scale, but an edge isn't.
+        const double thickest = 2.0 * around.SquareThickness;
+        search(ManyNeighbours);
+        around = Measure(near);
+        if (!around.IsSurface || around.SquareThickness > thickest) return {};
+    }
+
+    const GVector3 up =
+        !m_TowardsScanner.empty() && Dot(around.Up, m_TowardsScanner[point.Index]) < 0.0 ? -around.Up : around.Up;
+    const GVector3 along = GVector3::FindOrthogonal(up), across = Cross(up, along);
+    const double radius = std::sqrt(around.SquareRadius);
+    Patch patch{};
+    patch.Centre = around.Centre - point.Point;
+    patch.Up = up;
+    patch.Along = along;
+    patch.SquareRadius = float(around.SquareRadius);
+
+    // Least squares in units of the radius, held a little, as few points may not tell all six numbers.
+    constexpr double Hold = 1e-6;
+    using Vector6 = Eigen::Matrix<double, 6, 1>;
+    Eigen::Matrix<double, 6, 6> products = Eigen::Matrix<double, 6, 6>::Identity() * (Hold * double(near.size()));
+    Vector6 right = Vector6::Zero();
+    for (const KNNResult& neighbour : near) {
+        const GVector3 off = (neighbour.Point - around.Centre) / radius;
+        const double x = Dot(off, along), y = Dot(off, across);
+        const Vector6 row{1.0, x, y, x * x, x * y, y * y};
+        products += row * row.transpose();
+        right += row * Dot(off, up);
+    }
+    const Vector6 shape = products.ldlt().solve(right);
+    if (!shape.allFinite()) return patch;
+    patch.h = float(shape[0] * radius), patch.hx = float(shape[1]), patch.hy = float(shape[2]);
+    patch.hxx = float(shape[3] / radius), patch.hxy = float(shape[4] / radius), patch.hyy = float(shape[5] / radius);
+    return patch;
+}
+
 std::optional<CloudSurface::Foot> CloudSurface::FootOf(const GPointDouble& p) const {
-    thread_local Partition::Octree3D::KNNResultSet near;
-    near.Init(NeighbourCount);
+    thread_local KNNResultSet near;
+    near.Init(1);
     m_Tree.KnnSearch(p, near, false);
     if (near.GetResults().empty()) return {};
 
-    Approximation::Details::CovarianceAccumulator sums;
-    sums.Reference = near.GetResults().front().Point;
-    for (const auto& neighbour : near.GetResults()) sums.Add(neighbour.Point, 1.0);
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
-    const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
-    if (!(width > LeastWidth * length) || thickness > LargestThickness * width) return {};
+    const KNNResult& nearest = near.GetResults().front();
+    const GVector3 off = p - m_Tree.GetCentre() - GVector3(nearest.Point);
 
-    GVector3 normal = ComputeSymmetricEigenVector(scatter, thickness);
-    const GVector3 off = p - (m_Tree.GetCentre() + GVector3(sums.GetCentroid()));
-    const GVector3 above = Dot(off, normal) * normal;
+    // Threads that want the same new patch at the same time each make it; one of them keeps it for all.
+    const std::size_t i = nearest.Index;
+    if (m_States[i].load(std::memory_order_acquire) == State::Known) return FootOn(m_Patches[i], p, off);
+    const Patch patch = MakePatch(nearest);
+    if (State state = State::Unknown; m_States[i].compare_exchange_strong(state, State::InWork)) {
+        m_Patches[i] = patch;
+        m_States[i].store(State::Known, std::memory_order_release);
+    }
+    return FootOn(patch, p, off);
+}
+
+std::optional<CloudSurface::Foot> CloudSurface::FootOn(const Patch& patch, const GPointDouble& p,
+                                                       const GVector3& offPoint) {
+    const GVector3 up = patch.Up, along = patch.Along, across = Cross(up, along);
+    const GVector3 off = offPoint - GVector3(patch.Centre);
+    const double x = Dot(off, along), y = Dot(off, across);
     // Beyond the border, the nearest points all lie to one side.
-    if ((off - above).SquareLength() * sums.TotalWeight > length + width) return {};
-    if (!m_TowardsScanner.empty() && Dot(normal, m_TowardsScanner[near.GetResults().front().Index]) < 0.0)
-        normal = -normal;
-    return Foot{p - above, normal};
+    if (!(x * x + y * y < patch.SquareRadius)) return {};
+
+    const double hx = patch.hx, hy = patch.hy, hxx = patch.hxx, hxy = patch.hxy, hyy = patch.hyy;
+    const double height = patch.h + (hx + hxx * x + hxy * y) * x + (hy + hyy * y) * y;
+    const double slopeX = hx + 2.0 * hxx * x + hxy * y, slopeY = hy + 2.0 * hyy * y + hxy * x;
+    const GVector3 normal = (up - slopeX * along - slopeY * across).Normalized();
+    return Foot{p - (Dot(off, up) - height) * Dot(up, normal) * normal, normal};
 }
 
 }  // namespace kyl::Algo::Registration

@@ -1,6 +1,8 @@
-// The surface that the points of a cloud show: around each place, the plane through the points nearest to it.
+// The surface that the points of a cloud show: around each point, a paraboloid through the points nearest to it.
 #pragma once
 
+#include <atomic>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -13,6 +15,7 @@ namespace kyl::Algo::Registration {
 class CloudSurface {
 public:
     explicit CloudSurface(const GCloud& cloud);  // keeps nothing of it
+    ~CloudSurface();
 
     struct Foot {
         GPointDouble Point;
@@ -22,8 +25,18 @@ public:
     std::optional<Foot> FootOf(const GPointDouble& p) const;
 
 private:
+    using KNNResult = Partition::Octree3D::KNNResult;
+    struct Patch;
+    enum class State : unsigned char { Unknown, InWork, Known };
+
+    Patch MakePatch(const KNNResult& point) const;
+    static std::optional<Foot> FootOn(const Patch& patch, const GPointDouble& p, const GVector3& offPoint);
+
     Partition::Octree3D::KDTree m_Tree;
-    std::vector<GVector3> m_TowardsScanner;  // of the points in the tree, or empty
+    // Of the points in the tree; patches are made when they are first asked for.
+    std::unique_ptr<std::atomic<State>[]> m_States;
+    std::unique_ptr<Patch[]> m_Patches;
+    std::vector<GVector3> m_TowardsScanner;  // likewise, or empty
 };
 
 }  // namespace kyl::Algo::Registration

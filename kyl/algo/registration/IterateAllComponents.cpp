@@ -36,7 +36,7 @@ std::vector<double> SampleOverlaps(const BestFitContext& context, const BestFitC
         for (const BestFitComponent& other : context.m_Records) {
             if (&other == &component) continue;
             if (const auto partner = FindPartner(other, context, at.Point, component.m_Oriented, at.Normal)) {
-                sample.m_Partners.push_back({other.InversePlacement() * *partner, other.m_Index});
+                sample.m_Partners.push_back({other.InversePlacement() * partner->Point, other.m_Index});
                 ++row[other.m_Index];
             }
         }
@@ -102,12 +102,12 @@ void PropagateCorrection(BestFitContext& context, std::size_t start, std::size_t
 // Restores the pairs of the start, which moves of other components have pulled apart.
 void AlignGroupOnGroup(const BestFitContext& context, const BestFitGroup& reference, const BestFitGroup& moving) {
     BestFitPairs pairs;
-    std::vector<GPointDouble> partners;
+    std::vector<Partner> partners;
     for (const BestFitSample& sample : moving.m_Samples) {
         partners.clear();
         for (const BestFitPartner& partner : sample.m_Partners) {
             const BestFitComponent& holder = context.m_Records[partner.m_ComponentIndex];
-            if (holder.m_pGroup == &reference) partners.push_back(holder.Placement() * partner.m_Point);
+            if (holder.m_pGroup == &reference) partners.push_back({holder.Placement() * partner.m_Point});
         }
         pairs.Add(context.m_Records[sample.m_ComponentIndex].Placement() * sample.m_Point, partners, 0);
     }
@@ -244,7 +244,7 @@ PassSummary RelaxOnce(BestFitContext& context, std::size_t divisor) {
     const std::size_t n = rows.size();
     PassSummary summary;
     std::vector<Matrix3x4> increments(n);
-    std::vector<GPointDouble> partners;
+    std::vector<Partner> partners;
     for (BestFitComponent& component : context.m_Records) {
         const std::vector<double>& row = rows[component.m_Index];
         if (std::ranges::max(row) <= 0.0) continue;

@@ -1,11 +1,14 @@
 // Iterated closest points (Besl and McKay, 1992), for one group of components onto another. A pass pairs sample points
 // with their partners, and applies the motion that fits the pairs best.
 //
-// A few hundred samples do while the steps are large. Whenever the steps become small against the distances that are
-// left, the samples are doubled, and the fit ends when that happens with all of them. A fit that slides off loses
-// pairs: then it goes back to the pass that had the most.
+// Where all six freedoms are free and the reference has surfaces, the points may slide along them, and arrive in a few
+// steps. Otherwise they go towards their partners, and creep.
+//
+// Few samples do while the steps are large. Whenever the steps have become small there are more, and the fit ends when
+// that happens with all of them. A fit that slides off loses pairs: then it goes back to the pass that had the most.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
@@ -17,8 +20,12 @@ namespace kyl::Algo::Registration {
 namespace {
 
 constexpr std::size_t FewestForNormals = 400;  // the normals of sparser clouds can't be trusted
-// How many times the mean distance must exceed a step, for more samples, and for the end.
+
+// Towards partners: how many times the mean distance must exceed a step, for more samples, and for the end.
 constexpr double StalledRatio = 5.0, SettledRatio = 50.0;
+
+// Along surfaces: the steps are few, so they can take more samples.
+constexpr std::size_t FirstSlidingDivisor = 1600;
 
 struct Box {
     GPointDouble Low, High;
@@ -39,26 +46,28 @@ Box ProbeBoxOf(const BestFitGroup& group) {
 // The samples of a group's members. They stay the same from pass to pass, until more are asked for.
 class GroupSamples {
 public:
+    explicit GroupSamples(bool wantsMany) : m_WantsMany(wantsMany) {}
     const std::vector<OwnSamples>& Get(const BestFitContext& context, const BestFitGroup& group, std::size_t divisor) {
         if (std::exchange(m_Divisor, divisor) == divisor) return m_OfMembers;
         m_OfMembers.clear();
         for (const BestFitComponent* member : group.m_Members)
-            m_OfMembers.push_back(TakeSamples(*member, context, divisor));
+            m_OfMembers.push_back(TakeSamples(*member, context, divisor, m_WantsMany));
         return m_OfMembers;
     }
 
 private:
+    bool m_WantsMany;
     std::size_t m_Divisor = 0;
     std::vector<OwnSamples> m_OfMembers;
 };
 
 // The usual case, on all cores.
-void PairWithOneCloud(const BestFitContext& context, const BestFitComponent& member,
-                      const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
+void PairWithOneSurface(const BestFitContext& context, const BestFitComponent& member,
+                        const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
     constexpr std::size_t Grain = 256;
     const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
     std::vector<GPointDouble> points(samples.size());
-    std::vector<std::optional<GPointDouble>> partners(samples.size());
+    std::vector<std::optional<Partner>> partners(samples.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, samples.size(), Grain), [&](std::size_t
                                                                                                                  i) {
         const SamplePoint sample = InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
@@ -75,11 +84,11 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
     const auto& overlaps = context.m_OverlapRows;
     const bool isComplete = std::ranges::all_of(samples, &OwnSamples::IsComplete);
     if (overlaps.empty() && samples.size() == 1 && reference.m_Members.size() == 1 &&
-        reference.m_Members[0]->m_Type == ComponentKind::Cloud) {
-        PairWithOneCloud(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], pairs);
+        reference.m_Members[0]->m_Type != ComponentKind::Polyline) {
+        PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], pairs);
         return isComplete;
     }
-    std::vector<GPointDouble> partners;
+    std::vector<Partner> partners;
     for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {
         const BestFitComponent& member = **at;
         for (const SamplePoint& own : samples[std::size_t(at - moving.m_Members.begin())].Points) {
@@ -130,6 +139,28 @@ private:
     int m_BestPass = -1;
 };
 
+// Tells when the steps along surfaces no longer matter. They shrink evenly, so two of them foretell the next.
+class Settling {
+public:
+    void Restart() { m_PassCount = 0; }
+
+    bool IsSettled(double move, double reach) {
+        if (m_PassCount++ > 0) m_Rate = m_Move > 0.0 ? std::min(move / m_Move, 1.0) : 0.0;
+        const bool isReachSettled = reach > 0.7 * m_Reach;
+        m_Move = move;
+        m_Reach = reach;
+        return m_PassCount == MostPasses || (isReachSettled && m_Rate * move <= Negligible * reach);
+    }
+
+private:
+    static constexpr int MostPasses = 20;  // few samples may send the steps in circles
+    static constexpr double Negligible = 0.03;
+
+    int m_PassCount = 0;
+    double m_Rate = 1.0;
+    double m_Move = 0.0, m_Reach = std::numeric_limits<double>::infinity();
+};
+
 // Takes back what the steps have moved the centre in directions that aren't free.
 void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
     const GPointDouble& centre = *context.m_pCentre;
@@ -144,6 +175,14 @@ void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const
     for (BestFitComponent* member : MovingSide(moving, reference).m_Members) member->Move(Matrix3x4(Matrix3x3(), back));
 }
 
+bool MaySlide(const BestFitContext& context, const BestFitGroup& reference) {
+    using Approximation::MatrixFit;
+    const auto isSurface = [](const BestFitComponent* member) { return member->m_Type != ComponentKind::Polyline; };
+    return context.m_Freedoms == MatrixFit::AllFreedoms && !context.m_pAxis &&
+           context.m_Mode != MatrixFit::BestFitMode::EachOnFirstWithScale &&
+           std::ranges::all_of(reference.m_Members, isSurface);
+}
+
 }  // namespace
 
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
@@ -151,9 +190,12 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     const Box box = ProbeBoxOf(iMoving);
     BestFitAccelerator accelerator((box.Low + box.High) * 0.5);
     PairCounts counts;
-    GroupSamples samples;
     General::ThermProgress progress(iThermometer, PassLimit);
-    std::size_t divisor = FirstDivisor;  // grows only while the sampling is incomplete, so not beyond the points
+    const bool slides = MaySlide(iContext, iReference);
+    std::size_t divisor = slides ? FirstSlidingDivisor : FirstDivisor;  // grows only while the sampling is incomplete
+    GroupSamples samples(slides);
+    Reach reach;
+    Settling settling;
     int steps = 0, lastUndoPass = -1;
 
     for (int pass = 0; pass < PassLimit; ++pass) {
@@ -179,8 +221,8 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
             continue;
         }
 
-        Matrix3x4 step = pairs.BestMotion(iContext);
-        const bool isJump = accelerator.Update(step);
+        Matrix3x4 step = slides ? pairs.MotionOntoSurfaces(reach) : pairs.BestMotion(iContext);
+        const bool isJump = !slides && accelerator.Update(step);
         const BestFitStatistics statistics = pairs.Statistics();
         if (iMoving.m_Members.size() == 1) iMoving.m_Members.front()->m_Statistics = statistics;
         ApplyGroupCorrection(iMoving, iReference, step);
@@ -191,15 +233,15 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         if (isJump) continue;
 
         const double move = LargestMove(step, box.Low, box.High);
-        const bool isGoodEnough = statistics.Mean < iContext.GoodEnoughDistance();
-        if (isComplete) {
-            const bool leadsNowhere = stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
-            if (isGoodEnough || leadsNowhere || statistics.Mean > SettledRatio * move) break;
-        } else if (isGoodEnough || statistics.Mean > StalledRatio * move) {
-            divisor *= 2;
-            counts.Restart();
-            accelerator.Restart();
-        }
+        const bool isSettled = slides ? settling.IsSettled(move, reach.Now)
+                                      : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
+        const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
+        if (!isSettled && !leadsNowhere && statistics.Mean >= iContext.GoodEnoughDistance()) continue;
+        if (isComplete) break;
+        divisor *= slides ? 8 : 2;
+        counts.Restart();
+        accelerator.Restart();
+        settling.Restart();
     }
     return true;
 }
