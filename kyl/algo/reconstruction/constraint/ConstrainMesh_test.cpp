@@ -154,6 +154,23 @@ TEST(ConstrainMesh, CutsHillsAlongTheDirection) {
     }
 }
 
+TEST(ConstrainMesh, ACutAcrossAnOutlineStaysOnTheSurface) {
+    const Mesh torus(Shapes::Torus(2.0, 0.5, 60, 24));
+    for (const GPointDouble& centre : {GPointDouble(2.4, 0.1, 0), {1.5, 0.2, 0}, {0.3, 1.4, 0}}) {
+        SCOPED_TRACE(centre.x);
+        // Seen at a slant, where the near side of the ring hides some of the far one.
+        const GVector3 along(0.1, 0.9, -1.0);
+        const Multiline ring = Polylines::Circle(0.5, 12, centre - 3.0 * along);
+        for (const auto type : {Exclusion, Boundary}) {
+            Mesh mesh = torus.Clone();
+            ASSERT_EQ(Constrain(mesh, {{ring, Cut, type}}, along), Code::Success);
+            ExpectSound(mesh);
+            EXPECT_LT(mesh.ComputeSurface(), torus.ComputeSurface() - 0.1);
+            EXPECT_LT(DistanceFromTo(mesh, torus), 1e-5);
+        }
+    }
+}
+
 TEST(ConstrainMesh, BreaklinesBecomeRidgesOfEdges) {
     const std::vector<Multiline> cases[] = {{{{1.3, 2.2, 1}, {5.4, 6.1, 2}, {8.7, 3.4, 0.5}}},
                                             {{{2, 5, 1}, {8, 5, 1}}},

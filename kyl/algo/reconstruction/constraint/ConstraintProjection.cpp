@@ -10,6 +10,7 @@
 #include "kyl/algo/projection/ProjectMultilineOnMesh.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/algo/projection/SurfaceWalk_internal.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/algo/reconstruction/constraint/DirectionMeshContour.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
@@ -33,6 +34,11 @@ bool IsPointOnMultiline(const Multiline& line, const GPointDouble& p) {
     const auto [foot, code] = ProjectPointOnMultiline::Compute({.Point = p, .Multiline = line});
     return code == ProjectPointOnMultiline::ExitCode::Success &&
            (foot.ProjectedPoint - p).SquareLength() < s_AbsoluteAccuracySquare;
+}
+
+bool LiesOn(const Mesh& mesh, const GPointDouble& p) {
+    const auto [foot, code] = ProjectPointOnMesh::Compute({mesh, p});
+    return code == ProjectPointOnMesh::ExitCode::Success && foot.ProjectedPoint.IsEqual(p);
 }
 
 // Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
@@ -99,6 +105,25 @@ Lines PartsOnMesh(const Mesh& mesh, const Direction& direction, Lines& lines) {
         line.InvalidateCache();
     }
     return parts;
+}
+
+// Where the mesh has several layers, a projected line steps from one to the next through the air. An edge there would
+// drag the surface along, so that a cut takes the way over the surface instead.
+Multiline OverSurface(const Mesh& mesh, const Multiline& line) {
+    using Projection::Details::SurfacePoint;
+    std::vector<GPointDouble> points;
+    for (unsigned i = 0; i < line.GetPointCount(); ++i) {
+        if (i > 0 && !LiesOn(mesh, line[i - 1] + 0.5 * (line[i] - line[i - 1]))) {
+            const auto placeOf = [&](const GPointDouble& p) {
+                return SurfacePoint{p, ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectionTriangle};
+            };
+            for (const SurfacePoint& p :
+                 Projection::Details::WalkOnSurface(mesh, placeOf(line[i - 1]), placeOf(line[i])))
+                points.push_back(p.Point);
+        }
+        points.push_back(line[i]);
+    }
+    return points.size() > line.GetPointCount() ? Multiline(points) : line;
 }
 
 // A segment beside the mesh may graze a corner of it. That becomes a point of the line, and so is lifted like the
@@ -211,6 +236,8 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
             result.TargetPoints.push_back(ReprojectOnConstraintLine(line, direction, piece));
     Dump().ListOfMultilines("ConstrainMesh_ProjectMutiline_Output", pieces);
     result.Cuts = fits && !isBreakline ? PartsOnMesh(m_Mesh, direction, pieces) : pieces;
+    if (!fits)
+        for (Multiline& cut : result.Cuts) cut = OverSurface(m_Mesh, cut);
     result.ProjectedPieces = std::move(pieces);
     return true;
 }
