@@ -385,6 +385,16 @@ TEST(Divide, ASeedChoosesAmongThePieces) {
     }
 }
 
+TEST(Divide, ThePiecesKeepTheShapeOfACoarseMesh) {
+    const GPolyhedron torus = Shapes::Torus(2.0, 0.5, 12, 8);
+    const Multiline ring = Polylines::Circle(0.4, 20, {1.9, 0.3, 0.6});
+    GMultiLine::ConstMultiLineList lines;
+    lines.Add(&ring.Convert());
+    GPolyhedron::MeshTable pieces;
+    ASSERT_EQ(torus.Divide_Private(pieces, lines, nullptr, nullptr, false), GPolyhedron::Divided);
+    for (const GPolyhedron* const piece : pieces) EXPECT_LT(DistanceFromTo(*piece, torus), 1e-6);
+}
+
 TEST(ToleranceMesh, OnlyPointsBeyondTheToleranceGoIn) {
     for (const short interleave : {0, 1}) {
         GPolyhedron mesh = Shapes::Sheet(10, 10);

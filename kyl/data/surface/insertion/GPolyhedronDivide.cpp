@@ -1,4 +1,5 @@
-// The lines are laid on the mesh, and MeshContour cuts a copy of it along them.
+// The lines are laid on the mesh, and MeshContour cuts a copy of it along them. Their points are put in beforehand:
+// MeshContour would make the triangles around each anew, and so change the surface.
 #include <algorithm>
 
 #include "kyl/algo/projection/ProjectMultilineOnMesh.h"
@@ -6,6 +7,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace kyl::Data::Surface {
@@ -19,11 +21,15 @@ int GPolyhedron::Divide_Private(Collection::TableSimpleOf<GPolyhedron>& pieces,
     Mesh copy(std::make_unique<GPolyhedron>(*this));
     std::vector<Multiline> projected;
     for (const Line::GMultiLine* const line : lines) {
-        const auto [onMesh, code] = ProjectMultilineOnMesh::Compute(
-            {.Mesh = copy, .MultilineToProject = Multiline(Line::GMultiLine(*line)), .FillHoles = true});
+        const auto [onMesh, code] =
+            ProjectMultilineOnMesh::Compute({.Mesh = copy,
+                                             .MultilineToProject = Multiline(Line::GMultiLine(*line)),
+                                             .UseAlongDirection = true,
+                                             .FillHoles = true});
         if (code != ProjectMultilineOnMesh::ExitCode::Success) continue;
         projected.insert(projected.end(), onMesh.ProjectedMultilines.begin(), onMesh.ProjectedMultilines.end());
     }
+    SplitAtPoints(copy, projected);
     std::vector<Mesh> zones = MeshContour({}, {}, copy, projected, 0.0, EdgeSplit::Always, MeshContourDivide, progress,
                                           VertexPass::Close, 0.0);
     if (zones.size() != lines.size() + std::size_t(1)) return DivideFailed;
