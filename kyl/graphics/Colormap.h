@@ -1,4 +1,8 @@
 // Colours for values from 0 to 1, in 256 steps. What lies outside counts as the nearer end, and NaN as 0.
+//
+//     for (MeshVertex* v : mesh.GetVertices())  // of an inspected mesh: from blue at -range to red at range
+//         v->Colour = Colormap::BlueWhiteRed(0.5 + 0.5 * v->Colour.GetValueFloat() / range);
+//     mesh.Convert().SetType(GPolyhedron::RgbColor);  // now PLY and OBJ files have the colours
 #pragma once
 
 #include "kyl/data/primitive/ColorValue.h"
