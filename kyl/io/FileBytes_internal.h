@@ -21,6 +21,9 @@ public:
         if (std::size_t(m_End - m_Next) < count && !Fill(count)) return nullptr;
         return std::exchange(m_Next, m_Next + count);
     }
+    const std::byte* LookAhead(std::size_t count) {  // at what Take would give
+        return std::size_t(m_End - m_Next) >= count || Fill(count) ? m_Next : nullptr;
+    }
     // Without its end; false at the end of the file. The line is good until the next call.
     bool TakeLine(std::string_view& line);
     std::int64_t GetPosition() const { return m_File.GetPosition() - (m_End - m_Next); }

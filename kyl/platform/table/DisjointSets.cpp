@@ -5,6 +5,8 @@
 #include <cassert>
 #include <utility>
 
+#include "kyl/platform/LargePages.h"
+
 namespace kyl::Collection {
 namespace {
 
@@ -26,15 +28,16 @@ std::pair<Root, Root> WinnerFirst(const Root& a, const Root& b) {
 
 }  // namespace
 
-DisjointSets::DisjointSets(std::uint32_t count) : m_Words(count) {
-    for (std::uint32_t i = 0; i < count; ++i) m_Words[i].store(i, std::memory_order_relaxed);
+DisjointSets::DisjointSets(std::uint32_t count) {
+    ReserveLarge(m_Words, count);
+    for (std::uint32_t i = 0; i < count; ++i) m_Words.push_back(i);
 }
 
 std::uint32_t DisjointSets::find(std::uint32_t x) const {
-    for (std::uint64_t word = m_Words[x]; ParentIn(word) != x; word = m_Words[x]) {
-        const std::uint32_t grandparent = ParentIn(m_Words[ParentIn(word)]);
+    for (std::uint64_t word = Word(x); ParentIn(word) != x; word = Word(x)) {
+        const std::uint32_t grandparent = ParentIn(Word(ParentIn(word)));
         // When this fails, another thread has shortened the path.
-        if (grandparent != ParentIn(word)) m_Words[x].compare_exchange_strong(word, (word & ~ParentBits) | grandparent);
+        if (grandparent != ParentIn(word)) Word(x).compare_exchange_strong(word, (word & ~ParentBits) | grandparent);
         x = grandparent;
     }
     return x;
@@ -42,34 +45,34 @@ std::uint32_t DisjointSets::find(std::uint32_t x) const {
 
 void DisjointSets::unite_lock_free(std::uint32_t x, std::uint32_t y) {
     while ((x = find(x)) != (y = find(y))) {
-        const auto [winner, loser] = WinnerFirst({x, RankIn(m_Words[x])}, {y, RankIn(m_Words[y])});
+        const auto [winner, loser] = WinnerFirst({x, RankIn(Word(x))}, {y, RankIn(Word(y))});
         std::uint64_t expected = WordOf(loser.Rank, loser.Index);
-        if (!m_Words[loser.Index].compare_exchange_strong(expected, WordOf(loser.Rank, winner.Index))) continue;
+        if (!Word(loser.Index).compare_exchange_strong(expected, WordOf(loser.Rank, winner.Index))) continue;
         // A rank that misses its step makes a tree a little deeper, and no more.
         expected = WordOf(winner.Rank, winner.Index);
         if (winner.Rank == loser.Rank)
-            m_Words[winner.Index].compare_exchange_strong(expected, WordOf(winner.Rank + 1, winner.Index));
+            Word(winner.Index).compare_exchange_strong(expected, WordOf(winner.Rank + 1, winner.Index));
         return;
     }
 }
 
 bool DisjointSets::try_lock(std::uint32_t x, std::uint32_t& root) {
     root = find(x);
-    std::uint64_t word = m_Words[root];
-    return !(word & LockBit) && ParentIn(word) == root && m_Words[root].compare_exchange_strong(word, word | LockBit);
+    std::uint64_t word = Word(root);
+    return !(word & LockBit) && ParentIn(word) == root && Word(root).compare_exchange_strong(word, word | LockBit);
 }
 
-void DisjointSets::unlock(std::uint32_t root) { m_Words[root] &= ~LockBit; }
+void DisjointSets::unlock(std::uint32_t root) { Word(root) &= ~LockBit; }
 
 std::uint32_t DisjointSets::survivor(std::uint32_t a, std::uint32_t b) const {
-    return WinnerFirst({a, RankIn(m_Words[a])}, {b, RankIn(m_Words[b])}).first.Index;
+    return WinnerFirst({a, RankIn(Word(a))}, {b, RankIn(Word(b))}).first.Index;
 }
 
 std::uint32_t DisjointSets::unite(std::uint32_t a, std::uint32_t b) {
-    assert(a != b && m_Words[a] & m_Words[b] & LockBit);
-    const auto [winner, loser] = WinnerFirst({a, RankIn(m_Words[a])}, {b, RankIn(m_Words[b])});
-    m_Words[loser.Index] = WordOf(loser.Rank, winner.Index);
-    m_Words[winner.Index] = WordOf(winner.Rank + (winner.Rank == loser.Rank), winner.Index);
+    assert(a != b && Word(a) & Word(b) & LockBit);
+    const auto [winner, loser] = WinnerFirst({a, RankIn(Word(a))}, {b, RankIn(Word(b))});
+    Word(loser.Index) = WordOf(loser.Rank, winner.Index);
+    Word(winner.Index) = WordOf(winner.Rank + (winner.Rank == loser.Rank), winner.Index);
     return winner.Index;
 }
 

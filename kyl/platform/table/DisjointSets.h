@@ -35,7 +35,8 @@ public:
 
 private:
     // For each element: its parent in bits 0 to 31, its rank in bits 32 to 62, its lock in bit 63.
-    mutable std::vector<std::atomic<std::uint64_t>> m_Words;
+    mutable std::vector<std::uint64_t> m_Words;
+    std::atomic_ref<std::uint64_t> Word(std::uint32_t x) const { return std::atomic_ref(m_Words[x]); }
 };
 
 }  // namespace kyl::Collection

@@ -32,9 +32,14 @@ public:
             const Number v = m_Table[i].vertex;
             if (v == None) return None;
             if (m_Table[i].hash != hash) continue;
-            const GPointDouble& q = m_Vertices[v].vertex->Position;
-            if (p.x == q.x && p.y == q.y && p.z == q.z) return v;
+            if (IsOpenAt(v, p)) return v;
         }
+    }
+    // For a number that was found there before, or None. Find would give the same.
+    bool IsOpenAt(Number v, const GPointDouble& p) const {
+        if (v >= m_Vertices.size() || !m_Vertices[v].vertex) return false;
+        const GPointDouble& q = m_Vertices[v].vertex->Position;
+        return p.x == q.x && p.y == q.y && p.z == q.z;
     }
     Number Add(MeshVertex* vertex) {
         if (2 * (m_Count + 1) > m_Table.size()) Grow();

@@ -55,6 +55,7 @@ struct ParsedTriangleInfo {
     std::int32_t TextureIndices[3] = {-1, -1, -1};  // of Obj: into its texture coordinates; -1 for none
     const FilePath* Image = nullptr;                // of Obj: what its material names, as long as the parser lives
     const float* TextureCoordinates[3] = {};        // of GlArrays: u and v of each corner, or null
+    std::uint32_t VertexNumbers[3] = {};            // of the corners, below the parser's VertexCount if that isn't 0
 };
 
 class MeshLineParser {
@@ -75,6 +76,7 @@ public:
     std::uint64_t Total = 0;              // of what Consumed counts: bytes of a file, triangles in memory
     std::uint64_t Consumed = 0;           // grows up to about Total
     std::uint64_t ExpectedTriangles = 0;  // to take memory for: no more than the source can hold; 0 when unknown
+    std::size_t VertexCount = 0;          // of Ply: triangles that share a vertex give the same number
     std::uint32_t ErrorCount = 0;         // faces that were left out
     int ValueType = -1;  // a GPolyhedron::ValueType, known with the first triangle; -1: the format has none
     float ValueMin = 0, ValueMax = 0;  // the range of the values, with ValueType 1 and 3

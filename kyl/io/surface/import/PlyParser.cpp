@@ -23,14 +23,15 @@ public:
     Ply(const FilePath& path, General::Thermometer* progress) {
         OpenToRead(path, EFileOpenMode::BinaryRead);
         if (LoaderPLY::PLYFileLoader(path).LoadPolyPLY(m_Vertices, m_Faces, progress) != 0) m_Faces = {};
-        Total = ExpectedTriangles = m_Faces.Ends.size();
+        Total = ExpectedTriangles = m_Faces.GetCount();
+        VertexCount = m_Vertices.Points.size();
         if (m_Vertices.ValueType == 0) return;
         ValueType = m_Vertices.ValueType;
         ValueMin = m_Vertices.Min;
         ValueMax = m_Vertices.Max;
     }
 
-    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
         while (m_TrianglesLeft > 0 || NextFace()) {
             const std::array<std::uint32_t, 3> v = NextTriangle();
             if (!AreKnown(v)) {
@@ -39,6 +40,7 @@ public:
             }
             for (std::size_t i = 0; i < 3; ++i) {
                 corners[i].Position = m_Vertices.Points[v[i]];
+                info.VertexNumbers[i] = v[i];
                 if (!m_Vertices.Values.empty()) corners[i].Colour = m_Vertices.Values[v[i]];
             }
             return true;
@@ -53,9 +55,7 @@ private:
 
     bool NextFace() {
         while (Consumed < Total) {
-            const std::size_t first = Consumed == 0 ? 0 : m_Faces.Ends[Consumed - 1];
-            m_Face = std::span(m_Faces.Indices).subspan(first, m_Faces.Ends[Consumed] - first);
-            ++Consumed;
+            m_Face = m_Faces.GetFace(Consumed++);
             if (m_Face.size() >= 3 && BeginToCut()) {
                 m_TrianglesLeft = m_Face.size() - 2;
                 return true;

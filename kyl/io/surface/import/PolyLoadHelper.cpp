@@ -144,7 +144,7 @@ private:
         if (m_IsReducing && Piece().Triangles.size() >= PieceLength) NextPiece();
 
         OpenBorder::Number v[3];
-        for (int k = 0; k < 3; ++k) v[k] = FindOrAddVertex(corners[k]);
+        for (int k = 0; k < 3; ++k) v[k] = FindOrAddVertex(corners[k], info.VertexNumbers[k]);
         if (!IsRepeated(v)) AddTriangle(v, info);
         if (m_Type > 0) return;  // values belong to vertices, and solids that touch share them
         for (const OpenBorder::Number corner : v) m_Border.ForgetIfClosed(corner);
@@ -159,6 +159,7 @@ private:
     // With the first triangle it is known what the source holds.
     void Start() {
         m_IsStarted = true;
+        m_LastFound = MakeLarge<OpenBorder::Number>(m_Source.VertexCount, OpenBorder::None);
         const bool isObj = m_Parameters.Format == MeshImportFormat::Obj;
         double* const deviation = m_Parameters.ReductionDeviation;
         if (isObj && deviation) *deviation = -1.0;
@@ -176,8 +177,13 @@ private:
 
     GPolyhedron& Piece() { return *m_Pieces.back(); }
 
-    OpenBorder::Number FindOrAddVertex(MeshVertex& corner) {
-        const OpenBorder::Number known = m_Border.Find(corner.Position);
+    OpenBorder::Number FindOrAddVertex(MeshVertex& corner, std::uint32_t number) {
+        if (m_Source.VertexCount == 0) return AddUnlessKnown(corner, m_Border.Find(corner.Position));
+        OpenBorder::Number& last = m_LastFound[number];  // mostly it is still there, and needs no search
+        if (!m_Border.IsOpenAt(last, corner.Position)) last = m_Border.Find(corner.Position);
+        return last = AddUnlessKnown(corner, last);
+    }
+    OpenBorder::Number AddUnlessKnown(MeshVertex& corner, OpenBorder::Number known) {
         if (known != OpenBorder::None) {
             Details::ResetDivergentVertexNormal(corner, *m_Border.GetVertex(known), true);
             return known;
@@ -323,7 +329,8 @@ private:
     LoadResult m_Result;
     std::vector<std::unique_ptr<GPolyhedron>> m_Pieces;  // the last one grows; without reduction the only one
     OpenBorder m_Border;
-    int m_Type = -1;  // the mesh's value type, once the source knows it
+    std::vector<OpenBorder::Number> m_LastFound;  // for each of the source's vertex numbers
+    int m_Type = -1;                              // the mesh's value type, once the source knows it
     bool m_IsStarted = false, m_IsReducing = false;
 
     std::unordered_map<IO::FilePath, std::uint16_t> m_Textures;

@@ -1,6 +1,7 @@
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <string>
 
@@ -96,6 +97,20 @@ PLYElement FindElement(General::TextScanner& line) {
 
 }  // namespace
 
+std::span<const std::uint32_t> FaceList::GetFace(std::size_t i) const {
+    if (Ends.empty()) return std::span(Indices).subspan(3 * i, 3);
+    const std::size_t first = i == 0 ? 0 : Ends[i - 1];
+    return std::span(Indices).subspan(first, Ends[i] - first);
+}
+
+void FaceList::Add(std::span<const std::uint32_t> corners) {
+    if (corners.size() != 3 && Ends.empty())
+        for (std::size_t end = 3; end <= Indices.size(); end += 3) AppendLarge(Ends, end);
+    const bool hasEnds = corners.size() != 3 || !Ends.empty();
+    for (const std::uint32_t index : corners) AppendLarge(Indices, index);
+    if (hasEnds) AppendLarge(Ends, Indices.size());
+}
+
 bool PLYElement::Has(std::initializer_list<PropertyType> all) const {
     return std::ranges::all_of(all, [&](PropertyType p) {
         return std::ranges::find(Properties, p, &PLYElmtProperty::Property) != Properties.end();
@@ -149,6 +164,26 @@ namespace {
 // What memory is taken for: the header may lie, and hardly a vertex or face is shorter than "0 0 0".
 std::size_t ExpectedCount(const PLYElement& element, std::int64_t fileSize) {
     return std::size_t(std::clamp<std::int64_t>(fileSize / 6, 0, element.Count));
+}
+
+// Nearly all files are little-endian, and have faces of a byte's count and so many indices of four bytes.
+bool HasPlainTriangles(FileFormat format, const PLYElement& element) {
+    if (format != FileFormat::LittleEndian || element.Records != PLYElement::Kind::Face) return false;
+    if (element.Properties.size() != 1) return false;
+    const PLYElmtProperty& p = element.Properties[0];
+    return p.Property == VertexIndex && p.IsList && p.CountType == DataType::Byte && p.Type == DataType::Int;
+}
+
+// The next record, if it is a triangle.
+bool TakeTriangle(FileBytes& file, FaceList& faces) {
+    constexpr std::size_t Size = 1 + 3 * sizeof(std::uint32_t);
+    const std::byte* const bytes = file.LookAhead(Size);
+    if (!bytes || bytes[0] != std::byte(3)) return false;
+    std::uint32_t corners[3];
+    std::memcpy(corners, bytes + 1, sizeof corners);
+    file.Take(Size);
+    faces.Add(corners);
+    return true;
 }
 
 // Colour and intensity of the vertices, as clouds and meshes keep them.
@@ -262,17 +297,17 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
         General::ThermProgress count(isVertex ? progress : nullptr, element.Count);
         record.Values.fill(0.0);
         if (faces && element.Records == PLYElement::Kind::Face) {
-            ReserveLarge(faces->Ends, ExpectedCount(element, file.GetFileSize()));
-            ReserveLarge(faces->Indices, 3 * faces->Ends.capacity());
+            ReserveLarge(faces->Indices, 3 * ExpectedCount(element, file.GetFileSize()));
         }
+        const bool hasPlainTriangles = faces && HasPlainTriangles(m_Format, element);
         for (std::uint32_t i = 0; i < element.Count; ++i) {
+            if (hasPlainTriangles && TakeTriangle(file, *faces)) continue;
             if (!record.Read(file, m_Format, element)) return Result::BrokeOff;
             if (isVertex) {
                 addVertex(record);
                 count.Progress(1.0, ProgressMode::Increment);
             } else if (faces && element.Records == PLYElement::Kind::Face) {
-                for (const std::uint32_t index : record.Indices) AppendLarge(faces->Indices, index);
-                AppendLarge(faces->Ends, faces->Indices.size());
+                faces->Add(record.Indices);
             }
         }
     }

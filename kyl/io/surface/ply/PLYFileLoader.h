@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -73,10 +74,14 @@ struct VertexList {
 };
 
 // The corners of face i are Indices[Ends[i - 1]] up to, not including, Indices[Ends[i]]; those of the first one start
-// at 0.
+// at 0. As long as all faces are triangles, Ends is empty.
 struct FaceList {
     std::vector<std::uint32_t> Indices;
     std::vector<std::size_t> Ends;
+
+    std::size_t GetCount() const { return Ends.empty() ? Indices.size() / 3 : Ends.size(); }
+    std::span<const std::uint32_t> GetFace(std::size_t i) const;
+    void Add(std::span<const std::uint32_t> corners);
 };
 
 class PLYFileLoader {
