@@ -183,6 +183,26 @@ TEST(PLY, BigEndianWithAllThatPointsCarry) {
     EXPECT_EQ(cloud.GetNumber(), 1u);
 }
 
+TEST(PLY, TrianglesAndOtherFacesMix) {
+    const TempFolder folder;
+    const std::string path = folder / "mesh.ply";
+    std::string file =
+        "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty uchar x\nproperty uchar y\nproperty uchar z\n"
+        "element face 5\nproperty list uchar int vertex_indices\nend_header\n";
+    const std::vector<std::vector<std::uint32_t>> faces = {{0, 1, 2}, {70000, 4, 5}, {6, 7, 8, 9}, {}, {1, 2, 3}};
+    file += "abc";
+    for (const auto& face : faces) {
+        file += char(face.size());
+        file.append(reinterpret_cast<const char*>(face.data()), 4 * face.size());
+    }
+    Testing::WriteText(path, file);
+    VertexList vertices;
+    FaceList found;
+    ASSERT_EQ(PLYFileLoader(path).LoadPolyPLY(vertices, found, nullptr), 0);
+    ASSERT_EQ(found.GetCount(), faces.size());
+    for (std::size_t i = 0; i < faces.size(); ++i) EXPECT_TRUE(std::ranges::equal(found.GetFace(i), faces[i])) << i;
+}
+
 TEST(PLY, SurvivesDamagedFiles) {
     const TempFolder folder;
     const Testing::QuietLog quiet;
