@@ -8,7 +8,9 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Testing {
 namespace {
@@ -18,6 +20,13 @@ HardCase CaseOf(const std::string& name) {
             name == "tiny"   ? 1e-3
             : name == "huge" ? 1e6
                              : 1.0};
+}
+
+// Triangles that are turned over are neighbours all the same.
+Mesh AsFilesHaveIt() {
+    Mesh ball = Shapes::Sphere(1);
+    for (const unsigned i : {3u, 30u, 31u}) ball.GetTriangle(i).Invert(0);
+    return ball;
 }
 
 void Try(const std::string& name, bool withOctree, const std::function<void()>& trial) {
@@ -38,12 +47,16 @@ bool HardCase::Succeeds(bool succeeded, Names unless, std::source_location calle
 }
 
 void HardCase::ExpectSound(AnyMesh result, std::source_location caller) const {
-    Testing::ExpectSound(result, doubledEdges, caller);
+    if (!Is({"turned neighbours"})) return Testing::ExpectSound(result, doubledEdges, caller);
+    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(result.mesh);  // it may be left as it came
+    Testing::ExpectSound(oriented, doubledEdges, caller);
 }
 
 void OnHardMeshes(const std::function<void(Mesh&, const HardCase&)>& body) {
     for (const bool withOctree : {false, true}) {
-        for (auto& [name, mesh] : HardInput::Meshes()) {
+        std::vector<HardInput::NamedMesh> meshes = HardInput::Meshes();
+        meshes.push_back({"turned neighbours", AsFilesHaveIt()});
+        for (auto& [name, mesh] : meshes) {
             Try(name, withOctree, [&] {
                 HardCase c = CaseOf(name);
                 c.doubledEdges = CountDoubledEdges(mesh);

@@ -71,7 +71,7 @@ TEST(GeodesicDistance, RefusesWrongStartsAndMarksLooseVertices) {
 TEST(GeodesicDistance, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto [output, code] = GeodesicDistance::Compute({mesh, {0}});
-        ASSERT_EQ(code == ExitCode::Success, mesh.CountPieces(false) == 1);
+        ASSERT_EQ(code == ExitCode::Success, mesh.CountPieces(false) == 1 && !c.Is({"turned neighbours"}));
         if (code != ExitCode::Success) return;
         for (const MeshVertex* const v : mesh.GetVertices()) {
             EXPECT_GE(output.Distances[v->TableIndex], 0.9 * (v->Position - mesh.GetVertex(0).Position).Length());

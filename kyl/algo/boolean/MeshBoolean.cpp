@@ -7,6 +7,7 @@
 #include <string>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -52,7 +53,9 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     if (!iParam.MeshA.IsClosed()) return {{}, ExitCode::MeshANotClosed};
     if (!iParam.MeshB.IsClosed()) return {{}, ExitCode::MeshBNotClosed};
 
-    const Operand a(iParam.MeshA, operation.A), b(iParam.MeshB, operation.B);
+    using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
+    const Mesh orientedA = OrientedAlike(iParam.MeshA.Convert()), orientedB = OrientedAlike(iParam.MeshB.Convert());
+    const Operand a(orientedA, operation.A), b(orientedB, operation.B);
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), iParam.ProgressBar, operation.Mode);
     if (!table) return {{}, ExitCode::BooleanFailed};
     if (a.IsTurned())

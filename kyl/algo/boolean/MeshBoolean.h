@@ -2,9 +2,9 @@
 //
 //     const auto [output, code] = MeshSubtract::Compute({.MeshA = part, .MeshB = drill});
 //
-// Both meshes must be closed, oriented alike throughout, and must not cross themselves. Each may face inwards or
-// outwards; the results face as MeshA does. They hold places and links only: no colours, normals, textures or extra
-// data. The given meshes are only read.
+// Both meshes must be closed, and must not cross themselves. Each may face inwards or outwards, but not its parts
+// differently; triangles that are turned against their neighbours are turned back. The results face as MeshA does. They
+// hold places and links only: no colours, normals, textures or extra data. The given meshes are only read.
 //
 // The surfaces must meet. Solids that are apart, or one within the other, give BooleanFailed, even for their union.
 // Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.

@@ -8,6 +8,7 @@
 #include "kyl/algo/deformation/MeshOffset_internal.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -128,9 +129,10 @@ std::optional<Mesh> OffsetPlainly(const MeshOffset::Input& iParam) {
     ProgressStages stages(iParam.ProgressBar, {15, 30, 30, 25});
     Mesh result(GPolyhedron(source, false));
     GPolyhedron& mesh = result.Convert();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     const Records ofSource(source), ofResult(mesh);
     NoteTopology(source, ofSource, stages.Next());
-    FindDirections(source, ofSource, stages.Next());
+    FindDirections(mesh, ofSource, stages.Next());
 
     const double offset = iParam.AlongNormals ? iParam.Offset : -iParam.Offset;
     const bool keepsBorders = !iParam.MoveBorders && (iParam.ScaleByVertexValues || iParam.KeepVertexValues);
@@ -198,6 +200,7 @@ std::optional<Mesh> MeshOffsetInternal::OffsetPolyhedronWithoutAutoIntersection(
     ProgressStages stages(progress, {1, 1});
     stages.Next();
     GPolyhedron copy(mesh.Convert(), false);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy);
     copy.UpdateTriUsing();
     AttachDisplacements(copy, alongNormals ? offset : -offset);
     if (GPolyhedron::RemoveInvertedTriangles(copy, DestinationOf, false, stages.Next()) != 0) return {};

@@ -25,11 +25,15 @@ TEST(MeshOffset, RefusesUnfitInput) {
 
 TEST(MeshOffset, GrowsAndShrinksACopyOfASphere) {
     const Mesh sphere = Shapes::Sphere(3);
+    Mesh turned = sphere.Clone();  // as files may have it
+    for (const unsigned i : {7u, 8u, 500u}) turned.GetTriangle(i).Invert(0);
     for (const bool outwards : {true, false}) {
-        const auto result = MeshOffset::Compute({sphere, 0.25, outwards});
-        ASSERT_EQ(result.ExitCode, Success);
-        for (const MeshVertex* const v : result.Output.OffsetMesh.GetVertices())
-            EXPECT_NEAR(Math::Algebra::GVector3(v->Position).Length(), outwards ? 1.25 : 0.75, 1e-4);
+        for (const Mesh& mesh : {sphere, turned}) {
+            const auto result = MeshOffset::Compute({mesh, 0.25, outwards});
+            ASSERT_EQ(result.ExitCode, Success);
+            for (const MeshVertex* const v : result.Output.OffsetMesh.GetVertices())
+                EXPECT_NEAR(Math::Algebra::GVector3(v->Position).Length(), outwards ? 1.25 : 0.75, 1e-4);
+        }
     }
     EXPECT_TRUE(sphere.Convert() == Shapes::Sphere(3));
 }

@@ -10,6 +10,7 @@
 
 #include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -78,6 +79,7 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
     const std::uint32_t selected = mesh.CountSelectedTriangles();
     if (selected == 0) return ExitCode::NoSelectedTriangle;
 
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
     const Data::Surface::MeshEdit edit(mesh);

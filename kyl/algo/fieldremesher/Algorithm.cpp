@@ -14,6 +14,8 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::FieldRemesher {
@@ -133,8 +135,9 @@ bool Algorithm::Preprocess(const GCloud& cloud, Thermometer* progress) {
 bool Algorithm::Preprocess(const GPolyhedron& mesh, Thermometer* progress) {
     return RunAlgorithm(false, [&] {
         if (mesh.Triangles.empty()) return false;
+        const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh);  // files may have triangles turned over
         const GPointDouble centre = mesh.GetCentroid();
-        PreprocessMatrices(ToMatrices(mesh, centre, progress), centre, progress);
+        PreprocessMatrices(ToMatrices(oriented.Convert(), centre, progress), centre, progress);
         return true;
     });
 }

@@ -29,7 +29,7 @@ TEST(HardMeshes, RepairNonManifoldMesh) {
         RepairNonManifoldMesh::InOut inOut{&mesh};
         const auto code = RepairNonManifoldMesh::Compute({}, inOut).ExitCode;
         c.Succeeds(code == RepairNonManifoldMesh::ExitCode::NothingToRepair,
-                   {"edge of three", "pinched vertex", "turned and doubled"});
+                   {"edge of three", "pinched vertex", "turned and doubled", "turned neighbours"});
         EXPECT_EQ(CountDoubledEdges(mesh) + CountPinchedVertices(mesh), 0u);
     });
 }

@@ -3,6 +3,7 @@
 #include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -29,8 +30,12 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
                                                     RepairNonManifoldMesh::InOut& ioParam) {
     DebugTool::Dump().Mesh("RepairNonManifoldMesh_Mesh", *ioParam.Mesh);
     GPolyhedron& mesh = ioParam.Mesh->Convert();
+    // A triangle that is only turned over needn't go.
+    const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(mesh);
+    if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
     std::vector<const Triangle*> faulty;
-    if (!FindFaults(mesh, iParam.RepairOnlyTopologicalError, faulty)) return {{}, ExitCode::NothingToRepair};
+    if (!FindFaults(mesh, iParam.RepairOnlyTopologicalError, faulty))
+        return {{}, isAnyTurned ? ExitCode::Success : ExitCode::NothingToRepair};
 
     const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty, mesh);
     const std::uint32_t before = mesh.Vertices.size();

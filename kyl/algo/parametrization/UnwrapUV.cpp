@@ -7,6 +7,7 @@
 #include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/algo/parametrization/Manifoldize.h"
 #include "kyl/algo/parametrization/UVUnwrapper.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -20,6 +21,7 @@ namespace {
 
 std::optional<std::vector<Mesh>> ChartsOf(const Mesh& mesh) {
     Mesh copy = mesh.Clone();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy.Convert());  // files may have triangles turned over
     std::vector<Mesh> all;
     for (Mesh& piece : Manifoldize(copy)) {
         const std::vector<Mesh> charts = UVUnwrapper(piece).Unwrap();

@@ -11,6 +11,7 @@
 #include "kyl/algo/parametrization/PlainUVComputation.h"
 #include "kyl/algo/parametrization/UVUnwrapper.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Threads.h"
@@ -169,7 +170,8 @@ TEST(UnwrapUV, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto before = CornersOf(mesh);
         std::vector<Mesh> charts;
-        if (c.Succeeds(UnwrapUV(mesh, charts, nullptr), {"no area"})) ExpectAtlas(charts, mesh);
+        if (c.Succeeds(UnwrapUV(mesh, charts, nullptr), {"no area"}))
+            ExpectAtlas(charts, Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert()));
         EXPECT_EQ(CornersOf(mesh), before);
 
         if (LSCM::Compute({mesh}) == LSCM::ExitCode::Success && !mesh.IsEmpty()) ExpectFillsUnitSquare(mesh);

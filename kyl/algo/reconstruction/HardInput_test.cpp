@@ -27,7 +27,8 @@ TEST(HardMeshes, CreateMesh) {
             c.Succeeds(code == CreateMesh::ExitCode::Success, {"empty"});
             // Triangles that are turned against each other become neighbours all the same: it takes the repair to
             // orient them.
-            if (repair || !c.Is({"turned and doubled"})) ExpectSound(made, repair ? 0 : c.doubledEdges);
+            if (repair || !c.Is({"turned and doubled", "turned neighbours"}))
+                ExpectSound(made, repair ? 0 : c.doubledEdges);
             if (!repair || !c.Is({"no area", "edge of three", "pinched vertex", "turned and doubled"})) {
                 EXPECT_EQ(made.GetTriangleCount(), mesh.GetTriangleCount());
             }
@@ -37,6 +38,7 @@ TEST(HardMeshes, CreateMesh) {
 
 TEST(HardMeshes, FillContours) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
+        if (c.Is({"turned neighbours"})) return;  // nothing to fill
         const auto contours = Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours;
         for (int options = 0; options < 16; ++options) {
             SCOPED_TRACE(options);

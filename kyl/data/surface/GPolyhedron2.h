@@ -74,6 +74,9 @@ int RemeshEdgeWithMeanNormal(GPolyhedron& mesh, Triangle* removed, Triangle* acr
 // Turns triangles over until neighbours are oriented alike, each piece as most of its area was.
 // Links that can't agree, as on a Moebius strip, are cut.
 void CheckInvertPolyTri(GPolyhedron& mesh);
+// For algorithms that only read a mesh, and need it oriented: a handle that borrows the mesh when it is so, or else one
+// of a copy that was turned like this.
+Mesh OrientedAlike(const GPolyhedron& mesh);
 
 // As the operations of GPolyhedron, but also from memory: see MemorySources_internal.h. The deviations and the angle,
 // which is in degrees, are those of the reduction; the pointers may be null.

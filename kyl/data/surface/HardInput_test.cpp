@@ -23,7 +23,8 @@ TEST(HardMeshes, Measures) {
         EXPECT_TRUE(IsFinite(mesh.GetInertiaMatrix(nullptr, &centroid, false, false) * GPointDouble(1, 1, 1)));
         const GPolyhedron atHome = Shapes::Moved(mesh, GPointDouble() - c.origin);
         const double volume = mesh.GetVolume(&centroid);
-        EXPECT_NEAR(volume, atHome.GetVolume(), 1e-7);
+        EXPECT_TRUE(std::abs(volume - atHome.GetVolume()) < 1e-7 ||
+                    c.Is({"turned neighbours"}));  // which come unlinked
         EXPECT_TRUE(IsFinite(centroid));
         if (!mesh.IsClosed()) return;
         const auto between = [&](double low, double high) {
@@ -37,14 +38,15 @@ TEST(HardMeshes, Checks) {
     OnHardMeshes([](Mesh& handle, const HardCase& c) {
         GPolyhedron& mesh = handle.Convert();
         c.Succeeds(mesh.HasTopologicalError(nullptr) == GPolyhedron::ExitCodeTopologicalError::NoError,
-                   {"edge of three", "pinched vertex", "turned and doubled"});
+                   {"edge of three", "pinched vertex", "turned and doubled", "turned neighbours"});
         EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
-        EXPECT_EQ(mesh.CheckIntegrity(nullptr, 0xE, nullptr), 0);
+        EXPECT_EQ(mesh.CheckIntegrity(nullptr, 0xE, nullptr) == GPolyhedron::IntegrityResult::Sound,
+                  !c.Is({"turned neighbours"}));
     });
 }
 
 TEST(HardMeshes, Repairs) {
-    OnHardMeshes([](Mesh& handle, const HardCase&) {
+    OnHardMeshes([](Mesh& handle, const HardCase& c) {
         GPolyhedron& mesh = handle.Convert();
         for (const bool oldMethod : {false, true}) {
             SCOPED_TRACE(oldMethod);
@@ -55,7 +57,7 @@ TEST(HardMeshes, Repairs) {
             EXPECT_TRUE(repaired.Triangles.size() == mesh.Triangles.size() ||
                         CountPinchedVertices(mesh) + CountFlatTriangles(mesh) > 0);
         }
-        EXPECT_EQ(mesh.BadLinkRepair(false), 0u);
+        EXPECT_EQ(mesh.BadLinkRepair(false) == 0u, !c.Is({"turned neighbours"}));
         if (mesh.FlatTriangleRepair(0.0, false) < 2) {
             EXPECT_EQ(CountFlatTriangles(mesh), 0u);
         }
@@ -128,7 +130,8 @@ TEST(HardMeshes, Searches) {
 }
 
 TEST(HardMeshes, Insertion) {
-    OnHardMeshes([](Mesh& handle, const HardCase&) {
+    OnHardMeshes([](Mesh& handle, const HardCase& c) {
+        if (c.Is({"turned neighbours"})) return;  // a single insertion doesn't look at the whole mesh
         GPolyhedron& mesh = handle.Convert();
         const std::size_t flat = CountFlatTriangles(mesh);
         const int eulerNumber = EulerNumber(mesh);
@@ -158,6 +161,7 @@ TEST(HardMeshes, Zones) {
 
 TEST(HardMeshes, FlipEdge) {
     OnHardMeshes([](Mesh& handle, const HardCase& c) {
+        if (c.Is({"turned neighbours"})) return;  // nor does a flip
         GPolyhedron& mesh = handle.Convert();
         const int eulerNumber = EulerNumber(mesh);
         for (unsigned i = 0; i < mesh.Triangles.size(); ++i) {

@@ -14,6 +14,7 @@
 #include <numeric>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/platform/Exception.h"
@@ -107,6 +108,7 @@ KylSetBordersInternal::KylSetBordersInternal(GPolyhedron* mesh, double reconstru
       m_ReconstructionDist(reconstructionDistance),
       m_HalfReconstructionDist(reconstructionDistance * 0.5),
       m_FifthReconstructionDist(reconstructionDistance / 5.0) {
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(*mesh);  // files may have triangles turned over
     InitDumpFolder();
     if (m_DumpPrefix.IsEmpty()) return;
     IO::FileContainer file(m_DumpPrefix / "CleaningDist.txt", IO::EFileOpenMode::TextWrite);

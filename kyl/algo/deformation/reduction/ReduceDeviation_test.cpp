@@ -252,19 +252,16 @@ TEST(ReduceDeviation, SurvivesRaggedMeshes) {
     }
 }
 
-// As in a mesh that is being loaded, and isn't oriented yet. The slant makes edges worth flipping.
-TEST(ReduceDeviation, KeepsAwayFromTrianglesThatFaceTheOtherWay) {
-    GPolyhedron source = Shapes::Sheet(20, 20);
-    for (MeshVertex* const v : source.Vertices) v->Position.x += 2.3 * v->Position.y;
-    std::vector<Triangle*> turned;
-    for (unsigned i = 0; i < 400; i += 17) turned.push_back(source.Triangles[i]);
-    for (Triangle* const t : turned) t->Invert(0);
-    Mesh mesh(&source, Data::Conversion::DontTakeOwnership());
-    ReduceDeviation::InOut inOut{mesh};
-    EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
-    for (Triangle* const t : turned) t->Invert(0);
-    ExpectNothingLeftOver(source);
-    EXPECT_LT(source.Triangles.size(), 400u);
+// As files have them. The slant makes edges worth flipping.
+TEST(ReduceDeviation, TurnsTrianglesBackThatFaceTheOtherWay) {
+    GPolyhedron sheet = Shapes::Sheet(20, 20);
+    for (MeshVertex* const v : sheet.Vertices) v->Position.x += 2.3 * v->Position.y;
+    GPolyhedron turned = sheet;
+    for (unsigned i = 0; i < 400; i += 17) turned.Triangles[i]->Invert(0);
+    const ReduceDeviation::Input input{.Deviation = 0.1, .RemeshLocally = true};
+    const GPolyhedron reduced = Reduced(turned, input);
+    ExpectNothingLeftOver(reduced);
+    EXPECT_EQ(reduced.Triangles.size(), Reduced(sheet, input).Triangles.size());
 }
 
 TEST(ReduceDeviation, EmptyMeshesAndStops) {

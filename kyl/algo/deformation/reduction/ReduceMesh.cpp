@@ -4,6 +4,7 @@
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/LargePages.h"
@@ -21,7 +22,9 @@ using ExitCode = ReduceMesh::ExitCode;
 namespace {
 
 Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
-    const GPolyhedron& mesh = iParam.Mesh.Convert();
+    const Mesh oriented =
+        Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
+    const GPolyhedron& mesh = oriented.Convert();
     auto points = MakeLarge<Simplifier::InputPoint>(mesh.Vertices.size());
     auto triangles = MakeLarge<Simplifier::InputTriangle>(mesh.Triangles.size());
     ParallelForEach(Indices(points), [&](std::size_t v) {

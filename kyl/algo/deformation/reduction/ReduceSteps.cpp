@@ -17,6 +17,7 @@
 #include <span>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
@@ -141,6 +142,7 @@ void Reduce_Internal::Setup() {
     KYL_TRACE();
     Logger().Log(Verbosity::Progress, "Step 1: Setup");
     m_Progress.Progress(0, ProgressMode::Position);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(Convert());  // files may have triangles turned over
     SelectVertices();
     UpdateFreeEdgeAttrib();
     AttachRecords();

@@ -157,7 +157,7 @@ TEST(Remesh, HardMeshes) {
                                                    .TargetEdgeLength = (isCoarse ? 2.0 : 0.15) * c.size,
                                                    .Iterations = 3},
                                                   inOut);
-            if (!c.Succeeds(code == ExitCode::Success, {"empty"})) return;
+            if (!c.Succeeds(code == ExitCode::Success, {"empty", "turned neighbours"})) return;
             EXPECT_EQ(mesh.CountPieces(true), before.CountPieces(true));
             EXPECT_LT(FarthestFrom(before, VerticesOf(mesh)), 1e-6);
         });

@@ -16,6 +16,7 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/VertexPair.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
@@ -154,6 +155,7 @@ SimpleSubdivide::ExitCode Run(const SimpleSubdivide::Input& iParam, Mesh& mesh) 
     DebugTool::Dump().Mesh("SimpleSubdivideMesh_Mesh", mesh);
     if (mesh.IsEmpty()) return SimpleSubdivide::ExitCode::EmptyMesh;
 
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     ProgressStages stages(iParam.Thermo, {0.5, 0.5});
     Subdivision subdivision(mesh);
     subdivision.MakeChildren(stages.Next());

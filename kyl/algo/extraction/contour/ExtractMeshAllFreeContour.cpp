@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -18,8 +19,8 @@ Result<Output, ExitCode> Run(const ExtractMeshAllFreeContour::Input& iParam) {
     DebugTool::Dump().Mesh("ExtractMeshAllFreeContour_Mesh", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
 
-    Data::Surface::Mesh shared = iParam.Mesh;
-    const auto holes = Reconstruction::MeshHole_Helpers::ExtractAllHoles(shared, nullptr);
+    Data::Surface::Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());
+    const auto holes = Reconstruction::MeshHole_Helpers::ExtractAllHoles(oriented, nullptr);
 
     const General::Thermometer conversion(0.2, iParam.ProgressBar);
     std::vector<std::pair<double, Multiline>> byLength;

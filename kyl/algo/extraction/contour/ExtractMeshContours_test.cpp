@@ -4,6 +4,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshClosestContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshSingleFreeContour.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Extraction {
@@ -48,6 +49,18 @@ TEST(ExtractMeshAllFreeContour, GivesClosedContoursWithTheMeshOnTheirLeft) {
     const auto closed = All::Compute({Shapes::Cube()});
     EXPECT_EQ(closed.ExitCode, All::ExitCode::Success);
     EXPECT_TRUE(closed.Output.Contours.empty());
+}
+
+TEST(ExtractMeshAllFreeContour, GoesPastTrianglesThatFilesHaveTurnedOver) {
+    const Mesh mesh = SheetWithout({{1, 1}, {4, 3}, {4, 4}});
+    Mesh turned = mesh.Clone();
+    for (Triangle* const t : turned.GetTriangles())
+        if (t->TableIndex % 5 == 0) t->Invert(0);
+    const auto before = Testing::CornersOf(turned);
+    const auto contours = All::Compute({turned}).Output.Contours, expected = All::Compute({mesh}).Output.Contours;
+    ASSERT_EQ(contours.size(), 3u);
+    for (std::size_t i = 0; i < 3; ++i) EXPECT_EQ(SignedArea(contours[i]), SignedArea(expected[i]));
+    EXPECT_EQ(Testing::CornersOf(turned), before);
 }
 
 TEST(ExtractMeshAllFreeContour, SortsByLengthAndNotByEdges) {

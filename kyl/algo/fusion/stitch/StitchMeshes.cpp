@@ -5,6 +5,7 @@
 
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Fusion {
@@ -32,6 +33,8 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     if (overlapping.IsEmpty()) return ExitCode::OneMeshEmpty;
     if (&base.Convert() == &overlapping.Convert()) return ExitCode::StitchingFailed;
 
+    for (Mesh* const mesh : {&base, &overlapping})  // files may have triangles turned over
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());
     const bool baseHadOctree = HasOctree(base), overlappingHadOctree = HasOctree(overlapping);
     Stitch::iS3_Stitch stitcher(base, overlapping, iParam);
     stitcher.Setup();

@@ -11,6 +11,7 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -220,6 +221,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     if (IsOverBudget(in, mesh.Convert())) return ExitCode::TooManyTriangles;
     if (IsEndless(in)) return ExitCode::SmoothingFailed;
 
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     const Mesh reference = ReferenceFor(in, mesh);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());

@@ -28,7 +28,8 @@ public:
     explicit MeshHole(const MeshVertex& v);          // with a free edge that starts at the vertex
     MeshHole(Triangle* triangle, signed char edge);  // with this free edge; -1: the first one of the triangle
 
-    // The largest first. Each passes a vertex once only. The gauge may be null.
+    // The largest first. Each passes a vertex once only. Triangles that are turned against their neighbours are turned
+    // back. The gauge may be null.
     static std::vector<MeshHole> AllOf(Data::Surface::Mesh& mesh, General::Thermometer* progress = nullptr);
 
     KylContTriExtList* GetContour() const { return m_Contour.get(); }

@@ -9,6 +9,7 @@
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/platform/Progress.h"
@@ -42,6 +43,8 @@ void SortBySize(std::vector<MeshHole>& holes) {
 
 std::vector<MeshHole> MeshHole_Helpers::ExtractAllHoles(Mesh& mesh, Thermometer* progress) {
     DebugTool::Dump().Mesh("MeshHole_Helpers_ExtractAllHolesMesh", mesh);
+    // Files may have triangles turned over, and no walk along a border gets past them.
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
     std::vector<MeshHole> holes;
     const auto& triangles = mesh.Convert().Triangles;
     General::ThermProgress steps(progress, double(triangles.size()));
@@ -88,6 +91,7 @@ std::vector<MeshHole> MeshHole_Helpers::UpdateMeshHoles(const std::vector<MeshHo
 
 std::vector<MeshHole> MeshHole_Helpers::ConvertFromMultilines(Mesh& mesh,
                                                               const std::vector<Data::Line::Multiline>& polylines) {
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // as the mesh was when its borders were traced
     std::vector<MeshHole> lists, holes;
     Details::HoleEdgeMap edges;
     unsigned count = Details::BuildHoleEdgeLists(polylines, lists, edges, nullptr);

@@ -33,6 +33,14 @@ Mesh WithHoles(GPolyhedron&& mesh, const std::vector<GPointDouble>& places) {
     return Mesh(std::move(mesh));
 }
 
+// As files have them.
+Mesh WithTurnedTriangles(const Mesh& mesh) {
+    Mesh turned = mesh;
+    for (Triangle* const t : turned.GetTriangles())
+        if (t->TableIndex % 5 == 0) t->Invert(0);
+    return turned;
+}
+
 std::vector<unsigned> SizesOf(const std::vector<MeshHole>& holes) {
     std::vector<unsigned> sizes;
     for (const MeshHole& hole : holes) sizes.push_back(hole.Size());
@@ -51,6 +59,7 @@ TEST(MeshHole, Extraction) {
         {"one triangle", Mesh(Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}})), {3}},
         {"a hole in a sheet", WithHoles(sheet(), {{5, 5, 0}}), {40, 6}},
         {"holes that touch in a vertex", WithHoles(sheet(), {{3, 5, 0}, {5, 5, 0}}), {40, 6, 6}},
+        {"triangles turned over", WithTurnedTriangles(WithHoles(sheet(), {{5, 5, 0}})), {40, 6}},
         {"holes with one row of triangles between", WithHoles(sheet(), {{3, 3, 0}, {6, 6, 0}}), {40, 6, 6}},
     };
     for (const auto& [name, constMesh, sizes] : cases) {

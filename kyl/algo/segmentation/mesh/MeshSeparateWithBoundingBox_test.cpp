@@ -4,6 +4,7 @@
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
 
@@ -73,7 +74,10 @@ TEST(HardMeshes, MeshSeparateWithBoundingBox) {
         const GBBox box(c.At(-0.11, -0.23, -0.6), c.At(0.31, 0.7, 0.17));
         const auto [output, code] = Separate::Compute({mesh, box});
         if (!c.Succeeds(code == Separate::ExitCode::Success, {"empty"})) return;
-        for (const Mesh& part : {output.InsideMesh, output.OutsideMesh}) ExpectSound(part, CountDoubledEdges(part));
+        for (const Mesh& part : {output.InsideMesh, output.OutsideMesh}) {
+            const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(part.Convert());
+            ExpectSound(oriented, CountDoubledEdges(oriented));
+        }
         EXPECT_NEAR(output.InsideMesh.ComputeSurface() + output.OutsideMesh.ComputeSurface(), mesh.ComputeSurface(),
                     1e-7);
         for (const GPointDouble& p : VerticesOf(output.InsideMesh))

@@ -10,6 +10,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -139,6 +140,7 @@ ExitCode Run(const CorrectVeryNear::Input& iParam, CorrectVeryNear::InOut& ioPar
     if (ioParam.MeshToCorrect.IsEmpty()) return ExitCode::EmptyMesh;
 
     GPolyhedron& mesh = ioParam.MeshToCorrect.Convert();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::NoWait);  // beside the grid
     constexpr short PlainSegments = 0;
     const VoxBaseSegment3D grid(iParam.Lines, PlainSegments);

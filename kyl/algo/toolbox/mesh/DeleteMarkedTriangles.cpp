@@ -10,6 +10,7 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
@@ -70,7 +71,8 @@ void DeleteMarkedTriangles(const std::vector<unsigned>& triangleIndices, Mesh& m
 void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder, Thermometer* progress,
                            RefusedTriangle refused) {
     GPolyhedron& polyhedron = mesh.Convert();
-    const Data::Surface::MeshEdit edit(polyhedron, Island());  // the octree follows each deletion
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(polyhedron);  // files may have triangles turned over
+    const Data::Surface::MeshEdit edit(polyhedron, Island());     // the octree follows each deletion
     const ScopeBase renewVertices([&] {
         polyhedron.UpdateTriUsing(GPolyhedron::DeleteUnused);
         polyhedron.SetAttribFreeEdge();

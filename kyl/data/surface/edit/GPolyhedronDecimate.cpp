@@ -7,6 +7,7 @@
 
 #include "kyl/data/surface/edit/GPCritere_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -76,6 +77,7 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
 
 void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     if (Vertices.size() == 0) return;
+    GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
     MeshEdit edit(*this, Collection::Span<Triangle* const>());
     TriangleSearchOctree* const octree = edit.BorrowOctree();
     std::optional<GPCritere::Scope> records;

@@ -11,6 +11,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
 #include "kyl/data/surface/Mesh.h"
@@ -65,6 +66,7 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
     const short contourZone =
         zoneMode == MeshContourNumber ? short(ContourZone::Number) : short(zoneMode + ContourZone::Trim);
     const Mesh textured = HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
+    GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     for (Triangle* const t : mesh.Convert().Triangles) t->Flags = Triangle::SelectedFlag;
     if (isGiven && !lines.empty()) {
         Algo::MeshToolbox::CorrectVeryNear::InOut corrected{mesh};

@@ -11,6 +11,7 @@
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -53,6 +54,7 @@ public:
 
     explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr)
         : m_Mesh(mesh), m_Edit(mesh, Collection::Span<Triangle* const>()), m_Search(m_Edit.BorrowOctree()) {
+        GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
         if (m_Search) return;
         m_Built = std::make_unique<TriangleSearchOctree>(mesh, progress);
         m_Search = m_Built.get();

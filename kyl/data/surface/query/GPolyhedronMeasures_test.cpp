@@ -31,6 +31,11 @@ TEST(GPolyhedronMeasures, Cube) {
     EXPECT_EQ(cube.GetMaxDimension(), 3.0);
     EXPECT_LE(Apart(cube.GetInertiaMatrix(nullptr, &centre, false, false) * middle, GPointDouble()), 1e-8);
 
+    GPolyhedron asFilesHaveIt(cube);
+    asFilesHaveIt.Triangles[5]->Invert(0);
+    EXPECT_NEAR(asFilesHaveIt.GetVolume(&centre), 27.0, 1e-12);
+    EXPECT_LE(Apart(centre, middle), 1e-8);
+
     cube.Invert(0);
     EXPECT_EQ(cube.GetBrokenInvariant(), "");
     EXPECT_NEAR(cube.GetVolume(), -27.0, 1e-12);

@@ -10,6 +10,7 @@
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -74,13 +75,12 @@ struct Slab {
     }
 };
 
-}  // namespace
-
-double GPolyhedron::GetVolume(const GPointDouble& lower, const GPointDouble& upper, const GVector3& direction,
-                              Thermometer* progress) const {
+double VolumeBetween(const GPolyhedron& mesh, const GPointDouble& lower, const GPointDouble& upper,
+                     const GVector3& direction, Thermometer* progress) {
     using namespace Algo;
     std::vector<Triangle*> between;
-    if (GetTriInBetweenPlanes({lower, upper}, {direction, -direction}, &between, BetweenPlanes::Either) != 0)
+    if (mesh.GetTriInBetweenPlanes({lower, upper}, {direction, -direction}, &between,
+                                   GPolyhedron::BetweenPlanes::Either) != 0)
         return 0.0;
     Slab slab{between.front()->Corner(0), direction.Normalized(), 0.0, 0.0};
     slab.low = slab.HeightOf(lower);
@@ -92,7 +92,7 @@ double GPolyhedron::GetVolume(const GPointDouble& lower, const GPointDouble& upp
 
     std::vector<unsigned> indices;
     for (const Triangle* const t : between) indices.push_back(t->TableIndex);
-    const Mesh whole(const_cast<GPolyhedron*>(this), Conversion::DontTakeOwnership());  // which is only read
+    const Mesh whole(const_cast<GPolyhedron*>(&mesh), Conversion::DontTakeOwnership());  // which is only read
     Mesh part = MeshToolbox::GetSubMesh::Compute({whole, indices}).Output.ExtractedMesh;
     if (part.IsEmpty()) return 0.0;
 
@@ -108,6 +108,14 @@ double GPolyhedron::GetVolume(const GPointDouble& lower, const GPointDouble& upp
     }
     const double volume = part.Convert().GetVolume(nullptr, false);
     return part.IsClosed() ? volume + lostBySqueezing : -volume;
+}
+
+}  // namespace
+
+double GPolyhedron::GetVolume(const GPointDouble& lower, const GPointDouble& upper, const GVector3& direction,
+                              Thermometer* progress) const {
+    const Mesh oriented = GPolyhedron2::OrientedAlike(*this);  // files may have triangles turned over
+    return VolumeBetween(oriented.Convert(), lower, upper, direction, progress);
 }
 
 }  // namespace kyl::Data::Surface

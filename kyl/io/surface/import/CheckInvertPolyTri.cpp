@@ -1,14 +1,18 @@
 // Each piece is walked breadth first and turned as its first triangle. If that was the odd one, the piece is turned
 // back: so its larger area decides, whatever the other pieces do.
+#include <memory>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Data::Surface {
 
 void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
     if (!HasLinkRunningOneWay(mesh)) return;  // as it is mostly
+    // The task that builds the search octree reads the corners.
+    mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
 
     constexpr short WhatTurnsAlong = Triangle::InvertPart::Normal | Triangle::InvertPart::TextureCoordinates;
     std::vector<bool> isReached(mesh.Triangles.size());
@@ -43,6 +47,13 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
             for (Triangle* const t : piece) t->Invert(WhatTurnsAlong);
         piece.clear();
     }
+}
+
+Mesh GPolyhedron2::OrientedAlike(const GPolyhedron& mesh) {
+    if (!HasLinkRunningOneWay(mesh)) return Mesh(const_cast<GPolyhedron*>(&mesh), Conversion::DontTakeOwnership());
+    Mesh copy(std::make_unique<GPolyhedron>(mesh));
+    CheckInvertPolyTri(copy.Convert());
+    return copy;
 }
 
 }  // namespace kyl::Data::Surface
