@@ -10,6 +10,7 @@
 #include "kyl/algo/analysis/CubatureIntegration_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/GSolidAngle.h"
@@ -141,7 +142,8 @@ SidedVolume CorrectedTo(double difference, const SidedVolume& volume) {
 }
 
 Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
-    const Mesh &a = iParam.MeshA, &b = iParam.MeshB;
+    using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
+    const Mesh a = OrientedAlike(iParam.MeshA.Convert()), b = OrientedAlike(iParam.MeshB.Convert());
     if (a.IsEmpty() || b.IsEmpty()) return {{}, ExitCode::EmptyMesh};
 
     const bool isALarger = a.GetTriangleCount() >= b.GetTriangleCount();

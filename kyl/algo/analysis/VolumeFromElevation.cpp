@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "kyl/algo/analysis/Prism_internal.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -62,7 +63,9 @@ Result<VolumeFromElevation::Output, ExitCode> Run(const VolumeFromElevation::Inp
     if (!iParam.Direction.Normalized().IsValid()) return {{}, ExitCode::NullDirection};
 
     General::ThermProgress progress(iParam.ProgressBar, double(iParam.Elevations.size() + 1));
-    const std::vector<Top> tops = TopsOf(iParam.Mesh, iParam.Direction);
+    // Files may have triangles turned over, which would count against the others.
+    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());
+    const std::vector<Top> tops = TopsOf(oriented, iParam.Direction);
     progress.Progress(1.0, ProgressMode::Increment);
     VolumeFromElevation::Output output;
     for (const double level : iParam.Elevations) {

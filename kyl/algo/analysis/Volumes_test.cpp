@@ -33,6 +33,10 @@ GPolyhedron Inverted(GPolyhedron mesh) {
     mesh.Invert(0);
     return mesh;
 }
+GPolyhedron WithOneTurned(GPolyhedron mesh) {  // as files may have it
+    mesh.Triangles[1]->Invert(0);
+    return mesh;
+}
 // On 4 triangles, as the cells of a terrain would cut its ridges. The volume is 16.
 GPolyhedron PyramidRoof() {
     return Shapes::FromArrays({{-2, -2, 0}, {2, -2, 0}, {2, 2, 0}, {-2, 2, 0}, {0, 0, 3}},
@@ -50,6 +54,7 @@ TEST(VolumeFromElevation, CutsExactly) {
         {"at its top", Shapes::Cube(), Up, 1.0, 1.0, 0.0},
         {"over its top", Shapes::Cube(), Up, 2.0, 1.0, 0.0},
         {"inside out", Inverted(Shapes::Cube()), Up, 0.25, 0.25, 0.75},
+        {"a triangle turned over", WithOneTurned(Shapes::Cube()), Up, 0.25, 0.25, 0.75},
         {"along z, levels are absolute", Shapes::Cube(1.0, {0, 0, 5}), 49.0 * Up, 5.25, 0.25, 0.75},
         {"else from the lowest point", Shapes::Cube(1.0, {0, 0, 5}), -Up, 0.25, 0.25, 0.75},
         {"a corner", Shapes::Cube(1.0, HardInput::MapOrigin), {1, 1, 1}, 1 / std::sqrt(3.0), 1.0 / 6, 5.0 / 6},
@@ -93,7 +98,7 @@ TEST(MeshCubature, TellsAboveFromBelowHoweverTheMeshesFace) {
     const GPolyhedron plane =
         Shapes::Mapped(Level(1, 1.5), [](const GPointDouble& p) { return GPointDouble(2 * p.x, 2 * p.y, p.z); });
     for (const Mesh& a : {Mesh(GPolyhedron(plane)), Mesh(Inverted(plane))}) {
-        for (const Mesh& b : {Mesh(PyramidRoof()), Mesh(Inverted(PyramidRoof()))}) {
+        for (const Mesh& b : {Mesh(PyramidRoof()), Mesh(Inverted(PyramidRoof())), Mesh(WithOneTurned(PyramidRoof()))}) {
             ExpectCubature({a, b, Up}, Code::Success, 2.0, 10.0, 1e-9);
             ExpectCubature({b, a, 10.0 * Up}, Code::Success, 10.0, 2.0, 1e-9);
             ExpectCubature({a, b, -Up}, Code::Success, 10.0, 2.0, 1e-9);

@@ -15,6 +15,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -218,6 +219,15 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
     return result.release();
 }
 
+// The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy
+// that the mesh holds then.
+const GComp& Oriented(const GComp& reference, Surface::Mesh& holder) {
+    const auto* const mesh = dynamic_cast<const GPolyhedron*>(&reference);
+    if (!mesh) return reference;
+    holder = Surface::GPolyhedron2::OrientedAlike(*mesh);
+    return holder.Convert();
+}
+
 }  // namespace
 
 GComp* GCompHelper::CompareInspect_Private(const GComp* iReference, const GCloud* iCompared, double iOffset,
@@ -225,7 +235,8 @@ GComp* GCompHelper::CompareInspect_Private(const GComp* iReference, const GCloud
                                            GCloud* oProjectionCloud, GCloud* oDeviationCloud, int iSharpEdges,
                                            const GVector3* Direction, double iMaxCosVal) {
     try {
-        return InspectCloud(*iReference, *iCompared,
+        Surface::Mesh holder;
+        return InspectCloud(Oriented(*iReference, holder), *iCompared,
                             {iOffset, DistMax == 0.0 ? 1e19f : DistMax, iProjMask, iMode, iThermo, oProjectionCloud,
                              oDeviationCloud, iSharpEdges, Direction, iMaxCosVal});
     } catch (...) {
@@ -250,8 +261,10 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
     GComp* result = nullptr;
     try {
         emptyFurtherClouds();
+        Surface::Mesh holder;
+        const GComp& reference = Oriented(*Comp1, holder);
         const auto* const cloud = dynamic_cast<const GCloud*>(Comp2);
-        result = cloud ? InspectCloud(*Comp1, *cloud, request) : InspectSurface(*Comp1, *Comp2, request);
+        result = cloud ? InspectCloud(reference, *cloud, request) : InspectSurface(reference, *Comp2, request);
     } catch (...) {
         HandleException();
     }

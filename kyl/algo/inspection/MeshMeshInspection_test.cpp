@@ -32,6 +32,9 @@ TEST(MeshMeshInspection, EachFaceGetsItsOwnValuesWhenCutAtSharpEdges) {
 TEST(MeshMeshInspection, Options) {
     const Mesh floor(Shapes::Sheet(4, 4)), above = Tile({1.5, 1.5, 1}), below = Tile({1, 1, -1}),
                                            beside = Tile({5, 1, 0});
+    Mesh withTurnedTriangles = floor.Clone();  // as files may have it
+    for (Triangle* const t : withTurnedTriangles.GetTriangles())
+        if (t->TableIndex % 3 == 0) t->Invert(0);
     const struct {
         const char* name;
         MeshMeshInspection::Input input;
@@ -47,10 +50,12 @@ TEST(MeshMeshInspection, Options) {
     };
     for (auto [name, input, expected] : cases) {
         SCOPED_TRACE(name);
-        input.ReferenceMesh = &floor;
-        const auto [output, exitCode] = MeshMeshInspection::Compute(input);
-        ASSERT_EQ(exitCode, ExitCode::Success);
-        EXPECT_TRUE(AreNear(ValuesOf(output.Mesh.Convert()), Values(4, expected)));
+        for (const Mesh* const reference : {&floor, &std::as_const(withTurnedTriangles)}) {
+            input.ReferenceMesh = reference;
+            const auto [output, exitCode] = MeshMeshInspection::Compute(input);
+            ASSERT_EQ(exitCode, ExitCode::Success);
+            EXPECT_TRUE(AreNear(ValuesOf(output.Mesh.Convert()), Values(4, expected)));
+        }
     }
     EXPECT_EQ(above.Convert().GetType(), GPolyhedron::NoValue);
 

@@ -9,6 +9,7 @@
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -152,8 +153,8 @@ std::vector<Multiline> LinesOfOutline(const Mesh& mesh, const GVector3& directio
     return std::move(lines);
 }
 
-Result<Output, ExitCode> Outline(const Input& iParam, const GVector3& direction) {
-    const std::vector<Multiline> lines = LinesOfOutline(iParam.Mesh, direction, std::sin(iParam.Angle));
+Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GVector3& direction) {
+    const std::vector<Multiline> lines = LinesOfOutline(mesh, direction, std::sin(iParam.Angle));
     auto [outlines, code] = ExtractMultilineContour::Compute({.Multilines = lines,
                                                               .Type = ExtractMultilineContour::ContourType(iParam.Type),
                                                               .Direction = direction,
@@ -169,9 +170,11 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
 
     const GVector3 direction = iParam.ViewDirection.Normalized();
-    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, direction);
+    // Files may have triangles turned over, around which there would be lines.
+    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());
+    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction);
     std::vector<Multiline> lines =
-        Silhouette(iParam.Mesh, SilhouetteEdges(iParam.Mesh, direction, std::sin(iParam.Angle))).Chain();
+        Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle))).Chain();
 
     std::erase_if(lines, [&](const Multiline& line) {
         return line.IsClosed() ? line.GetPointCount() <= iParam.MinPointCountClosed

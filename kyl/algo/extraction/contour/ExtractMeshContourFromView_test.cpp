@@ -76,6 +76,9 @@ TEST(ExtractMeshContourFromView, SilhouetteLinesFollowTheAngleAndTheLeastCounts)
     EXPECT_EQ(ContoursOf({sphere, up, SilhouetteLines, pi / 6, rim[0].GetPointCount() - 1}).size(), 1u);
     EXPECT_TRUE(ContoursOf({sphere, up, SilhouetteLines, pi / 6, rim[0].GetPointCount()}).empty());
     EXPECT_TRUE(ContoursOf({sheet, up, SilhouetteLines}).empty());
+    Mesh asFilesMayHaveIt = sheet.Clone();
+    asFilesMayHaveIt.GetTriangle(1).Invert(0);
+    EXPECT_TRUE(ContoursOf({asFilesMayHaveIt, up, SilhouetteLines}).empty());
 
     const Mesh tube = Shapes::Tube(1, 2, 16, 4);
     EXPECT_EQ(ContoursOf({tube, {1, 0.1, 0}, SilhouetteLines, 0, 99, 5}).size(), 2u);

@@ -13,6 +13,7 @@
 #include "kyl/algo/extraction/featureline/FeatureLines_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -129,6 +130,7 @@ Result<Output, ExitCode> Run(const ExtractFeatureLinesFromMesh::Input& iParam) {
     const auto passes = unsigned(std::max(2.0 * intensity - 1.0, 0.0) * MostExtremalityPasses);
 
     GPolyhedron& mesh = iParam.Mesh.Convert();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles | GPolyhedron::KeepBox |
                         GPolyhedron::RebuildAll);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::Vertices);
