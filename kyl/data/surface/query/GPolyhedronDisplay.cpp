@@ -55,7 +55,8 @@ void GPolyhedron::GetDisplayTables(void* positions, int doublePositions, void* n
     General::ThermProgress steps(progress, double(Triangles.size()) + double(Vertices.size()));
     const auto forEach = [&steps](const auto& table, const auto& write) {
         ParallelForRange(Indices(table), [&](const auto& slots) {
-            for (const std::size_t slot : slots) write(slot, *table[slot]);
+            for (const std::size_t slot : slots)
+                if (table[slot]) write(slot, *table[slot]);
             steps.Progress(double(slots.size()), ProgressMode::Increment);
         });
     };

@@ -46,6 +46,18 @@ TEST(GetDisplayTables, FillsNarrowAndWideArraysAlike) {
     }
 }
 
+TEST(GetDisplayTables, LeavesThePlacesOfEmptySlotsAlone) {
+    const GPolyhedron cube = Shapes::Cube();
+    Collection::TableSimpleOf<const Triangle> last;
+    last.Add(cube.Triangles[11]);
+    const auto part = cube.GetSubPolyUncompacted(last, false);
+    std::vector<float> positions(3 * 8, 7.0f);
+    std::vector<std::uint32_t> indices(3 * 12, 99);
+    part->GetDisplayTables(positions.data(), 0, nullptr, 0, indices.data(), 1, nullptr, nullptr);
+    EXPECT_EQ(std::ranges::count(indices, 99u), 33);
+    EXPECT_EQ(std::ranges::count(positions, 7.0f), 15);
+}
+
 TEST(GetVisiblePart, AThirdOfASphereFromThreeRadiiAndHalfFromAfar) {
     const GPolyhedron sphere = Shapes::Sphere(4);
     const double view[] = {1, 2, 2};
