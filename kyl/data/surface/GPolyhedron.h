@@ -289,7 +289,8 @@ public:
                                                  const unsigned* indices, unsigned indexCount, unsigned options,
                                                  Thermometer* progress);
     void CompactTables();  // closes empty slots
-    // New meshes; null on failure. The first holds copies of triangles at their old indices, with empty slots between.
+    // New meshes; null on failure. The first holds copies of triangles at their old indices, with empty slots between:
+    // many operations need CompactTables first.
     std::unique_ptr<GPolyhedron> GetSubPolyUncompacted(const Collection::TableSimpleOf<const Triangle>& triangles,
                                                        bool withAttributes) const;
 
@@ -837,7 +838,8 @@ public:
     void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
                                std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
                                void* context, Thermometer* progress) const;
-    // The split's largest candidate. If that fails, crosses, strays or opens solids: their exact union, or else null.
+    // Of solids that cross, the exact union, with patches where one crosses itself in small places. If that fails, and
+    // for open meshes, the split's largest candidate; null when that crosses itself, strays or opens a solid.
     std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;
     // Choices. The first takes a pointer to a bool: the candidate with the most vertices, or else with the fewest, even
     // none. The second never decides.

@@ -3,8 +3,9 @@
 // meshed anew: coarsely from even samples first, and then its own vertices and the ends of the crossing segments go
 // into that mesh, which brings back the detail and the creases.
 //
-// That suits smooth, evenly meshed surfaces, and spoils those with long triangles or thin walls. So the removal checks
-// what it gets, and unites crossing solids exactly where the new mesh won't do.
+// That suits smooth, evenly meshed surfaces, and spoils those with long triangles or thin walls. So the removal first
+// tries to keep the mesh of solids: it patches the small places where one crosses itself, and unites those that cross
+// each other exactly. Where it needs the split, it checks what it gets.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -167,10 +168,62 @@ std::vector<Mesh> CrossingComponents(const GPolyhedron& mesh) {
     return components;
 }
 
-// With its cavities. Null unless all solids go into it and no crossing is left.
+// The triangles at the corners of a region, which are its own and a ring around them.
+std::vector<Triangle*> Widen(const std::vector<Triangle*>& region, const GPolyhedron& mesh) {
+    std::vector<bool> isCorner(mesh.Vertices.size());
+    for (const Triangle* const t : region)
+        for (const MeshVertex* const v : t->Vertex) isCorner[v->TableIndex] = true;
+    std::vector<Triangle*> wider;
+    for (Triangle* const t : mesh.Triangles)
+        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return isCorner[v->TableIndex]; }))
+            wider.push_back(t);
+    return wider;
+}
+
+// Of the connected parts of a region.
+double AreaOfLargestPlace(const std::vector<Triangle*>& region, const GPolyhedron& mesh) {
+    std::vector<bool> isOutsideOrDone(mesh.Triangles.size(), true);
+    for (const Triangle* const t : region) isOutsideOrDone[t->TableIndex] = false;
+    double largest = 0.0;
+    for (Triangle* const seed : region) {
+        double area = 0.0;
+        for (const Triangle* const t : FloodTriangles(
+                 seed, [](const Triangle&, int) { return true; }, isOutsideOrDone))
+            area += t->GetArea();
+        largest = std::max(largest, area);
+    }
+    return largest;
+}
+
+// A solid may cross itself in small places, as at folds. Patches take the place of what lies there, ever more of it
+// while crossings are left.
+void MendFolds(GPolyhedron& solid, Thermometer* progress) {
+    constexpr int MostRings = 4;
+    constexpr double LargestShare = 0.1;    // of the surface, for one place
+    constexpr double LargestChange = 0.02;  // of the volume
+    for (int rings = 1; rings <= MostRings && !(progress && progress->IsStopRequested()); ++rings) {
+        std::vector<Triangle*> region, left;
+        if (!GPolyhedron::ListSelfIntersectingTriangles(solid, region, nullptr)) return;
+        const std::size_t count = region.size();
+        for (int i = 0; i < rings; ++i) region = Widen(region, solid);
+        if (AreaOfLargestPlace(region, solid) > LargestShare * solid.GetSurface()) return;
+
+        GPolyhedron mended(solid, /*withOptimStruct=*/false);
+        mended.ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
+        for (const Triangle* const t : region)
+            mended.Triangles[t->TableIndex]->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+        if (mended.ReplacePart_Private(0.0) != GPolyhedron::ReplaceResult::Done || !mended.IsClosed()) continue;
+        GPolyhedron::ListSelfIntersectingTriangles(mended, left, nullptr);
+        const double before = solid.GetVolume(), after = mended.GetVolume();
+        if (left.size() < count && std::abs(after - before) <= LargestChange * std::abs(before))
+            GPolyhedron::Swap(solid, mended);
+    }
+}
+
+// With its cavities. Null when a crossing is left.
 OwnedMesh Unite(std::vector<Mesh> solids, Thermometer* progress) {
     using namespace Algo::Boolean;
-    if (solids.size() < 2) return nullptr;
+    for (Mesh& solid : solids) MendFolds(solid.Convert(), progress);
     auto united = std::make_unique<GPolyhedron>(std::move(solids.front().Convert()));
     solids.erase(solids.begin());
     const auto absorb = [&](const Mesh& solid) {
@@ -183,8 +236,10 @@ OwnedMesh Unite(std::vector<Mesh> solids, Thermometer* progress) {
             united->AddCompound(sum.Meshes[i].Convert(), /*orient=*/0, nullptr);
         return true;
     };
-    while (!solids.empty())  // one may meet the union only after another has gone in
-        if (std::erase_if(solids, absorb) == 0) return nullptr;
+    while (std::erase_if(solids, absorb) > 0) {  // one may meet the union only after another has gone in
+    }
+    // Some may not meet any other, now that their own crossings are gone.
+    for (Mesh& solid : solids) united->AddCompound(solid.Convert(), /*orient=*/0, nullptr);
     return united->IsClosed() && !united->HasSelfIntersection(nullptr, nullptr) ? std::move(united) : nullptr;
 }
 
@@ -236,19 +291,19 @@ void GPolyhedron::SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGr
 }
 
 OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
+    if (!HasSelfIntersection(nullptr, nullptr)) return std::make_unique<GPolyhedron>(*this);
+    std::vector<Mesh> components = CrossingComponents(*this);
+    const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
+    if (areSolids)
+        if (OwnedMesh united = Unite(std::move(components), progress)) return united;
+
     TriangleGroups intersecting, pieces;
     std::vector<OwnedMesh> meshes;
     std::vector<GPointDouble> chosen;
     SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, progress);
-    OwnedMesh rebuilt = meshes.size() == 1 ? std::move(meshes[0]) : nullptr;
-    if (intersecting.size() == 0) return rebuilt;
-
-    std::vector<Mesh> components = CrossingComponents(*this);
-    const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
-    if (rebuilt && (!areSolids || rebuilt->IsClosed()) && !rebuilt->HasSelfIntersection(nullptr, nullptr) &&
-        IsFaithful(*rebuilt, chosen, *this))
-        return rebuilt;
-    return areSolids ? Unite(std::move(components), progress) : nullptr;
+    if (meshes.size() != 1) return nullptr;
+    const bool isSound = (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, nullptr);
+    return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;
 }
 
 int GPolyhedron::SelfInt_Boolean(const std::vector<const GPolyhedron*>& candidates, void* takeLargest) {

@@ -47,6 +47,25 @@ TEST(SelfIntersectionSplit, RemovalUnitesSolidsTooCoarseToBeMeshedAnew) {
     EXPECT_NEAR(skin->GetVolume(), 3000.0 - 2.0 * (4.0 * 6.0 * 7.0), 1e-6);
 }
 
+TEST(SelfIntersectionSplit, RemovalPatchesTheFoldsOfASolid) {
+    const GPolyhedron sphere = Shapes::Sphere(4, 50.0);
+    GPolyhedron folded = sphere;
+    for (const unsigned i : {300u, 900u}) {  // each goes beyond one of its neighbours
+        MeshVertex& v = *folded.Vertices[i];
+        const Triangle& t = *v.TriUsing;
+        const GPointDouble& next = t.Corner(Primitive::NextCorner(t.FindVertexIndex(&v)));
+        v.Position += 1.7 * (next - v.Position);
+    }
+    ASSERT_TRUE(folded.HasSelfIntersection(nullptr, nullptr));
+    const auto mended =
+        Shapes::Together(folded, Shapes::Moved(folded, GVector3(200.0, 0.0, 0.0))).RemoveSelfIntersection(nullptr);
+    ASSERT_TRUE(mended);
+    ExpectSolid(*mended, 4);
+    EXPECT_FALSE(mended->HasSelfIntersection(nullptr, nullptr));
+    EXPECT_NEAR(mended->GetVolume() / sphere.GetVolume(), 2.0, 0.005);
+    EXPECT_GT(mended->Triangles.size(), 1.95 * sphere.Triangles.size());
+}
+
 TEST(SelfIntersectionSplit, RemovalFailsRatherThanOpenASolid) {
     const GPolyhedron pushedThrough = Shapes::Mapped(Shapes::GriddedCube(4, 4.0), [](const GPointDouble& p) {
         return p == GPointDouble(2.0, 2.0, 4.0) ? GPointDouble(2.3, 2.1, -2.0) : p;
