@@ -126,7 +126,10 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
         if (settings.m_MaxDistance == 0.0) settings.m_MaxDistance = scale;
         settings.m_MaxDistance += std::abs(settings.m_Offset);
     }
-    InitComponents(components, settings.m_MaxDistance, scale, settings.m_Mode, progress.Next());
+    ComponentTable sampled = components;
+    if (!arePrepared && settings.m_Mode != Mode::AllTogether && KindOf(components[0]) == ComponentKind::Cloud)
+        sampled[0] = nullptr;  // its points are only searched, and that needs no octree
+    InitComponents(sampled, settings.m_MaxDistance, scale, settings.m_Mode, progress.Next());
 
     settings.m_pThermometer = progress.Next();
     BestFitContext context{settings};

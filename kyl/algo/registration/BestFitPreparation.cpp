@@ -1,6 +1,5 @@
-// Each component that moves, and each cloud that is searched, gets an octree with a normal in every leaf. Its leaves
-// are never finer than a 70th of the component, so a pass of the fit costs the same for a million points as for
-// 100,000.
+// Each component that moves gets an octree with a normal in every leaf, from which its samples come. The leaves are
+// never finer than a 70th of the component, so a pass of the fit costs the same for a million points as for 100,000.
 #include "kyl/algo/registration/BestFitPreparation.h"
 
 #include <algorithm>
@@ -50,7 +49,7 @@ std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smal
     return octree;
 }
 
-void Prepare(GComp& component, bool isSearchedOnly, bool isSampledMesh, double scale, double smallestLeaf) {
+void Prepare(GComp& component, bool isSampledMesh, double scale, double smallestLeaf) {
     const ComponentKind kind = KindOf(&component);
     if (kind == ComponentKind::Other || component.m_pBestFitData) return;
     auto data = std::make_unique<BestFitData>();
@@ -59,8 +58,8 @@ void Prepare(GComp& component, bool isSearchedOnly, bool isSampledMesh, double s
             std::make_unique<Data::Primitive::TriangleSearchOctree>(static_cast<GPolyhedron&>(component), nullptr);
     }
     if (kind == ComponentKind::Cloud) {
-        if (!isSearchedOnly) data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf);
-        if (!isSearchedOnly && !data->m_pOctree) return;
+        data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf);
+        if (!data->m_pOctree) return;
     } else if (kind == ComponentKind::Polyline || isSampledMesh) {
         data->m_pSampledCloud = SamplesOf(component, scale);
         data->m_pOctree = OctreeWithNormals(*data->m_pSampledCloud, smallestLeaf);
@@ -81,13 +80,10 @@ bool IsBetterReferenceSecond(const ComponentTable& components) {
            KindOf(components[1]) > KindOf(components[0]);
 }
 
-bool IsReference(const ComponentTable& components, std::size_t i, int mode) {
-    if (IsBetterReferenceSecond(components)) return i == 1;
-    return i == 0 && mode != MatrixFit::BestFitMode::AllTogether;
-}
-
 bool IsSampledMesh(const ComponentTable& components, std::size_t i, int mode) {
-    return KindOf(components[i]) == ComponentKind::Mesh && !IsReference(components, i, mode);
+    const bool isReference =
+        (i == 0 && mode != MatrixFit::BestFitMode::AllTogether) || IsBetterReferenceSecond(components);
+    return KindOf(components[i]) == ComponentKind::Mesh && !isReference;
 }
 
 void AddIdentities(MatrixTable& matrices, std::size_t count) {
@@ -141,9 +137,7 @@ void InitComponents(const ComponentTable& iComps, double iMaxDistance, double iS
     Multithread::TBBHelper::ParallelForEach(
         Multithread::Indices<std::size_t>(0, iComps.size(), 1),
         [&](std::size_t i) {
-            if (iComps[i])
-                Prepare(*iComps[i], IsReference(iComps, i, iMode), IsSampledMesh(iComps, i, iMode), iScale,
-                        smallestLeaf);
+            if (iComps[i]) Prepare(*iComps[i], IsSampledMesh(iComps, i, iMode), iScale, smallestLeaf);
         },
         iThermo);
 }

@@ -299,8 +299,14 @@ TEST(BestFit, NamesWhatIsWrong) {
 
 TEST(BestFit, GivesTheSameOnAnyNumberOfThreads) {
     const auto [one, eight] = OnOneAndEightThreads([] {
-        const Components components{HillsCloud(3'000, 1), Moved(HillsCloud(1'000, 2), Nudge(1.0, {0.05, 0, 0}))};
-        return BestFit::Compute({.Components = components, .MaxDistance = 0.5}).Output.Matrices.at(1);
+        std::vector<Matrix3x4> placements;
+        const PointCloud moving = Moved(HillsCloud(12'000, 2), Nudge(1.0, {0.05, 0, 0}));
+        for (const BestFit::Component& reference : Components{HillsCloud(3'000, 1), HillsMesh()}) {
+            const Components components{reference, moving};
+            placements.push_back(
+                BestFit::Compute({.Components = components, .MaxDistance = 0.5}).Output.Matrices.at(1));
+        }
+        return placements;
     });
     EXPECT_EQ(one, eight);
 }

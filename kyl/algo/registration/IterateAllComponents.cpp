@@ -11,6 +11,7 @@
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -239,25 +240,41 @@ struct PassSummary {
     bool IsDense = true;                        // those with pairs gave all their samples
 };
 
-PassSummary RelaxOnce(BestFitContext& context, std::size_t divisor) {
+// Each sample with its partners on all neighbours.
+BestFitPairs PairWithNeighbours(const BestFitContext& context, const BestFitComponent& component,
+                                const OwnSamples& samples) {
+    const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
+    std::vector<const BestFitComponent*> neighbours;
+    for (const BestFitComponent& other : context.m_Records)
+        if (row[other.m_Index] > 0.0) neighbours.push_back(&other);
+
+    std::vector<GPointDouble> points(samples.Points.size());
+    std::vector<std::vector<Partner>> partners(points.size());
+    const auto findPartners = [&](std::size_t i) {
+        const SamplePoint sample = InWorld(samples.Points[i], component);
+        points[i] = sample.Point;
+        for (const BestFitComponent* const other : neighbours)
+            if (const auto partner = FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal))
+                partners[i].push_back(*partner);
+    };
+    // Polylines are searched by one thread at a time.
+    const bool hasPolyline = std::ranges::count(neighbours, ComponentKind::Polyline, &BestFitComponent::m_Type) > 0;
+    const std::size_t grain = hasPolyline ? std::max<std::size_t>(points.size(), 1) : 256;
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, points.size(), grain), findPartners);
+    BestFitPairs pairs;
+    for (std::size_t i = 0; i < points.size(); ++i) pairs.Add(points[i], partners[i], samples.Points[i].Index);
+    return pairs;
+}
+
+PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& samples) {
     const OverlapRows& rows = context.m_OverlapRows;
     const std::size_t n = rows.size();
     PassSummary summary;
     std::vector<Matrix3x4> increments(n);
-    std::vector<Partner> partners;
     for (BestFitComponent& component : context.m_Records) {
-        const std::vector<double>& row = rows[component.m_Index];
-        if (std::ranges::max(row) <= 0.0) continue;
-        BestFitPairs pairs;
-        const bool isComplete = ForEachSamplePoint(component, context, divisor, [&](const SamplePoint& sample) {
-            partners.clear();
-            for (const BestFitComponent& other : context.m_Records) {
-                if (row[other.m_Index] <= 0.0) continue;
-                if (const auto partner = FindPartner(other, context, sample.Point, component.m_Oriented, sample.Normal))
-                    partners.push_back(*partner);
-            }
-            pairs.Add(sample.Point, partners, sample.Index);
-        });
+        const std::size_t own = component.m_Index;
+        if (std::ranges::max(rows[own]) <= 0.0) continue;
+        const BestFitPairs pairs = PairWithNeighbours(context, component, samples[own]);
         if (pairs.Count() == 0) continue;
 
         const Matrix3x4 motion = pairs.BestMotion(context);
@@ -266,11 +283,11 @@ PassSummary RelaxOnce(BestFitContext& context, std::size_t divisor) {
         component.m_Statistics = pairs.Statistics();
         summary.MeanMove += LargestMove(motion, low, high) / double(n);
         summary.MeanDistance += component.m_Statistics.Mean / double(n);
-        summary.IsDense &= isComplete;
+        summary.IsDense &= samples[own].IsComplete;
 
         const Matrix3x4 half = HalfOf(motion, low, high);
         const auto isAttached = [&](std::size_t from, std::size_t to) { return rows[from][to] < 0.0; };
-        for (const std::size_t i : Reachable(n, component.m_Index, isAttached)) increments[i] = half * increments[i];
+        for (const std::size_t i : Reachable(n, own, isAttached)) increments[i] = half * increments[i];
     }
 
     const Matrix3x4 back = increments[0].Inverse();
@@ -282,15 +299,22 @@ PassSummary RelaxOnce(BestFitContext& context, std::size_t divisor) {
 void Relax(BestFitContext& context, Thermometer* gauge) {
     General::ThermProgress progress(gauge, PassLimit);
     std::size_t divisor = FirstDivisor;
+    std::vector<OwnSamples> samples;  // they stay the same until more are asked for
     double previousRatio = 0.0;
     for (int pass = 0; pass < PassLimit; ++pass) {
-        const auto [move, distance, isDense] = RelaxOnce(context, divisor);
+        if (samples.empty())
+            for (const BestFitComponent& component : context.m_Records)
+                samples.push_back(TakeSamples(component, context, divisor));
+        const auto [move, distance, isDense] = RelaxOnce(context, samples);
         progress.Progress(1.0, ProgressMode::Increment);
 
         const double ratio = move == 0.0 ? distance : distance / move;
         const bool isUsedUp = ratio < previousRatio || distance < context.GoodEnoughDistance();
         if (isDense && (isUsedUp || (PassLimit - pass) * move < Math::Utility::s_AbsoluteAccuracy)) return;
-        if (isUsedUp) divisor *= 2;
+        if (isUsedUp) {
+            divisor *= 2;
+            samples.clear();
+        }
         previousRatio = isUsedUp ? 0.0 : ratio;
     }
 }
