@@ -4,6 +4,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
@@ -88,6 +89,9 @@ std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPolyAndReduce(
     General::Thermometer* progress, unsigned format, double accuracy, double deviation, int flags, Cloud::GCloud* cloud,
     const int* step, const double* sharpEdgeDeviation, const double* sharpEdgeAngle);
 
+// Asked before a reworked patch goes into its mesh, with a copy of it in its place. At false the patch stays as it was.
+using PatchTest = std::function<bool(const GPolyhedron& patch)>;
+
 // ---- Stretching (GPolyhedronStretch.cpp)
 
 // Opens folds: neighbours whose normals have a cosine below the limit. 0, or 1 when smoothing failed.
@@ -97,14 +101,14 @@ struct StretchPatchResult {
 };
 // The same for a patch of the mesh, whose list then holds its new triangles.
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search,
-                 char* ignored, General::Thermometer* progress);
+                 char* ignored, General::Thermometer* progress, const PatchTest& fits = nullptr);
 
 // ---- Smooth patches (GPolyhedronContinuous.cpp)
 
 // Replaces a patch by a finer one on the same border, and empties the list. It is curved by the normals of the patch's
 // vertices, and stays flat where they have none. A tension of 1 continues the mesh around, less is flatter, 2 bulges,
-// and 0.001 only refines. 0; or 1, and nothing is changed, when the patch is empty or has no border.
+// and 0.001 only refines. 0; or 1, and nothing is changed, when the patch is empty, has no border, or doesn't fit.
 int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& patch, double tension, TriangleSearch* search,
-                      char* ignored, General::Thermometer* progress);
+                      char* ignored, General::Thermometer* progress, const PatchTest& fits = nullptr);
 
 }  // namespace kyl::Data::Surface::GPolyhedron2

@@ -7,7 +7,8 @@
 //
 // StopIfIntersection admits a triangle that overlaps another within one plane; ComputeMeshDefects finds such pairs.
 //
-// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
+// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
+// does where it would cut the mesh, if StopIfIntersection is set.
 #pragma once
 
 #include <cstdint>
@@ -39,7 +40,7 @@ public:
         Success = 0,
         InvalidMaxTriLength = 1,   // 0 or less
         InvalidHole = 2,           // of less than two edges, or of two that don't lie together
-        IntersectionDetected = 3,  // the next triangle would cut the mesh
+        IntersectionDetected = 3,  // what is left could only be closed by triangles that cut the mesh
         FillingFailed = 4,
         UnexpectedError = 5,
     };

@@ -52,13 +52,18 @@ private:
         Thermometer cutting(m_Input.Tension > 0.0 ? 0.4 : 0.8, m_Input.ProgressBar);
         General::ThermProgress steps(m_Input.ProgressBar ? &cutting : nullptr, double(m_Border.Count));
         for (std::uint32_t ear = 0; ear < m_Border.Count; ++ear) Enqueue(ear);
+        bool isAnyRefused = false;
         for (std::uint32_t start = 0; m_Border.Count > 3;) {
-            steps.Progress(1.0, ProgressMode::Increment);
             std::optional<std::uint32_t> ear = SelectBestEar(m_Acceptable, start, Hindrance::InSpace);
             if (!ear) ear = SelectBestEar(m_Blunt, start, m_Front ? Hindrance::FromFront : Hindrance::InSpace);
             if (!ear) ear = SelectBestEar(m_Possible, start, Hindrance::None);
-            if (!ear) return ExitCode::FillingFailed;
-            if (!m_Patch.AddSingleTriangle(m_Ears.Cell(*ear), false)) return ExitCode::IntersectionDetected;
+            if (!ear) return isAnyRefused ? ExitCode::IntersectionDetected : ExitCode::FillingFailed;
+            if (!m_Patch.AddSingleTriangle(m_Ears.Cell(*ear), false)) {
+                isAnyRefused = true;
+                Dequeue(*ear);  // until the border changes beside it
+                continue;
+            }
+            steps.Progress(1.0, ProgressMode::Increment);
             Dequeue(m_Ears.Next(*ear));
             for (const std::uint32_t changed : m_Ears.Cut(*ear)) Enqueue(changed);
             start = m_Ears.Next(*ear);

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
-#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "kyl/algo/reconstruction/constraint/TriangleMap.h"
-#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"

@@ -8,7 +8,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
-#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
-#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/testing/HandledExceptions.h"

@@ -236,6 +236,17 @@ TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
     }
 }
 
+// A bent rim has a low lid and a high one, and a small cube is in the way of either.
+TEST(FillHole3D, GoesAroundWhatIsInTheWay) {
+    for (const double height : {0.0, 0.4}) {
+        Vase vase({{0, 0, 0}, {1, 0, 0.4}, {1, 1, 0}, {0, 1, 0.4}});
+        vase.Mesh.AddMesh(Mesh(Shapes::Cube(0.1, {0.45, 0.45, height - 0.05})), false, nullptr);
+        EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true, .StopIfIntersection = true}, {&vase.Mesh, &vase.Hole}),
+                  ExitCode::Success);
+        EXPECT_FALSE(vase.Mesh.Convert().HasSelfIntersection(nullptr, nullptr)) << height;
+    }
+}
+
 TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {
     const GPolyhedron torus = Shapes::Torus();
     const std::vector<Triangle*> all(torus.Triangles.begin(), torus.Triangles.end());
@@ -302,6 +313,19 @@ TEST(FillHole, TensionContinuesTheSurface) {
         };
         EXPECT_LT(topOf(0.0), 0.95);
         EXPECT_NEAR(topOf(1.0), 1.0, 0.04);
+    }
+}
+
+// A small cube hovers over the flat patch, and in the way of the curved one.
+TEST(FillHole, APatchIsOnlyCurvedWhereItCutsNothing) {
+    for (const bool stops : {false, true}) {
+        Mesh mesh = Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z > 0.93; });
+        mesh.AddMesh(Mesh(Shapes::Cube(0.05, {-0.02, -0.02, 0.96})), false, nullptr);
+        mesh.UpdateNormals();
+        MeshHole hole = SmallestHole(mesh);
+        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = stops, .Tension = 1.0}, {&mesh, &hole}), ExitCode::Success);
+        EXPECT_TRUE(mesh.IsClosed());
+        EXPECT_EQ(mesh.Convert().HasSelfIntersection(nullptr, nullptr), !stops);
     }
 }
 

@@ -124,17 +124,4 @@ bool Details::IsFacingViewDirection(const Mesh& mesh, GVector3& direction) {
     return true;
 }
 
-bool ListHelpers::CheckIntegrity(const MeshHole& hole) {
-    if (hole.IsEmpty()) return hole.GetContour();
-    const KylContTriExtCell *const first = hole.GetContour()->First, *before = hole.GetContour()->Last, *cell = first;
-    unsigned count = 0;
-    do {
-        const Triangle* const t = before->BorderTriangle;
-        const int corner = t && before->BorderVertex ? t->FindVertexIndex(before->BorderVertex) : -1;
-        if (corner < 0 || t->Vertex[NextCorner(corner)] != cell->BorderVertex) return false;
-        before = std::exchange(cell, cell->Next);
-    } while (++count <= hole.Size() && cell && cell != first);
-    return count == hole.Size() && cell == first;
-}
-
 }  // namespace kyl::Algo::Reconstruction

@@ -45,11 +45,4 @@ void CompleteHoleEdgeLists(const std::vector<Data::Line::Multiline>& polylines, 
 bool IsFacingViewDirection(const Data::Surface::Mesh& mesh, Math::Algebra::GVector3& direction);
 
 }  // namespace Details
-
-namespace ListHelpers {
-
-// Whether the ring is whole, and each cell stands for an edge of its triangle; that needn't be free.
-bool CheckIntegrity(const MeshHole& hole);
-
-}  // namespace ListHelpers
 }  // namespace kyl::Algo::Reconstruction

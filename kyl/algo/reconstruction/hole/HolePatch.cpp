@@ -2,6 +2,9 @@
 // end refine and curve the patch. A simulation goes through the same steps, but makes no triangles.
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 
+#include <algorithm>
+#include <unordered_set>
+
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithBox.h"
@@ -13,11 +16,23 @@
 namespace kyl::Algo::Reconstruction::Details {
 
 using namespace Data::Primitive;
+namespace GPolyhedron2 = Data::Surface::GPolyhedron2;
 using ExitCode = FillHole::ExitCode;
 
 namespace {
 
 constexpr double LiftOfNewVertex = 0.05;  // over its ear, in lengths of the side that it splits
+
+// Without the margin, the box of a level hole would have no thickness and select nothing.
+std::vector<Triangle*> GetTrianglesAround(Mesh& mesh, const GBBox& box) {
+    using Selection::SelectTrianglesWithBox;
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const double margin = LiftOfNewVertex * box.GetDiagonalLength() + Math::Utility::s_AbsoluteAccuracy;
+    const GBBox wider(box.GetLowerPt() - GVector3(margin, margin, margin),
+                      box.GetUpperPt() + GVector3(margin, margin, margin));
+    const auto inBox = SelectTrianglesWithBox::Compute({mesh, wider, SelectTrianglesWithBox::Type::Inside});
+    return Selection::IndicesToTriangles(mesh, inBox.Output.SelectedTriangles);
+}
 
 }  // namespace
 
@@ -44,17 +59,11 @@ std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border) {
     return normals;
 }
 
-// Without the margin, the box of a level hole would have no thickness and select nothing.
 std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList& border) {
-    using Selection::SelectTrianglesWithBox;
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GBBox box;
     const KylContTriExtCell* cell = border.First;
     for (std::uint32_t i = 0; i < border.Count; ++i, cell = cell->Next) box.Update(cell->BorderVertex->Position);
-    const double margin = LiftOfNewVertex * box.GetDiagonalLength() + Math::Utility::s_AbsoluteAccuracy;
-    box = {box.GetLowerPt() - GVector3(margin, margin, margin), box.GetUpperPt() + GVector3(margin, margin, margin)};
-    const auto inBox = SelectTrianglesWithBox::Compute({mesh, box, SelectTrianglesWithBox::Type::Inside});
-    return Selection::IndicesToTriangles(mesh, inBox.Output.SelectedTriangles);
+    return GetTrianglesAround(mesh, box);
 }
 
 HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options)
@@ -129,10 +138,27 @@ bool HolePatch::Faces(const GVector3& front) const {
     return backs < 0.001 * fronts;  // by projected area: slivers along a noisy border may lean backwards
 }
 
+// The triangles of the patch at hand may be gone by now, so these are only compared.
+bool HolePatch::CanBeReplacedBy(const GPolyhedron& patch) {
+    if (!m_Near) return true;
+    GBBox box;
+    for (const MeshVertex* const v : patch.Vertices) box.Update(v->Position);
+    std::vector<Triangle*> around = GetTrianglesAround(m_Mesh, box);
+    const std::unordered_set<const Triangle*> replaced(m_Triangles.begin(), m_Triangles.end());
+    std::erase_if(around, [&](const Triangle* t) { return replaced.contains(t); });
+    NearTriangles near(around);
+    return std::ranges::all_of(patch.Triangles, [&](Triangle* t) {
+        const bool isAdmitted = near.Admits(*t);
+        near.Add(t);
+        return isAdmitted;
+    });
+}
+
 bool HolePatch::Refine(double share, Thermometer* progress) {
     Thermometer part(share, progress);
-    return Data::Surface::GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part) ==
-           Data::Surface::GPolyhedron2::StretchPatchResult::Done;
+    return GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part,
+                                      [this](const GPolyhedron& patch) { return CanBeReplacedBy(patch); }) ==
+           GPolyhedron2::StretchPatchResult::Done;
 }
 
 void HolePatch::Smooth(double share, Thermometer* progress) {
@@ -140,8 +166,8 @@ void HolePatch::Smooth(double share, Thermometer* progress) {
     for (const BorderNormal& saved : m_Normals)
         if (saved.Type >= 0) saved.Vertex->SetCompressedNormal(saved.Normal, unsigned(saved.Type));
     Thermometer part(share, progress);
-    Data::Surface::GPolyhedron2::ReplaceContinuous(m_Mesh.Convert(), m_Triangles, m_Options.Tension, m_Search, nullptr,
-                                                   &part);
+    GPolyhedron2::ReplaceContinuous(m_Mesh.Convert(), m_Triangles, m_Options.Tension, m_Search, nullptr, &part,
+                                    [this](const GPolyhedron& patch) { return CanBeReplacedBy(patch); });
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

@@ -53,12 +53,14 @@ public:
 
     std::size_t GetTriangleCount() const { return m_Triangles.size(); }
     bool Faces(const Math::Algebra::GVector3& front) const;  // with all but a thousandth of what is seen from there
-    // When the hole is closed. Both take a share of a gauge, which may be null.
+    // When the hole is closed. Both take a share of a gauge, which may be null. With StopIfIntersection, the patch
+    // stays as it is where it would come to cut the mesh.
     bool Refine(double share, General::Thermometer* progress);
     void Smooth(double share, General::Thermometer* progress);  // if there is a tension
 
 private:
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
+    bool CanBeReplacedBy(const Data::Surface::GPolyhedron& patch);  // which then cuts neither the mesh nor itself
     // On the vertices in the order of the border, with the neighbours across a-b, b-c and c-a.
     Triangle* AddTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c, Triangle* ab, Triangle* bc, Triangle* ca);
 

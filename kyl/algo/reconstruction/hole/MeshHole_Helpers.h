@@ -39,4 +39,10 @@ struct MeshHole_Helpers {
                                                               const std::vector<GPointDouble>& points);
 };
 
+namespace ListHelpers {
+
+// Whether the ring is whole, and each cell stands for an edge of its triangle; that needn't be free.
+bool CheckIntegrity(const MeshHole& hole);
+
+}  // namespace ListHelpers
 }  // namespace kyl::Algo::Reconstruction

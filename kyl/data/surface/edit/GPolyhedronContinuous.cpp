@@ -80,6 +80,13 @@ public:
 
     GPolyhedron Copy;
 
+    GPolyhedron CopyInPlace() const {
+        GPolyhedron placed = Copy;
+        for (MeshVertex* const v : placed.Vertices)
+            v->Position = IsOnBorder(*v) ? m_Sources[v->TableIndex]->Position : v->Position + m_Origin;
+        return placed;
+    }
+
     // Replaces the old triangles by those of the copy, which is empty then.
     void PutIn(Primitive::TriangleSearch* search) {
         TrackedMesh tracked(m_Mesh, search);
@@ -321,7 +328,7 @@ void Curve(GPolyhedron& mesh, PointCloud& samples, double tension, double edge, 
 }  // namespace
 
 int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, double tension, TriangleSearch* search,
-                      char*, General::Thermometer* progress) {
+                      char*, General::Thermometer* progress, const PatchTest& fits) {
     if (triangles.empty() || !std::isfinite(tension)) return 1;
     General::ThermProgress steps(progress, 14);
     Patch patch(mesh, triangles);
@@ -341,6 +348,8 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     Refine(patch.Copy, diagonal, edge);
     steps.Progress(3, ProgressMode::Increment);
     if (isCurved) Curve(patch.Copy, samples, tension, edge, steps);
+
+    if (fits && !fits(patch.CopyInPlace())) return 1;
 
     steps.Progress(14, ProgressMode::Position);  // the last chance to stop
     triangles.clear();

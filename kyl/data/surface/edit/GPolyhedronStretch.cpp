@@ -329,7 +329,7 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
 }  // namespace
 
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search, char*,
-                 Thermometer* progress) try {
+                 Thermometer* progress, const PatchTest& fits) try {
     TrackedMesh tracked(mesh, search);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
     GPolyhedron own;
@@ -340,7 +340,9 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
     int result = StretchPatchResult::Done;
     try {
         Thermometer part(0.9, progress);
+        GPolyhedron before = fits ? own : GPolyhedron();
         StretchPoly(own, keepNewVertices, PatchFold, &part);
+        if (fits && !fits(own)) GPolyhedron::Swap(own, before);
     } catch (...) {  // the mesh gets its patch back all the same
         HandleException();
         result = StretchPatchResult::Failed;

@@ -99,6 +99,7 @@ TEST(Stretch, OpensTheFoldsOfAPatchOnly) {
     GPolyhedron mesh = Shapes::Sheet(16, 10);
     std::vector<Triangle*> patch;
     mesh = Crumpled(mesh, 0.35, 2, 7.5);
+    const GPolyhedron folded = mesh;
     for (Triangle* const t : mesh.Triangles)
         if (std::min({t->Corner(0).x, t->Corner(1).x, t->Corner(2).x}) < 9.5) patch.push_back(t);
     ASSERT_GT(CountFolds(mesh), 5);
@@ -110,6 +111,13 @@ TEST(Stretch, OpensTheFoldsOfAPatchOnly) {
     EXPECT_EQ(mesh.Triangles.size() - patch.size(), others);
     EXPECT_EQ(mesh.GetNumberOfPieces(true), 1);
     EXPECT_NEAR(mesh.GetSurface(), 160.0, 0.5);
+
+    GPolyhedron kept = folded;
+    patch.assign(kept.Triangles.begin(), kept.Triangles.begin() + 200);
+    EXPECT_EQ(GPolyhedron2::StretchPatch(kept, patch, true, nullptr, nullptr, nullptr, [](auto&) { return false; }), 0);
+    EXPECT_EQ(kept.GetBrokenInvariant(), "");
+    EXPECT_EQ(CountFolds(kept), CountFolds(folded));
+    EXPECT_NEAR(kept.GetSurface(), folded.GetSurface(), 1e-9);
 }
 
 TEST(Stretch, LeavesMeshesWithoutFoldsAlone) {

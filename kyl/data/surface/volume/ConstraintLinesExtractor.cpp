@@ -10,7 +10,7 @@
 #include "kyl/algo/approximation/EstimateLinesNormals.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
-#include "kyl/algo/reconstruction/hole/FillHoleVolumic_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"

@@ -1,5 +1,6 @@
-// The stages of FillHoleVolumic that follow the tetrahedrization: the growth of the closing surface
-// (FillHoleVolumicGrowth.cpp), and its way into the mesh (FillHoleVolumicFusion.cpp).
+// The stages of FillHoleVolumic that follow the tetrahedrization, for callers with one of their own: the growth of the
+// closing surface (FillHoleVolumicGrowth.cpp), and its way into the mesh (FillHoleVolumicFusion.cpp). How they follow
+// one another is seen in FillHoleVolumic.cpp.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +23,7 @@ void MarkFacesCrossingMesh(Data::Surface::GPolyVolum& tetrahedrization, Mesh& me
 struct FillHoleVolumic_internal {
     struct Input {
         const PolyVolumeFillHoleHelpers::HoleVertices* HoleVertices = nullptr;
-        double MaxSqSizeTriEdge = 0.0;
+        double MaxSqSizeTriEdge = 0.0;     // the squared length that new edges should keep to; 0: any
         bool UseAdaptativeMaxSize = true;  // edges are limited by those around them, too
         General::Thermometer* ProgressBar = nullptr;
     };
