@@ -838,8 +838,9 @@ public:
     void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
                                std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
                                void* context, Thermometer* progress) const;
-    // Of solids that cross, the exact union, with patches where one crosses itself in small places. If that fails, and
-    // for open meshes, the split's largest candidate; null when that crosses itself, strays or opens a solid.
+    // With patches where a surface crosses itself in small places, and the exact union of solids that cross each other.
+    // If that fails, the split's largest candidate; null when that crosses itself, strays or opens a solid. Components
+    // without crossings are dropped.
     std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;
     // Choices. The first takes a pointer to a bool: the candidate with the most vertices, or else with the fewest, even
     // none. The second never decides.

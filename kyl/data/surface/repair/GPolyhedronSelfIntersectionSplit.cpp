@@ -4,8 +4,8 @@
 // into that mesh, which brings back the detail and the creases.
 //
 // That suits smooth, evenly meshed surfaces, and spoils those with long triangles or thin walls. So the removal first
-// tries to keep the mesh of solids: it patches the small places where one crosses itself, and unites those that cross
-// each other exactly. Where it needs the split, it checks what it gets.
+// tries to keep the mesh: it patches the small places where a surface crosses itself, and unites solids that cross each
+// other exactly. Where it needs the split, it checks what it gets.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -195,37 +195,43 @@ double AreaOfLargestPlace(const std::vector<Triangle*>& region, const GPolyhedro
     return largest;
 }
 
-// A solid may cross itself in small places, as at folds. Patches take the place of what lies there, ever more of it
+std::size_t CountFreeEdges(const GPolyhedron& mesh) {
+    std::size_t count = 0;
+    for (const Triangle* const t : mesh.Triangles) count += std::size_t(std::ranges::count(t->Neighbor, nullptr));
+    return count;
+}
+
+// A surface may cross itself in small places, as at folds. Patches take the place of what lies there, ever more of it
 // while crossings are left.
-void MendFolds(GPolyhedron& solid, Thermometer* progress) {
+void MendFolds(GPolyhedron& mesh, Thermometer* progress) {
     constexpr int MostRings = 4;
     constexpr double LargestShare = 0.1;    // of the surface, for one place
     constexpr double LargestChange = 0.02;  // of the volume
     for (int rings = 1; rings <= MostRings && !(progress && progress->IsStopRequested()); ++rings) {
         std::vector<Triangle*> region, left;
-        if (!GPolyhedron::ListSelfIntersectingTriangles(solid, region, nullptr)) return;
+        if (!GPolyhedron::ListSelfIntersectingTriangles(mesh, region, nullptr)) return;
         const std::size_t count = region.size();
-        for (int i = 0; i < rings; ++i) region = Widen(region, solid);
-        if (AreaOfLargestPlace(region, solid) > LargestShare * solid.GetSurface()) return;
+        for (int i = 0; i < rings; ++i) region = Widen(region, mesh);
+        if (AreaOfLargestPlace(region, mesh) > LargestShare * mesh.GetSurface()) return;
 
-        GPolyhedron mended(solid, /*withOptimStruct=*/false);
+        GPolyhedron mended(mesh, /*withOptimStruct=*/false);
         mended.ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
         for (const Triangle* const t : region)
             mended.Triangles[t->TableIndex]->Flags &= std::uint8_t(~Triangle::SelectedFlag);
-        if (mended.ReplacePart_Private(0.0) != GPolyhedron::ReplaceResult::Done || !mended.IsClosed()) continue;
+        if (mended.ReplacePart_Private(0.0) != GPolyhedron::ReplaceResult::Done) continue;
         GPolyhedron::ListSelfIntersectingTriangles(mended, left, nullptr);
-        const double before = solid.GetVolume(), after = mended.GetVolume();
-        if (left.size() < count && std::abs(after - before) <= LargestChange * std::abs(before))
-            GPolyhedron::Swap(solid, mended);
+        if (left.size() >= count || CountFreeEdges(mended) > CountFreeEdges(mesh)) continue;
+        const double before = mesh.GetVolume(), after = mended.GetVolume();  // 0 for open ones
+        if (std::abs(after - before) <= LargestChange * std::abs(before)) GPolyhedron::Swap(mesh, mended);
     }
 }
 
-// With its cavities. Null when a crossing is left.
-OwnedMesh Unite(std::vector<Mesh> solids, Thermometer* progress) {
+// The surfaces without their folds, and of solids the union, with its cavities. Null when a crossing is left.
+OwnedMesh MendAndUnite(std::vector<Mesh> surfaces, bool areSolids, Thermometer* progress) {
     using namespace Algo::Boolean;
-    for (Mesh& solid : solids) MendFolds(solid.Convert(), progress);
-    auto united = std::make_unique<GPolyhedron>(std::move(solids.front().Convert()));
-    solids.erase(solids.begin());
+    for (Mesh& surface : surfaces) MendFolds(surface.Convert(), progress);
+    auto united = std::make_unique<GPolyhedron>(std::move(surfaces.front().Convert()));
+    surfaces.erase(surfaces.begin());
     const auto absorb = [&](const Mesh& solid) {
         Thermometer onlyForStop(0.0, progress);
         auto [sum, code] =
@@ -236,11 +242,14 @@ OwnedMesh Unite(std::vector<Mesh> solids, Thermometer* progress) {
             united->AddCompound(sum.Meshes[i].Convert(), /*orient=*/0, nullptr);
         return true;
     };
-    while (std::erase_if(solids, absorb) > 0) {  // one may meet the union only after another has gone in
+    while (areSolids && std::erase_if(surfaces, absorb) > 0) {  // one may meet the union only after another has gone in
     }
     // Some may not meet any other, now that their own crossings are gone.
-    for (Mesh& solid : solids) united->AddCompound(solid.Convert(), /*orient=*/0, nullptr);
-    return united->IsClosed() && !united->HasSelfIntersection(nullptr, nullptr) ? std::move(united) : nullptr;
+    for (Mesh& surface : surfaces) united->AddCompound(surface.Convert(), /*orient=*/0, nullptr);
+    // Solids may touch themselves along a line.
+    const bool isSound = areSolids ? united->IsClosed() && !united->HasSelfIntersection(nullptr, nullptr)
+                                   : united->IsManifold(nullptr) == GPolyhedron::ExitCodeManifold::Manifold;
+    return isSound ? std::move(united) : nullptr;
 }
 
 }  // namespace
@@ -294,8 +303,7 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
     if (!HasSelfIntersection(nullptr, nullptr)) return std::make_unique<GPolyhedron>(*this);
     std::vector<Mesh> components = CrossingComponents(*this);
     const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
-    if (areSolids)
-        if (OwnedMesh united = Unite(std::move(components), progress)) return united;
+    if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, progress)) return mended;
 
     TriangleGroups intersecting, pieces;
     std::vector<OwnedMesh> meshes;

@@ -47,7 +47,7 @@ TEST(SelfIntersectionSplit, RemovalUnitesSolidsTooCoarseToBeMeshedAnew) {
     EXPECT_NEAR(skin->GetVolume(), 3000.0 - 2.0 * (4.0 * 6.0 * 7.0), 1e-6);
 }
 
-TEST(SelfIntersectionSplit, RemovalPatchesTheFoldsOfASolid) {
+TEST(SelfIntersectionSplit, RemovalPatchesFolds) {
     const GPolyhedron sphere = Shapes::Sphere(4, 50.0);
     GPolyhedron folded = sphere;
     for (const unsigned i : {300u, 900u}) {  // each goes beyond one of its neighbours
@@ -64,6 +64,12 @@ TEST(SelfIntersectionSplit, RemovalPatchesTheFoldsOfASolid) {
     EXPECT_FALSE(mended->HasSelfIntersection(nullptr, nullptr));
     EXPECT_NEAR(mended->GetVolume() / sphere.GetVolume(), 2.0, 0.005);
     EXPECT_GT(mended->Triangles.size(), 1.95 * sphere.Triangles.size());
+
+    folded.RemoveTriAndDel(folded.Triangles[0]);
+    const auto open = folded.RemoveSelfIntersection(nullptr);
+    ASSERT_TRUE(open);
+    ExpectSound(*open);
+    EXPECT_EQ(CountFreeEdges(*open), 3u);
 }
 
 TEST(SelfIntersectionSplit, RemovalFailsRatherThanOpenASolid) {
