@@ -9,7 +9,7 @@
 // accuracy, and at vertices with fewer than three neighbours.
 //
 // The fit weighs heights, which have a unit, against slopes, which have none. So at creases and on rough meshes the
-// estimates depend on the unit of length: by up to a half on a machine part.
+// estimates depend on the unit of length, on some parts strongly.
 #pragma once
 
 #include <cstdint>
