@@ -7,6 +7,7 @@
 #include "kyl/algo/toolbox/PCAFilter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -167,22 +168,26 @@ struct Verdict {
 Verdict ByThreshold(double measure, double threshold) { return {float(measure), measure < threshold}; }
 
 bool Distribute(PointCloud& cloud, const std::vector<Verdict>& verdicts, PointCloud& positive, PointCloud& negative) {
+    // In the order of the points: making room for values may compact the cloud, and then storage indices change.
+    std::vector<Verdict> ordered;
+    ordered.reserve(cloud.GetPointCount());
+    for (auto i = std::as_const(cloud).begin(), end = std::as_const(cloud).end(); i != end; ++i)
+        ordered.push_back(verdicts[i.GetCursor().GetGlobalIndex()]);
+
     cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
     if (cloud.IsEmpty()) return true;
     const Data::Cloud::CloudRange results(cloud, Component::WriteExtraData<Data::ExtraData::CloudInspectionExtraData>(),
                                           Component::WriteExtraData<Data::ExtraData::CloudClassificationExtraData>());
-    std::vector<bool> isPositive;
-    for (auto i = results.begin(), end = results.end(); i != end; ++i) {
-        const Verdict& verdict = verdicts[i.GetCursor().GetGlobalIndex()];
-        const auto [value, pointClass] = *i;
-        value.SetValueFloat(verdict.Measure);
-        pointClass = verdict.IsPositive ? PCAPositive : PCANegative;
-        isPositive.push_back(verdict.IsPositive);
+    auto verdict = ordered.cbegin();
+    for (const auto& [value, pointClass] : results) {
+        value.SetValueFloat(verdict->Measure);
+        pointClass = verdict->IsPositive ? PCAPositive : PCANegative;
+        ++verdict;
     }
 
     const PointCloud source = cloud.Clone();  // an output may be the cloud itself
-    std::size_t index = 0;
-    for (const GPointDouble& p : source) (isPositive[index++] ? positive : negative).AddPoint(p);
+    verdict = ordered.cbegin();
+    for (const GPointDouble& p : source) (verdict++->IsPositive ? positive : negative).AddPoint(p);
     return true;
 }
 

@@ -46,6 +46,22 @@ TEST(PCAFilter, SeparatesAWireFromAPlaneThreeRadiiBelow) {
     EXPECT_EQ(cloud.Convert().GetType(), GCloud::FloatValue);
 }
 
+// A part stores the points of the whole until it gets values of its own, and then drops them.
+TEST(PCAFilter, JudgesAPartThatSharesItsPointsWithTheWhole) {
+    Random random(1);
+    PointCloud whole;
+    for (int i = 0; i < 4000; ++i)
+        whole.AddPoint(i % 2 ? GPointDouble(i / 400.0, 5, 5)
+                             : GPointDouble(random.Number(0, 10), random.Number(0, 10), 0));
+    PointCloud part = whole.Clone(), wire, ground;
+    for (std::size_t i = 0; i < 4000; ++i)
+        if (i % 20 > 1) part.Convert().SetFlagGlobal(i, false);
+
+    CloudPCAFilter(part, 2.0, 0.1, wire, ground);
+    EXPECT_EQ(Clouds::PointsOf(wire, [](const GPointDouble& p) { return p.z > 1; }).size(), 200u);
+    EXPECT_EQ(Clouds::PointsOf(ground, [](const GPointDouble& p) { return p.z < 1; }).size(), 200u);
+}
+
 // The four measures the slow way: all pairs, and each ball hands its ratio to its members.
 std::array<std::vector<double>, 4> PlainMeasures(const Points& points, double small, double large) {
     const std::size_t count = points.size();
