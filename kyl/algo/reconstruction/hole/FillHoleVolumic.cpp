@@ -7,7 +7,9 @@
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
+#include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
@@ -37,6 +39,22 @@ std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vect
     return std::uint32_t(open.size());
 }
 
+// One by one, so that only those stay flat which would come to cut the mesh.
+void CurvePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tension) {
+    GPolyhedron& polyhedron = mesh.Convert();
+    std::vector<bool> isClosed(polyhedron.Triangles.size(), true);  // to the floods
+    for (const Triangle* const t : added) isClosed[t->TableIndex] = false;
+    std::vector<std::vector<Triangle*>> patches;
+    for (Triangle* const t : added)
+        if (!isClosed[t->TableIndex])
+            patches.push_back(Data::Surface::FloodTriangles(
+                t, [](const Triangle&, int) { return true; }, isClosed));
+    for (std::vector<Triangle*>& patch : patches)
+        Data::Surface::GPolyhedron2::ReplaceContinuous(
+            polyhedron, patch, tension, nullptr, nullptr, nullptr,
+            [&](const GPolyhedron& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
+}
+
 Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("MeshWithHoleToBeFilled", mesh);
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -63,14 +81,12 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
         FillHoleVolumic_internal::Compute({&vertices, iParam.MaxSqEdgeLength, false, progress.Next()}, growing);
 
     Mesh filled = FindFilledSurface(contour);
-    std::vector<Triangle*> added = FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch);
+    const std::vector<Triangle*> added = FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch);
     if (growth != FillHoleVolumic_internal::ExitCode::Success) return {{}, ExitCode::ExceptionOccurred};
 
     FillHoleVolumic::Output output{GPolyhedron(contour), CountOpenEdges(iParam.Holes, added)};
     for (MeshVertex* const v : output.Mesh.Convert().Vertices) v->SetAttribInternal(0);
-    if (iParam.Tension != 0.0)
-        Data::Surface::GPolyhedron2::ReplaceContinuous(mesh.Convert(), added, iParam.Tension, nullptr, nullptr,
-                                                       nullptr);
+    if (iParam.Tension != 0.0) CurvePatches(mesh, added, iParam.Tension);
     return {output, ExitCode::Success};
 }
 

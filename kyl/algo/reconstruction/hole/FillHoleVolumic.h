@@ -26,7 +26,9 @@ struct FillHoleVolumic {
     struct Input {
         const std::vector<MeshHole>& Holes;  // of the mesh; stale afterwards
         double MaxSqEdgeLength = 1e38;       // the squared length that new edges should keep to; 0: any
-        double Tension = 0.0;          // unless 0, the patches are refined, and curved by the normals of their vertices
+        // Unless 0, the patches are refined, and curved by the normals of their vertices; but not where they would cut
+        // the mesh.
+        double Tension = 0.0;
         bool CheckBorderMatch = true;  // drops a patch unless one of its own borders lies wholly on the mesh
         General::Thermometer* ProgressBar = nullptr;
     };

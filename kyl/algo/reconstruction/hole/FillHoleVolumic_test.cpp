@@ -82,6 +82,13 @@ TEST(FillHoleVolumic, TensionCurvesThePatches) {
     ExpectSolid(curved);
     const double whole = Mesh(Shapes::Sphere(4)).ComputeVolume();
     EXPECT_LT(std::abs(whole - curved.ComputeVolume()), 0.5 * (whole - flat.ComputeVolume()));
+
+    // A small cube hovers over the flat patch, and in the way of the curved one.
+    const GPolyhedron open = Shapes::Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z > 0.93; });
+    Mesh guarded(Shapes::Together(open, Shapes::Cube(0.05, {-0.02, -0.02, 0.96})));
+    guarded.UpdateNormals();
+    EXPECT_EQ(FillAll(guarded, 1e38, 1.0).Output.OpenEdges, 0u);
+    EXPECT_FALSE(guarded.Convert().HasSelfIntersection(nullptr, nullptr));
 }
 
 TEST(FillHoleVolumic, RefusesBadInput) {

@@ -138,14 +138,12 @@ bool HolePatch::Faces(const GVector3& front) const {
     return backs < 0.001 * fronts;  // by projected area: slivers along a noisy border may lean backwards
 }
 
-// The triangles of the patch at hand may be gone by now, so these are only compared.
-bool HolePatch::CanBeReplacedBy(const GPolyhedron& patch) {
-    if (!m_Near) return true;
+bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triangle*>& replaced) {
     GBBox box;
     for (const MeshVertex* const v : patch.Vertices) box.Update(v->Position);
-    std::vector<Triangle*> around = GetTrianglesAround(m_Mesh, box);
-    const std::unordered_set<const Triangle*> replaced(m_Triangles.begin(), m_Triangles.end());
-    std::erase_if(around, [&](const Triangle* t) { return replaced.contains(t); });
+    std::vector<Triangle*> around = GetTrianglesAround(mesh, box);
+    const std::unordered_set<const Triangle*> isReplaced(replaced.begin(), replaced.end());
+    std::erase_if(around, [&](const Triangle* t) { return isReplaced.contains(t); });
     NearTriangles near(around);
     return std::ranges::all_of(patch.Triangles, [&](Triangle* t) {
         const bool isAdmitted = near.Admits(*t);
@@ -157,7 +155,7 @@ bool HolePatch::CanBeReplacedBy(const GPolyhedron& patch) {
 bool HolePatch::Refine(double share, Thermometer* progress) {
     Thermometer part(share, progress);
     return GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part,
-                                      [this](const GPolyhedron& patch) { return CanBeReplacedBy(patch); }) ==
+                                      [this](const GPolyhedron& patch) { return IsAdmitted(patch); }) ==
            GPolyhedron2::StretchPatchResult::Done;
 }
 
@@ -167,7 +165,7 @@ void HolePatch::Smooth(double share, Thermometer* progress) {
         if (saved.Type >= 0) saved.Vertex->SetCompressedNormal(saved.Normal, unsigned(saved.Type));
     Thermometer part(share, progress);
     GPolyhedron2::ReplaceContinuous(m_Mesh.Convert(), m_Triangles, m_Options.Tension, m_Search, nullptr, &part,
-                                    [this](const GPolyhedron& patch) { return CanBeReplacedBy(patch); });
+                                    [this](const GPolyhedron& patch) { return IsAdmitted(patch); });
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

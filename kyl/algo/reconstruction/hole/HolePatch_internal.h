@@ -28,6 +28,11 @@ std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border);
 std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mesh& mesh,
                                                               const KylContTriExtList& border);
 
+// Whether a patch, in place of some triangles of the mesh, would cut neither the others nor itself. Those to be
+// replaced are only compared, and may be gone.
+bool FitsIntoMesh(const Data::Surface::GPolyhedron& patch, Data::Surface::Mesh& mesh,
+                  const std::vector<Data::Primitive::Triangle*>& replaced);
+
 class HolePatch {
 public:
     using MeshVertex = Data::Primitive::MeshVertex;
@@ -60,7 +65,9 @@ public:
 
 private:
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
-    bool CanBeReplacedBy(const Data::Surface::GPolyhedron& patch);  // which then cuts neither the mesh nor itself
+    bool IsAdmitted(const Data::Surface::GPolyhedron& patch) {  // in place of this one
+        return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles);
+    }
     // On the vertices in the order of the border, with the neighbours across a-b, b-c and c-a.
     Triangle* AddTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c, Triangle* ab, Triangle* bc, Triangle* ca);
 
