@@ -233,7 +233,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         if (isJump) continue;
 
         const double move = LargestMove(step, box.Low, box.High);
-        const bool isSettled = slides ? settling.IsSettled(move, reach.Now)
+        const bool isSettled = slides ? settling.IsSettled(reach.LastMove, reach.Now)
                                       : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
         const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
         if (!isSettled && !leadsNowhere && statistics.Mean >= iContext.GoodEnoughDistance()) continue;

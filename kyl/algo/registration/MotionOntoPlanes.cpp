@@ -109,8 +109,13 @@ Matrix3x4 MotionOntoPlanes(std::span<const GPointDouble> points, std::span<const
         step.t += GVector3(x[3], x[4], x[5]);
         motion = step * motion;
     }
-    double largestSquare = 0.0;
-    for (const GPointDouble& p : points) largestSquare = std::max(largestSquare, (motion * p - p).SquareLength());
+    double largestSquare = 0.0, squares = 0.0;
+    for (const GPointDouble& p : points) {
+        const double square = (motion * p - p).SquareLength();
+        largestSquare = std::max(largestSquare, square);
+        squares += square;
+    }
+    reach.LastMove = std::sqrt(squares / double(n));
     reach.LeastNext = std::min(LargestShrinkage * reach.Now, ReachInMotions * std::sqrt(largestSquare));
     return motion;
 }

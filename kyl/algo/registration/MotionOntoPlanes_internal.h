@@ -13,6 +13,7 @@ namespace kyl::Algo::Registration {
 struct Reach {
     double Now = std::numeric_limits<double>::infinity();
     double LeastNext = std::numeric_limits<double>::infinity();
+    double LastMove = 0.0;  // of the points, the root mean square
 };
 
 // Each plane is given by a place on it, and its normal of length 1.
