@@ -36,8 +36,7 @@ struct HardCase {
     void ExpectSound(AnyMesh result, std::source_location caller = std::source_location::current()) const;
 };
 
-// Meshes and clouds come twice: without a search octree, and with one. The meshes have one more among them, "turned
-// neighbours": a closed ball as an STL file may have it, linked although some of its triangles face inwards.
+// Meshes and clouds come twice: without a search octree, and with one. One mesh has triangles turned over, as in files.
 void OnHardMeshes(const std::function<void(Mesh& mesh, const HardCase& c)>& body);
 void OnHardClouds(const std::function<void(PointCloud& cloud, const HardCase& c)>& body);
 void OnHardLines(const std::function<void(Multiline& line, const HardCase& c)>& body);

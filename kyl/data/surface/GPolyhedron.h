@@ -289,8 +289,7 @@ public:
                                                  const unsigned* indices, unsigned indexCount, unsigned options,
                                                  Thermometer* progress);
     void CompactTables();  // closes empty slots
-    // New meshes; null on failure. The first holds copies of triangles at their old indices, with empty slots between:
-    // many operations need CompactTables first.
+    // New meshes; null on failure. The first keeps the old indices, with empty slots: call CompactTables before more.
     std::unique_ptr<GPolyhedron> GetSubPolyUncompacted(const Collection::TableSimpleOf<const Triangle>& triangles,
                                                        bool withAttributes) const;
 
@@ -838,10 +837,8 @@ public:
     void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
                                std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
                                void* context, Thermometer* progress) const;
-    // With patches where a surface crosses itself in small places, and the exact union of solids that cross each other.
-    // If that fails, the split's largest candidate; null when that crosses itself, strays or opens a solid. Components
-    // without crossings are dropped.
-    std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;
+    // Patches small folds, and unites solids that cross. If that fails, the split's largest sound candidate, or null.
+    std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;  // drops what crosses nothing
     // Choices. The first takes a pointer to a bool: the candidate with the most vertices, or else with the fewest, even
     // none. The second never decides.
     static int SelfInt_Boolean(const std::vector<const GPolyhedron*>& candidates, void* takeLargest);
