@@ -168,6 +168,26 @@ TEST(GCloudBestCircle, NoOtherRingIsNarrower) {
     }
 }
 
+// They lie best between two lines, which a ring only comes near to: its centre must not run away after them.
+TEST(GCloudBestCircle, TheRingOfScatteredPointsStaysWithinReach) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> next(-1.0, 1.0);
+    int rings = 0;
+    for (int trial = 0; trial < 10; ++trial) {
+        SCOPED_TRACE(trial);
+        PointCloud cloud;
+        for (int i = 0; i < 1000; ++i) cloud.AddPoint({10.0 * next(random), 3.0 * next(random), 0.0});
+        Circle c;
+        double ring[4] = {};
+        if (cloud.Convert().BestCircularity(c.Centre, c.Normal, ring, 64, nullptr, nullptr, nullptr) != 0)
+            continue;  // no circle is nearer to them than a line
+        ++rings;
+        EXPECT_GT(ring[0], 5.9);
+        EXPECT_LT(ring[3], 1e7);
+    }
+    EXPECT_GT(rings, 0);
+}
+
 TEST(GCloudBestCircle, CircularityWithoutStrayPoints) {
     Bench bench(5);
     PointCloud cloud = bench.Scan(Lobed(10.0, 0.1), 2000, 0.0);

@@ -66,7 +66,11 @@ GVector3 BestMove(const Points& points) {
 GPointDouble FindNarrowest(Points points, Thermometer* progress) {
     constexpr int MostMoves = 20;
     constexpr double ShortestShare = 0.01;  // of a move that is still tried; a far one leaves the linear range
+    // Times the extent: scattered points lie best between two lines, and from a centre that runs away after these, only
+    // rounding would tell the width.
+    constexpr double Farthest = 1e5;
     std::ranges::sort(points, {}, AngleOf);
+    const double reach = Farthest * DistancesOf(points, points.front()).Highest;
     const auto widthAt = [&](const GVector3& move) {
         const Deviations distances = DistancesOf(points, GPointDouble(move));
         return distances.Highest - distances.Lowest;
@@ -77,8 +81,11 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
         moves.Progress(i, ProgressMode::Position);
         const GVector3 move = BestMove(points);
         const double width = widthAt({});
+        const auto isBetter = [&](const GVector3& shift) {
+            return GVector3(points.front() - shift).Length() <= reach && widthAt(shift) < width * (1.0 - 1e-9);
+        };
         double share = 1.0;
-        while (share > ShortestShare && !(widthAt(share * move) < width * (1.0 - 1e-9))) share /= 2.0;
+        while (share > ShortestShare && !isBetter(share * move)) share /= 2.0;
         if (share <= ShortestShare) break;
         centre += share * move;
         for (GPointDouble& p : points) p -= share * move;
