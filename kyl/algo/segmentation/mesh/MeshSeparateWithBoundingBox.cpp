@@ -13,6 +13,7 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
@@ -167,6 +168,7 @@ Result<MeshSeparateWithBoundingBox::Output, ExitCode> Run(const MeshSeparateWith
     if (!box.IsValid()) return {{}, ExitCode::EmptyBoundingBox};
 
     MeshExt cut = iParam.Mesh.Clone();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(cut.Convert());  // files may have triangles turned over
     const GPointDouble origin = NearestInBox(cut.ComputeBoundingBox().GetCenter(), box);
     SplitAlongFaces(cut, box, origin);
 

@@ -69,6 +69,17 @@ TEST(MeshSeparateWithBoundingBox, CutTrianglesKeepTheirPictureAndColour) {
     }
 }
 
+TEST(MeshSeparateWithBoundingBox, TakesTrianglesThatFilesHaveTurnedOver) {
+    Mesh mesh = Shapes::Sphere(3);
+    for (Triangle* const t : mesh.GetTriangles())
+        if (t->TableIndex % 3 == 0) t->Invert(0);
+    const auto [output, code] = Separate::Compute({mesh, GBBox({-0.11, -0.23, -0.6}, {2, 0.7, 0.17})});
+    ASSERT_EQ(code, Separate::ExitCode::Success);
+    ExpectSound(output.InsideMesh);
+    ExpectSound(output.OutsideMesh);
+    EXPECT_NEAR(output.InsideMesh.ComputeSurface() + output.OutsideMesh.ComputeSurface(), mesh.ComputeSurface(), 1e-7);
+}
+
 TEST(HardMeshes, MeshSeparateWithBoundingBox) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const GBBox box(c.At(-0.11, -0.23, -0.6), c.At(0.31, 0.7, 0.17));
