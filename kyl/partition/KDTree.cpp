@@ -30,6 +30,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/Simd_internal.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Thread.h"
 
 namespace kyl::Partition::Octree3D {
@@ -175,13 +176,31 @@ private:
     }
 
     // Exchanges the outermost pair on the wrong sides, then the next one; what it leaves is the same on all machines.
+    // The entries to exchange are listed first, a few at a time: the processor would guess every second jump wrong.
     template <class IsLower>
     static Entry* Partition(Entry* first, Entry* last, const IsLower& isLower) {
-        for (;; ++first) {
-            while (first != last && isLower(*first)) ++first;
-            while (first != last && !isLower(last[-1])) --last;
-            if (first == last) return first;
-            std::swap(*first, *--last);
+        Entry* const middle = first + std::count_if(first, last, isLower);
+        constexpr std::ptrdiff_t Most = 128;
+        std::array<Entry*, Most> highOnes, lowOnes;  // on the wrong sides
+        std::size_t highCount = 0, lowCount = 0, nextHigh = 0, nextLow = 0;
+        for (;;) {
+            while (nextHigh == highCount && first != middle) {
+                nextHigh = highCount = 0;
+                for (Entry* const end = first + std::min(Most, middle - first); first != end; ++first) {
+                    highOnes[highCount] = first;
+                    highCount += !isLower(*first);
+                }
+            }
+            while (nextLow == lowCount && last != middle) {
+                nextLow = lowCount = 0;
+                for (Entry* const end = last - std::min(Most, last - middle); last != end;) {
+                    lowOnes[lowCount] = --last;
+                    lowCount += isLower(*last);
+                }
+            }
+            const std::size_t count = std::min(highCount - nextHigh, lowCount - nextLow);
+            if (count == 0) return middle;
+            for (std::size_t i = 0; i < count; ++i) std::swap(*highOnes[nextHigh++], *lowOnes[nextLow++]);
         }
     }
 
@@ -215,6 +234,7 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
     Clear();
     if (count == 0) return;
     const auto entries = std::make_unique_for_overwrite<Entry[]>(count);
+    AdviseLargePages(entries.get(), count * sizeof(Entry));
 
     m_Centre = {};
     std::vector<GPointDouble> sample(std::min(count, SampleSize));
@@ -250,6 +270,7 @@ void KDTree::WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries) {
     }
     if (size > std::numeric_limits<std::int32_t>::max()) throw std::bad_alloc();  // 128 GB
     m_Blocks = std::make_unique_for_overwrite<Block[]>(size);
+    AdviseLargePages(m_Blocks.get(), size * sizeof(Block));
     TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), 64), [&](std::size_t i) {
         const Leaf& leaf = leaves[i];
         const std::size_t count = leaf.Last - leaf.First;
