@@ -110,6 +110,19 @@ TEST(MultilineContourOffset, AnOpenLineKeepsItsDepths) {
     EXPECT_EQ(*inner.Convert().GetVertex(0).Vector, GVector3(0, -1, 0));
 }
 
+// Beside a stray point at 1e13, neighbouring numbers lie farther apart than the accuracy.
+TEST(MultilineContourOffset, CoarseCoordinates) {
+    for (const auto& [name, line] : HardInput::Lines()) {
+        if (name != "one at 1e13") continue;
+        for (const double distance : {1e5, 3.846e11}) {
+            const auto [output, code] =
+                Offset::Compute({line, line[0] + GVector3(1e13, 0, 0), distance, SameSide, 0.01, GVector3::ZDir});
+            EXPECT_EQ(code, Success);
+            EXPECT_TRUE(IsFinite(output.OffsetContour.Convert()));
+        }
+    }
+}
+
 TEST(HardLines, MultilineContourOffset) {
     OnHardLines([](Multiline& line, const HardCase& c) {
         for (const Offset::Side side : {SameSide, OtherSide}) {

@@ -31,6 +31,13 @@ bool Contains(const std::vector<T*>& list, const T* element) {
     return std::find(list.begin(), list.end(), element) != list.end();
 }
 
+void DropOneSidedLinks(KylSeg2D& s) {
+    for (const auto& end : s.Ends) {
+        for (const KylSeg2D* linked : std::vector(end.Links.begin(), end.Links.end()))
+            if (!Contains(linked->Ends[0].Links, &s) && !Contains(linked->Ends[1].Links, &s)) s.LinkRemove(linked);
+    }
+}
+
 }  // namespace
 
 KylSeg2D::KylSeg2D(const GPointDouble& p0, const GPointDouble& p1, KylSeg2D* seg0, int end0, KylSeg2D* seg1, int end1)
@@ -49,6 +56,9 @@ KylSeg2D::KylSeg2D(KylSeg2D& s, const GPointDouble& cut) : P0(s.P0), P1(cut) {
         if (end != 1) linked->ReplaceAt(0, &s, this);
         if (end != 0) linked->ReplaceAt(1, &s, this);
     }
+    // Where coordinates are too coarse to tell the ends apart, a link may have lost its way back.
+    DropOneSidedLinks(*this);
+    DropOneSidedLinks(s);
     s.Length -= Length;
     s.P0 = cut;
     s.DirDotP0 = s.Dir.x * cut.x + s.Dir.y * cut.y;
