@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <limits>
 #include <thread>
 
@@ -75,6 +76,41 @@ TEST(GCloudScanner, DirectionsAndPositions) {
     EXPECT_FALSE(without.IsAttributeDefined(Patch, false));
     EXPECT_TRUE(located.IsAttributeDefined(Patch, true));
     EXPECT_THROW(located.IsAttributeDefined(Scan, true), std::out_of_range);
+}
+
+// Some readers begin patches without knowing where the scanner was.
+TEST(GCloudScanner, WhatWasUnknownCanBeToldLater) {
+    const std::pair<const char*, std::function<void(GCloud&)>> beginnings[] = {
+        {"patches",
+         [](GCloud& cloud) {
+             cloud.NewPatch(0, nullptr, nullptr, nullptr);
+             AddPoints(cloud, 12);
+             cloud.NewPatch(1, nullptr, nullptr, nullptr);
+         }},
+        {"deleted patches",
+         [](GCloud& cloud) {
+             cloud.NewPatch(0, nullptr, nullptr, nullptr);
+             cloud.DeleteAttributes(Patch);
+         }},
+        {"tiles", [](GCloud& cloud) { cloud.NewTile(1, 3, 4, nullptr, nullptr); }},
+    };
+    for (const auto& [name, begin] : beginnings) {
+        SCOPED_TRACE(name);
+        GCloud directed;
+        begin(directed);
+        AddPoints(directed, 12);
+        GCloud located = directed;
+        const auto last = std::uint32_t(directed.GetNumber() - 1);
+        EXPECT_FALSE(directed.IsScanningDirectionDefinedOnAllPoints());
+        directed.SetScanningDirection(AlongY);
+        EXPECT_TRUE(directed.IsScanningDirectionDefinedOnAllPoints());
+        EXPECT_FALSE(directed.IsScanningPositionDefinedOnAllPoints() || located.IsScanningPositionDefinedOnAllPoints());
+        located.SetScanningPosition(located.GetPoint(last) + 7.0 * Up);
+        EXPECT_TRUE(located.IsScanningPositionDefinedOnAllPoints());
+        EXPECT_EQ(DirectionAt(directed, 0, false), AlongY);
+        EXPECT_EQ(DirectionAt(directed, last, false), AlongY);
+        EXPECT_EQ(DirectionAt(located, last, true), Up);
+    }
 }
 
 TEST(GCloudScanner, CountsAttributesThatCoverAPoint) {

@@ -9,10 +9,23 @@ namespace kyl::Data::Cloud {
 using namespace Attribute;
 
 template <class T>
+void GCloudAttributeSet<T>::Lacking::Count(const T& attribute, int change) {
+    const bool hasPosition = attribute.Position.IsValid();
+    Definition += attribute.IsCompletelyDefined() ? 0 : change;
+    Position += hasPosition ? 0 : change;
+    Direction += hasPosition || attribute.Orientation.IsValid() ? 0 : change;
+}
+
+template <class T>
+void GCloudAttributeSet<T>::Review() {
+    m_Lacking = {};
+    for (const T& attribute : m_Table) m_Lacking.Count(attribute, 1);
+}
+
+template <class T>
 bool GCloudAttributeSet<T>::Add(const RangeAttribute& attribute) {
     if (attribute.GetTypeId() != General::GetFactoryTypeId<T>()) return false;
-    m_Table.New(static_cast<const T&>(attribute));
-    m_AllCompletelyDefined &= attribute.IsCompletelyDefined();
+    m_Lacking.Count(*m_Table.New(static_cast<const T&>(attribute)), 1);
     return true;
 }
 
@@ -20,6 +33,7 @@ template <class T>
 bool GCloudAttributeSet<T>::Remove(RangeAttribute* attribute) {
     const std::int64_t index = m_Table.GetIndex(dynamic_cast<T*>(attribute));
     if (index < 0) return false;
+    m_Lacking.Count(m_Table[std::size_t(index)], -1);
     std::move(m_Table.begin() + index + 1, m_Table.end(), m_Table.begin() + index);
     m_Table.DeleteLast();
     return true;
@@ -62,12 +76,14 @@ bool GCloudAttributeSet<T>::Purge(const LightTableOfBit& keep) {
     }
     m_Table.Resize(count);
     m_Table[count - 1].Last = RangeAttribute::Open;
+    Review();
     return true;
 }
 
 template <class T>
 void GCloudAttributeSet<T>::Transform(const Math::Algebra::Matrix3x4& matrix) {
     for (T& attribute : m_Table) attribute.Transform(matrix);
+    Review();
 }
 
 template <class T>

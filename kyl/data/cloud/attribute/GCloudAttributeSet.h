@@ -7,6 +7,7 @@
 #include <string>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
+#include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -40,7 +41,9 @@ public:
     virtual void Transform(const Math::Algebra::Matrix3x4& matrix) = 0;
     virtual bool IsEqual(const GCloudAttributeSetBase& other) const = 0;
     virtual bool IsCompatible(const GCloudAttributeSetBase& other) const = 0;
-    virtual bool AreAllCompletelyDefined() const = 0;  // also all that were removed since
+    virtual bool AreAllCompletelyDefined() const = 0;
+    virtual bool DoAllKnow(ScanFeature feature) const = 0;  // a scanner's position also tells the direction
+    virtual void Review() = 0;  // call it after changing attributes in place, for the two questions above
 };
 
 // T is CloudPatch, CloudStripe or CloudTile.
@@ -66,12 +69,22 @@ public:
     void Transform(const Math::Algebra::Matrix3x4& matrix) override;
     bool IsEqual(const GCloudAttributeSetBase& other) const override;
     bool IsCompatible(const GCloudAttributeSetBase& other) const override;
-    bool AreAllCompletelyDefined() const override { return m_AllCompletelyDefined; }
+    bool AreAllCompletelyDefined() const override { return m_Lacking.Definition == 0; }
+    bool DoAllKnow(ScanFeature feature) const override {
+        return (feature == ScanFeature::Position ? m_Lacking.Position : m_Lacking.Direction) == 0;
+    }
+    void Review() override;
 
 private:
+    // The numbers of attributes that lack something.
+    struct Lacking {
+        void Count(const T& attribute, int change);
+        std::int64_t Definition = 0, Position = 0, Direction = 0;
+    };
+
     std::string m_Name;
     Collection::TableClusterOf<T> m_Table;
-    bool m_AllCompletelyDefined = true;
+    Lacking m_Lacking;
 };
 
 extern template class GCloudAttributeSet<Attribute::CloudPatch>;

@@ -46,10 +46,17 @@ GCloudAttributeSetBase* SetOf(const GCloudSubset& subset, ScanFeatureStorage sto
     }
 }
 
-bool HaveAllPositions(const GCloudAttributeSetBase& set) {
-    for (std::uint32_t i = 0; i < set.GetNumber(); ++i)
-        if (!set.GetElm(i)->Position.IsValid()) return false;
-    return true;
+// Where no kind of attribute has an answer yet, the patches get one. The first of them begins with the first point.
+template <class Change>
+void ChangeAttributes(GCloudSubset& subset, ScanFeatureStorage storage, const Change& change) {
+    GCloudAttributeSetBase* set = SetOf(subset, storage);
+    if (!set) {
+        set = SetOf(subset, ScanFeatureStorage::Patches);
+        CloudPatch patch;
+        if (set->GetNumber() == 0) subset.GetData().AddAttribute(patch);
+    }
+    for (std::uint32_t i = 0; i < set->GetNumber(); ++i) change(*set->GetElm(i));
+    set->Review();
 }
 
 bool HasRange(const GCloudSubset::Container& values) {
@@ -63,8 +70,7 @@ bool HasRange(const GCloudSubset::Container& values) {
 ScanFeatureStorage GCloudSubset::FindScanFeatureStorage(ScanFeature feature) const {
     for (const auto storage : {ScanFeatureStorage::Stripes, ScanFeatureStorage::Tiles, ScanFeatureStorage::Patches}) {
         const GCloudAttributeSetBase& set = *SetOf(*this, storage);
-        if (set.GetNumber() == 0 || !set.AreAllCompletelyDefined()) continue;
-        if (feature != ScanFeature::Position || HaveAllPositions(set)) return storage;
+        if (set.GetNumber() > 0 && set.AreAllCompletelyDefined() && set.DoAllKnow(feature)) return storage;
     }
     const bool isKnown = feature != ScanFeature::Position && GetNumber() > 0 &&
                          IsExtraDataDefined(GetFactoryTypeId<ExtraData::CloudScanDirExtraData>());
@@ -106,25 +112,13 @@ void GCloudSubset::SetScanningDirection(const GVector3& direction) {
         return;
     }
     UnshareAttributes();
-    if (GCloudAttributeSetBase* const set = SetOf(*this, storage)) {
-        for (std::uint32_t i = 0; i < set->GetNumber(); ++i) set->GetElm(i)->Orientation = local;
-    } else {
-        CloudPatch patch;
-        patch.Orientation = local;
-        m_Data->AddAttribute(patch);
-    }
+    ChangeAttributes(*this, storage, [&](RangeAttribute& attribute) { attribute.Orientation = local; });
 }
 
 void GCloudSubset::SetScanningPosition(const GPointDouble& position) {
     const GPointDouble local = m_InverseMatrix * position;
     UnshareAttributes();
-    if (GCloudAttributeSetBase* const set = SetOf(*this, FindScanDirStorage())) {
-        for (std::uint32_t i = 0; i < set->GetNumber(); ++i) set->GetElm(i)->Position = local;
-    } else {
-        CloudPatch patch;
-        patch.Position = local;
-        m_Data->AddAttribute(patch);
-    }
+    ChangeAttributes(*this, FindScanDirStorage(), [&](RangeAttribute& attribute) { attribute.Position = local; });
 }
 
 // ---- Values
