@@ -163,6 +163,23 @@ TEST(GCloudSharing, ViewsOfABlockMerge) {
     EXPECT_FALSE(first.GetSubsets()[0]->MergeSubsetWithSameData(*second.GetSubsets()[0]));
 }
 
+// The frame of a small cloud follows its points, and the values that are places go with it.
+TEST(GCloudSharing, AFrameMovesOnlyItsOwnValues) {
+    using ExtraData::CloudProjPointExtraData;
+    const int typeId = GetFactoryTypeId<CloudProjPointExtraData>();
+    GCloud cloud;
+    for (int i = 0; i < 3; ++i) cloud.AddPointInMemory(GPointDouble(i, 0.0, 0.0));
+    cloud.AddExtraData(typeId);
+    cloud.AutoCompacts = false;
+    GCloud copy(cloud);
+    copy.AutoCompacts = false;
+    copy.UnshareCloudData();
+    const GCloudExtraDataContainer before(*cloud.GetExtraData(typeId, 0));
+    copy.AddPointInMemory(GPointDouble(3.0, 0.0, 0.0));
+    EXPECT_NE(copy.GetSubsets()[0]->GetMatrix().t, cloud.GetSubsets()[0]->GetMatrix().t);
+    EXPECT_TRUE(GCloudExtraDataContainer::IsEqual(before, *cloud.GetExtraData(typeId, 0)));
+}
+
 TEST(GCloudSharing, WritingDoesNotShowInACopy) {
     GCloud cloud;
     for (int i = 0; i < 20; ++i) cloud.AddPointInMemory(GPointDouble(i, 0.0, 0.0));
