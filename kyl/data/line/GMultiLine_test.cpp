@@ -219,6 +219,7 @@ TEST(GMultiLine, Flatness) {
     } cases[] = {
         {"two points", {A, B}, 2, 2},
         {"in line", {A, B, GPointDouble(5, 0, 0)}, 2, 2},
+        {"in a slanting line", {{0.1, 0.2, 0.3}, {0.3, 0.6, 0.9}, {0.7, 1.4, 2.1}, {1.1, 2.2, 3.3}}, 2, 2},
         {"three points", {A, B, C}, 0, 0},
         {"a square", Square(), 0, 0},
         {"through the start again", {A, B, A, C, GPointDouble(0, 2, 1)}, 1, 1},

@@ -1,5 +1,8 @@
 // For each coordinate k, with u and v the other two, the fit k = a u + b v + c has three normal equations. The one with
 // the largest determinant is solved for a and b; (a, b, -1) is then the normal.
+//
+// Seen along k, points of a slanting line still lie on a line. Their determinant is 0 but for rounding, and would give
+// any direction at all.
 
 #include "kyl/math/solver/MeanPlane.h"
 
@@ -16,6 +19,8 @@ bool MeanPlane(const std::uint64_t& count, double sx, double sy, double sz, doub
     const GVector3 sums(sx, sy, sz), products[3] = {{sxx, sxy, sxz}, {sxy, syy, syz}, {sxz, syz, szz}};
     const struct { int k, u, v; } fits[3] = {{0, 1, 2}, {1, 0, 2}, {2, 0, 1}};
 
+    constexpr double rounding = 1e-14;  // of a determinant, against its larger product
+    const auto spread = [&](int i) { return products[i][i] - sums[i] * sums[i] / double(count); };
     normal = GVector3();
     double best = 0.0;
     for (const auto& [k, u, v] : fits) {
@@ -24,6 +29,7 @@ bool MeanPlane(const std::uint64_t& count, double sx, double sy, double sz, doub
             ofOne(sums[u], sums[v], double(count)), right(products[u][k], products[v][k], sums[k]);
         const double determinant = Determinant(ofU, ofV, ofOne);
         if (!(std::abs(determinant) > std::abs(best))) continue;
+        if (std::abs(determinant) <= rounding * double(count) * spread(u) * spread(v)) continue;
         best = determinant;
         normal[u] = Determinant(right, ofV, ofOne) / determinant;
         normal[v] = Determinant(ofU, right, ofOne) / determinant;

@@ -55,7 +55,9 @@ bool MeanPlane(const Points& points, Plane& plane) {
         auto p = std::begin(points);
         const auto first = Details::PositionOf(*p), second = Details::PositionOf(*++p),
                    third = Details::PositionOf(*++p);
-        normal = Cross(second - first, third - first).Normalized();
+        const Algebra::GVector3 a = second - first, b = third - first, across = Cross(a, b);
+        constexpr double rounding = 1e-14;
+        if (across.Length() > rounding * a.Length() * b.Length()) normal = across.Normalized();
     } else {
         double xx = 0.0, yy = 0.0, zz = 0.0, xy = 0.0, yz = 0.0, xz = 0.0;
         for (const auto& p : points) {
