@@ -2,6 +2,8 @@
 
 #include <numbers>
 
+#include "kyl/math/Scalars_internal.h"
+
 namespace kyl::Math::Trigo {
 
 using Algebra::Vector2D;
@@ -12,6 +14,9 @@ struct PseudoAngle {
     double value;
     PositionOnTrigoCircle position;
 };
+
+// Without its sign; 0 when one of the vectors is null.
+double CosineOf(double dot, double lengths) { return lengths > 0.0 ? std::min(std::abs(dot) / lengths, 1.0) : 0.0; }
 
 // From the cosine without its sign, the dot product, and the cross product.
 PseudoAngle FromQuadrant(double cosine, double dot, double cross, bool isParallel) {
@@ -36,21 +41,24 @@ double Angle2D(const GVector3& u, const GVector3& v) {
 
 double AnglePseudo2D(const Vector2D& u, const Vector2D& v) {
     const double cross = Cross(u, v), dot = Dot(u, v);
-    const double lengths = std::max(std::sqrt(u.SquareLength() * v.SquareLength()), Utility::s_AbsoluteAccuracySquare);
+    const double lengths = std::sqrt(u.SquareLength() * v.SquareLength());
     const bool isParallel = std::abs(cross) / lengths < Utility::EPSIL_DBLE;
-    return FromQuadrant(std::min(std::abs(dot) / lengths, 1.0), dot, cross, isParallel).value;
+    return FromQuadrant(CosineOf(dot, lengths), dot, cross, isParallel).value;
 }
 
 double AnglePseudo3D(const GVector3& axis, const GVector3& u, const GVector3& v, PositionOnTrigoCircle* position) {
     const double square = axis.SquareLength();
     const auto flattened = [&](const GVector3& w) {
-        return square < Utility::ZERO_DBLE ? GVector3() : w - Dot(w, axis) / square * axis;
+        if (square < Utility::ZERO_DBLE) return GVector3();
+        const GVector3 flat = w - Dot(w, axis) / square * axis;
+        const bool isAlongAxis =
+            flat.SquareLength() < Square(Utility::EPSIL_DBLE) * w.SquareLength();  // but for rounding
+        return isAlongAxis ? GVector3() : flat;
     };
     const GVector3 a = flattened(u), b = flattened(v);
     const double dot = Dot(a, b), cross = Dot(Cross(a, b), axis), squares = a.SquareLength() * b.SquareLength();
-    const double lengths = std::max(std::sqrt(squares), Utility::s_AbsoluteAccuracySquare);
-    const bool isParallel = cross * cross / (square * squares) < Utility::EPSIL_DBLE * Utility::EPSIL_DBLE;
-    const PseudoAngle angle = FromQuadrant(std::min(std::abs(dot) / lengths, 1.0), dot, cross, isParallel);
+    const bool isParallel = cross * cross / (square * squares) < Square(Utility::EPSIL_DBLE);
+    const PseudoAngle angle = FromQuadrant(CosineOf(dot, std::sqrt(squares)), dot, cross, isParallel);
     if (position) *position = angle.position;
     return angle.value;
 }

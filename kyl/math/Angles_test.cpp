@@ -51,6 +51,7 @@ TEST(Angles, PseudoAngles) {
     for (const auto& [v, expected, position] : cases) {
         SCOPED_TRACE(testing::Message() << v.x << " " << v.y);
         EXPECT_NEAR(AnglePseudo2D({1, 0}, v), expected, 1e-15);
+        EXPECT_NEAR(AnglePseudo2D({1e-7, 0}, 1e-7 * v), expected, 1e-15);
         // Around an axis the heights don't count.
         PositionOnTrigoCircle found;
         EXPECT_NEAR(AnglePseudo3D({0, 0, 2}, {1, 0, 5}, {v.x, v.y, -3}, &found), expected, 1e-15);
@@ -59,6 +60,8 @@ TEST(Angles, PseudoAngles) {
     EXPECT_EQ(AnglePseudo3D({0, 0, -1}, {1, 0, 0}, {0, 1, 0}, nullptr), 3.0);
     EXPECT_EQ(AnglePseudo3D({0, 0, 0}, {1, 0, 0}, {1, 0, 0}, nullptr), 3.0);
     EXPECT_EQ(AnglePseudo3D({1, 0, 0}, {1, 0, 0}, {0, 1, 0}, nullptr), 3.0);
+    EXPECT_EQ(AnglePseudo3D({0.1, 0.2, 0.3}, {0.7, 1.4, 2.1}, {0, 1, 0}, nullptr), 3.0);
+    EXPECT_NEAR(AnglePseudo3D({0, 0, 1}, {1e-7, 0, 0}, {1e-7, 1e-7, 0}, nullptr), 1 - c, 1e-15);
 }
 
 TEST(Angles, PseudoAnglesGrowWithTheAngle) {
