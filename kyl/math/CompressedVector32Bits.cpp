@@ -10,11 +10,11 @@ namespace {
 
 // Of files written long ago: these digits are part of the format.
 constexpr double StepsPerUnit = 5791.911644699011, Step = 0.00017265456749763095;
-constexpr double HighestMinor = 0.70710678119, ClampedMinor = 0.7071067811899998;
+constexpr double HighestMinor = 0.70710678109, ClampedMinor = 0.7071067811899998;
 constexpr std::uint32_t Field = 0x3FFF, NotNegative = 1u << 30;
 
 std::uint32_t Encode(double minor) {
-    if (minor + Utility::s_AbsoluteAccuracySquare >= HighestMinor) minor = ClampedMinor;
+    if (minor >= HighestMinor) minor = ClampedMinor;
     const double steps = minor * StepsPerUnit + (minor > 0.0 ? 0.5 : -0.5);
     return std::uint32_t(std::int32_t(std::max(steps, -8192.0))) &
            Field;  // the bound only stops vectors that are too long

@@ -39,7 +39,10 @@ TEST(CompressedVector32Bits, StoredWords) {
         {{0.5, -half, -0.5}, Word(2, false, 2896, -2896)},
         {{invalid, 0, 1}, 0},
     };
-    for (const auto& c : cases) EXPECT_EQ(WordOf(c.v), c.word) << &c - cases;
+    for (const double accuracy : {1e-5, 1.0}) {  // a file's words don't depend on it
+        const Utility::ScopeChangeAbsoluteAccuracy scope(accuracy);
+        for (const auto& c : cases) EXPECT_EQ(WordOf(c.v), c.word) << &c - cases;
+    }
 }
 
 TEST(CompressedVector32Bits, ComesBackWithinHalfAStep) {
