@@ -6,7 +6,6 @@
 
 #include "kyl/math/solver/DenseMath.h"
 #include "kyl/math/solver/Svd.h"
-#include "kyl/math/Trigo.h"
 #include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Math::Algebra {
@@ -259,12 +258,13 @@ int Matrix3x3::AnglePhotogrammetric(const short (&orders)[2], const short (&unit
 }
 
 void Matrix3x3::ToAxisAngle(GVector3& axis, double& angle) const {
-    angle = Trigo::ACos((m[0][0] + m[1][1] + m[2][2] - 1.0) / 2.0);
+    const GVector3 twist(m[2][1] - m[1][2], m[0][2] - m[2][0], m[1][0] - m[0][1]);  // 2 sin(angle) times the axis
+    // The cosine alone, from the trace, would lose angles below 1e-8: centimetres, where maps have their coordinates.
+    angle = std::atan2(twist.Length(), m[0][0] + m[1][1] + m[2][2] - 1.0);
     if (angle == 0.0) {
         axis = GVector3::XDir;
         return;
     }
-    const GVector3 twist(m[2][1] - m[1][2], m[0][2] - m[2][0], m[1][0] - m[0][1]);  // 2 sin(angle) times the axis
     if (angle < pi - s_AbsoluteAccuracy) {
         axis = twist.Normalized();
         return;

@@ -187,15 +187,15 @@ TEST(Matrix3x3, AxisAndAngle) {
     Random random;
     GVector3 axis;
     double angle = 0.0;
-    for (const double turned : {0.1, 1.0, 3.0, pi - 2e-5, pi - 5e-6, pi}) {
+    for (const double turned : {1e-9, 0.1, 1.0, 3.0, pi - 2e-5, pi - 5e-6, pi}) {
         for (int i = 0; i < 20; ++i) {
             SCOPED_TRACE(testing::Message() << turned << " rad, axis " << i);
             Matrix3x3 m, again;
             m.InitRot(i < 3 ? -Matrix3x3().Row(i) : random.Vector(), turned, 0);
             m.ToAxisAngle(axis, angle);
             again.InitRot(axis, angle, 0);
-            EXPECT_NEAR(angle, turned, 1e-7);  // an arc cosine near -1
-            EXPECT_LT(Difference(m, again), 1e-7);
+            EXPECT_NEAR(angle, turned, 1e-14);
+            EXPECT_LT(Difference(m, again), 1e-10);
         }
     }
     AboutZ(pi).ToAxisAngle(axis, angle);
