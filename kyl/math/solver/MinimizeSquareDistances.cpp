@@ -104,7 +104,9 @@ std::optional<std::vector<double>> SolveSoft(Matrix H, const Elements* pulled, c
 Container::Result<Self::Output, Self::ExitCode> Self::Compute(const Input& iParam) {
     const auto& interactions = iParam.Interactions;
     const auto isInvalid = [](const Interaction& overlap) {
-        return overlap.SecondIndex < overlap.FirstIndex || overlap.SecondValues.size() < overlap.FirstValues.size();
+        constexpr std::uint32_t highest = 0x3fff'ffff;  // the matrix counts two rows for each element
+        return overlap.SecondIndex < overlap.FirstIndex || overlap.SecondIndex > highest ||
+               overlap.SecondValues.size() < overlap.FirstValues.size();
     };
     const bool all = iParam.ConstraintType == ConstraintType::SoftAll;
     if (!all && iParam.ConstrainedElements.empty()) return {{}, ExitCode::NoConstrainedElement};

@@ -43,7 +43,7 @@ public:
     enum class ExitCode : std::uint32_t {
         Success = 0,
         SingularSystem = 1,      // some correction isn't determined
-        InvalidInteraction = 2,  // SecondIndex below FirstIndex, or too few SecondValues
+        InvalidInteraction = 2,  // SecondIndex below FirstIndex or above 2^30, or too few SecondValues
         NoInteraction = 3,
         NoConstrainedElement = 4,  // needed unless ConstraintType is SoftAll
         UnknownConstraintType = 5,

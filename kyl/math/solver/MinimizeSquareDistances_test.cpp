@@ -37,6 +37,7 @@ TEST(MinimizeSquareDistances, KnownCorrections) {
         {"a single value", {flat}, {0}, Type::Fixed, Code::SingularSystem, {}},
         {"none that interacts is fixed", {line}, {7}, Type::Fixed, Code::SingularSystem, {}},
         {"indices in the wrong order", {line, reversed}, {0}, Type::Soft, Code::InvalidInteraction, {}},
+        {"an index like -1", {{0, ~0u, {1}, {1}}}, {0}, Type::Soft, Code::InvalidInteraction, {}},
         {"values without a partner", {cut}, {0}, Type::Soft, Code::InvalidInteraction, {}},
         {"no interaction", {}, {0}, Type::Soft, Code::NoInteraction, {}},
         {"nothing to hold on to", {}, {}, Type::Fixed, Code::NoConstrainedElement, {}},
