@@ -47,7 +47,7 @@ GCompSelRect& GCompSelRect::operator=(const GCompSelRect& other) {
     return *this;
 }
 
-// The sides face inwards when the outline turns anticlockwise, seen from the eye or against its normal.
+// The sides face the corner opposite to them, however the outline was drawn.
 void GCompSelRect::InitRectPlanes() {
     if (m_Polygon.GetPointCount() != 5) return;
     GVector3 normal;
@@ -56,7 +56,8 @@ void GCompSelRect::InitRectPlanes() {
     for (unsigned i = 0; i < 4; ++i) {
         const GPointDouble& a = m_Polygon[i];
         const GVector3 view = m_Eye ? *m_Eye - a : normal;
-        m_Planes.New(SelRectPlane{a, Cross(view, m_Polygon[i + 1] - a).Normalized()});
+        const GVector3 across = Cross(view, m_Polygon[i + 1] - a).Normalized();
+        m_Planes.New(SelRectPlane{a, Dot(m_Polygon[(i + 2) % 4] - a, across) < 0.0 ? -across : across});
     }
     if (m_Eye) {
         const GVector3 front(m_Polygon[0], m_Polygon[1], m_Polygon[2], true);

@@ -13,6 +13,7 @@ using Is = GCompSelRect::EIsSelected;
 using Type = GCompSelRect::ESelType;
 
 const Multiline Square{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0, 0, 0}};
+const Multiline Clockwise{{0, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 0, 0}, {0, 0, 0}};
 
 TEST(GCompSelRect, Spheres) {
     GCompSelClippingPlane one, two;  // that hide x above 0.55, and above 7
@@ -37,6 +38,7 @@ TEST(GCompSelRect, Spheres) {
         {"over its edge", {Square, Type::Inside, nullptr}, {1.2, 0.5, 0}, 0.5, Is::NotSelected},
         {"over its edge, crossing", {Square, Type::Crossing, nullptr}, {1.2, 0.5, 0}, 0.5, Is::Partial},
         {"in the pyramid", {Square, Type::Inside, &eye}, {0.5, 0.5, -8}, 1, Is::Selected},
+        {"in the pyramid through a clockwise outline", {Clockwise, Type::Inside, &eye}, {0.5, 0.5, -8}, 1, Is::Selected},
         {"behind the eye", {Square, Type::Inside, &eye}, {0.5, 0.5, 3}, 0.5, Is::NotSelected},
         {"in the pyramid of a camera", {Square, Type::Inside, perspective}, {2, 0.5, -18}, 1, Is::Selected},
         {"beside the prism of a camera", {Square, Type::Inside, parallel}, {3, 0.5, -18}, 1, Is::NotSelected},
