@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/feature/GFeature.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/selection/shape/SelPrcInfCone.h"
 #include "kyl/testing/OctreeSamples.h"
@@ -210,6 +212,24 @@ TEST(GCloudQueries, PointsOfTheNormalTable) {
     EXPECT_EQ(out.IsPointCloseTo(1e-6, cloud.GetPoint(7)), 1) << "its octree has the new points";
     EXPECT_EQ(out.GetNumber(), cloud.GetNumber());
     EXPECT_TRUE(GCloud::IsClone(out, cloud, true));
+}
+
+TEST(GCloudQueries, NothingIsFoundAtAPlaceThatIsNone) {
+    const GCloud cloud = RandomBox(500, {1, 1, 1});
+    const GPointDouble nowhere(std::nan(""), 0.5, 0.5);
+    const GVector3 up(0, 0, 1);
+    GPointDouble found;
+    EXPECT_EQ(cloud.GetPointAvr(nowhere, 0.5, found, nullptr), 0u);
+    EXPECT_EQ(cloud.IsPointCloseTo(0.5, nowhere), 0);
+    EXPECT_EQ(cloud.GetClosestPoint(nowhere, found, up, -2.0, nullptr, 0.0, nullptr, GCloud::VectorMode::Normal), 1);
+    EXPECT_EQ(cloud.GetProjPoint(nowhere, up, 0.5, found, 0, 2.0, nullptr), GCloud::QueryResult::NotFound);
+    for (const auto type : {Feature::GFeatureType::Sphere, Feature::GFeatureType::Cylinder,
+                            Feature::GFeatureType::RoundSlot, Feature::GFeatureType::SquareSlot}) {
+        const GPointDouble top = nowhere + up;
+        GCloud inside;
+        cloud.AddPointsInOutFeature(type, &nowhere, &top, nullptr, 9.0, 9.0, 0.0, true, &inside, nullptr, nullptr);
+        EXPECT_EQ(inside.GetNumber(), 0u) << int(type);
+    }
 }
 
 }  // namespace

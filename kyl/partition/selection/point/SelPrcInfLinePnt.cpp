@@ -31,7 +31,7 @@ SelProc_CompSelectedOutput SelPrcInfLinePnt::CompSelected(void* point, const GCl
     if (IsHidden(m_ClipPlanes, p)) return SelProc_CompOut;
     const double square = Math::Distance::SquareDistPtInfLine(p, m_Origin, m_Dir);
     const bool isEqual = Math::Utility::EqualR(m_BestSqDist, square, s_AbsoluteAccuracySquare);
-    if (isEqual ? IsBehind(p, m_LastPoint, m_Dir) : square > m_BestSqDist) return SelProc_CompOut;
+    if (isEqual ? IsBehind(p, m_LastPoint, m_Dir) : !(square < m_BestSqDist)) return SelProc_CompOut;
     m_BestSqDist = square;
     m_LastPoint = p;
     if (current) *current = {point, square, subset};
@@ -64,7 +64,7 @@ SelProc_CompSelectedOutput SelPrcInfConicProjPnt::CompSelected(void* point, cons
     const double along = Dot(toPoint, m_Dir);
     if (along < 0.0 || IsHidden(m_ClipPlanes, p)) return SelProc_CompOut;
     const double cosine = along == 0.0 ? 0.0 : along / toPoint.Length();
-    if (m_BestCos > cosine + s_AbsoluteAccuracySquare) return SelProc_CompOut;
+    if (!(m_BestCos <= cosine + s_AbsoluteAccuracySquare)) return SelProc_CompOut;
     if (std::abs(m_BestCos - cosine) < s_AbsoluteAccuracySquare && IsBehind(p, m_LastPoint, m_Dir)) {
         return SelProc_CompOut;
     }

@@ -33,7 +33,7 @@ SelProc_VoxSelectedOutput SelPrcPnt::VoxSelected(VoxOcExplo3D* cell) const {
 SelProc_CompSelectedOutput SelPrcPnt::CompSelected(void* point, const GCloudSubset* subset, SelectedComp* current) {
     const GPointDouble p = WorldPoint(point, subset);
     const double square = (p - m_Center).SquareLength();
-    if (square >= m_SqDist || IsHidden(m_ClipPlanes, p)) return SelProc_CompOut;
+    if (!(square < m_SqDist) || IsHidden(m_ClipPlanes, p)) return SelProc_CompOut;
     m_SqDist = square;
     if (current) *current = {point, square, subset};
     return square <= m_SqStopDist ? SelProc_CompStopIn : SelProc_CompIn;
@@ -51,7 +51,7 @@ SelProc_VoxSelectedOutput SelPrcPnt2::VoxSelected(VoxOcExplo3D* cell) const {
 SelProc_CompSelectedOutput SelPrcPnt2::CompSelected(void* point, const GCloudSubset* subset,
                                                     SelectedComp* current) const {
     const double square = (WorldPoint(point, subset) - m_Center).SquareLength();
-    if (square > m_SqRadius) return SelProc_CompOut;
+    if (!(square <= m_SqRadius)) return SelProc_CompOut;
     if (current) *current = {point, square, subset};
     return SelProc_CompStopIn;
 }

@@ -25,7 +25,7 @@ SelProc_VoxSelectedOutput SelPrcPntVect::VoxSelected(VoxOcExplo3D* cell) const {
 
 SelProc_CompSelectedOutput SelPrcPntVect::CompSelected(const Data::Cloud::PointInfo& point, SelectedComp* current) {
     const double square = (WorldPoint(point.Point, point.Subset) - m_Center).SquareLength();
-    if (square >= m_SqDist) return SelProc_CompOut;
+    if (!(square < m_SqDist)) return SelProc_CompOut;
 
     constexpr auto AnyStorage = Data::Cloud::ScanFeatureStorage::None;
     GVector3 vector = GCloudSubset::GetScanningDirectionOfPoint(point, false, AnyStorage).Normalized();

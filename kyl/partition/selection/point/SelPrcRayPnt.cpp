@@ -32,7 +32,7 @@ SelProc_CompSelectedOutput SelPrcRayPnt::CompSelected(const Data::Cloud::PointIn
     const GVector3 fromOrigin = WorldPoint(point.Point, point.Subset) - m_Origin;
     const double along = Dot(fromOrigin, m_Direction);
     if (!(m_Options & BothWays) && along < 0.0) return SelProc_CompOut;
-    if ((fromOrigin - along * m_Direction).Length() > m_MaxRayDist) return SelProc_CompOut;
+    if (!((fromOrigin - along * m_Direction).Length() <= m_MaxRayDist)) return SelProc_CompOut;
     const double distance = m_Options & FromOrigin ? fromOrigin.Length() : std::abs(along);
     if (distance >= m_BestDist) return SelProc_CompOut;
     if (std::abs(m_CosLimit) <= 1.0) {

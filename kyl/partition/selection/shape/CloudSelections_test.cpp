@@ -12,9 +12,11 @@
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/shape/SelAutomotiveFeatureSurfacePnt.h"
 #include "kyl/partition/selection/shape/SelPrcAlongMultiline.h"
+#include "kyl/partition/selection/shape/SelPrcCyl.h"
 #include "kyl/partition/selection/shape/SelPrcExtractPlane.h"
 #include "kyl/partition/selection/shape/SelPrcInfCone.h"
 #include "kyl/partition/selection/shape/SelPrcMulti.h"
+#include "kyl/partition/selection/shape/SelPrcPlane.h"
 #include "kyl/partition/selection/shape/SelPrcPlane2.h"
 #include "kyl/partition/selection/SortSelectedComp.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -85,6 +87,21 @@ TEST(SelPrcMulti, SelectsTheTube) {
         EXPECT_EQ(Applied(cloud, SelPrcMulti(Zigzag.Convert(), radius)), expected);
     }
     EXPECT_TRUE(Applied(cloud, SelPrcMulti(Multiline{{0, 0, 0}}.Convert(), 99.0)).empty());
+}
+
+TEST(Select, ListsEachPointWithItsDistanceFromThePlaneOrTheWall) {
+    const GCloud cloud = MovedSubsets();
+    const auto test = [&](auto procedure, const auto& measure) {
+        SelectedList found;
+        Select(ConstructVoxOcExplo3D(cloud), procedure, &found, nullptr, nullptr, nullptr);
+        EXPECT_GT(found.size(), 1000u);
+        for (const SelectedComp& point : found)
+            ASSERT_NEAR(point.m_Score, measure(WorldPoint(point.m_Comp, point.m_Subset)), 1e-9);
+    };
+    const GVector3 axis = GVector3(1, 2, 2) / 3;
+    test(SelPrcPlane({}, axis, 6.0, nullptr, 0.0), [&](const GPointDouble& p) { return Dot(p - GPointDouble(), axis); });
+    test(SelPrcCyl({}, axis, 1.0, 1.0, 6.0, true),
+         [&](const GPointDouble& p) { return std::abs(Cross(p - GPointDouble(), axis).Length() - 1.0); });
 }
 
 TEST(SelPrcAlongMultiline, CellsLoseNoPointsAtUnequalWidthsAndObliqueNormals) {

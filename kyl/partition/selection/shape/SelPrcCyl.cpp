@@ -52,9 +52,16 @@ SelProc_VoxSelectedOutput SelPrcCyl::VoxSelected(VoxOcExplo3D* cell) const {
 SelProc_CompSelectedOutput SelPrcCyl::CompSelected(const Data::Cloud::PointInfo& point, SelectedComp* current) const {
     const PlaceAtCylinder place = Locate(*this, WorldPoint(point.Point, point.Subset));
     if (current) *current = {point.Point, place.fromWall, point.Subset};
-    if (place.fromWall > m_Tolerance) return SelProc_CompOut;
+    if (!(place.fromWall <= m_Tolerance)) return SelProc_CompOut;
     if (!m_Infinite && (place.along < 0.0 || place.along > m_Length)) return SelProc_CompOut;
     return m_Target && !m_Target.Join(point) ? SelProc_CompOut : SelProc_CompIn;
+}
+
+void SelPrcCyl::AddInListVox(const SelPrcCyl& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list) {
+    if (which == Details::ToRejected) return Details::AddAllCompsInList<SelPrcCyl>(node, list);
+    Details::ForEachCompBelow<SelPrcCyl>(node, [&](const auto&, void* point, const GCloudSubset* subset) {
+        list.New(SelectedComp{point, Locate(self, WorldPoint(point, subset)).fromWall, subset});
+    });
 }
 
 template int Select(Span<VoxOcExplo3D>, SelPrcCyl&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);

@@ -29,6 +29,8 @@ struct SelPrcCyl : SelectProc3D {
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     // The record gets the distance from the wall.
     SelProc_CompSelectedOutput CompSelected(const Data::Cloud::PointInfo& point, SelectedComp* current) const;
+    // So do the listed points of cells that lie wholly within the tolerance.
+    static void AddInListVox(const SelPrcCyl& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list);
 };
 
 }  // namespace kyl::Partition::Selection

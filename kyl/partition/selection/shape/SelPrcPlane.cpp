@@ -30,12 +30,24 @@ SelProc_VoxSelectedOutput SelPrcPlane::VoxSelected(VoxOcExplo3D* cell) const {
     return agrees ? SelProc_VoxExplore : SelProc_VoxAllOut;
 }
 
+double SelPrcPlane::HeightOf(const void* point, const GCloudSubset* subset) const {
+    return Dot(WorldPoint(point, subset) - m_Point, m_Normal);
+}
+
 SelProc_CompSelectedOutput SelPrcPlane::CompSelected(void* point, const GCloudSubset* subset,
                                                      SelectedComp* current) const {
-    const double height = Dot(WorldPoint(point, subset) - m_Point, m_Normal);
+    const double height = HeightOf(point, subset);
     if (!(-m_Tolerance < height && height < m_Tolerance)) return SelProc_CompOut;
     if (current) *current = {point, height, subset};
     return SelProc_CompIn;
+}
+
+void SelPrcPlane::AddInListVox(const SelPrcPlane& self, const Octree3D::VoxOctree3D& node, int which,
+                               SelectedList& list) {
+    if (which == Details::ToRejected) return Details::AddAllCompsInList<SelPrcPlane>(node, list);
+    Details::ForEachCompBelow<SelPrcPlane>(node, [&](const auto&, void* point, const GCloudSubset* subset) {
+        list.New(SelectedComp{point, self.HeightOf(point, subset), subset});
+    });
 }
 
 template int Select(Span<VoxOcExplo3D>, SelPrcPlane&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);

@@ -30,6 +30,11 @@ struct SelPrcPlane : SelectProc3D {
     // The record gets the height over the plane.
     SelProc_CompSelectedOutput CompSelected(void* point, const Data::Cloud::GCloudSubset* subset,
                                             SelectedComp* current) const;
+    // So do the listed points of cells that lie wholly within the tolerance.
+    static void AddInListVox(const SelPrcPlane& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list);
+
+private:
+    double HeightOf(const void* point, const Data::Cloud::GCloudSubset* subset) const;
 };
 
 }  // namespace kyl::Partition::Selection

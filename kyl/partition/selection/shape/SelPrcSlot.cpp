@@ -43,7 +43,7 @@ SelProc_VoxSelectedOutput SelPrcRndSlot::VoxSelected(VoxOcExplo3D* cell) const {
     if (!m_Unbounded && (place.height + reach < 0.0 || place.height - reach > m_Depth)) return SelProc_VoxAllOut;
     if (distance - reach > m_OuterRadius || distance + reach < m_InnerRadius) return SelProc_VoxAllOut;
     const bool isWithinEnds = m_Unbounded || (place.height - reach > 0.0 && place.height + reach < m_Depth);
-    return isWithinEnds && distance + reach < m_OuterRadius && distance - reach > m_InnerRadius ? SelProc_VoxAllIn
+    return isWithinEnds && distance + reach < m_OuterRadius && (m_InnerRadius < 0.0 || distance - reach > m_InnerRadius) ? SelProc_VoxAllIn
                                                                                                 : SelProc_VoxExplore;
 }
 
@@ -52,7 +52,7 @@ SelProc_CompSelectedOutput SelPrcRndSlot::CompSelected(void* point, const GCloud
     const PlaceInSlot place = Locate(*this, WorldPoint(point, subset));
     if (current) *current = {point, place.squareDistance, subset};
     if (!m_Unbounded && (place.height < 0.0 || place.height > m_Depth)) return SelProc_CompOut;
-    if (place.squareDistance > m_OuterRadius * m_OuterRadius) return SelProc_CompOut;
+    if (!(place.squareDistance <= m_OuterRadius * m_OuterRadius)) return SelProc_CompOut;
     return m_InnerRadius > 0.0 && place.squareDistance < m_InnerRadius * m_InnerRadius ? SelProc_CompOut
                                                                                        : SelProc_CompIn;
 }
@@ -89,7 +89,7 @@ SelProc_CompSelectedOutput SelPrcSqrSlot::CompSelected(void* point, const GCloud
                                                        SelectedComp* current) const {
     const GVector3 v = WorldPoint(point, subset) - m_Center;
     const double along = std::abs(Dot(v, m_Dir)), across = std::abs(Dot(v, m_Side));
-    if (along > m_HalfLength + m_Tolerance || across > m_HalfWidth + m_Tolerance) return SelProc_CompOut;
+    if (!(along <= m_HalfLength + m_Tolerance && across <= m_HalfWidth + m_Tolerance)) return SelProc_CompOut;
     if (m_Tolerance > 0.0 && across < m_HalfWidth - m_Tolerance && along < m_HalfLength - m_Tolerance) {
         return SelProc_CompOut;
     }

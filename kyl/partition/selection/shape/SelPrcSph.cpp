@@ -14,7 +14,7 @@ namespace {
 template <class Ball>
 SelProc_VoxSelectedOutput JudgeCell(const Ball& ball, const VoxOcExplo3D& cell) {
     const double half = cell.size * 0.5;
-    if (SquareDistPtCube(ball.m_Center, half, cell.centre) > ball.m_SqRadius) return SelProc_VoxAllOut;
+    if (!(SquareDistPtCube(ball.m_Center, half, cell.centre) <= ball.m_SqRadius)) return SelProc_VoxAllOut;
     return SquareDistPtFarCorner(ball.m_Center, half, cell.centre) <= ball.m_SqRadius ? SelProc_VoxAllIn
                                                                                       : SelProc_VoxExplore;
 }
@@ -48,7 +48,7 @@ SelProc_CompSelectedOutput SelPrcSph::CompSelected(void* point, const GCloudSubs
                                                    SelectedComp* current) const {
     const double square = (WorldPoint(point, m_UseStoredCoordinates ? nullptr : subset) - m_Center).SquareLength();
     if (current) *current = {point, square, subset};
-    return square > m_SqRadius ? SelProc_CompOut : SelProc_CompIn;
+    return square <= m_SqRadius ? SelProc_CompIn : SelProc_CompOut;
 }
 
 // ---- One of each leaf
