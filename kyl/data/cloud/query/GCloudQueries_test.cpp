@@ -8,6 +8,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/partition/selection/point/SelPrcRayPnt.h"
 #include "kyl/partition/selection/shape/SelPrcInfCone.h"
 #include "kyl/testing/OctreeSamples.h"
 
@@ -184,6 +185,19 @@ TEST(GCloudQueries, FirstPointAlongARay) {
     EXPECT_EQ(cloud.GetProjPoint({9.5, 0.5, 0}, x, 0.2, hit, 0, 2.0, &index), 1);
     EXPECT_EQ(index, std::uint64_t(-1));
     EXPECT_EQ(cloud.GetProjPoint({9.5, 0.1, 0}, x, 0.2, hit, 0, 0.5, nullptr), 1);  // nobody knows where it was scanned
+
+    // Scanned from within: the points before the scanner show the ray their backs.
+    using Ray = Partition::Selection::SelPrcRayPnt;
+    cloud.SetScanningPosition({50.5, 0, 0});
+    EXPECT_EQ(cloud.GetProjPoint({29.5, 0, 0}, x, 0.2, hit, 0, 0.5, &index), 0);
+    EXPECT_EQ(index, 52u);
+    EXPECT_EQ(cloud.GetProjPoint({29.5, 0, 0}, x, 0.2, hit, Ray::ScannedAlong, 0.5, &index), 0);
+    EXPECT_EQ(index, 30u);
+    // Point 31 comes first along the ray, but lies aside: 32 is nearer to the origin.
+    EXPECT_EQ(cloud.GetProjPoint({30.9, -0.2, 0}, x, 1.5, hit, 0, 2.0, &index), 0);
+    EXPECT_EQ(index, 31u);
+    EXPECT_EQ(cloud.GetProjPoint({30.9, -0.2, 0}, x, 1.5, hit, Ray::FromOrigin, 2.0, &index), 0);
+    EXPECT_EQ(index, 32u);
 }
 
 TEST(GCloudQueries, MovesAPointOfThisCloudOnly) {

@@ -99,7 +99,8 @@ TEST(Select, ListsEachPointWithItsDistanceFromThePlaneOrTheWall) {
             ASSERT_NEAR(point.m_Score, measure(WorldPoint(point.m_Comp, point.m_Subset)), 1e-9);
     };
     const GVector3 axis = GVector3(1, 2, 2) / 3;
-    test(SelPrcPlane({}, axis, 6.0, nullptr, 0.0), [&](const GPointDouble& p) { return Dot(p - GPointDouble(), axis); });
+    test(SelPrcPlane({}, axis, 6.0, nullptr, 0.0),
+         [&](const GPointDouble& p) { return Dot(p - GPointDouble(), axis); });
     test(SelPrcCyl({}, axis, 1.0, 1.0, 6.0, true),
          [&](const GPointDouble& p) { return std::abs(Cross(p - GPointDouble(), axis).Length() - 1.0); });
 }

@@ -43,8 +43,9 @@ SelProc_VoxSelectedOutput SelPrcRndSlot::VoxSelected(VoxOcExplo3D* cell) const {
     if (!m_Unbounded && (place.height + reach < 0.0 || place.height - reach > m_Depth)) return SelProc_VoxAllOut;
     if (distance - reach > m_OuterRadius || distance + reach < m_InnerRadius) return SelProc_VoxAllOut;
     const bool isWithinEnds = m_Unbounded || (place.height - reach > 0.0 && place.height + reach < m_Depth);
-    return isWithinEnds && distance + reach < m_OuterRadius && (m_InnerRadius < 0.0 || distance - reach > m_InnerRadius) ? SelProc_VoxAllIn
-                                                                                                : SelProc_VoxExplore;
+    return isWithinEnds && distance + reach < m_OuterRadius && (m_InnerRadius < 0.0 || distance - reach > m_InnerRadius)
+               ? SelProc_VoxAllIn
+               : SelProc_VoxExplore;
 }
 
 SelProc_CompSelectedOutput SelPrcRndSlot::CompSelected(void* point, const GCloudSubset* subset,
