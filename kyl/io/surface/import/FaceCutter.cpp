@@ -4,6 +4,7 @@
 // one diagonal in both faces at a vertex that has no others. So such cuts come last.
 #include "kyl/io/surface/import/FaceCutter_internal.h"
 
+#include <algorithm>
 #include <ranges>
 #include <utility>
 
@@ -84,6 +85,30 @@ std::size_t FaceCutter::FindBestEar() {
         best = i;
     }
     return best;
+}
+
+bool IndexedFaceCutter::BeginToCut() {
+    constexpr std::size_t MostCorners = 10'000;  // of a face that isn't convex: one with more would take seconds
+    m_TrianglesLeft = 0;
+    if (m_Face.size() < 3) return false;
+    if (std::ranges::all_of(m_Face, [this](std::uint32_t i) { return i < m_Points.size(); })) {
+        m_Places.clear();
+        for (const std::uint32_t i : m_Face) m_Places.push_back(m_Points[i]);
+        if (!IsConvex(m_Places)) {
+            if (m_Face.size() > MostCorners) return false;
+            m_Cutter.Begin(m_Places, [this](std::size_t a, std::size_t b) {
+                return m_Cuts.contains(std::minmax(m_Face[a], m_Face[b]));
+            });
+        }
+    }
+    m_TrianglesLeft = m_Face.size() - 2;
+    return true;
+}
+
+std::array<std::uint32_t, 3> IndexedFaceCutter::CutEar() {
+    const auto [a, b, c] = m_Cutter.Cut();
+    if (m_Cutter.HasMore()) m_Cuts.insert(std::minmax(m_Face[a], m_Face[c]));
+    return {m_Face[a], m_Face[b], m_Face[c]};
 }
 
 }  // namespace kyl::IO::MeshImport

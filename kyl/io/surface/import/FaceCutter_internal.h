@@ -5,10 +5,13 @@
 
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <optional>
+#include <set>
 #include <span>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -46,6 +49,37 @@ private:
     std::vector<Corner> m_Left;
     GVector3 m_Normal;  // of length 1
     IsTaken m_IsTaken;
+};
+
+// The same for a file's faces that name their vertices: no two are cut between the same ones.
+class IndexedFaceCutter {
+public:
+    explicit IndexedFaceCutter(const std::vector<GPointDouble>& points) : m_Points(points) {}  // of all vertices
+
+    // False for a face that can't be cut: with fewer than three corners, or too many to be cut in time. The face must
+    // stay. One with a vertex that doesn't exist becomes a fan.
+    bool Begin(std::span<const std::uint32_t> face) {
+        m_Face = face;
+        m_TrianglesLeft = 1;
+        return face.size() == 3 || BeginToCut();
+    }
+    bool HasMore() const { return m_TrianglesLeft > 0; }
+    std::array<std::uint32_t, 3> Cut() {  // the vertices of the next triangle
+        const std::size_t last = m_Face.size() - m_TrianglesLeft--;
+        if (m_Cutter.HasMore()) return CutEar();
+        return {m_Face[0], m_Face[last - 1], m_Face[last]};
+    }
+
+private:
+    bool BeginToCut();
+    std::array<std::uint32_t, 3> CutEar();
+
+    const std::vector<GPointDouble>& m_Points;
+    std::span<const std::uint32_t> m_Face;
+    std::size_t m_TrianglesLeft = 0;
+    std::vector<GPointDouble> m_Places;  // of its corners
+    FaceCutter m_Cutter;                 // of faces that aren't convex
+    std::set<std::pair<std::uint32_t, std::uint32_t>> m_Cuts;  // all that it has made
 };
 
 }  // namespace kyl::IO::MeshImport

@@ -106,7 +106,8 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
     if (parameters.Format == MeshImportFormat::Stl) {
         const IO::StlKind kind = IO::FindStlKind(IO::FilePath(file));
         if (kind == IO::StlKind::Missing) throw Exception::EFileError::E_ImpossibleToOpenFile(file);
-        parameters.Format = kind == IO::StlKind::Ascii ? MeshImportFormat::AsciiStl : MeshImportFormat::BinaryStl;
+        // A damaged text still gives its sound triangles.
+        parameters.Format = kind == IO::StlKind::Binary ? MeshImportFormat::BinaryStl : MeshImportFormat::AsciiStl;
     }
     if (parameters.Format == MeshImportFormat::Ply && IO::FileExists(IO::FilePath(file)) &&
         !LoaderPLY::PLYFileLoader(IO::FilePath(file)).HasFace())

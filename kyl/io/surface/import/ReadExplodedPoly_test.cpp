@@ -109,8 +109,15 @@ TEST(ReadExplodedPoly, TextFormats) {
         {"DXF breaks off", 1, Dxf, 0.0},
         {"OFF, four corners", 8, Off + "4 0 1 2 3\n", 1.0},
         {"OFF, three corners", 8, Off + "3 0 1 2\n", 0.5},
-        {"OFF, bad faces", 8, Off + "3 0 1 9\n3 0 1 2 3 1\n5 0 1 2 3 1\n3 0 2 3\n", 0.5},
+        {"OFF, bad faces", 8, Off + "3 0 1 9\n3 0 1\n2 0 1\n3 0 2 3\n", 0.5},
+        {"OFF, coloured faces", 8, Off + "3 0 1 2 255 0 0\n3 0 2 3 7\n", 1.0},
+        {"OFF, remarks", 8, "OFF 5 1 0 # a house\n\n0 0 0\n1 0 0\n# roof\n1 1 0\n0.5 1.5 0\n0 1 0\n\n5 0 1 2 3 4", 1.25},
         {"not OFF", 8, "on\n" + Off, 0.0},
+        {"STL, a damaged facet", 4,
+         "solid\nfacet\nouter loop\nvertex 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet\nouter loop\n"
+         "vertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nendsolid\n",
+         0.5},
+        {"text, but no STL", 4, "And when he had opened the seventh seal, " + std::string(400, '.'), 0.0},
         {"PLY, five corners", 9,
          "ply\nelement vertex 5\nproperty float x\nproperty float y\nproperty float z\nelement face 1\nproperty list "
          "uchar int vertex_index\nend_header\n0 0 0\n1 0 0\n1 1 0\n0.5 1.5 0\n0 1 0\n5 0 1 2 3 4\n",
@@ -306,7 +313,7 @@ TEST(ReadExplodedPoly, ConcaveFacesKeepTheirArea) {
               "ply\nformat ascii 1.0\nelement vertex " + count +
                   "\nproperty float x\nproperty float y\nproperty float z\nelement face 1\n"
                   "property list uchar int vertex_indices\nend_header\n");
-        if (corners.size() == 4) check(IO::MeshImport::MeshImportFormat::Off, "OFF\n4 1 0\n");
+        check(IO::MeshImport::MeshImportFormat::Off, "OFF\n" + count + " 1 0\n");
     }
 }
 

@@ -42,11 +42,13 @@ public:
     explicit BinaryStl(const FilePath& path) : m_File(OpenToRead(path, EFileOpenMode::BinaryRead)), m_Reader(m_File) {
         Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
         Consumed = BinaryStlReader::HeaderSize;
-        ExpectedTriangles = std::min<std::uint64_t>(m_Reader.GetCount(), Total / BinaryStlReader::RecordSize);
+        m_Count = m_Reader.GetCount();
+        ExpectedTriangles = std::min<std::uint64_t>(m_Count, Total / BinaryStlReader::RecordSize);
+        if (ExpectedTriangles < m_Count && m_Reader.HasTextForCount()) m_Count = 0;  // any text, and no STL file
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
-        if (m_Delivered == m_Reader.GetCount()) return false;
+        if (m_Delivered == m_Count) return false;
         if (m_Next == m_BlockSize) {
             m_BlockSize = m_Reader.ReadBlock();
             m_Next = 0;
@@ -62,7 +64,7 @@ public:
 private:
     FileContainer m_File;
     BinaryStlReader m_Reader;
-    std::uint32_t m_Delivered = 0;
+    std::uint32_t m_Count = 0, m_Delivered = 0;
     std::size_t m_Next = 0, m_BlockSize = 0;
 };
 

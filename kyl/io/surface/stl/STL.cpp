@@ -65,10 +65,13 @@ private:
 
 // ---- Text files
 
+// Long lines are a sign of a binary file, unless they give a solid its name.
 bool FindSolid(TextLines& lines) {
-    while (lines.Next() && lines.Get().size() <= 98) {
-        const std::string_view word = General::TextScanner(lines.Get()).TakeWord();
-        if (word == "solid" || word == "SOLID") return true;
+    while (lines.Next()) {
+        const std::string_view line = lines.Get(), word = General::TextScanner(line).TakeWord();
+        const bool isSolid = word == "solid" || word == "SOLID", isLong = line.size() > 98;
+        if (isLong && (!isSolid || line.find('\0') != line.npos)) return false;
+        if (isSolid) return true;
     }
     return false;
 }

@@ -100,6 +100,7 @@ TEST(STL, WhatIsReadFromText) {
         {"nothing", "", ExitCode::NotStl, {}, {}},
         {"another text", "solid state\nphysics\n", ExitCode::NotStl, {}, {}},
         {"two triangles", "solid\n" + up + next + "endsolid\n", ExitCode::Success, {2}, {4}},
+        {"a long name", "solid " + std::string(150, 'a') + "\n" + up + "endsolid\n", ExitCode::Success, {1}, {3}},
         {"two solids",
          "solid a\n" + up + "endsolid a\nSOLID b\n" + up + next + "ENDSOLID b\n",
          ExitCode::Success,

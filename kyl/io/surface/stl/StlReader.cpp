@@ -10,6 +10,12 @@ BinaryStlReader::BinaryStlReader(FileContainer& file)
     if (m_HasHeader) std::memcpy(&m_Count, m_Block.get() + HeaderSize - sizeof m_Count, sizeof m_Count);
 }
 
+bool BinaryStlReader::HasTextForCount() const {
+    unsigned char bytes[sizeof m_Count];
+    std::memcpy(bytes, &m_Count, sizeof bytes);
+    return std::ranges::all_of(bytes, [](unsigned char c) { return c >= '\t' && c <= '~'; });
+}
+
 bool TextLines::Next() {
     if (m_Left.size() < MostCharacters + 2 && !Fill() && m_Left.empty()) return false;
     const std::string_view longest = m_Left.substr(0, MostCharacters);

@@ -28,6 +28,8 @@ public:
 
     bool HasHeader() const { return m_HasHeader; }
     std::uint32_t GetCount() const { return m_Count; }  // as the file says
+    // Whether a text stands where the count should be. As a number, that would be more than 150 million.
+    bool HasTextForCount() const;
     // Reads the next facets, at most BlockCount, and tells how many. 0 at the end of the file: it may hold more or
     // fewer than it says.
     std::size_t ReadBlock() { return m_HasHeader ? m_File.Read(m_Block.get(), BlockCount, RecordSize) : 0; }
