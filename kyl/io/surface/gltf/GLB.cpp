@@ -247,26 +247,30 @@ int AddAccessor(tinygltf::Model& model, const std::vector<Number>& numbers, int 
     return int(model.accessors.size()) - 1;
 }
 
+// Of positions. Viewers place their cameras by them, and validators compare them to the last digit.
+void SetBounds(tinygltf::Accessor& accessor, const std::vector<float>& positions) {
+    accessor.minValues.assign(3, 0.0);
+    accessor.maxValues.assign(3, 0.0);
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+        const double x = double(positions[i]);
+        double &min = accessor.minValues[i % 3], &max = accessor.maxValues[i % 3];
+        min = i < 3 ? x : std::min(min, x);
+        max = i < 3 ? x : std::max(max, x);
+    }
+}
+
 // ---- The document
 
-struct Placement {
-    GPointDouble origin;  // of the stored positions
-    GVector3 low, high;   // the mesh's box, from there
-};
-
-// Beyond 100,000 a float no longer holds hundredths.
-Placement PlacementOf(const Mesh& mesh) {
+// What the stored positions are relative to. Beyond 100,000 a float no longer holds hundredths.
+GPointDouble OriginOf(const Mesh& mesh) {
     constexpr double FarOut = 100'000.0;
     if (mesh.IsEmpty()) return {};
     const GBBox box = mesh.ComputeBoundingBox();
     const GPointDouble low = box.GetLowerPt(), high = box.GetUpperPt();
-    GPointDouble origin;
-    if (std::max({-low.x, -low.y, -low.z, high.x, high.y, high.z}) > FarOut) {
-        double area = 0.0;
-        origin = mesh.Convert().GetCentroid(&area);
-        if (area == 0.0) origin = low;  // there is no centroid then
-    }
-    return {origin, low - origin, high - origin};
+    if (!(std::max({-low.x, -low.y, -low.z, high.x, high.y, high.z}) > FarOut)) return {};
+    double area = 0.0;
+    const GPointDouble centroid = mesh.Convert().GetCentroid(&area);
+    return area == 0.0 ? low : centroid;  // without area there is none
 }
 
 std::vector<Mesh> PiecesByTexture(const Mesh& mesh) {
@@ -301,16 +305,16 @@ public:
 
     void AddMesh(const Mesh& mesh, Thermometer* progress) {
         const std::vector<Mesh> pieces = m_Param.ExplodeByTexture ? PiecesByTexture(mesh) : std::vector{mesh};
-        const Placement placement = PlacementOf(mesh);
+        const GPointDouble origin = OriginOf(mesh);
         m_Model.scenes.front().nodes.push_back(int(m_Model.nodes.size()));
         tinygltf::Node& node = m_Model.nodes.emplace_back();
         node.mesh = int(m_Model.meshes.size());
-        node.translation = {placement.origin.x, placement.origin.y, placement.origin.z};
+        node.translation = {origin.x, origin.y, origin.z};
 
         std::vector<tinygltf::Primitive>& primitives = m_Model.meshes.emplace_back().primitives;
         General::ThermProgress steps(progress, double(pieces.size()));
         for (const Mesh& piece : pieces) {
-            FillPrimitive(primitives.emplace_back(), piece, placement);
+            FillPrimitive(primitives.emplace_back(), piece, origin);
             steps.Progress(1.0, ProgressMode::Increment);
         }
     }
@@ -328,15 +332,14 @@ public:
     }
 
 private:
-    void FillPrimitive(tinygltf::Primitive& primitive, const Mesh& piece, const Placement& placement) {
+    void FillPrimitive(tinygltf::Primitive& primitive, const Mesh& piece, const GPointDouble& origin) {
         const Parts parts(piece);
         primitive.mode = TINYGLTF_MODE_TRIANGLES;
         primitive.indices =
             AddAccessor(m_Model, parts.Indices(), TINYGLTF_TYPE_SCALAR, TINYGLTF_TARGET_ELEMENT_ARRAY_BUFFER);
-        const auto& [origin, low, high] = placement;
-        primitive.attributes[Gltf::Positions] = AddAccessor(m_Model, parts.Positions(origin), TINYGLTF_TYPE_VEC3);
-        m_Model.accessors.back().minValues = {low.x, low.y, low.z};
-        m_Model.accessors.back().maxValues = {high.x, high.y, high.z};
+        const std::vector<float> positions = parts.Positions(origin);
+        primitive.attributes[Gltf::Positions] = AddAccessor(m_Model, positions, TINYGLTF_TYPE_VEC3);
+        SetBounds(m_Model.accessors.back(), positions);
 
         if (m_HasDeviations) {
             float min = 0.0f, max = 0.0f;  // as they stay for a mesh without values

@@ -176,6 +176,10 @@ TEST_F(GlbFile, TexturesReturnAndSeamsClose) {
         }
         const Json::Value json = Document();
         EXPECT_EQ(json["meshes"][0]["primitives"].size(), 3u);
+        for (const Json::Value& primitive : json["meshes"][0]["primitives"]) {
+            if (primitive["material"] != 0) continue;  // the lower half
+            EXPECT_EQ(json["accessors"][primitive["attributes"]["POSITION"].asInt()]["max"][2], 1.0);
+        }
         ASSERT_EQ(json["images"].size(), 2u);  // both meshes share the first
         EXPECT_EQ(json["images"][0]["mimeType"], "image/png");
         EXPECT_EQ(json["images"][1]["mimeType"], "image/jpeg");

@@ -163,13 +163,15 @@ std::optional<Mesh> WeldGeometry(GltfGeometry geometry, const GltfInstances& ins
 Mesh ReadMesh(const tinygltf::Model& model, const std::vector<tinygltf::Primitive>& primitives,
               const GltfInstances& instances, GltfImages& images, Thermometer* progress) {
     const bool withFeatures = std::ranges::count(model.extensionsUsed, Gltf::FeaturesExtension) != 0;
-    if (!withFeatures && primitives.size() == 1 && instances.size() <= 1 && IsOnlyGeometry(model, primitives[0])) {
+    if (!withFeatures && primitives.size() == 1 && instances.size() <= 1 && HasTriangles(primitives[0]) &&
+        IsOnlyGeometry(model, primitives[0])) {
         if (const auto mesh = WeldGeometry(ReadGltfGeometry(model, primitives[0]), instances, progress)) return *mesh;
     }
     ProgressStages stages(progress, {7, 3});
     Thermometer* const ofPrimitives = stages.Next();
     Meshes parts;
     for (const tinygltf::Primitive& primitive : primitives) {
+        if (!HasTriangles(primitive)) continue;
         Thermometer ofPrimitive(1.0 / double(primitives.size()), ofPrimitives);
         AddInstances(ReadGltfPrimitive(model, primitive, images, withFeatures, &ofPrimitive), instances, parts);
     }

@@ -2,7 +2,8 @@
 // order. That holds all its primitives, once for every node of any scene that places it; as they are when none does.
 //
 // What is read: positions and triangles; the first set of texture coordinates with the image of the base colour; and
-// the labels and deviations that GLB::Save writes. Normals, vertex colours, skins and animations are passed over.
+// the labels and deviations that GLB::Save writes. Points, lines, normals, vertex colours, skins and animations are
+// passed over.
 //
 // How the parts of a mesh are joined:
 // - As a rule by MergeMeshes, within 1e-5: triangles without area go, and the order of the others isn't kept.
@@ -38,8 +39,7 @@ public:
         Success = 0,
         FileNotFound = 1,
         UnsupportedVersion = 2,  // any but "2.0"
-        // Damaged, or beyond this reader: points, lines, strips and fans; quantised, compressed or sparse data; nodes
-        // that shear, flatten, or both mirror and scale.
+        // Damaged, or beyond this reader: quantised positions, compressed or sparse data; nodes that shear or flatten.
         InvalidFile = 3,
         Failure = 4,  // an exception: also for a primitive without positions, and after a stop
     };

@@ -103,6 +103,34 @@ TEST_F(GltfFile, WeldsAndKeepsCoordinatesAndLabels) {
     }
 }
 
+TEST_F(GltfFile, StripsAndFansAreTrianglesAndLinesAreLeftOut) {
+    const std::pair<int, std::string> cases[] = {{5, {0, 1, 2, 3}}, {6, {0, 1, 3, 2}}};
+    for (const auto& [mode, indices] : cases) {
+        WriteText(folder / "scene/data.bin", buffer.substr(0, 168) + indices + std::string(4, '\0'));
+        const Mesh mesh = LoadMesh({{R"([{"attributes")", R"([{"attributes":{"POSITION":0},"mode":1},{"attributes")"},
+                                    {R"("indices":1)", R"("indices":1,"mode":)" + std::to_string(mode)},
+                                    {R"(5121,"count":6)", R"(5121,"count":4)"}});
+        ExpectSound(mesh);
+        EXPECT_EQ(mesh.GetTriangleCount(), 2u);
+        EXPECT_DOUBLE_EQ(mesh.ComputeSurface(), 1.0);
+        for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(1).z, 0.99);
+    }
+}
+
+TEST_F(GltfFile, CoordinatesMayBeIntegers) {
+    const std::uint16_t pair[] = {13107, 52428};  // a fifth, and four
+    buffer.replace(12, sizeof pair, reinterpret_cast<const char*>(pair), sizeof pair);
+    WriteText(folder / "scene/data.bin", buffer);
+    const Mesh mesh = LoadMesh({{R"(12,"componentType":5126)", R"(12,"componentType":5123,"normalized":true)"}});
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const int origin = t->FindVertexIndexAt({0, 0, 0});
+        if (origin < 0) continue;
+        const auto uv = Find<Data::ExtraData::TriangleUVCoords>(*t)->GetCoords(std::uint16_t(origin));
+        EXPECT_FLOAT_EQ(float(uv.x), 0.2f);
+        EXPECT_FLOAT_EQ(float(uv.y), 0.2f);
+    }
+}
+
 TEST_F(GltfFile, Refusals) {
     WriteText(folder / "secret", buffer);
     std::string doubling;
@@ -119,10 +147,9 @@ TEST_F(GltfFile, Refusals) {
         {"no such accessor", {{R"("POSITION":0)", R"("POSITION":5)"}}},
         {"no such material", {{R"("material":0)", R"("material":1)"}}},
         {"no such image", {{R"("source":0)", R"("source":1)"}}},
-        {"points", {{R"("indices":1)", R"("mode":0)"}}},
-        {"a strip", {{R"("indices":1)", R"("mode":5)"}}},
+        {"no mode", {{R"("indices":1)", R"("mode":7)"}}},
         {"integer positions", {{"5126", "5125"}}},
-        {"quantised coordinates", {{R"(12,"componentType":5126)", R"(12,"componentType":5123)"}}},
+        {"signed coordinates", {{R"(12,"componentType":5126)", R"(12,"componentType":5122)"}}},
         {"signed indices", {{"5121", "5120"}}},
         {"one position too many", {{R"(6,"type":"VEC3")", R"(7,"type":"VEC3")"}}},
         {"a count that wraps around", {{R"(6,"type":"VEC3")", R"(4611686018427387905,"type":"VEC3")"}}},
@@ -137,8 +164,8 @@ TEST_F(GltfFile, Refusals) {
         {"any file as a buffer, in disguise", {{"data.bin", "../secret%00.bin"}}},
         {"deviations without values", {{R"("material":0)", R"("extensions":{"EXT_structural_metadata":{}})"}}},
         {"a triangle in two features", WithFeatures + Change{R"("byteOffset":24)", R"("byteOffset":0)"}},
-        {"mirrored and scaled", {node(R"("scale":[-2,1,1])")}},
-        {"bare, mirrored and scaled", {node(R"("scale":[-2,1,1])"), {"TEXCOORD_0", "NORMAL"}}},
+        {"flattened", {node(R"("scale":[0,1,1])")}},
+        {"bare and flattened", {node(R"("scale":[0,1,1])"), {"TEXCOORD_0", "NORMAL"}}},
         {"sheared", {node(R"("matrix":[1,0,0,0,1,1,0,0,0,0,1,0,0,0,0,1])")}},
         {"out of all bounds", {node(R"("scale":[1e300,1,1])")}},
         {"nodes that double", {{R"({"mesh":0})", doubling + R"({"mesh":0})"}}},
@@ -166,12 +193,14 @@ TEST_F(GltfFile, NodesPlaceTheMesh) {
     } cases[] = {
         {R"({"translation":[1,2,3],"children":[1,7,-2]},{"scale":[2,3,1],"mesh":0})",
          {[](const GPointDouble& p) { return GPointDouble(2 * p.x + 1, 3 * p.y + 2, 3); }}},
-        {R"({"rotation":[0,0,0.7071068,0.7071068],"scale":[2,1,1],"mesh":0})",
+        {R"({"rotation":[0,0,0.7071,0.7071],"scale":[2,1,1],"mesh":0})",
          {[](const GPointDouble& p) { return GPointDouble(-p.y, 2 * p.x, 0); }}},
         {R"({"matrix":[0,2,0,0,-1,0,0,0,0,0,1,0,5,0,0,1],"translation":[9,9,9],"mesh":0})",
          {[](const GPointDouble& p) { return GPointDouble(5 - p.y, 2 * p.x, 0); }}},
         {R"({"scale":[-1,1,1],"rotation":[1,0,0],"mesh":0})",
          {[](const GPointDouble& p) { return GPointDouble(-p.x, p.y, 0); }}},
+        {R"({"scale":[-2,3,1],"rotation":[0,0,0.7071068,0.7071068],"mesh":0})",
+         {[](const GPointDouble& p) { return GPointDouble(-3 * p.y, -2 * p.x, 0); }}},
         {R"({"mesh":0,"children":[1]},{"translation":[0,0,4],"mesh":0,"children":[0,1]})",  // and cycles
          {same, [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 4); }}},
         {R"({},{"translation":[9,9,9],"mesh":0})", {same}},  // in no scene

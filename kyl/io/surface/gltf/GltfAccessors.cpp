@@ -12,17 +12,24 @@ namespace kyl::IO::Details {
 namespace {
 
 template <class Element>
+struct ComponentOf {
+    using Type = Element;
+};
+template <class Component, std::size_t Count>
+struct ComponentOf<std::array<Component, Count>> {
+    using Type = Component;
+};
+
+template <class Element>
 bool Holds(const tinygltf::Accessor& accessor) {
-    if (GetGltfElementSize(accessor) != sizeof(Element)) return false;
-    const int component = accessor.componentType;
-    if constexpr (std::is_integral_v<Element>) {
-        return accessor.type == TINYGLTF_TYPE_SCALAR &&
-               (component == TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE ||
-                component == TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT ||
-                component == TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT || component == TINYGLTF_COMPONENT_TYPE_INT);
-    } else {
-        return component == TINYGLTF_COMPONENT_TYPE_FLOAT;
-    }
+    using Component = typename ComponentOf<Element>::Type;
+    const int type = accessor.componentType;
+    const bool isUnsigned = type == TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE ||
+                            type == TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT ||
+                            type == TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT || type == TINYGLTF_COMPONENT_TYPE_INT;
+    return GetGltfElementSize(accessor) == sizeof(Element) &&
+           tinygltf::GetComponentSizeInBytes(std::uint32_t(type)) == int(sizeof(Component)) &&
+           (std::is_integral_v<Component> ? isUnsigned : type == TINYGLTF_COMPONENT_TYPE_FLOAT);
 }
 
 template <class Narrow>
@@ -73,11 +80,12 @@ template std::vector<std::uint8_t> ReadGltfAccessor(const tinygltf::Model&, cons
 template std::vector<std::uint16_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<std::uint32_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<float> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<std::array<std::uint8_t, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+template std::vector<std::array<std::uint16_t, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<std::array<float, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<std::array<float, 3>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 
-std::vector<std::uint32_t> ReadGltfTriangles(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
-    RequireOfGltf(accessor.count % 3 == 0);
+std::vector<std::uint32_t> ReadGltfIndices(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
     switch (accessor.componentType) {
         case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
             return ReadWidened<std::uint8_t>(model, accessor);

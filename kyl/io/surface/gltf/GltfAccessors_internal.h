@@ -31,12 +31,12 @@ std::span<const std::uint8_t> GetGltfViewBytes(const tinygltf::Model& model, int
 
 std::uint32_t GetGltfElementSize(const tinygltf::Accessor& accessor);  // in bytes; 0 for types that aren't known
 
-// The elements as they are stored. For float, std::array<float, 2> and <float, 3>, and unsigned integers of 8, 16 and
-// 32 bits; the last may be stored with a sign.
+// The elements as they are stored. For float and unsigned integers of 8, 16 and 32 bits, of which the last may be
+// stored with a sign; and for std::array<float, 3>, and pairs of all but the last.
 template <class Element>
 std::vector<Element> ReadGltfAccessor(const tinygltf::Model& model, const tinygltf::Accessor& accessor);
 
-// Three indices for each triangle, from unsigned integers of any width.
-std::vector<std::uint32_t> ReadGltfTriangles(const tinygltf::Model& model, const tinygltf::Accessor& accessor);
+// From unsigned integers of any width.
+std::vector<std::uint32_t> ReadGltfIndices(const tinygltf::Model& model, const tinygltf::Accessor& accessor);
 
 }  // namespace kyl::IO::Details

@@ -39,12 +39,20 @@ GltfNodeTransform GetGltfNodeTransform(const tinygltf::Node& node) {
         return {Matrix3x4(scale), Matrix3x4(rotation, GVector3(m[12], m[13], m[14]))};
     }
     GltfNodeTransform transform;
-    if (const auto& s = node.scale; s.size() == 3) transform.Scale.InitScaleXYZ(GPointDouble(), s[0], s[1], s[2]);
     if (const auto& q = node.rotation; q.size() == 4) {
-        const double scalarFirst[] = {q[3], q[0], q[1], q[2]};
+        double scalarFirst[] = {q[3], q[0], q[1], q[2]};
+        const double length = std::hypot(std::hypot(q[0], q[1]), std::hypot(q[2], q[3]));
+        if (constexpr double Rounding = 1e-3; std::abs(length - 1.0) < Rounding)  // of files that write few digits
+            for (double& x : scalarFirst) x /= length;
         transform.Motion.Linear().InitQuaternion(scalarFirst);
     }
     if (const auto& t = node.translation; t.size() == 3) transform.Motion.t = GVector3(t[0], t[1], t[2]);
+    if (const auto& s = node.scale; s.size() == 3) {  // a negative factor is a mirror, which belongs to the motion
+        Matrix3x4 mirror;
+        mirror.InitScaleXYZ({}, std::copysign(1.0, s[0]), std::copysign(1.0, s[1]), std::copysign(1.0, s[2]));
+        transform.Motion = transform.Motion * mirror;
+        transform.Scale.InitScaleXYZ({}, std::abs(s[0]), std::abs(s[1]), std::abs(s[2]));
+    }
     return transform;
 }
 

@@ -17,7 +17,7 @@ struct GltfGeometry;
 
 struct GltfNodeTransform {
     Matrix3x4 Scale;   // comes first
-    Matrix3x4 Motion;  // rotation and translation
+    Matrix3x4 Motion;  // rotation, translation and mirrors
 };
 GltfNodeTransform GetGltfNodeTransform(const tinygltf::Node& node);  // a matrix that shears gives null matrices
 

@@ -60,6 +60,29 @@ bool MayHaveTexture(const Source& source) {
     return !source.model.images.empty() && source.Has(Gltf::TextureCoordinates) && source.primitive.material >= 0;
 }
 
+using TextureCoordinates = std::vector<std::array<float, 2>>;
+
+template <class Integer>
+TextureCoordinates ReadIntegerCoordinates(const Source& source, const GPolyhedron& mesh) {
+    const bool isNormalized = source.AccessorOf(Gltf::TextureCoordinates).normalized;
+    const float one = isNormalized ? float(std::numeric_limits<Integer>::max()) : 1.0f;
+    TextureCoordinates pairs;
+    for (const auto [u, v] : source.ReadForEachVertex<std::array<Integer, 2>>(Gltf::TextureCoordinates, mesh))
+        pairs.push_back({float(u) / one, float(v) / one});
+    return pairs;
+}
+
+TextureCoordinates ReadCoordinates(const Source& source, const GPolyhedron& mesh) {
+    switch (source.AccessorOf(Gltf::TextureCoordinates).componentType) {
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
+            return ReadIntegerCoordinates<std::uint8_t>(source, mesh);
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT:
+            return ReadIntegerCoordinates<std::uint16_t>(source, mesh);
+        default:
+            return source.ReadForEachVertex<std::array<float, 2>>(Gltf::TextureCoordinates, mesh);
+    }
+}
+
 void ReadTexture(const Source& source, GltfImages& images, GPolyhedron& mesh) {
     const auto& [model, primitive] = source;
     if (!MayHaveTexture(source)) return;
@@ -67,7 +90,7 @@ void ReadTexture(const Source& source, GltfImages& images, GPolyhedron& mesh) {
     if (texture < 0) return;
 
     using Data::ExtraData::TriangleUVCoords;
-    const auto pairs = source.ReadForEachVertex<std::array<float, 2>>(Gltf::TextureCoordinates, mesh);
+    const TextureCoordinates pairs = ReadCoordinates(source, mesh);
     AddToTriangles<TriangleUVCoords>(mesh, [&](TriangleUVCoords& coordinates, const Triangle& t) {
         for (unsigned short k = 0; k < 3; ++k) {
             const auto [u, v] = pairs[t.Vertex[k]->TableIndex];
@@ -143,11 +166,32 @@ void SplitIntoFeatures(const Source& source, GPolyhedron& mesh) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
 }
 
+// The corners of strips and fans, which share two of them with the triangle before.
+std::vector<std::uint32_t> CornersOf(std::vector<std::uint32_t> indices, int mode) {
+    if (mode == TINYGLTF_MODE_TRIANGLES) {
+        RequireOfGltf(indices.size() % 3 == 0);
+        return indices;
+    }
+    std::vector<std::uint32_t> corners;
+    for (std::size_t i = 2; i < indices.size(); ++i) {
+        const std::size_t isOdd = i % 2;  // every other triangle of a strip runs the other way
+        if (mode == TINYGLTF_MODE_TRIANGLE_FAN)
+            corners.insert(corners.end(), {indices[0], indices[i - 1], indices[i]});
+        else
+            corners.insert(corners.end(), {indices[i - 2], indices[i - 1 + isOdd], indices[i - isOdd]});
+    }
+    return corners;
+}
+
 }  // namespace
+
+bool HasTriangles(const tinygltf::Primitive& primitive) {
+    RequireOfGltf(primitive.mode >= TINYGLTF_MODE_POINTS && primitive.mode <= TINYGLTF_MODE_TRIANGLE_FAN);
+    return primitive.mode >= TINYGLTF_MODE_TRIANGLES;
+}
 
 GltfGeometry ReadGltfGeometry(const tinygltf::Model& model, const tinygltf::Primitive& primitive) {
     const tinygltf::Accessor& positions = GltfEntry(model.accessors, primitive.attributes.at(Gltf::Positions));
-    RequireOfGltf(primitive.mode == TINYGLTF_MODE_TRIANGLES);
     const auto stored = ReadGltfAccessor<std::array<float, 3>>(model, positions);
     std::vector<GPointDouble> points;
     ReserveLarge(points, stored.size());
@@ -156,15 +200,15 @@ GltfGeometry ReadGltfGeometry(const tinygltf::Model& model, const tinygltf::Prim
         points.emplace_back(double(x), double(y), double(z));
     }
 
-    std::vector<std::uint32_t> corners;
+    std::vector<std::uint32_t> indices;
     if (primitive.indices == -1) {
-        corners.resize(points.size() / 3 * 3);
-        std::iota(corners.begin(), corners.end(), 0u);
+        indices.resize(primitive.mode == TINYGLTF_MODE_TRIANGLES ? points.size() / 3 * 3 : points.size());
+        std::iota(indices.begin(), indices.end(), 0u);
     } else {
-        corners = ReadGltfTriangles(model, GltfEntry(model.accessors, primitive.indices));
-        RequireOfGltf(std::ranges::all_of(corners, [&](std::uint32_t i) { return i < points.size(); }));
+        indices = ReadGltfIndices(model, GltfEntry(model.accessors, primitive.indices));
+        RequireOfGltf(std::ranges::all_of(indices, [&](std::uint32_t i) { return i < points.size(); }));
     }
-    return {std::move(points), std::move(corners)};
+    return {std::move(points), CornersOf(std::move(indices), primitive.mode)};
 }
 
 bool IsOnlyGeometry(const tinygltf::Model& model, const tinygltf::Primitive& primitive) {

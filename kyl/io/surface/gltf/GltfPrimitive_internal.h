@@ -17,6 +17,8 @@ namespace kyl::IO::Details {
 
 class GltfImages;
 
+bool HasTriangles(const tinygltf::Primitive& primitive);  // and not points or lines; the others can't be read
+
 struct GltfGeometry {
     std::vector<GPointDouble> Points;
     std::vector<std::uint32_t> Corners;  // three for each triangle

@@ -77,8 +77,8 @@ private:
     const std::vector<GPointDouble>& m_Points;
     std::span<const std::uint32_t> m_Face;
     std::size_t m_TrianglesLeft = 0;
-    std::vector<GPointDouble> m_Places;  // of its corners
-    FaceCutter m_Cutter;                 // of faces that aren't convex
+    std::vector<GPointDouble> m_Places;                        // of its corners
+    FaceCutter m_Cutter;                                       // of faces that aren't convex
     std::set<std::pair<std::uint32_t, std::uint32_t>> m_Cuts;  // all that it has made
 };
 

@@ -111,7 +111,8 @@ TEST(ReadExplodedPoly, TextFormats) {
         {"OFF, three corners", 8, Off + "3 0 1 2\n", 0.5},
         {"OFF, bad faces", 8, Off + "3 0 1 9\n3 0 1\n2 0 1\n3 0 2 3\n", 0.5},
         {"OFF, coloured faces", 8, Off + "3 0 1 2 255 0 0\n3 0 2 3 7\n", 1.0},
-        {"OFF, remarks", 8, "OFF 5 1 0 # a house\n\n0 0 0\n1 0 0\n# roof\n1 1 0\n0.5 1.5 0\n0 1 0\n\n5 0 1 2 3 4", 1.25},
+        {"OFF, remarks", 8, "OFF 5 1 0 # a house\n\n0 0 0\n1 0 0\n# roof\n1 1 0\n0.5 1.5 0\n0 1 0\n\n5 0 1 2 3 4",
+         1.25},
         {"not OFF", 8, "on\n" + Off, 0.0},
         {"STL, a damaged facet", 4,
          "solid\nfacet\nouter loop\nvertex 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet\nouter loop\n"
