@@ -38,6 +38,7 @@ public:
             cell = cell.Child(child);
         }
     }
+    const Cell<3>& GetCell() const { return m_Way.back().cell; }  // of the deepest node around the centre
     // The deepest node in whose cell a place lies. Null outside the root, whose border some octrees stretch to
     // infinity.
     VoxOctree3D* Find(const Math::Algebra::GPointDouble& p, Cell<3>& cell) const {

@@ -167,7 +167,7 @@ public:
     // Turns a leaf's normal to that of its oriented neighbours, and the other neighbours' to it: those are appended to
     // the list. minCos gets the least cosine between its normal and theirs; 2 without neighbours.
     short CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo3D>& unoriented, double& minCos);
-    // Turns the normals below a node to the same side from neighbour to neighbour, the most alike first.
+    // Turns the normals below a node to the same side from neighbour to neighbour. Leaves oriented before keep theirs.
     void NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side);
     static void NormalOrientRec(Data::Cloud::ScanFeatureStorage storage, VoxOctree3D& node, const GPointDouble& centre,
                                 double side);  // by where the points were scanned from

@@ -5,14 +5,13 @@
 // faces, edges and corners of its cell. While these are too few, or all from one stripe, the ring is made twice as
 // wide, up to four cells.
 //
-// The side is that of the scanner where that is known. Otherwise it is propagated from leaf to leaf, best first: as
-// along a minimum spanning tree, the leaves whose normals agree best with their neighbours' come first, so that sharp
-// edges are crossed last.
+// The side is that of the scanner where that is known. Otherwise it is propagated from leaf to leaf, as along a minimum
+// spanning tree: where two normals agree best, one of them tells the other first.
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <deque>
 #include <limits>
+#include <queue>
 
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
 #include "kyl/data/cloud/ScanFeature.h"
@@ -349,6 +348,14 @@ bool EnsureNormal(const VoxBaseMulti& octree, VoxOctree3D& leaf, const GPointDou
                                 VoxBaseMulti::NormalFlag::All) == 0;
 }
 
+// False, once and for all, for a leaf without a normal.
+bool MayBeOriented(const VoxBaseMulti& octree, VoxOctree3D& leaf, const Cell<3>& cell) {
+    if (leaf.orientationState == VoxOctree3D::NotOrientable) return false;
+    if (EnsureNormal(octree, leaf, cell.Centre, 4 * cell.Quarter)) return true;
+    leaf.orientationState = VoxOctree3D::NotOrientable;
+    return false;
+}
+
 GPointDouble PositionOf(VoxOctree3D& leaf) {
     if (leaf.representativeState == VoxOctree3D::NoRepresentative) leaf.UpdateRepresentativePoints(nullptr);
     GPointDouble position;
@@ -371,13 +378,9 @@ short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo
     for (const GVector3& direction : NeighbourDirections) {
         Cell<3> cell;
         VoxOctree3D* const node = nodes.Find(leaf.centre + StepBeyond(leaf.size, direction), cell);
-        if (!node || !node->IsPointLeaf() || node->orientationState == VoxOctree3D::NotOrientable) continue;
-        const double side = 4 * cell.Quarter;
-        if (!EnsureNormal(*this, *node, cell.Centre, side)) {
-            node->orientationState = VoxOctree3D::NotOrientable;
-            continue;
-        }
-        neighbours.push_back({{side, 0.0, cell.Centre, node}, (PositionOf(*node) - position).SquareLength()});
+        if (!node || !node->IsPointLeaf() || !MayBeOriented(*this, *node, cell)) continue;
+        neighbours.push_back(
+            {{4 * cell.Quarter, 0.0, cell.Centre, node}, (PositionOf(*node) - position).SquareLength()});
         least = std::min(least, neighbours.back().square);
     }
     // Leaves twice as far as the nearest one, and three leaf sizes away, may belong to another sheet of the surface.
@@ -405,42 +408,95 @@ short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo
     return isTurned;
 }
 
-// The priority queue is a bucket queue: ten buckets by the least cosine with a neighbour, from 1 down to -1 in steps of
-// 0.2. A leaf whose neighbours have changed since it was queued lies where two fronts met, or at a sharp edge: it keeps
-// its normal, and hands nothing on.
-void VoxBaseMulti::NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side) {
-    const auto isSettled = [](const VoxOctree3D& leaf) {
-        return leaf.orientationState == VoxOctree3D::Oriented || leaf.orientationState == VoxOctree3D::NotOrientable;
-    };
-    ForEachLeafWithCell(node, {centre, side / 4}, [&](VoxOctree3D& seed, const Cell<3>& cell) {
-        if (isSettled(seed)) return;
-        std::array<std::deque<VoxOcExplo3D>, 10> queues;
-        queues[0].push_back({4 * cell.Quarter, 0.0, cell.Centre, &seed});
-        for (;;) {
-            const auto queue = std::find_if(queues.begin(), queues.end(), [](const auto& q) { return !q.empty(); });
-            if (queue == queues.end()) return;
-            const VoxOcExplo3D leaf = queue->front();
-            queue->pop_front();
-            if (isSettled(*leaf.voxel)) continue;
+namespace {
 
-            std::vector<VoxOcExplo3D> next;
-            double minCos = 0.0;
-            const bool hasNormal = EnsureNormal(*this, *leaf.voxel, leaf.centre, leaf.size);
-            leaf.voxel->orientationState = VoxOctree3D::Oriented;
-            const bool isTurned = hasNormal && CheckOrient(leaf, next, minCos) == Orientation::Turned;
-            if (!hasNormal || (leaf.voxel != &seed && (isTurned || leaf.score != minCos))) {
-                leaf.voxel->orientationState = VoxOctree3D::NotOrientable;
-                continue;
-            }
-            for (auto n = next.rbegin(); n != next.rend(); ++n) {
-                if (n->voxel->orientationState != VoxOctree3D::NotVisited) continue;
-                std::vector<VoxOcExplo3D> ignored;
-                CheckOrient(*n, ignored, n->score);
-                queues[std::size_t(std::clamp(4.0 - std::floor(5.0 * n->score), 0.0, 9.0))].push_back(*n);
-                n->voxel->orientationState = VoxOctree3D::Queued;
-            }
+// The best links between leaves come first, as along a minimum spanning tree.
+class OrientationFront {
+public:
+    explicit OrientationFront(const VoxBaseMulti& octree) : m_Octree(octree) {}
+
+    // Queues the neighbours of a leaf whose side is known.
+    void Spread(VoxOctree3D& leaf) {
+        ForEachNeighbour(leaf, [&](VoxOctree3D& other, float likeness) {
+            if (other.orientationState == VoxOctree3D::Oriented) return;
+            other.orientationState = VoxOctree3D::Queued;
+            m_Links.push({likeness, m_Count++, &other});
+        });
+    }
+    // Begins with a leaf that nothing has reached. It keeps its side, unless a neighbour has one already.
+    void Start(VoxOctree3D& leaf) {
+        float best = 0.0f;
+        ForEachNeighbour(leaf, [&](const VoxOctree3D& other, float likeness) {
+            if (other.orientationState == VoxOctree3D::Oriented && std::abs(likeness) > std::abs(best)) best = likeness;
+        });
+        m_Links.push({best, m_Count++, &leaf});
+    }
+    void Run() {
+        while (!m_Links.empty()) {
+            const Link link = m_Links.top();
+            m_Links.pop();
+            VoxOctree3D& leaf = *link.leaf;
+            if (leaf.orientationState == VoxOctree3D::Oriented) continue;
+            if (link.likeness < 0.0f) SetNormal(leaf, -NormalOf(leaf));
+            leaf.orientationState = VoxOctree3D::Oriented;
+            Spread(leaf);
+        }
+    }
+
+private:
+    // Large trees have many, so they are small: the leaf's cell is found again when its turn comes.
+    struct Link {
+        float likeness;  // of its normal and the one from which it was reached; below 0 they point to different sides
+        std::uint32_t number;
+        VoxOctree3D* leaf;
+
+        bool operator<(const Link& other) const {  // comes later
+            const float a = std::abs(likeness), b = std::abs(other.likeness);
+            return a != b ? a < b : number > other.number;
+        }
+    };
+
+    // The likeness is the cosine between the other normal and the leaf's own, mirrored at the plane halfway between
+    // their points. So it is near 1 on flat ground, around an edge, and from one side of a thin wall to the other.
+    template <class F>
+    void ForEachNeighbour(VoxOctree3D& leaf, const F& visit) const {
+        const GVector3 normal = NormalOf(leaf);
+        const GPointDouble position = PositionOf(leaf);
+        const NearbyNodes nodes(m_Octree, position);
+        const Cell<3>& own = nodes.GetCell();
+        for (const GVector3& direction : NeighbourDirections) {
+            Cell<3> cell;
+            VoxOctree3D* const node = nodes.Find(own.Centre + StepBeyond(4 * own.Quarter, direction), cell);
+            if (!node || node == &leaf || !node->IsPointLeaf() || !MayBeOriented(m_Octree, *node, cell)) continue;
+            const GVector3 way = (PositionOf(*node) - position).Normalized();
+            visit(*node, float(Dot(normal - way * (2.0 * Dot(normal, way)), NormalOf(*node))));
+        }
+    }
+
+    const VoxBaseMulti& m_Octree;
+    std::priority_queue<Link> m_Links;
+    std::uint32_t m_Count = 0;
+};
+
+}  // namespace
+
+void VoxBaseMulti::NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre, double side) {
+    std::vector<VoxOctree3D*> unknown;
+    OrientationFront front(*this);
+    ForEachLeafWithCell(node, {centre, side / 4}, [&](VoxOctree3D& leaf, const Cell<3>& cell) {
+        if (!leaf.IsPointLeaf() || !MayBeOriented(*this, leaf, cell)) return;
+        if (leaf.orientationState == VoxOctree3D::Oriented) {
+            front.Spread(leaf);
+        } else {
+            unknown.push_back(&leaf);
         }
     });
+    front.Run();
+    for (VoxOctree3D* const leaf : unknown) {
+        if (leaf->orientationState == VoxOctree3D::Oriented) continue;
+        front.Start(*leaf);
+        front.Run();
+    }
 }
 
 }  // namespace kyl::Partition::Octree3D

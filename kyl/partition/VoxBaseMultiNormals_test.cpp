@@ -352,5 +352,33 @@ TEST(VoxBaseMultiNormals, TurnToTheSameSideFromNeighbourToNeighbour) {
     for (const int i : {0, 1}) EXPECT_EQ(std::min(outwards[i], inwards[i]), 0) << outwards[i] << ' ' << inwards[i];
 }
 
+// Its faces are nearer to each other than most leaves are wide.
+TEST(VoxBaseMultiNormals, TurnOutwardsOnBothSidesOfAPlate) {
+    const double half[3] = {10, 6, 0.25};
+    Random random(5);
+    GCloud cloud;
+    for (int i = 0; i < 60000; ++i) {
+        GPointDouble p(random.Number(-10, 10), random.Number(-6, 6), random.Number(-0.25, 0.25));
+        const int axis = i % 30 == 0 ? 0 : i % 30 == 1 ? 1 : 2;
+        p[axis] = std::copysign(half[axis], random.Number(-1, 1));
+        cloud.AddPointInMemory(p);
+    }
+    VoxBaseMulti octree;
+    Fill(octree, cloud);
+    octree.NormalCompute(0);
+    for (VoxOctree3D* leaf : LeavesOf(octree))
+        if (random.Number(0, 1) < 0.5)
+            for (float& x : leaf->leaf.normal) x = -x;
+    VoxOctree3D* const known = octree.WhichVoxel({1, 1, 0.25});
+    known->leaf.normal[2] = std::abs(known->leaf.normal[2]);
+    known->orientationState = VoxOctree3D::Oriented;
+    octree.NormalOrientRec(*octree.GetRoot(), octree.rootCentre, octree.rootSide);
+
+    const std::vector<VoxOctree3D*> leaves = LeavesOf(octree);
+    const auto inwards = std::ranges::count_if(
+        leaves, [](const VoxOctree3D* leaf) { return NormalOf(*leaf).z * PositionOf(*leaf).z < 0; });
+    EXPECT_LT(inwards, std::ssize(leaves) / 100);
+}
+
 }  // namespace
 }  // namespace kyl::Partition::Octree3D
