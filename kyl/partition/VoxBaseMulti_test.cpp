@@ -180,11 +180,13 @@ TEST(VoxBaseMulti, KeepsFullLeavesAsTheModeSays) {
         const char* name;
         int mode;
         std::vector<int> kept;  // of the points 0 to 11
+        bool copyCoordinates = false;
     };
     for (const Case& c : {
              Case{"takes all", InsertAlways, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
              Case{"refuses", RefuseWhenFull, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
              Case{"drops the farthest from the centre", ReplaceWorst, {11, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
+             Case{"moves it to the new place instead", ReplaceWorst, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, true},
          }) {
         SCOPED_TRACE(c.name);
         GCloudSubset subset;
@@ -198,8 +200,8 @@ TEST(VoxBaseMulti, KeepsFullLeavesAsTheModeSays) {
         for (std::uint32_t i = 0; i < 12; ++i) {
             const GCloudSubset* replaced = nullptr;
             auto* const point = const_cast<GPointSimple*>(subset.GetAddressOfPoint(i));
-            GPointSimple* const result =
-                octree.Insert({point, &subset, i}, c.mode, representative, nullptr, {}, 0, 0, false, &replaced);
+            GPointSimple* const result = octree.Insert({point, &subset, i}, c.mode, representative, nullptr, {}, 0, 0,
+                                                       c.copyCoordinates, &replaced);
             EXPECT_EQ(replaced, result ? &subset : nullptr);
             if (c.mode == ReplaceWorst && i == 11) {
                 EXPECT_EQ(result, subset.GetAddressOfPoint(0));
@@ -207,6 +209,7 @@ TEST(VoxBaseMulti, KeepsFullLeavesAsTheModeSays) {
         }
         const auto indices = octree.GetRoot()->leaf.points.GetIndices();
         EXPECT_EQ(std::vector<int>(indices.begin(), indices.end()), c.kept);
+        EXPECT_EQ(subset.GetAddressOfPoint(0)->x(), c.copyCoordinates ? 0.45f : 0.1f);
     }
 }
 

@@ -21,7 +21,7 @@ public:
 
     TriangleSearch* GetOctreeOfSelection(bool selected) { return selected ? &m_Selected : &m_Unselected; }
 
-    // A group is empty when its build fails.
+    // They throw when a build fails, and that group stays as it was.
     void Reset(Triangles triangles, const GBBox& box);
     void Reset(const Surface::Mesh& mesh);
     void ResetInSelection(Triangles triangles, const GBBox& box, bool selected);  // from those of that group
