@@ -31,6 +31,10 @@ inline void CutLink(Primitive::Triangle& t, int k) {
     t.Neighbor[k] = nullptr;
 }
 
+// Whether the ends of edge k can become one vertex, and the mesh stays as manifold as it is: no edge would get more
+// than two triangles, no two triangles the same corners, and no borders meet. (GPolyhedronCollapse.cpp)
+bool MayCollapse(const Primitive::Triangle& t, int k);
+
 inline bool HasRepeatedCorner(const Primitive::Triangle& t) {
     return t.Vertex[0] == t.Vertex[1] || t.Vertex[1] == t.Vertex[2] || t.Vertex[2] == t.Vertex[0];
 }

@@ -162,6 +162,14 @@ std::optional<double> DeviationOf(const Fan& fan, const MeshVertex* target, cons
 
 }  // namespace
 
+bool MayCollapse(const Triangle& t, int k) {
+    const Fan fan = GatherFan(&t, t.Vertex[k]), other = GatherFan(&t, t.Vertex[NextCorner(k)]);
+    if (fan.empty() || other.empty()) return false;
+    const bool joinsBorders =
+        t.Neighbor[k] && std::ranges::any_of(fan, &Wedge::StartsFree) && std::ranges::any_of(other, &Wedge::StartsFree);
+    return !joinsBorders && !WouldDoubleAnEdge(fan, fan.front());
+}
+
 int GPolyhedron::CollapseEdge_Private(Triangle* t, int a, int b, int flags, TriangleSearchOctree* search) {
     if (!t || a == b || std::min(a, b) < 0 || std::max(a, b) > 2) return CollapseRefused;
     MeshVertex *const lost = t->Vertex[a], *const kept = t->Vertex[b];

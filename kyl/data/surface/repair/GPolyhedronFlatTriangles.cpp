@@ -103,10 +103,15 @@ private:
     }
 
     void Examine(Triangle* t) {
+        bool isWaiting = false;
         for (const int k : EdgesInTurn) {
             const Fault fault = FaultAt(*t, k, m_SquareTolerance);
             if (fault == Fault::None) continue;
-            if (fault == Fault::Short) return Collapse(t, k);
+            if (fault == Fault::Short) {
+                if (Collapse(t, k)) return;
+                isWaiting = true;
+                continue;
+            }
             Triangle* const across = t->Neighbor[k];
             if (!across) {
                 for (Triangle* const n : t->Neighbor) Requeue(n);
@@ -120,30 +125,30 @@ private:
             // A triangle with a short edge is flat over a long one too: the flip isn't what it needs.
             for (Triangle* const each : {t, across})
                 for (const int j : EdgesInTurn)
-                    if (FaultAt(*each, j, m_SquareTolerance) == Fault::Short) return Collapse(each, j);
+                    if (FaultAt(*each, j, m_SquareTolerance) == Fault::Short && Collapse(each, j)) return;
             Note(Failed);
         }
+        if (isWaiting) Requeue(t);  // until what is in the way has collapsed
     }
 
-    // The end of the edge goes, and its start takes over.
-    void Collapse(Triangle* t, int edge) {
+    // The end of the edge goes, and its start takes over. False, and nothing is changed, when that would open the mesh
+    // or fold it.
+    bool Collapse(Triangle* t, int edge) {
         MeshVertex *const kept = t->Vertex[edge], *const gone = t->Vertex[NextCorner(edge)];
         const int back = EdgeBack(*t, edge);
+        if (!MayCollapse(*t, edge)) return false;
         Triangle* const across = back >= 0 ? t->Neighbor[edge] : nullptr;
+        std::vector<Triangle*> fan, staying;
+        Primitive::WalkFan(t, gone, [&](Triangle& each, int) {
+            fan.push_back(&each);
+            if (&each != t && &each != across) staying.push_back(&each);
+        });
         m_Mesh.RemoveTriFromTable(t);
         m_Mesh.RemoveTriFromTable(across);
         Requeue(t->Neighbor[NextCorner(edge)]);
         Requeue(t->Neighbor[PreviousCorner(edge)]);
         Note(Repaired);
-
-        std::vector<Triangle*> fan, staying;
-        const auto state = Primitive::WalkFan(t, gone, [&](Triangle& each, int) {
-            fan.push_back(&each);
-            if (&each != t && &each != across) staying.push_back(&each);
-        });
-        if (state == Primitive::TriangleFanCursor::State::Broken) {
-            Note(Failed);
-        } else {
+        {
             const MeshEdit edit(m_Mesh, staying);
             for (Triangle* const each : fan) std::replace(each->Vertex, each->Vertex + 3, gone, kept);
             gone->TriUsing = nullptr;
@@ -152,6 +157,7 @@ private:
         }
         Delete(t);
         Delete(across);
+        return true;
     }
 
     // Links what lies behind the two other edges of a triangle, which have become one.

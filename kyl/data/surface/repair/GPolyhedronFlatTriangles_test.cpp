@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -45,13 +46,15 @@ TEST(FlatTriangleRepair, Cases) {
     }
 }
 
-TEST(FlatTriangleRepair, LeavesSoundLinksHoweverMuchCollapses) {
+TEST(FlatTriangleRepair, NeitherOpensNorFoldsTheMeshHoweverMuchCollapses) {
     for (const auto& [name, shape] : Shapes::AllMeshes()) {
         for (const double part : {0.05, 0.2, 0.6, 2.0}) {
             SCOPED_TRACE(name + " " + std::to_string(part));
             GPolyhedron mesh = shape;
             mesh.FlatTriangleRepair(part * shape.GetMaxDimension(), false);
             EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+            EXPECT_EQ(Testing::CountDoubledEdges(mesh), 0u);
+            EXPECT_GE(mesh.IsClosed(), shape.IsClosed());
         }
     }
 }
