@@ -9,8 +9,9 @@
 #include <span>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/TriangleIntersection.h"
@@ -339,6 +340,10 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
         std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(degenerate), HasCornerTwice);
         if (checkOnly && !only && !degenerate.empty()) return 1;
         if (!checkOnly) mesh.RemoveTriFromPoly(degenerate);
+        if (!checkOnly && HasLinkRunningOneWay(mesh)) {  // triangles that are only turned over needn't go
+            GPolyhedron2::CheckInvertPolyTri(mesh);
+            ++repairs;
+        }
 
         Detector detector(mesh, only, checkOnly);
         const std::set<std::uint32_t> bad = detector.Run();

@@ -35,6 +35,7 @@ TEST(OldManifoldCheck, MendsBrokenLinks) {
              t.Neighbor[1] = nullptr;
          }},
         {"exchanged", [](GPolyhedron&, Triangle& t) { std::swap(t.Neighbor[0], t.Neighbor[1]); }},
+        {"turned over", [](GPolyhedron&, Triangle& t) { t.Invert(0); }},
         {"astray", [](GPolyhedron& mesh, Triangle& t) { t.Neighbor[2] = mesh.Triangles[(t.TableIndex + 40) % 80]; }},
     };
     const GPolyhedron sphere = Shapes::Sphere(1);
