@@ -91,8 +91,9 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
     meshes.DeleteAllAndClear();
 }
 
-// If the meshes are all of one type, this one becomes so too, and its range of values takes in all of theirs. Values
-// that are stored as steps of a range are stored anew for the common one.
+// If the meshes are all of one type, this one becomes so too, and its range of values takes in all of theirs; but it
+// doesn't lose what it shows to meshes that show nothing. Values that are stored as steps of a range are stored anew
+// for the common one.
 void GPolyhedron::TakeTypeOf(const Collection::TableSimpleOf<GPolyhedron>& meshes) {
     float min = std::numeric_limits<float>::max(), max = -min;
     const auto widen = [&](const GPolyhedron& mesh) {
@@ -109,7 +110,7 @@ void GPolyhedron::TakeTypeOf(const Collection::TableSimpleOf<GPolyhedron>& meshe
         widen(*mesh);
     }
     if (!Triangles.empty()) widen(*this);
-    if (type && !isMixed) SetType(*type);
+    if (type && !isMixed && (*type != NoValue || Triangles.empty())) SetType(*type);
     if (!(m_Type & FloatValue) || min > max) return;
 
     const auto storeAnew = [&](const GPolyhedron& mesh) {

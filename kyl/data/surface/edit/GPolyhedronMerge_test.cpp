@@ -136,6 +136,10 @@ TEST(GPolyhedronMerge, TypesAndRanges) {
     mesh.AddCompound(mixed, 0, nullptr);
     EXPECT_TRUE(mixed.empty());
     EXPECT_EQ(mesh.GetType(), GPolyhedron::NoValue);
+
+    mesh.AddCompound(valued(GPolyhedron::RgbColor, 0.0f, 1.0f, 0.5f), 0, nullptr);
+    mesh.AddCompound(std::make_unique<GPolyhedron>(Shapes::Tetrahedron()), 0, nullptr);
+    EXPECT_EQ(mesh.GetType(), GPolyhedron::RgbColor) << "a mesh without colours takes none away";
 }
 
 }  // namespace
