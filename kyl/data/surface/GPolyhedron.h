@@ -181,7 +181,7 @@ public:
     struct IntegrityResult {
         enum : int {
             Sound = 0,
-            Faulty = 1,
+            Faulty = 1,      // or the check broke off
             NotANumber = 2,  // a coordinate
         };
     };

@@ -82,7 +82,7 @@ unsigned GPolyhedron::UpdateTriUsing(short options) try {
         }
     }
 
-    auto* const octree = deletes ? OptimStruct(Operation::Get, WaitMode::Wait) : nullptr;
+    auto* const octree = mends && (deletes || keepsBox) ? OptimStruct(Operation::Get, WaitMode::Wait) : nullptr;
     const auto remove = [&](MeshVertex* v) {
         if (octree) octree->RemoveVertex(v);
         DeleteVertex(v);

@@ -9,6 +9,7 @@
 #include "kyl/data/GCompFactory.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 #include "kyl/texture/KylTexture.h"
 
 namespace kyl::Data::Surface {
@@ -242,6 +243,9 @@ TEST(GPolyhedron, IntegrityListEnds) {
     EXPECT_EQ(faults.size(), 101u);
     EXPECT_EQ(mesh.CheckValidity(0, false), 0u);
     EXPECT_EQ(mesh.CheckValidity(1, false), 1u);
+
+    Testing::StoppingGauge impatient;
+    EXPECT_NE(Shapes::Sheet(30, 30).CheckIntegrity(&impatient, 0, nullptr), GPolyhedron::IntegrityResult::Sound);
 }
 
 }  // namespace

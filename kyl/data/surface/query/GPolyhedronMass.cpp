@@ -84,7 +84,6 @@ void GPolyCont::FillPolyFromTable(GPolyhedron& mesh, const std::vector<GContTri*
     for (const GContTri* const from : triangles) {
         auto* const t = new Triangle;
         copies[from] = t;
-        mesh.InsertInTable(t);
         for (unsigned k = 0; k < 3; ++k) {
             const TetraVertex* const v = from->GetVertex(k);
             MeshVertex*& copy = vertices[v];
@@ -97,6 +96,7 @@ void GPolyCont::FillPolyFromTable(GPolyhedron& mesh, const std::vector<GContTri*
             }
             t->Vertex[k] = copy;
         }
+        mesh.InsertInTable(t);
     }
     for (const GContTri* const from : triangles) {
         for (unsigned k = 0; k < 3; ++k) {

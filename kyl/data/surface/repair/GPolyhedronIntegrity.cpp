@@ -158,8 +158,9 @@ int GPolyhedron::CheckIntegrity(Thermometer* progress, std::uint16_t checks,
                 FindFaults(*this, *Triangles[i], checks,
                            [&](const BadIntegrityError& fault) { return goesOn = list(fault); });
         }
-    } catch (...) {
+    } catch (...) {  // what wasn't looked at may be wrong
         HandleException();
+        if (result == IntegrityResult::Sound) result = IntegrityResult::Faulty;
     }
     return result;
 }
