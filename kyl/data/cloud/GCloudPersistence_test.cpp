@@ -455,6 +455,43 @@ TEST(GCloudPersistence, OldContainersAndTypesThatAreNotRegistered) {
     EXPECT_TRUE(log.Contains("Abc_Density_Label"));
 }
 
+// In the oldest files the values belong to the block of points, and so to all subsets that view it.
+TEST(GCloudPersistence, ValuesOfOldBlocksGoToAllTheirSubsets) {
+    const int classes = General::GetFactoryTypeId<ExtraData::CloudClassificationExtraData>();
+    const GPointSimple last(12.5f, 13.5f, 14.5f);
+    GCloud cloud;
+    GCloudSubset& subset = *cloud.GetSubsets()[0];
+    subset.AddPointsInMemory({GPointSimple(1.0f, 2.0f, 3.0f), last});
+    GCloudSubset classified(subset, true, false);
+    classified.AddExtraData(classes, false);
+    const std::uint8_t second = 7;
+    classified.GetExtraData(classes)->SetElement(1, &second);
+    cloud.AppendNewSubset(new GCloudSubset(subset, false, false));
+
+    constexpr int OldVersion = 2;
+    MemoryStream values;
+    values.SetGlobalVersion(OldVersion);
+    EXPECT_EQ(classified.GetExtraDataSetTable().SaveInExternalFileNoVersion(values, nullptr, nullptr), 0);
+    std::string bytes;
+    {
+        MemoryStream stream;
+        stream.SetGlobalVersion(OldVersion);
+        EXPECT_EQ(cloud.SaveInExternalFile(stream, nullptr, nullptr, nullptr), 0);
+        bytes = stream.Bytes;
+    }
+    const std::size_t end = bytes.find(Bytes().Add(last)) + sizeof last;
+    bytes.replace(end, 4, values.Bytes);  // in place of an empty list
+    GCloud read;
+    ASSERT_EQ(Load(read, bytes), 0);
+    ASSERT_EQ(read.GetSubsets().size(), 2u);
+    for (unsigned s = 0; s < 2; ++s) {
+        const auto container = read.GetExtraData(classes, s);
+        ASSERT_TRUE(container);
+        EXPECT_EQ(*static_cast<const std::uint8_t*>(container->GetElm(std::size_t(1))), second);
+    }
+    EXPECT_TRUE(read.IsExtraDataShared(classes)) << "so writing unshares them";
+}
+
 TEST(GCloudPersistence, RangesAreCheckedAndTheLastOneIsOpened) {
     CloudTile tile;
     tile.Rows = 3;
