@@ -272,6 +272,8 @@ public:
     int SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, int*) const;
     short LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char* message, bool,
                                bool headerAlreadyRead);
+    // The same, for callers who want to know what went wrong: exceptions pass.
+    int LoadOrThrow(IO::ReadWrite& stream, Thermometer* progress, bool headerAlreadyRead);
     // Native files (GCloudFile.cpp). Loading throws an exception of EFileError and leaves an empty cloud when that
     // fails. Saving gives a SaveResult; after a failure an older file stays.
     void LoadCloudNSD(const General::KylString& path, Thermometer* progress);

@@ -144,25 +144,32 @@ int GCloud::BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message)
 }
 
 short GCloud::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*, bool, bool headerAlreadyRead) {
+    try {
+        return short(LoadOrThrow(stream, progress, headerAlreadyRead));
+    } catch (...) {
+        HandleException();
+        return BinCode::Failed;
+    }
+}
+
+int GCloud::LoadOrThrow(IO::ReadWrite& stream, Thermometer* progress, bool headerAlreadyRead) {
     const ScopeOctreeRegen scope(*this);
-    int result = 1;
+    int result = BinCode::Done;
     try {
         Empty();
         if (!headerAlreadyRead && OpenAndReadCloudFileHeader(&stream) != 0) throw E_SyntaxError();
         if (m_Header.Version < 2) throw E_UnknownFormat();
         if (m_Header.Version <= 5) {
             ReadOldPoints(stream, progress, UINT32_MAX, false);
-            result = 0;
         } else {
             result = m_Header.Version <= GCloudHeader::FileVersion ? ReadSubsets(stream, progress) : BinCode::Skipped;
         }
-        if (result == 0) return 0;
     } catch (...) {
-        HandleException();
-        result = 1;
+        Empty();
+        throw;
     }
-    Empty();
-    return short(result);
+    if (result != BinCode::Done) Empty();
+    return result;
 }
 
 namespace {

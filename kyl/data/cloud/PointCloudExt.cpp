@@ -31,7 +31,7 @@ ISerializeBase::ExitCodeWrite PointCloudExt::BinaryWrite(IO::ReadWrite& stream, 
 ISerializeBase::ExitCodeRead PointCloudExt::BinaryRead(IO::ReadWrite& stream, Thermometer* progress) {
     m_Cloud = std::make_shared<GCloud>();
     try {
-        switch (m_Cloud->LoadFromExternalFile(stream, progress, nullptr, false, false)) {
+        switch (m_Cloud->LoadOrThrow(stream, progress, false)) {
             case 0:
                 return ExitCodeRead::Success;
             case 3:

@@ -122,8 +122,9 @@ TEST(PointCloudExt, IsStoredAndTellsWhatIsWrongWithAStream) {
     std::string later = stream.Bytes;
     later[4] = GCloudHeader::FileVersion + 1;
 
-    for (const auto& [bytes, code] : {std::pair(stream.Bytes, Code::Success), std::pair(later, Code::VersionError),
-                                      std::pair(stream.Bytes.substr(0, 1100), Code::Failure)}) {
+    for (const auto& [bytes, code] :
+         {std::pair(stream.Bytes, Code::Success), std::pair(later, Code::VersionError),
+          std::pair(stream.Bytes.substr(0, 1100), Code::PrematureEOF), std::pair(std::string("no"), Code::Failure)}) {
         const PointCloud before = Square(2);
         PointCloudExt read = before;
         Testing::MemoryStream source(bytes);
