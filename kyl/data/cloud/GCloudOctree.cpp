@@ -57,6 +57,11 @@ PointInfo MakePointInfo(GPointSimple* point, const GCloudSubset& subset) {
     return {point, &subset, std::uint32_t(std::max<std::int64_t>(position, 0))};
 }
 
+// Then an octree lacks points. Who asks for one that may be built gets another.
+bool WasCancelled(const Multithread::AsyncTaskHolder& task) {
+    return task.GetAsyncTaskState() == BackgroundTaskState::Cancelled;
+}
+
 }  // namespace
 
 void GCloud::OctreeDeleter::operator()(VoxBaseMulti* octree) const { delete octree; }
@@ -155,7 +160,7 @@ void GCloud::OctreeFill(VoxBaseMulti* octree, WaitMode wait, Thermometer* progre
     if (GetNumber() >= ManyPoints && wait == WaitMode::DontWait) {
         m_OctreeTask->SubmitAsyncTask([fill](const short& stop, Thermometer* gauge) { fill(&stop, gauge); });
     } else {
-        m_OctreeTask->ForgetCancelledTask();
+        if (!m_Octree || octree == m_Octree.get()) m_OctreeTask->ForgetCancelledTask();
         fill(cancel, progress);
     }
 }
@@ -221,19 +226,19 @@ const VoxBaseMulti* GCloud::NoiseReductGetOctree(WaitMode wait, Callback callbac
 }
 
 VoxBaseMulti* GCloud::GetOctree(bool create) {
-    if (VoxBaseMulti* const octree = NoiseReductGetOctree(create ? WaitMode::Wait : WaitMode::DontWait)) return octree;
+    VoxBaseMulti* const octree = NoiseReductGetOctree(create ? WaitMode::Wait : WaitMode::DontWait);
+    if (octree && !(create && WasCancelled(*m_OctreeTask))) return octree;
     if (m_NormalTable || !create) return m_NormalTable.get();
-    if (m_OptimisationLeafSize == -1.0) {
-        m_OptimisationLeafSize = 0.0;
-        EnsureOptimStruct_Private(WaitMode::Wait, 0, nullptr, nullptr);
-    }
+    m_OptimisationLeafSize = 0.0;
+    EnsureOptimStruct_Private(WaitMode::Wait, 0, nullptr, nullptr);
     return m_Octree ? m_Octree.get() : m_NormalTable.get();
 }
 
 const VoxBaseMulti* GCloud::GetOctree(bool create) const {
     const std::lock_guard<Multithread::KylMutex> lock(*m_OctreeTask);
     m_OctreeTask->WaitForAsyncTaskCompletion();
-    if (!m_Octree && !m_NormalTable && create && m_OptimisationLeafSize == -1.0) {
+    if (create && WasCancelled(*m_OctreeTask)) m_Octree.reset();
+    if (create && !m_Octree && !m_NormalTable) {
         // While it waits for its loops, this thread must not take up a task that asks for the octree too.
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
             Octree octree(new VoxBaseMulti);
@@ -346,7 +351,9 @@ int GCloud::RemovePointFromOctree(const GPointSimple* point, const GCloudSubset&
 }
 
 void GCloud::CopyStructures(const GCloud& source, const SubsetsMap& map) {
-    const VoxBaseMulti* const octree = source.NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr);
+    const VoxBaseMulti* const octree = WasCancelled(*source.m_OctreeTask)
+                                           ? nullptr
+                                           : source.NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr);
     const VoxBaseMulti* const copied = octree ? octree : source.m_NormalTable.get();
     if (!copied) return;
     Octree& copy = octree ? m_Octree : m_NormalTable;

@@ -164,6 +164,30 @@ TEST(GCloudOctree, IsReadyAfterACancelledOne) {
     ExpectAllPointsInOctree(cloud);
 }
 
+TEST(GCloudOctree, IsBuiltAnewForWhoNeedsAWholeOne) {
+    const std::pair<const char*, std::function<void(GCloud&)>> losses[] = {
+        {"cancelled", [](GCloud& c) { c.NoiseReductGetOctree(WaitMode::Cancel); }},
+        {"dropped", [](GCloud& c) { c.NoiseReductionDelete(); }},
+        {"copied from a cancelled one",
+         [](GCloud& c) {
+             c.NoiseReductGetOctree(WaitMode::Cancel);
+             GCloud copy(c, true);
+             GCloud::Swap(c, copy);
+         }},
+    };
+    for (const auto& [name, lose] : losses) {
+        for (const bool isConstant : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isConstant ? ", constant" : ""));
+            GCloud cloud;
+            AddPoints(cloud, 1, 200'000);
+            cloud.OptimStructEnable(WaitMode::DontWait, nullptr, nullptr);
+            lose(cloud);
+            EXPECT_TRUE(isConstant ? std::as_const(cloud).GetOctree(true) : cloud.GetOctree(true));
+            ExpectAllPointsInOctree(cloud);
+        }
+    }
+}
+
 TEST(GCloudOctree, ATableOfNormalsTakesItsPlace) {
     GCloud cloud;
     AddPoints(cloud, 1, 2000);

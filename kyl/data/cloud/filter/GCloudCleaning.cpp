@@ -122,7 +122,7 @@ std::vector<std::uint8_t> MarkAlignedPoints(const GCloud& compared, const Orient
             GVector3 own = limits.UseNormals ? estimated.Value(true) : scanner.GetAttributeScanningDirection();
             if (!limits.UseNormals && !own.IsValid()) own = scanner.GetScanningDirection();
             const double cosine = limits.EitherWay ? std::abs(Dot(own, way)) : Dot(own, way);
-            const bool isNear = !(limits.MaxDistance > 0.0) || distance.GetValueFloat() <= limits.MaxDistance;
+            const bool isNear = !(limits.MaxDistance > 0.0) || std::abs(distance.GetValueFloat()) <= limits.MaxDistance;
             marks[i] = own.IsValid() && cosine > limits.MinCosine && isNear && way.SquareLength() > 0.1;
         }
     };
@@ -134,7 +134,8 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
                                        double maxDistance, Thermometer* progress) {
     const bool useNormals = flags & OrientationFlag::UseNormals, limitsMatches = flags & OrientationFlag::LimitMatches,
                useBorders = flags & OrientationFlag::UseBorders;
-    if (const auto* const feature = dynamic_cast<const Feature::GFeature*>(&object)) {
+    const auto* const feature = dynamic_cast<const Feature::GFeature*>(&object);
+    if (feature) {
         using Feature::GFeatureType;
         const auto hasSurface = {GFeatureType::Plane, GFeatureType::Sphere, GFeatureType::Cylinder, GFeatureType::Cone};
         if (std::find(hasSurface.begin(), hasSurface.end(), feature->Type) == hasSurface.end())
@@ -153,8 +154,10 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
         } else {
             const double minCosine = CosineOf(std::max(angle, 0.0));
             const double reach = maxDistance > 0.0 ? 1.5 * maxDistance : 1e19;
-            const int mask =
-                GCompHelper::ProjMask_StoreProjDir | (useBorders ? 0 : GCompHelper::ProjMask_ExcludeBorders);
+            // A thin sheet has a side that faces the scanner behind the nearest one. A feature has no other side.
+            const int mask = GCompHelper::ProjMask_StoreProjDir |
+                             (useBorders ? 0 : GCompHelper::ProjMask_ExcludeBorders) |
+                             (limitsMatches && !useNormals && !feature ? GCompHelper::ProjMask_UseMaxCos : 0);
             General::Thermometer comparing(0.5, progress), estimating(0.3, progress), judging(0.2, progress);
             const std::unique_ptr<GComp> comparison(GCompHelper::CompareInspect_Private(
                 &object, this, 0.0, reach, mask, GCompHelper::CompareMode_OnCompared, &comparing, nullptr, nullptr, 0,
@@ -313,9 +316,11 @@ short GCloud::DensityCheck(double voxelSize, int minimumCount, GCloud* isolated,
         };
         TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, marks.size(), Grain), judge, progress);
     }
-    if (isolated) *isolated = Pick(*this, 0, marks, Isolated);
-    if (dense) *dense = Pick(*this, 0, marks, Dense);
+    GCloud few = isolated ? Pick(*this, 0, marks, Isolated) : GCloud(),
+           many = dense ? Pick(*this, 0, marks, Dense) : GCloud();
     NormalTableDelete();
+    if (isolated) *isolated = std::move(few);
+    if (dense) *dense = std::move(many);
     return octree ? DensityResult::Done : DensityResult::NoOctree;
 }
 

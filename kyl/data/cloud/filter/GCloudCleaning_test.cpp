@@ -171,13 +171,22 @@ TEST(GCloudCleaning, ByTheOrientationOfAnObject) {
                                            {{0, 1, 2}, {0, 2, 3}});
     };
     Surface::GPolyhedron whole = floor(-9.0), half = floor(0.0);
-    Feature::FPlane plane({}, GVector3::ZDir), tilted({}, {1, 0, 1});
+    Surface::GPolyhedron sheet = Testing::Shapes::FromArrays({{-9, -9, 1.1},
+                                                              {9, -9, 1.1},
+                                                              {9, 9, 1.1},
+                                                              {-9, 9, 1.1},
+                                                              {-9, -9, -0.1},
+                                                              {9, -9, -0.1},
+                                                              {9, 9, -0.1},
+                                                              {-9, 9, -0.1}},
+                                                             {{0, 1, 2}, {0, 2, 3}, {4, 6, 5}, {4, 7, 6}});
+    Feature::FPlane plane({}, GVector3::ZDir), tilted({}, {1, 0, 1}), ceiling({0, 0, 1.2}, GVector3::ZDir);
     GCloud points;
     for (int i = 0; i < 100 * 100; ++i)
         points.AddPointInMemory(GPointDouble(i % 100 * 0.03 - 1.5, i / 100 * 0.03 - 1.5, 0));
     points.SetScanningDirection(GVector3::ZDir);
 
-    enum { ByNormals = 1, WithBorders = 4 };
+    enum { ByNormals = 1, FacingOnly = 2, WithBorders = 4 };
     const auto isFlat = [](const GPointDouble& p) { return AngleFromAbove(p) < 40.0; };
     const struct {
         const char* name;
@@ -190,8 +199,11 @@ TEST(GCloudCleaning, ByTheOrientationOfAnObject) {
         {"mesh, near", whole, 0, 0.5, [](const GPointDouble& p) { return p.z <= 0.5; }},
         {"not beside a mesh", half, 0, 0.0, [](const GPointDouble& p) { return p.x > 0.0; }},
         {"beside it too", half, WithBorders, 0.0, [](const GPointDouble&) { return true; }},
+        {"nearer side of a sheet", sheet, 0, 0.0, [](const GPointDouble& p) { return p.z > 0.5; }},
+        {"side that faces the scanner", sheet, FacingOnly, 0.0, [](const GPointDouble&) { return true; }},
         {"plane, by normals", plane, ByNormals, 0.0, isFlat},
         {"plane that doesn't face the scanner", tilted, 0, 0.0, [](const GPointDouble&) { return false; }},
+        {"plane, near, from below", ceiling, 0, 0.5, [](const GPointDouble& p) { return p.z >= 0.7; }},
         {"cloud, by normals", points, ByNormals, 0.0, isFlat},
         {"cloud, near", points, 0, 0.5, [](const GPointDouble& p) { return p.z <= 0.5; }},
     };

@@ -84,11 +84,13 @@ void FormGroups(std::span<Place> places, double greatestSide) {
 }
 
 // Group after group. Points that are nowhere are left out.
-std::vector<Place> GroupPoints(const GCloud& cloud, const GPointDouble& centre, double greatestSide) {
-    std::vector<Place> places(cloud.GetNumber());
+std::vector<Place> GroupPoints(const GCloud& cloud, const CloudPart& part, const GPointDouble& centre,
+                               double greatestSide) {
+    std::vector<Place> places(part.End - part.First);
     TBBHelper::ParallelForRange(Multithread::Indices(places), [&](const auto& chunk) {
         std::size_t i = *chunk.begin();
-        for (const GPointDouble& point : CloudRange(cloud, i, *chunk.end(), Component::Coordinate())) {
+        for (const GPointDouble& point :
+             CloudRange(cloud, part.First + i, part.First + *chunk.end(), Component::Coordinate())) {
             const GVector3 offset = point - centre;
             places[i] = {{float(offset.x), float(offset.y), float(offset.z)}, 0, i};
             ++i;
@@ -104,7 +106,7 @@ std::vector<Place> GroupPoints(const GCloud& cloud, const GPointDouble& centre, 
 // What the scanner knew, by the index of a point in its part. Empty where it doesn't matter.
 struct ScannerTables {
     std::span<const std::uint32_t> Stripes;
-    std::vector<GVector3> Directions;
+    std::span<const GVector3> Directions;
 };
 
 constexpr std::size_t Lanes = 4;
@@ -265,13 +267,12 @@ private:
     std::array<std::uint32_t, CellCount> m_Chosen;
 };
 
-// The values of all points of a cloud, or of a patch as a cloud of its own.
-void MeasurePart(const GCloud& cloud, double radius, const ScannerTables& scanner, std::span<float> values,
-                 double share, General::Thermometer* progress) {
+void MeasurePart(const GCloud& cloud, const CloudPart& part, double radius, const ScannerTables& scanner,
+                 std::span<float> values, double share, General::Thermometer* progress) {
     General::Thermometer building(0.2 * share, progress);
-    const KDTree tree(cloud);
+    const KDTree tree = BuildTree(cloud, part);
     // Larger groups have too many candidates, smaller ones search too often.
-    const std::vector<Place> places = GroupPoints(cloud, tree.GetCentre(), 0.6 * radius);
+    const std::vector<Place> places = GroupPoints(cloud, part, tree.GetCentre(), 0.6 * radius);
     building.ProgressUntilMaxi();
 
     General::Thermometer measuring(0.7 * share, progress);
@@ -329,20 +330,20 @@ short GCloud::ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, un
     if (!(radius > 0.0)) return FlatAreasResult::NothingMeasured;
 
     std::vector<CloudPart> parts;
-    if (perPatch) SplitIntoPatches(*this, parts);
-    if (parts.empty()) parts.push_back({nullptr, 0, GetNumber()});
+    if (perPatch) parts = FindPatches(*this);
+    if (parts.empty()) parts.push_back({0, GetNumber()});
     std::vector<std::uint32_t> stripes;
     if (GetTotalAttributeCount(GetFactoryTypeId<Attribute::CloudStripe>(), false) > 1) {
         BuildStripeIndexTable(*this, stripes);
     }
+    const std::vector<GVector3> directions = useDirections ? BuildScanDirTable() : std::vector<GVector3>();
 
     std::vector<float> values(GetNumber(), ColorValue::NoValue);
     for (const CloudPart& part : parts) {
-        const GCloud& cloud = part.Cloud ? *part.Cloud : *this;
         ScannerTables scanner;
         if (!stripes.empty()) scanner.Stripes = std::span(stripes).subspan(part.First);
-        if (useDirections) scanner.Directions = cloud.BuildScanDirTable();
-        MeasurePart(cloud, radius, scanner, std::span(values).subspan(part.First), 1.0 / double(parts.size()),
+        if (useDirections) scanner.Directions = std::span(directions).subspan(part.First);
+        MeasurePart(*this, part, radius, scanner, std::span(values).subspan(part.First), 1.0 / double(parts.size()),
                     progress);
     }
 

@@ -105,20 +105,24 @@ std::uint32_t BuildStripeIndexTable(const GCloud& cloud, std::vector<std::uint32
     return count;
 }
 
-std::uint32_t SplitIntoPatches(const GCloud& cloud, std::vector<CloudPart>& parts) {
-    std::uint32_t count = 0;
-    for (const CloudPatch& patch : CloudAttributeRange<CloudPatch>(cloud)) {
-        auto part = std::make_unique<GCloud>(cloud);
-        std::size_t first = 0, last = 0;
-        unsigned subset = 0;
-        cloud.GetGlobalIndexFromLocalIndex(patch.First, first, subset);
-        cloud.GetGlobalIndexFromLocalIndex(patch.Last, last, subset);
-        if (first > 0) part->SetFlagGlobal(0, first - 1, false);
-        if (last + 1 < cloud.GetNumberGlobal()) part->SetFlagGlobal(last + 1, cloud.GetNumberGlobal() - 1, false);
-        parts.push_back({std::move(part), patch.First, patch.Last + 1});
-        ++count;
-    }
-    return count;
+std::vector<CloudPart> FindPatches(const GCloud& cloud) {
+    std::vector<CloudPart> parts;
+    for (const CloudPatch& patch : CloudAttributeRange<CloudPatch>(cloud))
+        parts.push_back({patch.First, patch.Last + 1});
+    return parts;
+}
+
+KDTree BuildTree(const GCloud& cloud, const CloudPart& part) {
+    if (part.First == 0 && part.End == cloud.GetNumber()) return KDTree(cloud);
+    std::vector<GPointDouble> points(part.End - part.First);
+    TBBHelper::ParallelForRange(Multithread::Indices(points), [&](const auto& chunk) {
+        std::size_t i = *chunk.begin();
+        for (const GPointDouble& point :
+             CloudRange(cloud, part.First + i, part.First + *chunk.end(), Component::Coordinate())) {
+            points[i++] = point;
+        }
+    });
+    return KDTree(points);
 }
 
 // ---- Planes through neighbours
@@ -332,10 +336,10 @@ int GCloud::ComputePointNormalsAdvanced(double radius, int flags, double scannin
         if (!IsExtraDataDefinedOnAllPoints(type)) AddExtraData(type);
         if (!IsExtraDataDefinedOnAllPoints(type)) return NormalsResult::NotStored;
 
-        std::vector<CloudPart> parts;
-        if ((perPatch || firstPatch) && SplitIntoPatches(*this, parts) == 0) return NormalsResult::NoPatches;
+        std::vector<CloudPart> parts{{0, GetNumber()}};
+        if (perPatch || firstPatch) parts = FindPatches(*this);
+        if (parts.empty()) return NormalsResult::NoPatches;
         if (firstPatch) parts.resize(1);
-        if (parts.empty()) parts.push_back({nullptr, 0, GetNumber()});
         if (!mayShare) UnshareExtraData(type);
 
         const NormalEstimation estimation(*this, radius, scanningFactor);
@@ -343,7 +347,7 @@ int GCloud::ComputePointNormalsAdvanced(double radius, int flags, double scannin
         bool isComplete = true;
         for (const CloudPart& part : parts) {
             General::Thermometer building(0.2 * share, progress);
-            const KDTree tree(part.Cloud ? *part.Cloud : *this);
+            const KDTree tree = BuildTree(*this, part);
             building.ProgressUntilMaxi();
             General::Thermometer estimating(0.8 * share, progress);
             isComplete &= estimation.Run(tree, part.First, part.End, keepExisting, &estimating);
