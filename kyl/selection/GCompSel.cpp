@@ -58,8 +58,9 @@ void GCompSel::SetScreenNormal(const GVector3* normal) { SetUnit(m_ScreenNormal,
 void GCompSel::ClearResult() { SetSelComp(nullptr, nullptr, nullptr); }
 
 void GCompSel::SetProjPoint(const GPointDouble& point, const GVector3* normal) {
-    m_ProjPoint.emplace(point);
-    if (normal) m_ProjPoint->Normal = normal->Normalized();
+    Data::Primitive::GPointComp hit(point);  // made first: both may be those of the present hit
+    if (normal) hit.Normal = normal->Normalized();
+    m_ProjPoint = hit;
 }
 
 void GCompSel::SetSelComp(GComp* component, const GPointDouble* point, const GVector3* normal) {

@@ -1,5 +1,8 @@
-// An outline drawn on the screen, that selects the components within it. It stands for a volume: the outline moved
+// A rectangle drawn on the screen, that selects the components within it. It stands for a volume: the outline moved
 // along the view, or in a perspective view the rays from the eye through it.
+//
+// Of other outlines, components take the first corners for those of a rectangle, or nothing. For a lasso, see
+// CloudSeparateWithBox and SelectTrianglesWithPolygon.
 #pragma once
 
 #include <cstdint>

@@ -56,6 +56,15 @@ TEST(GCompSel, BetterHits) {
     }
 }
 
+TEST(GCompSel, AHitCanBeMovedWithItsOwnNormal) {
+    GCompSel pick;
+    pick.SetProjPoint({1, 2, 3}, &GVector3::XDir);
+    pick.SetProjPoint({4, 5, 6}, &pick.m_ProjPoint->Normal);
+    EXPECT_EQ(pick.m_ProjPoint->Normal, GVector3::XDir);
+    pick.SetProjPoint(*pick.m_ProjPoint, &GVector3::YDir);
+    EXPECT_EQ(*pick.m_ProjPoint, GPointDouble(4, 5, 6));
+}
+
 TEST(GCompSel, HiddenPointsAreNoHits) {
     Graphics::GCompSelClippingPlane planes;
     planes.AddPlane({0, 0, 0}, GVector3::XDir);

@@ -605,8 +605,8 @@ public:
     // of half the opening of a cone.
     enum class VectorMode { ScanningDirection = 0, Normal = 1 };
     // The closest point, within a radius unless that is 0, whose vector agrees with a direction by the least cosine.
-    // Points without a vector agree with any. Normals that aren't stored are computed, that of the point found too. The
-    // normal and the index may be null. 0 found, 1 not found: then the index is -1.
+    // Points without a vector agree with any. Normals that aren't stored are computed, that of the point found too: for
+    // many searches store them first. The normal and the index may be null. 0 found, 1 not found: then the index is -1.
     short GetClosestPoint(const GPointDouble& point, GPointDouble& closest, const GVector3& direction, double minCosine,
                           GVector3* normal, double radius, std::uint64_t* index, VectorMode mode) const;
     struct QueryResult {
