@@ -178,6 +178,9 @@ short BestCosine(const double* values, int count, double& omega, double& offset,
         samples.x.resize(count);
         std::iota(samples.x.begin(), samples.x.end(), 0.0);
     }
+    // Counted from the first: the seconds of a clock are too large for the phase and the frequency to be told apart.
+    const double start = samples.x.front();
+    for (double& x : samples.x) x -= start;
 
     if (!frequencyGiven) {
         double frequency;
@@ -193,6 +196,7 @@ short BestCosine(const double* values, int count, double& omega, double& offset,
     double variance = 0.0;
     for (const double y : samples.y) variance += (y - mean) * (y - mean);
     omega = fit.omega, offset = fit.offset, amplitude = fit.amplitude, phase = fit.phase;
+    if (start != 0.0) phase = std::remainder(phase - omega * start, 2.0 * pi);
     r2 = variance == 0.0 ? -1.0 : (variance - distances) / variance;
     rms = std::sqrt(distances / count);
     return 0;

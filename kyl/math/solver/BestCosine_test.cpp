@@ -44,6 +44,21 @@ TEST(BestCosine, FindsTheCosineAgain) {
     }
 }
 
+TEST(BestCosine, TimesOfAClock) {
+    constexpr double start = 1.7e9;
+    std::vector<double> x(100), y(100);
+    for (int i = 0; i < 100; ++i) {
+        x[i] = start + i;
+        y[i] = 3.0 + 2.0 * std::cos(0.7 * i + 1.0);
+    }
+    for (const Fit& fit : {Fit(y, x), Fit(y, x, 0.7)}) {
+        EXPECT_EQ(fit.Result, 0);
+        EXPECT_NEAR(fit.omega, 0.7, 1e-10);
+        EXPECT_NEAR(fit.rms, 0.0, 1e-10);
+        EXPECT_NEAR(fit.At(x[50]), y[50], 1e-5);
+    }
+}
+
 TEST(BestCosine, QualityOfANoisyFit) {
     std::vector<double> y(200);
     for (int i = 0; i < 200; ++i) y[i] = std::cos(0.5 * i) + (i % 2 ? 0.1 : -0.1);
