@@ -28,8 +28,11 @@ short Util1::IntCircleCircle2D(const GPointDouble& c1, double r1, const GPointDo
         const GPointDouble touching = c2 + (r2 > r1 ? r2 : -r2) * u;
         return write(1, touching, touching);
     }
-    const double cosine = (r2 * r2 + distance * distance - r1 * r1) / (2.0 * r2 * distance);
-    if (!(std::abs(cosine) <= 1.0)) return CirclesMeet::Nowhere;
+    double cosine = (r2 * r2 + distance * distance - r1 * r1) / (2.0 * r2 * distance);
+    // Circles that touch come out a little beyond 1 or -1.
+    const double rounding = Math::Utility::EPSIL_DBLE * (sum + distance);
+    if (!(r2 * (std::abs(cosine) - 1.0) <= rounding)) return CirclesMeet::Nowhere;
+    cosine = std::clamp(cosine, -1.0, 1.0);
     const GPointDouble middle = c2 + r2 * cosine * u;
     const double half = r2 * std::sqrt(1.0 - cosine * cosine);
     if (half < s_AbsoluteAccuracy) return write(1, middle, middle);

@@ -38,6 +38,21 @@ TEST(Util1, CirclesMeet) {
     }
 }
 
+// Distances and radii are rounded, and still touching circles touch.
+TEST(Util1, CirclesThatTouch) {
+    std::mt19937 generator(3);
+    std::uniform_real_distribution<double> number(0.0, 1.0);
+    for (int i = 0; i < 1000; ++i) {
+        const GPointDouble c1(number(generator), number(generator), 0), c2(number(generator), number(generator), 0);
+        const double distance = (c2 - c1).Length(), r1 = number(generator);
+        for (const double r2 : {distance + r1, std::abs(distance - r1)}) {
+            GPointDouble p;
+            ASSERT_EQ(Util1::IntCircleCircle2D(c1, r1, c2, r2, &p, nullptr), 1) << i;
+            ASSERT_NEAR((p - c1).Length(), r1, 1e-7) << i;
+        }
+    }
+}
+
 TEST(Util1, PointClosestToLines) {
     std::mt19937 generator(2);
     const auto vector = [&generator] {
