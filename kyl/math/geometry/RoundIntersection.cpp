@@ -26,7 +26,10 @@ int Cut(const GPointDouble& a, const GPointDouble& b, const GVector3& across, co
     const double square = across.SquareLength();
     if (square < s_AbsoluteAccuracySquare || radius == 0.0) return 0;
     const double middle = -Dot(toA, across) / square;
-    const double halfSquare = (radius * radius - (toA + middle * across).SquareLength()) / square;
+    double halfSquare = (radius * radius - (toA + middle * across).SquareLength()) / square;
+    // A line that touches may seem to pass just outside.
+    const double rounding = Utility::EPSIL_DBLE * radius * (radius + toA.Length()) / square;
+    if (std::abs(halfSquare) <= rounding) halfSquare = 0.0;
     if (!(halfSquare >= 0.0)) return 0;
 
     const double half = std::sqrt(halfSquare), slack = s_AbsoluteAccuracy / std::sqrt(square);

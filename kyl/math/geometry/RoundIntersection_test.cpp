@@ -98,6 +98,22 @@ TEST(RoundIntersection, PointsLieOnLineAndShape) {
     }
 }
 
+// Their coordinates are rounded, and they touch in one point all the same.
+TEST(RoundIntersection, Tangents) {
+    Random random(8);
+    for (int i = 0; i < 300; ++i) {
+        const GPointDouble c = random.Point(-100.0, 100.0);
+        const GVector3 axis = random.Vector(), outwards = GVector3::FindOrthogonal(axis), along = Cross(axis, outwards);
+        const double radius = random.Number(0.1, 50.0);
+        const GPointDouble p = c + radius * outwards, a = p - 3.0 * along, b = p + 7.0 * along;
+        GPointDouble p1, p2;
+        ASSERT_EQ(IntSphereLine(a, b, true, c, radius, &p1, &p2), 1u) << i;
+        EXPECT_LT(Distance(p1, p), 1e-9);
+        ASSERT_EQ(IntInfCylinderLine3D(a, b, true, c + axis, axis, radius, &p1, &p2), 1) << i;
+        EXPECT_LT(Distance(p1, p), 1e-9);
+    }
+}
+
 TEST(RoundIntersection, CylindersAndCones) {
     const GPointDouble o;
     const GVector3 z(0, 0, 1);
