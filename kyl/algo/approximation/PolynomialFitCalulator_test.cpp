@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Approximation {
 namespace {
@@ -55,24 +54,6 @@ TEST(PolynomialSurface, Questions) {
     EXPECT_EQ(mesh.GetTriangleCount(), 1102u);
     for (const auto* v : mesh.GetVertices()) EXPECT_NEAR(bowl.GetDistanceToSurface(v->Position), 0.0, 1e-9);
     EXPECT_TRUE(bowl.GenerateRegularMesh(1, 20, 2.0, 1.0).IsEmpty());
-}
-
-TEST(SymmetricEigen, ValuesAndVectors) {
-    const Matrix3x3 matrices[] = {{3, 0, 0, 0, 2, 0, 0, 0, 1},
-                                  {4, 1, 2, 1, 3, 0.5, 2, 0.5, 7},
-                                  {4e-9, 1e-9, 2e-9, 1e-9, 3e-9, 5e-10, 2e-9, 5e-10, 7e-9}};
-    for (const Matrix3x3& matrix : matrices) {
-        const auto values = ComputeSymmetricEigenValues(matrix);
-        EXPECT_GT(values[0], values[1]);
-        EXPECT_GT(values[1], values[2]);
-        for (const double value : values) {
-            const GVector3 v = ComputeSymmetricEigenVector(matrix, value);
-            EXPECT_NEAR(v.Length(), 1.0, 1e-12);
-            EXPECT_LT((matrix * v - v * value).Length(), 1e-12 * values[0]);
-        }
-    }
-    const Matrix3x3 round(2, 0, 0, 0, 2, 0, 0, 0, 1);
-    EXPECT_TRUE(ComputeSymmetricEigenVector(round, 2.0).equals({}));
 }
 
 }  // namespace

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
+
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Math::Algebra {
 
@@ -44,6 +47,30 @@ GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue)
     return largest == 0.0 ? GVector3() : best / std::sqrt(largest);
 }
 
+namespace {
+
+// The value that stands apart from the others has a certain vector, and those of the others lie across it. There an
+// angle tells them, however close their values are: those of a thin strip, or of a round rod.
+std::pair<GVector3, GVector3> FirstTwoVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues) {
+    const auto [first, second, third] = eigenValues;
+    const bool firstIsApart = std::abs(first - second) >= std::abs(second - third);
+    const GVector3 apart = ComputeSymmetricEigenVector(matrix, firstIsApart ? first : third);
+    if (apart.equals({})) return {GVector3::XDir, GVector3::YDir};
+
+    const auto& m = matrix.m;
+    const Matrix3x3 full(m[0][0], m[0][1], m[0][2], m[0][1], m[1][1], m[1][2], m[0][2], m[1][2], m[2][2]);
+    const GVector3 a = GVector3::FindOrthogonal(apart), b = Cross(apart, a), imageA = full * a, imageB = full * b;
+    const double angle = std::atan2(2.0 * Dot(a, imageB), Dot(a, imageA) - Dot(b, imageB)) / 2.0;
+    GVector3 greater = std::cos(angle) * a + std::sin(angle) * b, less = Cross(apart, greater);
+    if (first < third) std::swap(greater, less);
+
+    const GVector3 u = firstIsApart ? apart : greater, v = firstIsApart ? greater : less;
+    return {TurnedLike(u, ComputeSymmetricEigenVector(matrix, first)),
+            TurnedLike(v, ComputeSymmetricEigenVector(matrix, second))};
+}
+
+}  // namespace
+
 Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues) {
     const auto [first, second, third] = eigenValues;
     const auto equalsFirst = [&](double value) {
@@ -51,7 +78,7 @@ Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array
     };
     Matrix3x3 columns;
     if (!equalsFirst(second)) {
-        const GVector3 u = ComputeSymmetricEigenVector(matrix, first), v = ComputeSymmetricEigenVector(matrix, second);
+        const auto [u, v] = FirstTwoVectors(matrix, eigenValues);
         columns.SetColumn(0, u);
         columns.SetColumn(1, v);
         columns.SetColumn(2, Cross(u, v));

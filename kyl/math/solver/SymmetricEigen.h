@@ -12,8 +12,8 @@ namespace kyl::Math::Algebra {
 std::array<double, 3> ComputeSymmetricEigenValues(Matrix3x3 matrix);
 // Of length 1; null when the eigenvalue isn't a simple one. Reads the upper triangle.
 GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue);
-// All three as columns, in the order of the values: a right-handed frame. Where the first two values are the same, a
-// fixed choice is made. Where only the last two are, the first column alone can be relied on.
+// All three as columns, in the order of the values: a right-handed frame. Where two values are the same, any two
+// vectors across the third are theirs.
 Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues);
 
 }  // namespace kyl::Math::Algebra
