@@ -324,12 +324,10 @@ void VoxBaseMulti::UpdateSubsets(const std::map<const GCloudSubset*, const GClou
 }
 
 VoxOctree3D* VoxBaseMulti::WhichVoxel(const GPointDouble& p) const {
-    const GPointSimple rounded(p);
-    GPointDouble centre;
-    double side;
-    std::uint16_t level;
-    std::uint8_t octant;
-    return WhichVoxel(nullptr, &rounded, centre, side, level, octant, nullptr, Matrix3x4());
+    if (!m_Root || IsOutside(p)) return nullptr;
+    Cell<3> cell{rootCentre, rootSide / 4};
+    int child;
+    return Descend(m_Root, cell, p, nullptr, child, [](const VoxOctree3D*) {});
 }
 
 VoxOctree3D* VoxBaseMulti::WhichVoxel(VoxOctree3D* start, const GPointSimple* p, GPointDouble& centre, double& side,

@@ -88,7 +88,7 @@ public:
     void UpdateSubsets(const std::map<const GCloudSubset*, const GCloudSubset*>& map);  // for a copied cloud
 
     // The deepest node in whose cell a point lies. Null without a root, and outside that of a growing octree.
-    VoxOctree3D* WhichVoxel(const GPointDouble& p) const;  // p is rounded as stored points are
+    VoxOctree3D* WhichVoxel(const GPointDouble& p) const;  // in world coordinates
     // See PartialVoxBaseMulti::WhichVoxel. A null start stands for the root. Outside a growing octree, "octant" is the
     // child that the root must become for the octree to grow towards the point.
     VoxOctree3D* WhichVoxel(VoxOctree3D* start, const GPointSimple* p, GPointDouble& centre, double& side,

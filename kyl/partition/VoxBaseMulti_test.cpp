@@ -33,13 +33,17 @@ void Visit(const VoxOctree3D* node, int level, const std::function<void(const Vo
 // Growth may leave the octree a smaller depth than it knows.
 testing::AssertionResult IsSound(const VoxBaseMulti& octree, std::size_t pointCount, bool hasGrown = false) {
     if (const int fault = octree.BadIntegrity(nullptr)) return testing::AssertionFailure() << "fault " << fault;
-    std::size_t points = 0, leaves = 0, inner = 0;
+    std::size_t points = 0, leaves = 0, inner = 0, misplaced = 0;
     int deepest = 0;
     Visit(octree.GetRoot(), 0, [&](const VoxOctree3D& node, int level) {
         deepest = std::max(deepest, level);
         ++(node.IsInternal() ? inner : leaves);
-        if (node.IsPointLeaf()) points += node.leaf.points.size();
+        if (!node.IsPointLeaf()) return;
+        points += node.leaf.points.size();
+        const PointInfo point = node.leaf.points[0];
+        misplaced += octree.WhichVoxel(point.Subset->GetMatrix() * GPointDouble(*point.Point)) != &node;
     });
+    if (misplaced > 0) return testing::AssertionFailure() << misplaced << " leaves not found by their points";
     if (points != pointCount) return testing::AssertionFailure() << points << " points";
     if (hasGrown ? deepest > octree.depth : deepest != octree.depth)
         return testing::AssertionFailure() << deepest << " levels, not " << octree.depth;
