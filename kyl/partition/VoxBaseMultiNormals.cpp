@@ -2,8 +2,8 @@
 //
 // A normal is that of the least-squares plane through some points. A leaf has too few for a good one, and they may lie
 // along a scan line. So the plane goes through the representative of each of up to 26 leaves around: those next to the
-// faces, edges and corners of its cell. While these are too few, or all from one stripe, the ring is made twice as
-// wide, up to four cells.
+// faces, edges and corners of its cell. While these are too few, in a row, or all from one stripe, the ring is made
+// twice as wide, up to four cells.
 //
 // The side is that of the scanner where that is known. Otherwise it is propagated from leaf to leaf, as along a minimum
 // spanning tree: where two normals agree best, one of them tells the other first.
@@ -79,7 +79,8 @@ public:
             } else {
                 m_Points.push_back(m_Position);
             }
-            if ((!IsSingleStripe() && m_Points.size() >= 3) || m_Radius == 4 * side) return true;
+            const bool areEnough = m_Points.size() >= 3 && !IsSingleStripe() && !AreInARow();
+            if (areEnough || m_Radius == 4 * side) return true;
         }
     }
     const std::vector<GPointDouble>& GetPoints() const { return m_Points; }
@@ -109,15 +110,10 @@ public:
 
     // As far as the stored coordinates can tell.
     bool AreOnALine(const GPointDouble& centre) const {
-        GVector3 longest;
-        for (const GPointDouble& p : m_Points)
-            if ((p - centre).SquareLength() > longest.SquareLength()) longest = p - centre;
+        const auto [length, width] = GetExtent(centre);
         const auto& stored = *m_Leaf.leaf.points[m_Leaf.count].Point;
-        const double rounding = std::numeric_limits<float>::epsilon() *
-                                (GVector3(stored.x(), stored.y(), stored.z()).Length() + longest.Length());
-        const double least = longest.SquareLength() * rounding * rounding;
-        return std::all_of(m_Points.begin(), m_Points.end(),
-                           [&](const GPointDouble& p) { return Cross(p - centre, longest).SquareLength() <= least; });
+        return width <=
+               std::numeric_limits<float>::epsilon() * (GVector3(stored.x(), stored.y(), stored.z()).Length() + length);
     }
 
 private:
@@ -127,6 +123,22 @@ private:
         return point.Subset->GetMatrix() * GPointDouble(*point.Point);
     }
     bool IsSingleStripe() const { return m_Stripe && m_IsSingleStripe; }
+
+    // The greatest distance of a point from the centre, and of one from the line through that one.
+    std::pair<double, double> GetExtent(const GPointDouble& centre) const {
+        GVector3 longest;
+        for (const GPointDouble& p : m_Points)
+            if ((p - centre).SquareLength() > longest.SquareLength()) longest = p - centre;
+        const double length = longest.Length();
+        double width = 0.0;
+        for (const GPointDouble& p : m_Points) width = std::max(width, Cross(p - centre, longest).Length());
+        return {length, length > 0.0 ? width / length : 0.0};
+    }
+    // The last points of a sheet, or those of a scan line, say nothing about the slope across.
+    bool AreInARow() const {
+        const auto [length, width] = GetExtent(m_Position);
+        return width <= 0.1 * length;
+    }
 
     // Where to look for the neighbour in a direction: just outside of the ring's cube. For faces and edges the other
     // coordinates are those of the leaf's own point, since the surface most likely leaves the cube there.

@@ -155,6 +155,20 @@ TEST(VoxBaseMultiNormals, AreMissingWithoutASurface) {
     }
 }
 
+// The leaves at its border see only each other, in a row.
+TEST(VoxBaseMultiNormals, ReachTheBorderOfAGrid) {
+    GCloud cloud;
+    for (int i = 0; i < 10000; ++i)
+        cloud.AddPointInMemory(GPointDouble(0.1 * (i % 100), 0.1 * (i / 100), std::sin(0.05 * (i % 100))));
+    VoxBaseMulti octree;
+    octree.Init(cloud.GetLowerPoint(), cloud.GetUpperPoint(), 0.0, 8, 3, WorstPointType::FarFromSurface);
+    ASSERT_EQ(CreateOptimStruct::FillCloudOctree(octree, cloud, nullptr, nullptr), 0);
+    octree.NormalCompute(0);
+    std::size_t wrong = 0;
+    for (const VoxOctree3D* leaf : LeavesOf(octree)) wrong += std::abs(NormalOf(*leaf).z) < 0.7;
+    EXPECT_LE(wrong, 4) << "the corners";
+}
+
 TEST(VoxBaseMultiNormals, AreUnreliableWhereFewPointsLieInAHeap) {
     for (const double height : {0.0, 1.0}) {
         Random random(5);
