@@ -190,7 +190,8 @@ struct SineCosine {
 };
 
 constexpr double Rounding = 1e-13;
-bool IsOne(double x) { return std::abs(x - 1.0) <= Rounding; }  // false for a NaN
+// As in IsOrthonormal: rotations from files have few digits. False for a NaN.
+bool IsOne(double x) { return std::abs(x - 1.0) <= s_AbsoluteAccuracy; }
 
 int AnglesFrom(double sineOfMiddle, double squareOfItsCosine, SineCosine fromA, SineCosine fromB, SineCosine wholeTurn,
                double& middle, double& a, double& b) {

@@ -153,6 +153,13 @@ TEST(Matrix3x3, AnglesRebuildTheMatrix) {
                     EXPECT_LT(Difference(m, again), 1e-14);
                     EXPECT_LE(std::abs(b1) + std::abs(b2) + std::abs(b3),
                               std::abs(a1) + std::abs(a2) + std::abs(a3) + 1e-14);
+
+                    Matrix3x3 written = m;  // with nine digits
+                    for (auto& row : written.m)
+                        for (double& element : row) element = std::round(element * 1e9) / 1e9;
+                    ASSERT_EQ(written.AngleGet(order, b1, b2, b3), 0);
+                    again.InitRot(b1, b2, b3, 0, order);
+                    EXPECT_LT(Difference(m, again), 1e-8);
                 }
             }
         }
