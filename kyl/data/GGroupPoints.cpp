@@ -1,3 +1,4 @@
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
@@ -28,6 +29,17 @@ void AddSamples(const Surface::GPolyhedron& mesh, PointCloud& cloud) {
     mesh.Sample((high - low).Length() / 100.0, cloud.Convert(), 0, 0, nullptr);
 }
 
+// The mesh of a feature has few sides, so its samples are moved onto the feature.
+void AddSurface(const GFeature& feature, double size, PointCloud& cloud) {
+    PointCloud samples;
+    AddSamples(FeatureToMesh(&feature, size).Convert(), samples);
+    for (const GPointDouble& p : std::as_const(samples)) {
+        GPointDouble onFeature;
+        feature.PointDistance(p, true, &onFeature, nullptr);
+        cloud.AddPoint(onFeature);
+    }
+}
+
 // False for a circle or a sphere without geometry.
 bool AddPointsOfFeature(const GFeature& feature, PointCloud& cloud, bool centersOnly) {
     const bool isCircle = feature.Type == GFeatureType::Circle;
@@ -36,7 +48,7 @@ bool AddPointsOfFeature(const GFeature& feature, PointCloud& cloud, bool centers
     const double size = feature.GetFirstDimension();
     if (!isCircle) {
         AddVertices(FeatureToMultiline(&feature, size).Convert(), cloud);
-        AddSamples(FeatureToMesh(&feature, size).Convert(), cloud);
+        AddSurface(feature, size, cloud);
     } else if (centersOnly) {
         cloud.AddPoint(feature.Center);
     } else {

@@ -374,15 +374,14 @@ TEST(GGroup, PointsOfOtherFeatures) {
     const struct {
         Feature::GFeature* feature;
         std::size_t fewest;
-        double deviation;  // the size of a feature is the deviation of its mesh, so cylinders get six sides
     } cases[] = {
-        {new Feature::FLine(centre, axis, 4.0), 2, 1e-5},
-        {new Feature::FRoundSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 6, 1e-5},
-        {new Feature::FSquareSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 5, 1e-5},
-        {new Feature::FPlane(centre, axis, {1, 0, 0}, 4.0, 3.0), 1000, 1e-5},
-        {new Feature::FSphere(centre, 1.0), 1000, 0.01},
-        {new Feature::FCylinder(centre, axis, 1.0, 4.0), 1000, 0.14},
-        {new Feature::FCone(centre, axis, 1.0, 0.0, 4.0), 1000, 0.14},
+        {new Feature::FLine(centre, axis, 4.0), 2},
+        {new Feature::FRoundSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 6},
+        {new Feature::FSquareSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 5},
+        {new Feature::FPlane(centre, axis, {1, 0, 0}, 4.0, 3.0), 1000},
+        {new Feature::FSphere(centre, 1.0), 1000},
+        {new Feature::FCylinder(centre, axis, 1.0, 4.0), 1000},
+        {new Feature::FCone(centre, axis, 1.0, 0.0, 4.0), 1000},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(int(c.feature->Type));
@@ -392,7 +391,7 @@ TEST(GGroup, PointsOfOtherFeatures) {
         EXPECT_EQ(group.insertPointInCloud(cloud, 0), 0);
         EXPECT_GE(cloud.GetPointCount(), c.fewest);
         for (const auto& p : std::as_const(cloud)) {
-            ASSERT_NEAR(c.feature->PointDistance(p, true, nullptr, nullptr), 0.0, c.deviation);
+            ASSERT_NEAR(c.feature->PointDistance(p, true, nullptr, nullptr), 0.0, 1e-5);
         }
     }
 }
