@@ -137,6 +137,13 @@ TEST(ParallelReduce, JoinsInOrder) {
     EXPECT_EQ(TBBHelper::ParallelReduce(range, std::vector<int>(), gather, join, &progress), all);
     EXPECT_DOUBLE_EQ(progress.GetPosition(), 1.0);
     EXPECT_EQ(TBBHelper::ParallelDeterministicReduce(range, std::vector<int>(), gather, join), all);
+    const auto gatherWithGauge = [&](const auto& chunk, std::vector<int> list, const Thermometer* gauge) {
+        EXPECT_EQ(gauge, &progress);
+        return gather(chunk, std::move(list));
+    };
+    EXPECT_EQ(
+        TBBHelper::ParallelDeterministicReduceWithThermo(range, std::vector<int>(), gatherWithGauge, join, &progress),
+        all);
     EXPECT_EQ(TBBHelper::ParallelReduce(Indices(0, 0), std::vector<int>{7}, gather, join), std::vector<int>{7});
 }
 
