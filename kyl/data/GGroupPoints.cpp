@@ -29,12 +29,25 @@ void AddSamples(const Surface::GPolyhedron& mesh, PointCloud& cloud) {
     mesh.Sample((high - low).Length() / 100.0, cloud.Convert(), 0, 0, nullptr);
 }
 
-// The mesh of a feature has few sides, so its samples are moved onto the feature.
-void AddSurface(const GFeature& feature, double size, PointCloud& cloud) {
+// Every hundredth of its length, and its vertices.
+void AddSamples(const Line::Multiline& line, PointCloud& cloud) {
+    const double step = line.GetLength() / 100.0;
+    for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+        const GPointDouble start = line.GetPoint(i - 1);
+        const GVector3 segment = line.GetPoint(i) - start;
+        const double parts = std::max(1.0, std::ceil(segment.Length() / step));
+        for (double k = i == 1 ? 0.0 : 1.0; k <= parts; ++k) cloud.AddPoint(start + k / parts * segment);
+    }
+}
+
+// The outline or the surface. Their polylines and meshes are coarse, so the samples are moved onto the feature.
+void AddSamples(const GFeature& feature, PointCloud& cloud) {
+    const double size = feature.GetFirstDimension();
     PointCloud samples;
+    AddSamples(FeatureToMultiline(&feature, size / 360.0), samples);
     AddSamples(FeatureToMesh(&feature, size).Convert(), samples);
     for (const GPointDouble& p : std::as_const(samples)) {
-        GPointDouble onFeature;
+        GPointDouble onFeature = p;  // stays for polygons, whose polyline is exact
         feature.PointDistance(p, true, &onFeature, nullptr);
         cloud.AddPoint(onFeature);
     }
@@ -45,14 +58,12 @@ bool AddPointsOfFeature(const GFeature& feature, PointCloud& cloud, bool centers
     const bool isCircle = feature.Type == GFeatureType::Circle;
     if (!feature.IsInitialized()) return !isCircle && feature.Type != GFeatureType::Sphere;
 
-    const double size = feature.GetFirstDimension();
     if (!isCircle) {
-        AddVertices(FeatureToMultiline(&feature, size).Convert(), cloud);
-        AddSurface(feature, size, cloud);
+        AddSamples(feature, cloud);
     } else if (centersOnly) {
         cloud.AddPoint(feature.Center);
     } else {
-        AddVertices(FeatureToMultiline(&feature, size / 360.0).Convert(), cloud);
+        AddVertices(FeatureToMultiline(&feature, feature.GetFirstDimension() / 360.0).Convert(), cloud);
     }
     return true;
 }

@@ -410,9 +410,10 @@ TEST(GGroup, PointsOfOtherFeatures) {
         Feature::GFeature* feature;
         std::size_t fewest;
     } cases[] = {
-        {new Feature::FLine(centre, axis, 4.0), 2},
-        {new Feature::FRoundSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 6},
-        {new Feature::FSquareSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 5},
+        {new Feature::FLine(centre, axis, 4.0), 100},
+        {new Feature::FRoundSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 100},
+        {new Feature::FSquareSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 100},
+        {new Feature::FRegularPolygon(centre, axis, {1, 0, 0}, 6, 2.0), 100},
         {new Feature::FPlane(centre, axis, {1, 0, 0}, 4.0, 3.0), 1000},
         {new Feature::FSphere(centre, 1.0), 1000},
         {new Feature::FCylinder(centre, axis, 1.0, 4.0), 1000},
@@ -428,6 +429,9 @@ TEST(GGroup, PointsOfOtherFeatures) {
         for (const auto& p : std::as_const(cloud)) {
             ASSERT_NEAR(c.feature->PointDistance(p, true, nullptr, nullptr), 0.0, 1e-5);
         }
+        Math::Algebra::GPointDouble low, high;  // they cover all of it
+        c.feature->GetBoundingBox(low, high);
+        EXPECT_GT(cloud.ComputeBoundingBox().GetDiagonalLength(), 0.85 * (high - low).Length());
     }
 }
 

@@ -173,7 +173,7 @@ GPointDouble FPlane::GetClosestVertex(const GPointDouble& p) {
 
 double FPlane::PointDistance(const GPointDouble& p, bool, GPointDouble* projection, GVector3* normal) const {
     const double height = Dot(p - Center, Normal);
-    if (projection) *projection = Center + height * Normal;
+    if (projection) *projection = p - height * Normal;
     if (normal) *normal = Normal;
     return height;
 }

@@ -58,11 +58,11 @@ TEST(FPlane, ThroughThreePoints) {
     ExpectNear(low - GPointDouble(0, 0, 0), {});
     ExpectNear(high - GPointDouble(2, 1, 0), {});
     ExpectNear(plane.GetClosestVertex({5, -1, 7}) - GPointDouble(2, 0, 0), {});
-    GPointDouble highest;
+    GPointDouble highest, foot;
     EXPECT_EQ(plane.GetHighestPoint({-1, 1, 0}, highest), 0);
     ExpectNear(highest - GPointDouble(0, 1, 0), {});
-    EXPECT_DOUBLE_EQ(plane.PointDistance({9, 9, -2}, false, &highest, nullptr), -2.0);
-    ExpectNear(highest - GPointDouble(1, 0.5, -2), {});
+    EXPECT_DOUBLE_EQ(plane.PointDistance({9, 9, -2}, false, &foot, nullptr), -2.0);
+    ExpectNear(foot - GPointDouble(9, 9, 0), {});
 }
 
 TEST(FPlane, PolylinesAndBorders) {
