@@ -430,8 +430,9 @@ short GetEstimatedNormalType0or1(const Matrix3x4& matrix, const GPointSimple* po
         for (int i = 0; i < 27; ++i) {
             if (i == 13) continue;  // the voxel itself
             const GVector3 direction(i / 9 - 1, i / 3 % 3 - 1, i % 3 - 1);
-            const Voxel other =
-                FindVoxel(*octree, GPointSimple(own.Centre + direction * (own.Side / 1.9999)), Matrix3x4());
+            // As the origin of a frame, the place isn't rounded to floats.
+            const GVector3 place(own.Centre + direction * (own.Side / 1.9999));
+            const Voxel other = FindVoxel(*octree, GPointSimple(0.0f, 0.0f, 0.0f), Matrix3x4(Matrix3x3(), place));
             if (!other.Node) continue;
             GVector3 otherNormal;
             GPointDouble centre = other.Centre, otherRepresentative;
