@@ -2,10 +2,12 @@
 // crosses; when none is left, the edge exists. Two that form no convex body can't be flipped so. Then the edge between
 // their tips is inserted first, in the same way, which leaves three tetrahedra around the reflex edge: a 3-2 flip
 // removes that one, and the face with it.
+//
+// In the plane faces of machined parts, a segment mostly runs through other edges instead. Such an edge is removed with
+// all tetrahedra around it, and their room is filled by others that have the wanted edge.
 #include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "kyl/algo/intersection/IntersectionTetraLine.h"
 #include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
@@ -39,18 +41,29 @@ Edge FirstTwoVertices(const GTetrah* t, const Condition& isWanted) {
     return found;
 }
 
+int Side(const TetraVertex* a, const TetraVertex* b, const TetraVertex* c, const TetraVertex* d) {
+    return Math::Utility::Predicates::Orient(a->Position, b->Position, c->Position, d->Position);
+}
+
 // Whether the edge passes through the inside of the triangle: the condition of both flips.
 bool Pierces(const Edge& e, const TetraVertex* p, const TetraVertex* q, const TetraVertex* r) {
-    const auto side = [](const TetraVertex* a, const TetraVertex* b, const TetraVertex* c, const TetraVertex* d) {
-        return Math::Utility::Predicates::Orient(a->Position, b->Position, c->Position, d->Position);
-    };
     const auto [a, b] = e;
-    return side(p, q, r, a) * side(p, q, r, b) < 0 &&
-           std::abs(side(a, b, p, q) + side(a, b, q, r) + side(a, b, r, p)) == 3;
+    return Side(p, q, r, a) * Side(p, q, r, b) < 0 &&
+           std::abs(Side(a, b, p, q) + Side(a, b, q, r) + Side(a, b, r, p)) == 3;
+}
+
+// Whether two edges cross, so nearly that their ends make no tetrahedron.
+bool AreCrossing(const Edge& e, const Edge& f) {
+    const GPointDouble &a = e.first->Position, &c = f.first->Position;
+    const GVector3 alongE = e.second->Position - a, alongF = f.second->Position - c;
+    const GVector3 normal = Cross(alongE, alongF);
+    const auto isWithin = [&normal](double place) { return place > 0.0 && place < normal.SquareLength(); };
+    return isWithin(Dot(Cross(c - a, alongF), normal)) && isWithin(Dot(Cross(c - a, alongE), normal)) &&
+           GTetrah().Init(*e.first, *e.second, *f.first, *f.second, false) != GTetrah::Shape::Solid;
 }
 
 // Puts new tetrahedra in the room of old ones. Fails when one is all but flat.
-Configuration Replace(GPolyVolum& volume, const std::vector<GTetrah*>& old, std::initializer_list<Corners> corners) {
+Configuration Replace(GPolyVolum& volume, const std::vector<GTetrah*>& old, const std::vector<Corners>& corners) {
     std::vector<GTetrah*> made;
     for (const auto& [a, b, c, d] : corners) {
         if (made.emplace_back(volume.TetraNew())->Init(*a, *b, *c, *d, false) == GTetrah::Shape::Solid) continue;
@@ -70,6 +83,57 @@ Configuration Replace(GPolyVolum& volume, const std::vector<GTetrah*>& old, std:
     for (GTetrah* const t : old) volume.TetraDel(t);
     return {made, true};
 }
+
+// The vertices around an edge, in their order, from a given one back to it.
+class Umbrella {
+public:
+    Umbrella(const Edge& edge, const std::vector<GTetrah*>& around, TetraVertex* start) : m_Edge(edge), m_Ring{start} {
+        std::vector<Edge> steps;
+        for (const GTetrah* const t : around) {
+            const auto [p, q] = GetOppositeEdge(t, edge);
+            steps.push_back(Side(edge.first, edge.second, p, q) > 0 ? Edge(p, q) : Edge(q, p));
+        }
+        while (m_Ring.size() <= steps.size()) {
+            const auto step = std::ranges::find(steps, m_Ring.back(), &Edge::first);
+            if (step == steps.end()) break;  // at the outer boundary
+            m_Ring.push_back(step->second);
+        }
+    }
+    const std::vector<TetraVertex*>& GetVertices() const { return m_Ring; }
+
+    // Tetrahedra in the same room without the edge: one on each side of every triangle between the vertices. They have
+    // the edge from the start to the wanted vertex, if that is among them; with null, the start gets no new edge.
+    // Empty when there are none.
+    std::vector<Corners> Fill(const TetraVertex* wanted) {
+        constexpr std::size_t Largest = 10;  // the number of ways grows exponentially
+        const std::size_t count = m_Ring.size() - 1;
+        if (count < 3 || count > Largest || m_Ring.back() != m_Ring.front()) return {};
+        const auto chord = std::size_t(std::ranges::find(m_Ring, wanted) - m_Ring.begin());
+        const bool isFilled = !wanted         ? Fill(1, count)
+                              : chord < count ? Fill(0, chord) && Fill(chord, count)
+                                              : Fill(0, count - 1);
+        return isFilled ? m_Corners : std::vector<Corners>();
+    }
+
+private:
+    bool Fill(std::size_t first, std::size_t last) {  // the polygon of these and what lies between
+        if (last - first < 2) return true;
+        const std::size_t filled = m_Corners.size();
+        TetraVertex *const p = m_Ring[first], *const r = m_Ring[last];
+        for (std::size_t k = last - 1; k > first; --k) {
+            TetraVertex* const q = m_Ring[k];
+            if (Side(p, q, r, m_Edge.second) <= 0 || Side(p, q, r, m_Edge.first) >= 0) continue;
+            m_Corners.insert(m_Corners.end(), {{p, q, r, m_Edge.first}, {p, q, r, m_Edge.second}});
+            if (Fill(first, k) && Fill(k, last)) return true;
+            m_Corners.resize(filled);
+        }
+        return false;
+    }
+
+    const Edge m_Edge;
+    std::vector<TetraVertex*> m_Ring;
+    std::vector<Corners> m_Corners;
+};
 
 // Flips release tetrahedra and use their memory again, so across them a tetrahedron is known by its corners only.
 GTetrah* FindTetra(const Corners& corners) {
@@ -157,6 +221,46 @@ Configuration PolyVolumeEdgeInserter::Flip3To2(GTetrah* t1, GTetrah* t2, GTetrah
     return result;
 }
 
+Configuration PolyVolumeEdgeInserter::ReplaceEdge(const Edge& edge, const Edge& wanted, bool mayClear) {
+    const auto [c, d] = edge;
+    const int i = IndexOf(c), j = IndexOf(d);
+    if (protectForcedEdges && edgeMap.IsForcedEdge(i, j)) return {};
+    for (std::size_t last = ~std::size_t(0);;) {
+        std::vector<GTetrah*> around;
+        GTetrah::TetrasAroundEdge(c, d, around);
+        if (around.size() >= last) return {};
+        last = around.size();
+        Umbrella umbrella(edge, around, wanted.first);
+        if (const std::vector<Corners> corners = umbrella.Fill(wanted.second); !corners.empty()) {
+            Configuration result = Replace(*volume, around, corners);
+            if (result.success && edgeMap.IsForcedEdge(i, j)) edgeMap.SetEdgeAsNotForced(i, j);
+            if (result.success) return result;
+        }
+        // A vertex around the edge is in the way no more when it loses its own edge to one of the ends.
+        const auto clear = [&](TetraVertex* v) {
+            return v != wanted.first && v != wanted.second &&
+                   (ReplaceEdge({c, v}, {d, nullptr}, false).success ||
+                    ReplaceEdge({d, v}, {c, nullptr}, false).success);
+        };
+        if (!mayClear || std::ranges::none_of(umbrella.GetVertices(), clear)) return {};
+    }
+}
+
+Configuration PolyVolumeEdgeInserter::ReplaceCrossedEdge(const Edge& e) {
+    std::vector<GTetrah*> start;
+    GTetrah::TetraAroundVrtx(e.first, start);
+    std::vector<Edge> crossed;  // first all: an attempt may change tetrahedra
+    for (const GTetrah* const t : start)
+        for (TetraVertex* const v : t->Vertex) {
+            if (v == e.first) continue;
+            const Edge opposite = GetOppositeEdge(t, {e.first, v});
+            if (AreCrossing(e, opposite)) crossed.push_back(opposite);
+        }
+    for (const Edge& edge : crossed)
+        if (Configuration result = ReplaceEdge(edge, e, true); result.success) return result;
+    return {};
+}
+
 Configuration PolyVolumeEdgeInserter::Flip3To2Extended(const std::vector<GTetrah*>& pair,
                                                        const std::vector<GTetrah*>& around) {
     std::vector<GTetNeighb> ofPair, ofAround;
@@ -178,6 +282,7 @@ Configuration PolyVolumeEdgeInserter::Flip3To2Extended(const std::vector<GTetrah
 Configuration PolyVolumeEdgeInserter::InsertEdge(const Edge& e, Configuration& cfg) {
     cfg.success = EdgeExistsInTetrahedrization(e, *volume);
     if (cfg.success) return cfg;
+    if (Configuration replaced = ReplaceCrossedEdge(e); replaced.success) return replaced;
     const std::vector<GTetrah*> crossed = Intersection::IntersectionTetraLine::Compute({*volume, e}).Output.Tetrahedra;
     if (crossed.size() < 2) return cfg;
     if (Configuration flipped = Flip2To3(crossed[0], crossed[1]); flipped.success) return flipped;

@@ -4,9 +4,9 @@
 //     for (const auto& edge : edges)
 //         if (!inserter.InsertSuccesiveEdge(edge).success) ...
 //
-// It fails where the segment runs exactly through an edge or a vertex, and where the flips find no way. The
-// tetrahedrization is sound afterwards in any case, though it may have changed. Flips pay no heed to forced faces, so
-// edges come before triangles, and before the tables of a surface extraction.
+// It fails where the segment runs exactly through a vertex, and where the flips find no way. The tetrahedrization is
+// sound afterwards in any case, though it may have changed. Flips pay no heed to forced faces, so edges come before
+// triangles, and before the tables of a surface extraction.
 #pragma once
 
 #include <array>
@@ -98,6 +98,11 @@ public:
     Configuration Flip3To2(GTetrah* t1, GTetrah* t2, GTetrah* t3);
     // With the two tetrahedra that touch both sets from outside, and their neighbour in the second.
     Configuration Flip3To2Extended(const std::vector<GTetrah*>& pair, const std::vector<GTetrah*>& around);
+
+    // Removes an edge around which the first end of the wanted one stands; if the other end does too, the wanted edge
+    // takes its place. With mayClear, edges beside it may go for that, even when it fails in the end.
+    Configuration ReplaceEdge(const Edge& edge, const Edge& wanted, bool mayClear);
+    Configuration ReplaceCrossedEdge(const Edge& e);  // the first one that e runs through
 };
 
 }  // namespace kyl::Algo::Reconstruction

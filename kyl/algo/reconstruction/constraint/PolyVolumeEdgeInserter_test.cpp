@@ -57,8 +57,31 @@ TEST(PolyVolumeEdgeInserter, EdgesComeToExistAndTheVolumeStaysSound) {
                     EXPECT_TRUE(isForced ? EdgeExistsInTetrahedrization(e, volume) : !protect);
                 }
             }
-            EXPECT_GE(inserted, onGrid ? 0 : missing / 2);  // on a grid, most segments run through edges
+            EXPECT_GE(inserted, onGrid ? 0 : missing / 2);  // on a grid, most segments run through vertices
         }
+}
+
+// In a plane face of a part, every triangulation of its corners may be asked for.
+TEST(PolyVolumeEdgeInserter, DiagonalsOfSquaresReplaceEachOther) {
+    std::vector<GPointDouble> points;
+    for (int i = 0; i < 64; ++i) points.emplace_back(i % 4, i / 4 % 4, i / 16);
+    GPolyVolum volume(-3, -3, -3, 7, 7, 7);
+    volume.InsertNewPoints(points);
+    int missing = 0, inserted = 0;
+    for (int x = 0; x < 3; ++x)
+        for (int y = 0; y < 3; ++y)
+            for (int z = 0; z < 4; ++z)
+                for (const int shift : {0, 1}) {
+                    const Edge e{volume.PointToVertex(GPointDouble(x + shift, y, z)),
+                                 volume.PointToVertex(GPointDouble(x + 1 - shift, y + 1, z))};
+                    if (EdgeExistsInTetrahedrization(e, volume)) continue;
+                    ++missing;
+                    inserted += PolyVolumeEdgeInserter(volume, false).InsertSuccesiveEdge(e).success;
+                    ASSERT_STREQ(volume.FindFault(false), nullptr);
+                }
+    EXPECT_NEAR(VolumeOf(volume), 1000.0, 1e-9);
+    EXPECT_GT(missing, 0);
+    EXPECT_EQ(inserted, missing);
 }
 
 TEST(PolyVolumeEdgeInserter, FlipsUndoEachOtherButSpareForcedEdges) {
