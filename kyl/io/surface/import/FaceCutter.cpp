@@ -88,14 +88,13 @@ std::size_t FaceCutter::FindBestEar() {
 }
 
 bool IndexedFaceCutter::BeginToCut() {
-    constexpr std::size_t MostCorners = 10'000;  // of a face that isn't convex: one with more would take seconds
     m_TrianglesLeft = 0;
     if (m_Face.size() < 3) return false;
     if (std::ranges::all_of(m_Face, [this](std::uint32_t i) { return i < m_Points.size(); })) {
         m_Places.clear();
         for (const std::uint32_t i : m_Face) m_Places.push_back(m_Points[i]);
         if (!IsConvex(m_Places)) {
-            if (m_Face.size() > MostCorners) return false;
+            if (m_Face.size() > FaceCutter::MostCorners) return false;
             m_Cutter.Begin(m_Places, [this](std::size_t a, std::size_t b) {
                 return m_Cuts.contains(std::minmax(m_Face[a], m_Face[b]));
             });

@@ -28,7 +28,9 @@ public:
     // Whether another face has been cut between two corners of this one.
     using IsTaken = std::function<bool(std::size_t, std::size_t)>;
 
-    // The time grows with the square of the number of corners. isTaken may be empty.
+    static constexpr std::size_t MostCorners = 10'000;  // the time grows with their square: more would take seconds
+
+    // isTaken may be empty.
     void Begin(std::span<const GPointDouble> face, IsTaken isTaken);
     bool HasMore() const { return m_Left.size() >= 3; }
     // The corners of the next triangle, as places in the face. The cut runs from the last one to the first.

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
+#include <numbers>
 #include <set>
+#include <sstream>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -24,6 +27,23 @@ using Testing::ReadText;
 using Testing::WriteText;
 
 const std::string Square = "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\n";
+
+// Of radius and height 1.
+std::string Can(int sides) {
+    std::ostringstream text;
+    text.precision(17);
+    std::string lid, bottom;
+    for (int i = 0; i < sides; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / sides;
+        const int next = (i + 1) % sides;
+        for (const int z : {0, 1}) text << "v " << std::cos(angle) << ' ' << std::sin(angle) << ' ' << z << '\n';
+        text << "f " << 2 * i + 1 << ' ' << 2 * next + 1 << ' ' << 2 * next + 2 << ' ' << 2 * i + 2 << '\n';
+        lid += ' ' + std::to_string(2 * i + 2);
+        bottom.insert(0, ' ' + std::to_string(2 * i + 1));
+    }
+    text << "f" << lid << "\nf" << bottom << '\n';
+    return text.str();
+}
 
 const TriangleUVCoords* CoordinatesOf(const Triangle& t) {
     return static_cast<const TriangleUVCoords*>(
@@ -80,7 +100,11 @@ TEST_F(ObjFiles, FacesBecomeTriangles) {
         {"an L", "v 0 0 0\nv 9 0 0\nv 9 1 0\nv 1 1 0\nv 1 9 0\nv 0 9 0\nf 1 2 3 4 5 6\n", {4}, 17.0},
         {"a corner on a side", "v 0 0 0\nv 1 -1e-9 0\nv 2 0 0\nv 1 2 0\nf 1 2 3 4\n", {2}, 2.0 + 1e-9},
         {"a long comment", Square + "#" + std::string(254, ' ') + "f 1 3 4\nf 1 2 3\n", {1}, 0.5},
-        {"two and ten corners", Square + "f 1 2\nf 1 2 3 4 1 2 3 4 1 2\nf 1 2 3\n", {1}, 0.5, 2},
+        {"two corners", Square + "f 1 2\nf 1 2 3\n", {1}, 0.5, 1},
+        {"the lids of a can",
+         Can(32),
+         {4 * 32 - 4},
+         32 * std::sin(std::numbers::pi / 16) + 64 * std::sin(std::numbers::pi / 32)},
         {"unknown vertices", Square + "f 0 2 5\nf 1 -5 99999999999\nf 1 2 3\n", {1}, 0.5, 4},
         {"two vertices", "v 0 0 0\nv 1 0 0\nf 1 2 3\n", {}, 0.0},
         {"one group", Square + "g a\nusemtl x\nf 1 2 3\nusemtl y\nf 1 3 4\n", {2}, 1.0},

@@ -15,8 +15,6 @@ using Diagonal = std::pair<std::int32_t, std::int32_t>;
 
 namespace {
 
-constexpr std::size_t MostCorners = 9;
-
 class Obj : public MeshLineParser {
 public:
     Obj(std::shared_ptr<const ObjFile> file, std::vector<const ObjFile::Run*> runs, MeshReport& report)
@@ -58,13 +56,12 @@ private:
     }
 
     void BeginToCut() {
-        GPointDouble points[MostCorners];
-        std::ranges::transform(m_Polygon, points, [this](Corner c) { return m_File->Points[std::size_t(c.Vertex)]; });
+        m_Places.clear();
+        for (const Corner c : m_Polygon) m_Places.push_back(m_File->Points[std::size_t(c.Vertex)]);
         m_MayShare = std::ranges::any_of(
             m_Polygon, [this](Corner c) { return m_File->FacesAtPoints[std::size_t(c.Vertex)] == 2; });
-        m_Cutter.Begin({points, m_Polygon.size()}, [this](std::size_t a, std::size_t b) {
-            return m_MayShare && m_Cuts.contains(DiagonalOf(a, b));
-        });
+        m_Cutter.Begin(
+            m_Places, [this](std::size_t a, std::size_t b) { return m_MayShare && m_Cuts.contains(DiagonalOf(a, b)); });
     }
 
     std::array<std::size_t, 3> Cut() {
@@ -99,7 +96,7 @@ private:
 
     bool IsSound(std::span<const Corner> corners, int lineNumber) {
         const std::uint32_t before = ErrorCount;
-        if (corners.size() < 3 || corners.size() > MostCorners) {
+        if (corners.size() < 3 || corners.size() > FaceCutter::MostCorners) {
             ++ErrorCount;
             m_Report.Print(
                 "At line number %d the facet is inconsistent: more than 9 verticies !\n"
@@ -124,7 +121,8 @@ private:
     std::span<const ObjFile::Face> m_Faces;  // what is left of the run
     std::span<const Corner> m_Corners;
     const FilePath* m_Image = nullptr;
-    std::span<const Corner> m_Polygon;  // the present face
+    std::span<const Corner> m_Polygon;   // the present face
+    std::vector<GPointDouble> m_Places;  // of its corners
     FaceCutter m_Cutter;
     bool m_MayShare = false;    // whether it has a vertex with only two faces
     std::set<Diagonal> m_Cuts;  // of faces at vertices that have two
