@@ -63,11 +63,11 @@ std::optional<ScanHeader> ReadHeader(std::string_view line, LineReader& lines) {
     return header;
 }
 
-bool GoesOnAfterIntensity(std::string_view line) {
+bool HasColour(std::string_view line) {  // after the intensity
     TextScanner text(line);
     TakeVector(text);
     TakeNumber(text);
-    return !text.GetRest().empty();
+    return !text.TakeWord().empty();
 }
 
 // Intensities that are all the same tell nothing, and are dropped.
@@ -87,7 +87,7 @@ ReadResult SettleIntensities(GCloud& cloud, const ValueRange& range) {
 ReadResult ReadCells(LineReader& lines, const ScanHeader& header, GCloud& cloud, unsigned maxPoints) {
     std::string_view line;
     if (header.CellCount == 0 || !lines.Next(line)) return Incomplete;
-    const bool hasColours = GoesOnAfterIntensity(line);
+    const bool hasColours = HasColour(line);
     cloud.SetType(hasColours ? GCloud::RgbColor : GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
 
     PointAppender appender(cloud, maxPoints);

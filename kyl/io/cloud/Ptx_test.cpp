@@ -46,7 +46,7 @@ TEST_F(Ptx, EachScanIsACloud) {
 
 TEST_F(Ptx, IntensitiesThatTellNothingAreDropped) {
     const std::tuple<const char*, int, unsigned> cases[] = {
-        {"1 2 3 0.5\n4 5 6 0.5\n", GCloud::NoValue, 2},
+        {"1 2 3 0.5 \n4 5 6 0.5\n", GCloud::NoValue, 2},  // a blank at the end is no colour
         {"1 2 3 0.5 1 2 3\n4 5 6 0.5 1 2 3\n", GCloud::RgbColor, 2},
         {"0 0 0 0.5\n0 0 0 0.7\n", GCloud::FloatValue, 0},
         {"0 0 0 0.5 0 0 0\n0 0 0 0.7 0 0 0\n", GCloud::RgbColor, 0},

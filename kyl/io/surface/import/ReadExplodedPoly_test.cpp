@@ -4,6 +4,7 @@
 #include <random>
 #include <sstream>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
@@ -89,6 +90,21 @@ TEST(ReadExplodedPoly, ArraysOfAllKinds) {
     EXPECT_EQ(err, 1);  // there is no vertex 9
     expectSquare(GPolyhedron::ReadGlPoly(doubles, 1, 4, wide, 1, 2, false, "", err, nullptr, 0.0), 4);
     expectSquare(GPolyhedron::ReadGlPoly(doubles, 1, 4, nullptr, 0, 1, false, "", err, nullptr, 0.0), 3);
+
+    // Texture coordinates, here the places themselves, go along when a triangle is turned.
+    using ExtraData::TriangleUVCoords;
+    const float coordinates[] = {0, 0, 1, 0, 1, 1, 0, 1};
+    const std::uint32_t turned[] = {0, 1, 2, 0, 3, 2};
+    const auto pieces =
+        GPolyhedron::ReadGlPoly(doubles, 1, 4, turned, 1, 2, coordinates, 0, false, "", err, nullptr, 0.0);
+    expectSquare(pieces, 4);
+    for (const Triangle* const t : (*pieces)[0]->Triangles) {
+        EXPECT_GT(t->GetNormal(1).z, 0.99);
+        const auto* const uv = static_cast<const TriangleUVCoords*>(
+            t->ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
+        for (unsigned short k = 0; k < 3; ++k)
+            EXPECT_EQ(GPointDouble(uv->GetCoords(k).x, uv->GetCoords(k).y, 0), t->Corner(k));
+    }
 }
 
 const std::string Dxf =
