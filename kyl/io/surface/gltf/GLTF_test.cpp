@@ -149,7 +149,7 @@ TEST_F(GltfFile, Refusals) {
         {"no such image", {{R"("source":0)", R"("source":1)"}}},
         {"no mode", {{R"("indices":1)", R"("mode":7)"}}},
         {"integer positions", {{"5126", "5125"}}},
-        {"signed coordinates", {{R"(12,"componentType":5126)", R"(12,"componentType":5122)"}}},
+        {"coordinates of four bytes", {{R"(12,"componentType":5126)", R"(12,"componentType":5125)"}}},
         {"signed indices", {{"5121", "5120"}}},
         {"one position too many", {{R"(6,"type":"VEC3")", R"(7,"type":"VEC3")"}}},
         {"a count that wraps around", {{R"(6,"type":"VEC3")", R"(4611686018427387905,"type":"VEC3")"}}},
@@ -255,6 +255,7 @@ TEST_F(GltfFile, OnlyImagesBecomeTextures) {
         if (!bytes) continue;
         EXPECT_EQ(ReadText(mesh.Convert().Textures[0]->CurrentPath.ToUtf8()), bytes);
     }
+    EXPECT_TRUE(LoadMesh({{R"({"source":0})", "{}"}}).Convert().Textures.empty());
 }
 
 TEST_F(GltfFile, SurvivesAllDamage) {

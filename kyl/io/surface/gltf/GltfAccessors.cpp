@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstring>
+#include <limits>
 #include <type_traits>
 
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"
@@ -20,22 +21,36 @@ struct ComponentOf<std::array<Component, Count>> {
     using Type = Component;
 };
 
+template <class Component>
+constexpr int CodeOf() {
+    if constexpr (std::is_floating_point_v<Component>) return TINYGLTF_COMPONENT_TYPE_FLOAT;
+    constexpr int codes[] = {TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE, TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT,
+                             TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT};
+    return codes[sizeof(Component) / 2];
+}
+
 template <class Element>
 bool Holds(const tinygltf::Accessor& accessor) {
     using Component = typename ComponentOf<Element>::Type;
     const int type = accessor.componentType;
-    const bool isUnsigned = type == TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE ||
-                            type == TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT ||
-                            type == TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT || type == TINYGLTF_COMPONENT_TYPE_INT;
     return GetGltfElementSize(accessor) == sizeof(Element) &&
-           tinygltf::GetComponentSizeInBytes(std::uint32_t(type)) == int(sizeof(Component)) &&
-           (std::is_integral_v<Component> ? isUnsigned : type == TINYGLTF_COMPONENT_TYPE_FLOAT);
+           (type == CodeOf<Component>() ||
+            (std::is_same_v<Component, std::uint32_t> && type == TINYGLTF_COMPONENT_TYPE_INT));
 }
 
 template <class Narrow>
 std::vector<std::uint32_t> ReadWidened(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
     const std::vector<Narrow> narrow = ReadGltfAccessor<Narrow>(model, accessor);
     return {narrow.begin(), narrow.end()};
+}
+
+template <class Integer>
+std::vector<std::array<float, 2>> ReadAsFloats(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
+    const float one = accessor.normalized ? float(std::numeric_limits<Integer>::max()) : 1.0f;
+    std::vector<std::array<float, 2>> pairs;
+    for (const auto [a, b] : ReadGltfAccessor<std::array<Integer, 2>>(model, accessor))
+        pairs.push_back({float(a) / one, float(b) / one});
+    return pairs;
 }
 
 }  // namespace
@@ -76,14 +91,20 @@ std::vector<Element> ReadGltfAccessor(const tinygltf::Model& model, const tinygl
     return elements;
 }
 
-template std::vector<std::uint8_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
-template std::vector<std::uint16_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<std::uint32_t> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<float> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
-template std::vector<std::array<std::uint8_t, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
-template std::vector<std::array<std::uint16_t, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
-template std::vector<std::array<float, 2>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
 template std::vector<std::array<float, 3>> ReadGltfAccessor(const tinygltf::Model&, const tinygltf::Accessor&);
+
+std::vector<std::array<float, 2>> ReadGltfPairs(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
+    switch (accessor.componentType) {
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
+            return ReadAsFloats<std::uint8_t>(model, accessor);
+        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT:
+            return ReadAsFloats<std::uint16_t>(model, accessor);
+        default:
+            return ReadGltfAccessor<std::array<float, 2>>(model, accessor);
+    }
+}
 
 std::vector<std::uint32_t> ReadGltfIndices(const tinygltf::Model& model, const tinygltf::Accessor& accessor) {
     switch (accessor.componentType) {

@@ -2,6 +2,7 @@
 // little of it, throws InvalidGltf before any memory is taken.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -31,10 +32,12 @@ std::span<const std::uint8_t> GetGltfViewBytes(const tinygltf::Model& model, int
 
 std::uint32_t GetGltfElementSize(const tinygltf::Accessor& accessor);  // in bytes; 0 for types that aren't known
 
-// The elements as they are stored. For float and unsigned integers of 8, 16 and 32 bits, of which the last may be
-// stored with a sign; and for std::array<float, 3>, and pairs of all but the last.
+// The elements as they are stored: for std::uint32_t, with a sign or without; float; and std::array<float, 3>.
 template <class Element>
 std::vector<Element> ReadGltfAccessor(const tinygltf::Model& model, const tinygltf::Accessor& accessor);
+
+// Texture coordinates: floats, or integers that stand for numbers from 0 to 1.
+std::vector<std::array<float, 2>> ReadGltfPairs(const tinygltf::Model& model, const tinygltf::Accessor& accessor);
 
 // From unsigned integers of any width.
 std::vector<std::uint32_t> ReadGltfIndices(const tinygltf::Model& model, const tinygltf::Accessor& accessor);

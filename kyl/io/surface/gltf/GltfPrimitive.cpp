@@ -60,29 +60,6 @@ bool MayHaveTexture(const Source& source) {
     return !source.model.images.empty() && source.Has(Gltf::TextureCoordinates) && source.primitive.material >= 0;
 }
 
-using TextureCoordinates = std::vector<std::array<float, 2>>;
-
-template <class Integer>
-TextureCoordinates ReadIntegerCoordinates(const Source& source, const GPolyhedron& mesh) {
-    const bool isNormalized = source.AccessorOf(Gltf::TextureCoordinates).normalized;
-    const float one = isNormalized ? float(std::numeric_limits<Integer>::max()) : 1.0f;
-    TextureCoordinates pairs;
-    for (const auto [u, v] : source.ReadForEachVertex<std::array<Integer, 2>>(Gltf::TextureCoordinates, mesh))
-        pairs.push_back({float(u) / one, float(v) / one});
-    return pairs;
-}
-
-TextureCoordinates ReadCoordinates(const Source& source, const GPolyhedron& mesh) {
-    switch (source.AccessorOf(Gltf::TextureCoordinates).componentType) {
-        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
-            return ReadIntegerCoordinates<std::uint8_t>(source, mesh);
-        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT:
-            return ReadIntegerCoordinates<std::uint16_t>(source, mesh);
-        default:
-            return source.ReadForEachVertex<std::array<float, 2>>(Gltf::TextureCoordinates, mesh);
-    }
-}
-
 void ReadTexture(const Source& source, GltfImages& images, GPolyhedron& mesh) {
     const auto& [model, primitive] = source;
     if (!MayHaveTexture(source)) return;
@@ -90,14 +67,17 @@ void ReadTexture(const Source& source, GltfImages& images, GPolyhedron& mesh) {
     if (texture < 0) return;
 
     using Data::ExtraData::TriangleUVCoords;
-    const TextureCoordinates pairs = ReadCoordinates(source, mesh);
+    const auto pairs = ReadGltfPairs(model, source.AccessorOf(Gltf::TextureCoordinates));
+    RequireOfGltf(pairs.size() >= mesh.Vertices.size());
     AddToTriangles<TriangleUVCoords>(mesh, [&](TriangleUVCoords& coordinates, const Triangle& t) {
         for (unsigned short k = 0; k < 3; ++k) {
             const auto [u, v] = pairs[t.Vertex[k]->TableIndex];
             coordinates.SetCoords(k, {double(u), double(1.0f - v)});
         }
     });
-    const FilePath& image = images.GetPath(GltfEntry(model.textures, texture).source);
+    const int imageIndex = GltfEntry(model.textures, texture).source;
+    if (imageIndex == -1) return;  // an extension names an image of another kind
+    const FilePath& image = images.GetPath(imageIndex);
     if (!image.IsEmpty()) mesh.TextureNumberSet(mesh.AddTexture(new Texture::KylTextureStatic(image)), true);
 }
 
