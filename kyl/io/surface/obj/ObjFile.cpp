@@ -19,7 +19,7 @@ float ToComponent(double number) { return float(std::min(number > 1.0 ? number /
 bool ReadVertex(TextScanner& line, ObjFile& file) {
     double numbers[6];
     const std::size_t count = line.TakeUpTo(numbers);
-    if (count != 3 && count != 6) return false;
+    if (count != 3 && count != 4 && count != 6) return false;  // a fourth one is a weight, for curves
     AppendLarge(file.Points, {numbers[0], numbers[1], numbers[2]});
     if (count == 6) {
         file.Colours.resize(file.Points.size());
@@ -67,6 +67,19 @@ void CountFacesAtPoints(ObjFile& file) {
     }
 }
 
+// A line that ends in a backslash goes on in the next one.
+bool NextLine(Cloud::LineReader& lines, std::string& joined, std::string_view& text) {
+    if (!lines.Next(text)) return false;
+    if (!text.ends_with('\\')) return true;
+    joined.clear();
+    do {
+        joined.append(text.substr(0, text.size() - 1)) += ' ';
+        if (!lines.Next(text)) text = {};
+    } while (text.ends_with('\\'));
+    text = joined.append(text);
+    return true;
+}
+
 bool IsLetter(char c, char lowerCase) { return (c | 0x20) == lowerCase; }
 
 }  // namespace
@@ -74,9 +87,9 @@ bool IsLetter(char c, char lowerCase) { return (c | 0x20) == lowerCase; }
 ObjFile::ObjFile(const FilePath& path, General::Thermometer* progress) {
     Cloud::LineReader lines(path, progress);
     lines.RequireOpen();
-    std::string material, library;
+    std::string material, library, joined;
     bool beginsRun = true;
-    for (std::string_view text; lines.Next(text);) {
+    for (std::string_view text; NextLine(lines, joined, text);) {
         TextScanner line(text);
         const std::string_view word = line.TakeWord();
         if (word.empty()) continue;
