@@ -125,6 +125,12 @@ TEST(GCompSel, BestOfTwo) {
     EXPECT_EQ(&GCompSel::GetBestSel(b, a), &a);
     b = a;
     EXPECT_EQ(&GCompSel::GetBestSel(a, b), &b);
+
+    a.SetProjDir(nullptr);  // now by the distance from each one's place
+    b.m_Point = {0, 0, 0.5};
+    EXPECT_EQ(&GCompSel::GetBestSel(a, b), &b);
+    b.ClearResult();
+    EXPECT_EQ(&GCompSel::GetBestSel(a, b), &a);
 }
 
 }  // namespace

@@ -208,6 +208,23 @@ TEST(GetDisplayArray, TimesKeepTheirDigitsAndMissingNormalsAreMade) {
     EXPECT_GT(std::abs(Display(cloud, {.storedNormals = true}).normals[2]), 32700);  // they were kept
 }
 
+TEST(GetDisplayArray, PointsKeepTheirValues) {
+    GCloud cloud = Square(500);
+    cloud.SetType(GCloud::FloatValue, 0.0f, 500.0f, nullptr, true);
+    float next = 0.0f;
+    for (auto& value : CloudRange(cloud, Component::WriteExtraData<ExtraData::CloudInspectionExtraData>()))
+        value.SetValueFloat(next++);
+    cloud.GetOctree(true);
+    const Camera camera = Facing(5, 800);
+    for (const Wish& wish : {Wish{.budget = 100}, Wish{.camera = &camera, .spacing = 1e-3}}) {
+        const Arrays shown = Display(cloud, wish);
+        EXPECT_EQ(shown.result & (DisplayHasValues | DisplayHasColors), unsigned(DisplayHasValues));
+        EXPECT_GE(shown.count, 100u);
+        for (std::size_t slot = 0; slot < shown.count; ++slot)
+            ASSERT_EQ(shown.values[slot], float(shown.indices[slot]));
+    }
+}
+
 TEST(GetDisplayArray, ShowsClassesAsNumbersAndNormalsAsColours) {
     using namespace ExtraData;
     GCloud cloud = Square(600);

@@ -91,6 +91,16 @@ TEST(SelPrcNormalComputation, HeedsTheScanner) {
     EXPECT_FALSE(neighbours.IsSelectionValid());
     Gather(cloud, neighbours);
     EXPECT_EQ(neighbours.GetNumber(), 600u);
+
+    GCloud tiles;
+    for (const double z : {-1.0, 1.0, 1.0}) {
+        const GVector3 direction(0.0, 0.0, z);
+        tiles.NewTile(tiles.GetNumber(), 10, 10, &direction, nullptr);
+        AddPoints(tiles, unsigned(tiles.GetNumber()), 100, 0.01);
+    }
+    SelPrcNormalComputation ofTiles(2.0, {0.5, 0.5, 0.0}, 1000, &up);
+    Gather(tiles, ofTiles);
+    EXPECT_EQ(ofTiles.GetNumber(), 200u);
 }
 
 }  // namespace

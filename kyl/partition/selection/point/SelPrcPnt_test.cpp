@@ -12,6 +12,7 @@
 #include "kyl/partition/selection/point/SelPrcPntVect.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/shape/SelPrcBox.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/testing/OctreeSamples.h"
@@ -124,6 +125,14 @@ TEST(SelPrcPnt, TellsWhetherAPointIsNear) {
     EXPECT_TRUE(find(2.0, {50, 2, 0}));  // exactly at the radius
     EXPECT_FALSE(find(1.99, {50, 2, 0}));
     EXPECT_FALSE(find(2.0, {-50, 0, 0}));
+
+    const auto findAroundCube = [&](const GPointDouble& centre) {
+        SelPrcCube2 near(4.0, centre, 1.0);
+        return Select(Octree3D::ConstructVoxOcExplo3D(cloud), near, nullptr, nullptr, nullptr, nullptr) == 1;
+    };
+    EXPECT_TRUE(findAroundCube({50.5, 3, 0}));  // exactly at the distance
+    EXPECT_FALSE(findAroundCube({50.5, 3.01, 0}));
+    EXPECT_FALSE(findAroundCube({-2.8, 2.8, 0}));  // near along each axis, but not from the edge
 }
 
 TEST(SelPrcPnt, FindsVerticesOfMeshes) {
