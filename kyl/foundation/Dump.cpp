@@ -1,6 +1,7 @@
 // Which dumps are written, and into which files.
 #include "kyl/foundation/Dump.h"
 
+#include <atomic>
 #include <regex>
 
 #include "kyl/foundation/Configuration.h"
@@ -40,7 +41,8 @@ std::optional<IO::FilePath> DumpFull::PathOf(const std::string& name, const char
 }
 
 IO::FilePath DumpFull::_GetDumpFullPath(const std::string& name, const std::string& extension) {
-    const std::string fileName = General::KylStringUtils::FormatBraces("{:04d}_{}{}", m_Count++, name, extension);
+    const std::uint32_t number = std::atomic_ref(m_Count).fetch_add(1);
+    const std::string fileName = General::KylStringUtils::FormatBraces("{:04d}_{}{}", number, name, extension);
     if (!m_Manager) return fileName;
     m_Manager->Log().LogFormatted(Verbosity::Progress, "Dump file: {}", fileName);
     return m_Manager->Config().CreateOutputDirIfNecessary() / fileName;

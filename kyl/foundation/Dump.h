@@ -3,7 +3,7 @@
 //     DebugTool::Dump().Mesh("MeshMerge_Before", mesh);
 //
 // While dumps are off this costs a virtual call that does nothing. Ask IsActivated before building something that
-// exists only to be dumped. A dump tool serves one thread at a time.
+// exists only to be dumped. Several threads may dump at the same time.
 //
 // Clouds become .nsd files, meshes .msd, polylines .mli and features .fsd. They are numbered in the order of writing,
 // such as 0007_MeshMerge_Before.msd, and the manager's log names them.

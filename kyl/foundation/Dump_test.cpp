@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "kyl/foundation/Configuration.h"
 #include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/testing/DebugTools.h"
 
 namespace kyl::DebugTool {
@@ -56,6 +59,17 @@ TEST(Dump, NumbersItsFiles) {
     EXPECT_EQ(contour.files[10'001], folder + "10001_b_Holes.mli");
     EXPECT_TRUE(std::filesystem::is_directory(folder));
     EXPECT_NE(manager.Log().GetLogVariableContent().find("Dump file: 0001_a_Holes.mli\n"), std::string::npos);
+}
+
+TEST(Dump, ThreadsGetFilesOfTheirOwn) {
+    const Testing::DebugToolsOn tools;
+    DebugToolsManager::GetInstance().Config().Set(Dump_Activate, true);
+    std::vector<Contour> contours(2000);
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, contours.size(), 1),
+                                            [&](std::size_t i) { Dump().Object("a", contours[i]); });
+    std::set<std::string> files;
+    for (const Contour& contour : contours) files.insert(contour.files.begin(), contour.files.end());
+    EXPECT_EQ(files.size(), 2 * contours.size());
 }
 
 TEST(Dump, FiltersNames) {
