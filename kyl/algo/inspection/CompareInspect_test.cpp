@@ -70,6 +70,9 @@ TEST(CloudAgainstFeature, FeetAndShiftedPoints) {
     EXPECT_TRUE(AreAt(PointsOf(shifted), {{2.75, 0, 1}, {0, 8.75, 2}}));
     EXPECT_TRUE(AreNear(ValuesOf(shifted.Convert()), {0.75, None}));
 
+    const auto onFloor = Inspection{.Mask = ProjMask_StoreProjPoint}.Cloud(Floor(), cloud);
+    EXPECT_TRUE(AreAt(Stored<ExtraData::CloudProjPointExtraData>(*onFloor), {{3, 0, 0}, {0, 9, 0}}));
+
     // Colours stay beside the values.
     cloud.Convert().SetColor(1.0f, 0.0f, 0.0f, true);
     inspection.Cloud(pipe, cloud);
