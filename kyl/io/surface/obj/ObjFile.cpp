@@ -107,7 +107,7 @@ ObjFile::ObjFile(const FilePath& path, General::Thermometer* progress) {
             ++GroupCount;
             beginsRun = true;
         } else if (word == "usemtl") {
-            material = line.TakeWord();
+            material = line.TakeRest();  // names may have blanks
             beginsRun = true;
         } else if (word == "mtllib" && library.empty()) {
             const std::string_view rest = line.TakeRest();  // blanks belong to the name

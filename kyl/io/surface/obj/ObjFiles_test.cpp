@@ -166,14 +166,15 @@ TEST_F(ObjFiles, ColoursGoUpToOneOr255) {
 }
 
 TEST_F(ObjFiles, MaterialsGiveTheirImages) {
-    WriteText(folder / "my colours.mtl",
-              "map_Kd early.png\nnewmtl wood\n Kd 1 0 0\nmap_Kd other.png\n map_Ka  old wood.png\r\nnewmtl bare\n"
-              "newmtl oak\nmap_Kd old wood.png\nnewmtl gone\nmap_Kd missing.png\nnewmtl stone\nmap_Kd stone.png");
+    WriteText(
+        folder / "my colours.mtl",
+        "map_Kd early.png\nnewmtl wood\n Kd 1 0 0\nmap_Kd other.png\n map_Ka  old wood.png\r\nnewmtl bare\n"
+        "newmtl old oak\nmap_Kd old wood.png\nnewmtl gone\nmap_Kd missing.png\nnewmtl old stone\nmap_Kd stone.png");
     for (const char* const name : {"old wood.png", "stone.png", "early.png", "other.png"})
         WriteText(folder / name, "x");
     std::string text = "mtllib my colours.mtl\r\nvt 0.25 0.5\nvt 1 0 0\nv 0 0 0\nv 0 1 0\nv 1 0 0\nf 1/6 2/1 3/2\n";
     int x = 1;
-    for (const std::string material : {"wood", "bare", "oak", "gone", "stone"}) {
+    for (const std::string material : {"wood", "bare", "old oak", "gone", "old stone"}) {
         text += "v " + std::to_string(x) + " " + std::to_string(x % 2) + " 1\nusemtl " + material;
         text += "\nf -3/6 -2/1 -1/2\n";
         ++x;

@@ -14,7 +14,7 @@ ObjMaterials::ObjMaterials(const std::string& name, const FilePath& folder) {
     for (std::string_view text; file.TakeLine(text);) {
         General::TextScanner line(text);
         const std::string_view keyword = line.TakeWord();
-        if (keyword == "newmtl") material = line.TakeWord();
+        if (keyword == "newmtl") material = line.TakeRest();
         if (material.empty() || (keyword != "map_Ka" && keyword != "map_Kd")) continue;
         const std::string image(line.TakeRest());
         if (!image.empty()) m_Images[material] = AnsiOrUtf8FileNameToFilePath(image, library.GetParentPath());
