@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -48,6 +49,14 @@ Result<SubMesh, ExitCode> RetrieveHoleBorderMesh::Compute(const Input& iParam) {
 bool InitFromMesh(PolyVolumeTriangleInserter& inserter, GPolyVolum& tetrahedrization, GPolyCont& container,
                   SubMesh& subMesh, bool sortTables, Thermometer* progress) {
     for (MeshVertex* const v : subMesh.GetVertices()) inserter.AddVertex(v);
+    // A triangle is much easier to force when its edges are there.
+    PolyVolumeEdgeInserter edges(tetrahedrization, true);
+    for (const Triangle* const t : subMesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            TetraVertex* const a = inserter.FindVertex(t->Vertex[k]);
+            TetraVertex* const b = inserter.FindVertex(t->Vertex[NextCorner(k)]);
+            if (a && b && a != b && a->Tetrah && b->Tetrah) edges.InsertSuccesiveEdge({a, b});
+        }
     General::ThermProgress steps(progress, double(subMesh.GetTriangles().size()));
     std::vector<const Triangle*> forced, refused;
     for (const Triangle* const t : subMesh.GetTriangles()) {
