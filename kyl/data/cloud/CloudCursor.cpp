@@ -54,6 +54,8 @@ CloudCursor::CloudCursor(const GCloud& cloud, std::uint64_t start, std::optional
     SetCurrentSubset(index, index == 0 ? start : start - subsets[index - 1]->GetEndIndex());
 }
 
+CloudCursor::CloudCursor() = default;
+
 CloudCursor::CloudCursor(const CloudCursor& other)
     : m_Info(other.m_Info),
       m_Bits(other.m_Bits),

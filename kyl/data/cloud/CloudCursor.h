@@ -32,6 +32,7 @@ public:
     // From a point index on; at the end when it is too high. The subset, if known, holds that point or is the one
     // before it.
     CloudCursor(const GCloud& cloud, std::uint64_t start, std::optional<std::uint32_t> subset = {});
+    CloudCursor();  // only to be assigned to, or destroyed
     CloudCursor(const CloudCursor& other);
     CloudCursor(CloudCursor&& other) noexcept;
     CloudCursor& operator=(const CloudCursor& other);

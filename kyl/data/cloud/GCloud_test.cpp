@@ -5,6 +5,7 @@
 #include <atomic>
 #include <functional>
 #include <random>
+#include <ranges>
 #include <thread>
 
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
@@ -396,6 +397,20 @@ TEST(GCloudAttributes, TellWhereTheScannerWas) {
         const GVector3 expected = isFirst ? (scanner - p).Normalized() : down;
         EXPECT_LT((info.GetScanningDirection() - expected).Length(), 1e-12);
     }
+}
+
+TEST(CloudRange, GoesIntoStandardAlgorithmsAndContainers) {
+    const PointCloud cloud(MakePatchwork(2));
+    const Points points = Read(cloud.Convert());
+    EXPECT_TRUE(AreSame(Points(cloud.begin(), cloud.end()), points));
+    const auto isHigh = [](const GPointDouble& p) { return p.z > 0.5; };
+    const auto count = std::count_if(points.begin(), points.end(), isHigh);
+    EXPECT_GT(count, 0);
+    EXPECT_EQ(std::count_if(cloud.begin(), cloud.end(), isHigh), count);
+    EXPECT_EQ(std::ranges::distance(cloud | std::views::filter(isHigh)), count);
+    const CloudRange places(cloud, Component::Coordinate(), Component::CloudPointInfo());
+    const std::vector<std::tuple<GPointDouble, PointInfo>> all(places.begin(), places.end());
+    EXPECT_EQ(all.size(), points.size());
 }
 
 // Each chunk of a parallel loop walks over its own part of the range.

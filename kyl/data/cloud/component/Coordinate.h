@@ -70,7 +70,8 @@ struct CloudPointInfo {
     using Access = Reader;
 };
 
-// Moves points, and keeps octree and normal table up to date. Not for several threads at once.
+// Moves points, and keeps octree and normal table up to date. Not for several threads at once. Points that go far from
+// where the cloud began lose digits: to shift all of them, use PointCloud::Transform or Translate.
 //     for (auto&& point : CloudRange(cloud, Component::EditCoordinate())) point.SetValue(point.GetValue() + offset);
 class EditCloudPointCoordinate : public StoredPoint {
 public:
