@@ -28,26 +28,16 @@ using std::numbers::pi;
 
 namespace {
 
-Line::Multiline RingOf(const FCircle& circle, unsigned around) {
-    return Algo::Feature::DiscretizeToMultiline::Compute({.Feature = &circle, .NumberOfPoints = around + 1}).Output;
-}
-
 GPointDouble CentroidOf(const Triangle& t) { return (t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3.0); }
 
 }  // namespace
 
 SurfaceGrid::SurfaceGrid(const FCone& cone, unsigned bands, unsigned around) : m_Feature(cone) {
     for (unsigned i = 0; i <= bands; ++i) {
-        m_Lines.push_back(RingOf(cone.GetCircle(i == 0 ? 0.0 : double(i) / bands), around));
-    }
-    // The ring at a tip has shrunk to one point.
-    if (m_Lines.front().GetPointCount() == 1) {
-        m_StartPole = m_Lines.front().GetFirstPoint();
-        m_Lines.erase(m_Lines.begin());
-    }
-    if (!m_Lines.empty() && m_Lines.back().GetPointCount() == 1) {
-        m_EndPole = m_Lines.back().GetFirstPoint();
-        m_Lines.pop_back();
+        const FCircle circle = cone.GetCircle(i == 0 ? 0.0 : double(i) / bands);
+        if (AddRing(circle, around)) continue;
+        if (i == 0) m_StartPole = circle.Center;
+        if (i == bands) m_EndPole = circle.Center;
     }
     m_NormalAt = [&cone](const GPointDouble& p) {
         if (cone.Length == 0.0) return cone.Normal;
@@ -61,8 +51,7 @@ SurfaceGrid::SurfaceGrid(const FSphere& sphere, unsigned bands, unsigned around)
     const GVector3 up = sphere.Radius * GVector3::ZDir;
     for (unsigned i = 1; i < bands; ++i) {
         const double angle = i * pi / bands;
-        const FCircle circle(sphere.Center - std::cos(angle) * up, GVector3::ZDir, sphere.Radius * std::sin(angle));
-        m_Lines.push_back(RingOf(circle, around));
+        AddRing({sphere.Center - std::cos(angle) * up, GVector3::ZDir, sphere.Radius * std::sin(angle)}, around);
     }
     m_StartPole = sphere.Center - up;
     m_EndPole = sphere.Center + up;
@@ -80,6 +69,14 @@ SurfaceGrid::SurfaceGrid(const FPlane& plane, Lines direction, unsigned lineCoun
         }
     }
     m_NormalAt = [&plane](const GPointDouble&) { return plane.Normal; };
+}
+
+bool SurfaceGrid::AddRing(const FCircle& circle, unsigned around) {
+    using Algo::Feature::DiscretizeToMultiline;
+    Line::Multiline ring = DiscretizeToMultiline::Compute({.Feature = &circle, .NumberOfPoints = around + 1}).Output;
+    const bool isWhole = ring.GetPointCount() == around + 1;
+    if (isWhole) m_Lines.push_back(std::move(ring));
+    return isWhole;
 }
 
 Surface::Mesh SurfaceGrid::ToMesh() const {
@@ -100,6 +97,7 @@ Surface::Mesh SurfaceGrid::ToMesh() const {
 }
 
 short SurfaceGrid::Fill(Surface::Mesh* mesh, Cloud::PointCloud* cloud) const {
+    if (m_Lines.empty()) return NoGrid;
     if (cloud) {
         for (const Line::Multiline& line : m_Lines) cloud->Convert() += line;
         if (m_Feature.Type == GFeatureType::Sphere) {

@@ -38,6 +38,9 @@ public:
 private:
     using GPointDouble = Math::Algebra::GPointDouble;
 
+    // False for one so small that its points fall together, as near a tip: it is left out.
+    bool AddRing(const FCircle& circle, unsigned around);
+
     const GFeature& m_Feature;
     std::vector<Line::Multiline> m_Lines;
     std::optional<GPointDouble> m_StartPole, m_EndPole;

@@ -40,7 +40,7 @@ Cloud::PointCloud PointsOn(const GFeature& feature, double step) {
 TEST(Surfaces, PointsAndTriangles) {
     const FPlane plane(Origin, Axis, {1, 0, 0}, 10, 4);
     const FCylinder cylinder(Origin, Axis, 1, 10);
-    const FCone cone(Origin, Axis, 10, 0, 10);
+    const FCone cone(Origin, Axis, 10, 0, 10), blunt(Origin, Axis, 10, 5e-5, 10);
     const FSphere sphere(Origin, 1);
     const struct {
         const GFeature& Feature;
@@ -54,6 +54,7 @@ TEST(Surfaces, PointsAndTriangles) {
         {cylinder, 0, 0.1, 0, 2 * 63},
         {cylinder, 0.001, 0, 0, 2 * 70},
         {cone, 0, 0, 1, 16 * 63, 15 * 63, 15 * 63 + 1},
+        {blunt, 0, 0, 1, 16 * 63, 15 * 63, 15 * 63 + 1},  // the points of its last ring fall together
         {sphere, 0, 0, 0.1, 31 * 63 + 2},
         {sphere, 0.1, 0, 0, 23 * 48 + 2},
     };

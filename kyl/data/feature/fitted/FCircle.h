@@ -41,7 +41,7 @@ public:
     // diameter, with a normal. 0; 1 for a null normal or a radius without size; else what InitBest answers.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* normal,
              const double* radius);
-    // Fits the circle to a cloud, without its rejectCount worst points. 0; else 1 or 3, and the circle is null. The
+    // Fits the circle to a cloud, without its rejectCount worst points. 0; else 1, and the circle is null. The
     // results are the largest and the smallest deviation from the radius, their difference, the larger of their sizes,
     // and the standard deviation.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Circle method, unsigned rejectCount, unsigned fixFlags,

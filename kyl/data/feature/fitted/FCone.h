@@ -45,7 +45,7 @@ public:
     // fourth point the length is the diameter, and the top half as wide. 0; else 1, and the cone is null.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* point, const GVector3* axis,
              const double* baseRadius, const double* angle, const double* length);
-    // Fits the cone to a cloud, without its rejectCount worst points. 0; else 1 or 3, and the cone is null.
+    // Fits the cone to a cloud, without its rejectCount worst points. 0; else 1, and the cone is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Cone method, double rejectCount,
                  double* spread = nullptr, double* maxDeviation = nullptr, double* deviation = nullptr,
                  Cloud::PointCloud* rejected = nullptr, Cloud::PointCloud* kept = nullptr);

@@ -78,7 +78,7 @@ public:
     bool IsPlanar() const override { return true; }
     GPointDouble GetClosestVertex(const GPointDouble& p) override;
     MFeature* CreateNewMeasuredFeature(unsigned method) const override;
-    // The height over the plane. The projection is Center, lifted to that height.
+    // The height over the plane. The projection is the foot of p, also beside the rectangle.
     double PointDistance(const GPointDouble& p, bool full, GPointDouble* projection, GVector3* normal) const override;
     double GetSurface() const override { return Length * Width; }
     std::vector<Line::Multiline> GetBorders() const override;  // one, of five points

@@ -37,7 +37,7 @@ public:
     // Through the points; what is given by pointer is kept. Two points are a diameter, and points in one plane lie on
     // the equator, unless a larger radius lifts the centre. 0; 1 without a sphere; else what InitBest answers.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const double* radius);
-    // Fits the sphere to a cloud, without its rejectionCount worst points. 0; else 1 or 3, and the sphere is null.
+    // Fits the sphere to a cloud, without its rejectionCount worst points. 0; else 1, and the sphere is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Sphere method, double rejectionCount,
                  unsigned fixedFlags, double* maxDeviation = nullptr, double* deviation = nullptr,
                  Cloud::PointCloud* rejected = nullptr, Cloud::PointCloud* used = nullptr);

@@ -34,7 +34,7 @@ public:
     // normal; else what InitBest answers.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* normal,
              const GVector3* xDir, const double* width, const double* length, Thermometer* progress = nullptr);
-    // Fits the slot to a cloud, without its rejectCount worst points. 0; else 1 or 3, and the slot is null.
+    // Fits the slot to a cloud, without its rejectCount worst points. 0; else 1, and the slot is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_SquareSlot method, unsigned rejectCount,
                  Cloud::PointCloud* rejected, Cloud::PointCloud* used, unsigned fixFlags, Thermometer* progress);
     // The same with nothing fixed. 0; else 1, and the slot stays as it is.
