@@ -1,7 +1,9 @@
-// The points are halved along x, y and z in turn, in the middle of their box, until a leaf holds them.
+// The points are halved across the longest side of their box, in its middle, until a leaf holds them. So the cells stay
+// compact, also in a scan of a street that is a thousand times as long as high.
 //
 // A node knows the gap between its halves, the highest coordinate of the lower one and the lowest of the upper one, and
-// where the halves are: the place of a node in m_Nodes, or for a leaf the complement of its place in m_Blocks.
+// where the halves are: the place of a node in m_Nodes, or for a leaf the complement of its place in m_Blocks. The
+// lowest bits of the two are those of the axis.
 //
 // A leaf takes a few whole blocks, that is cache lines. Its n points follow a header: n times x, n times y, n times z,
 // and then the indices, each as long as two floats. So four points are compared at once, and the memory of a leaf is
@@ -19,6 +21,8 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <tuple>
+#include <utility>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -96,6 +100,10 @@ GPointDouble ChooseCentre(const GPointDouble& middle, std::vector<GPointDouble> 
     return middle.IsValid() && (middle - median).MaxAbs() <= FarAway * (reach + rounding) ? middle : median;
 }
 
+// The halves of a node, with the axis.
+constexpr std::int32_t Pack(std::int32_t half, std::uint32_t bit) { return half * 2 + std::int32_t(bit); }
+constexpr std::int32_t Unpack(std::int32_t packed) { return packed >> 1; }
+
 }  // namespace
 
 // ---- Building
@@ -106,27 +114,28 @@ public:
 
     // Appends the tree of these entries, and returns its place, which for leaves is still that in the part. The cell
     // becomes their tight box.
-    std::int32_t Build(std::size_t first, std::size_t last, unsigned axis, Box& cell, Part& part) {
+    std::int32_t Build(std::size_t first, std::size_t last, Box& cell, Part& part) {
         if (last - first <= m_LeafCapacity) return MakeLeaf(first, last, cell, part);
 
+        const unsigned axis = FindLongSide(first, last, cell);
         Box lower = cell, upper = cell;
         const std::size_t split = Split(first, last, axis, cell, lower, upper);
-        const unsigned next = (axis + 1) % 3;
 
         const std::size_t place = part.Nodes.size();
         part.Nodes.emplace_back();
         std::int32_t lowerPlace = 0, upperPlace = 0;
         if (last - first < ParallelSize) {
-            lowerPlace = Build(first, split, next, lower, part);
-            upperPlace = Build(split, last, next, upper, part);
+            lowerPlace = Build(first, split, lower, part);
+            upperPlace = Build(split, last, upper, part);
         } else {
             Multithread::TBBHelper::ReserveWorkers();
             Part other;
-            tbb::parallel_invoke([&] { lowerPlace = Build(first, split, next, lower, part); },
-                                 [&] { upperPlace = Build(split, last, next, upper, other); });
+            tbb::parallel_invoke([&] { lowerPlace = Build(first, split, lower, part); },
+                                 [&] { upperPlace = Build(split, last, upper, other); });
             upperPlace = Append(part, other, upperPlace);
         }
-        part.Nodes[place] = {{lower.High[axis], upper.Low[axis]}, {lowerPlace, upperPlace}};
+        part.Nodes[place] = {{lower.High[axis], upper.Low[axis]},
+                             {Pack(lowerPlace, axis & 1), Pack(upperPlace, axis >> 1)}};
         for (int a = 0; a < 3; ++a) {
             cell.Low[a] = std::min(lower.Low[a], upper.Low[a]);
             cell.High[a] = std::max(lower.High[a], upper.High[a]);
@@ -151,16 +160,32 @@ private:
     static std::int32_t Append(Part& part, const Part& other, std::int32_t place) {
         const auto nodes = std::int32_t(part.Nodes.size()), leaves = std::int32_t(part.Leaves.size());
         const auto moved = [=](std::int32_t old) { return old < 0 ? old - leaves : old + nodes; };
+        const auto movedHalf = [=](std::int32_t half) { return Pack(moved(Unpack(half)), half & 1); };
         for (const Node& node : other.Nodes)
-            part.Nodes.push_back({{node.Ends[0], node.Ends[1]}, {moved(node.Halves[0]), moved(node.Halves[1])}});
+            part.Nodes.push_back(
+                {{node.Ends[0], node.Ends[1]}, {movedHalf(node.Halves[0]), movedHalf(node.Halves[1])}});
         part.Leaves.insert(part.Leaves.end(), other.Leaves.begin(), other.Leaves.end());
         return moved(place);
     }
 
+    // The axis of a side that is at least half as long as any other. The cell may be larger than the box of its points,
+    // and becomes as long along this axis.
+    unsigned FindLongSide(std::size_t first, std::size_t last, Box& cell) const {
+        std::array<float, 3> sides;
+        for (int a = 0; a < 3; ++a) sides[a] = cell.High[a] - cell.Low[a];
+        for (;;) {
+            unsigned axis = sides[1] > sides[0] ? 1 : 0;
+            if (sides[2] > sides[axis]) axis = 2;
+            std::tie(cell.Low[axis], cell.High[axis]) = Extrema(first, last, axis);
+            const float before = std::exchange(sides[axis], cell.High[axis] - cell.Low[axis]);
+            if (!(2.0f * sides[axis] < before)) return axis;
+        }
+    }
+
     // Cuts the cell, and returns the first entry of the upper half.
     std::size_t Split(std::size_t first, std::size_t last, unsigned axis, const Box& cell, Box& lower, Box& upper) {
-        const auto [low, high] = Extrema(first, last, axis);
-        const float value = std::max(low, std::min(high, (cell.Low[axis] + cell.High[axis]) / 2));
+        const float low = cell.Low[axis], high = cell.High[axis];
+        const float value = std::max(low, std::min(high, low / 2 + high / 2));
         lower.High[axis] = upper.Low[axis] = value;
 
         // Below the value, at the value, above it. What lies at the value goes where it balances the halves.
@@ -171,8 +196,8 @@ private:
         const std::size_t middle = first + (last - first) / 2;
         const std::size_t split =
             std::min(std::max(middle, std::size_t(equal - m_Entries)), std::size_t(above - m_Entries));
-        // Coordinates that are no numbers could leave a half empty.
-        return std::min(std::max(split, first + 1), last - 1);
+        // Coordinates that are no numbers could leave a half empty. No search finds them, wherever they are.
+        return split == first || split == last ? middle : split;
     }
 
     // Exchanges the outermost pair on the wrong sides, then the next one; what it leaves is the same on all machines.
@@ -252,12 +277,12 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
     std::copy_n(a.Position, 3, m_Box.Low);
     std::copy_n(b.Position, 3, m_Box.High);
     Part tree;
-    Builder(entries.get(), count).Build(0, count, 0, m_Box, tree);
+    Builder(entries.get(), count).Build(0, count, m_Box, tree);
     WriteLeaves(tree.Leaves, entries.get());
     m_Nodes = std::move(tree.Nodes);
     for (Node& node : m_Nodes)
         for (std::int32_t& half : node.Halves)
-            if (half < 0) half = ~std::int32_t(tree.Leaves[std::uint32_t(~half)].Place);
+            if (half < 0) half = Pack(~std::int32_t(tree.Leaves[std::uint32_t(~Unpack(half))].Place), half & 1);
 }
 
 // Also notes where they are.
@@ -268,7 +293,7 @@ void KDTree::WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries) {
         const std::size_t floats = sizeof(LeafHeader) / sizeof(float) + 5 * (leaf.Last - leaf.First);
         size += (floats * sizeof(float) + sizeof(Block) - 1) / sizeof(Block);
     }
-    if (size > std::numeric_limits<std::int32_t>::max()) throw std::bad_alloc();  // 128 GB
+    if (size > std::numeric_limits<std::int32_t>::max() / 2) throw std::bad_alloc();  // 64 GB
     m_Blocks = std::make_unique_for_overwrite<Block[]>(size);
     AdviseLargePages(m_Blocks.get(), size * sizeof(Block));
     TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), 64), [&](std::size_t i) {
@@ -356,15 +381,14 @@ public:
         if (tree.IsEmpty()) return;
         const Entry local = tree.MakeEntry(query, 0);
         m_Query = Float4{local.Position[0], local.Position[1], local.Position[2], 0.0f};
-        Walk({SquareDistances(tree.m_Box), tree.m_Nodes.empty() ? ~0 : 0, 0});
+        Walk({SquareDistances(tree.m_Box), tree.m_Nodes.empty() ? ~0 : 0});
     }
 
 private:
     // A part of the tree, and the squared distances to its cell along the axes.
     struct Place {
         Float4 ToCell;
-        std::int32_t Half;  // as in a node
-        std::uint32_t Axis;
+        std::int32_t Half;  // of a node
     };
 
     Float4 SquareDistances(const Box& box) const {
@@ -396,13 +420,12 @@ private:
     Place GoToNearerHalf(Place& place) const {
         static constexpr Int4 OnAxis[3] = {{-1, 0, 0, 0}, {0, -1, 0, 0}, {0, 0, -1, 0}};
         const Node& node = m_Nodes[place.Half];
-        const float at = m_Query[place.Axis], toLower = at - node.Ends[0], toUpper = node.Ends[1] - at;
+        const std::uint32_t axis = (node.Halves[0] & 1) | (node.Halves[1] & 1) << 1;
+        const float at = m_Query[axis], toLower = at - node.Ends[0], toUpper = node.Ends[1] - at;
         const float away = std::max(toLower, toUpper), cut = away * away;
         const bool isUpper = toUpper <= toLower;
-        const std::uint32_t axis = place.Axis == 2 ? 0 : place.Axis + 1;
-        const Place other{OnAxis[place.Axis] ? Float4{cut, cut, cut, cut} : place.ToCell, node.Halves[!isUpper], axis};
-        place.Half = node.Halves[isUpper];
-        place.Axis = axis;
+        const Place other{OnAxis[axis] ? Float4{cut, cut, cut, cut} : place.ToCell, Unpack(node.Halves[!isUpper])};
+        place.Half = Unpack(node.Halves[isUpper]);
         return other;
     }
 

@@ -228,7 +228,7 @@ TEST(KDTree, PassesOverPointsThatAreNoNumbers) {
     KNNResultSet found(2000);
     tree.KnnSearch({}, found, true);
     EXPECT_EQ(found.GetResults().size(), 1000);
-    const KDTree nothing(Points(200, {nan, nan, nan}));
+    const KDTree nothing(Points(300'000, {nan, nan, nan}));  // scans may have many
     nothing.KnnSearch({}, found, true);
     EXPECT_TRUE(found.GetResults().empty());
 }

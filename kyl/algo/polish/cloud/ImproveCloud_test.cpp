@@ -152,13 +152,12 @@ TEST(LocalSurfaceFitter, ChoosesTheSurfaceByModeAndDispersion) {
 TEST(HardClouds, ImproveCloud) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const std::size_t count = cloud.GetPointCount();
-        if (!c.Succeeds(Improve(cloud, {0.3 * c.size, Angle, true}) == Success, {"empty", "one point", "all equal"})) {
+        if (!c.Succeeds(Improve(cloud, {0.3 * c.size, Angle, true}) == Success,
+                        {"empty", "one point", "all equal", "on a line"})) {
             EXPECT_EQ(cloud.GetPointCount(), count);
             return;
         }
-        if (!c.Is({"on a line"})) {
-            EXPECT_GT(cloud.GetPointCount(), 0.9 * double(count));
-        }
+        EXPECT_GT(cloud.GetPointCount(), 0.9 * double(count));
         for (const GPointDouble& p : PointsOf(cloud)) ASSERT_LT((p - c.origin).Length(), 3.0 * c.size);
     });
 }

@@ -132,6 +132,7 @@ namespace {
 constexpr std::array RadiusFactors{1.0, 3.0, 6.0, 9.0};
 constexpr unsigned MinimumCount = 8;
 constexpr unsigned MaximumCount = 128;
+constexpr double StripWidth = 0.01;  // see FindWidth: a strip that is ten times as long as wide doesn't tell enough
 
 // What the scanner knew, by point index. Empty tables where it knew nothing.
 struct ScannerTables {
@@ -226,17 +227,18 @@ private:
     SymmetricMatrix m_Products;
 };
 
-// Whether the points spread over an area, and not just along a line or in one place.
-bool SpreadsOverArea(const SymmetricMatrix& c) {
-    constexpr double GreatestRatio = 100.0;  // of squares: a line is ten times as long as wide
+// How far the points spread beside a line: for a long strip, about the square of its width divided by its length.
+double FindWidth(const SymmetricMatrix& c) {
     const double trace = c.XX + c.YY + c.ZZ;
     const double area = c.XX * c.YY + c.YY * c.ZZ + c.ZZ * c.XX - c.XY * c.XY - c.YZ * c.YZ - c.XZ * c.XZ;
-    return trace * trace < GreatestRatio * area;
+    return trace > 0.0 ? area / (trace * trace) : 0.0;
 }
 
-// Null when the points lie on a line.
+// Null when the points lie on a line: what they spread beside it is rounding.
 GVector3 FindNormal(const SymmetricMatrix& c) {
+    constexpr double Rounding = 1e-10;
     GVector3 normal;
+    if (!(FindWidth(c) > Rounding)) return normal;
     Math::Utility::MeanPlane(1, 0.0, 0.0, 0.0, c.XX, c.YY, c.ZZ, c.XY, c.YZ, c.XZ, normal);
     return -normal;  // upwards in a level plane
 }
@@ -310,7 +312,7 @@ private:
                 gather();
             }
             const SymmetricMatrix covariance = neighbours.GetCovariance();
-            if (isLast || (neighbours.IsLargeEnough() && (isDense || SpreadsOverArea(covariance)))) {
+            if (isLast || (neighbours.IsLargeEnough() && (isDense || FindWidth(covariance) > StripWidth))) {
                 return FindNormal(covariance);
             }
         }
