@@ -6,7 +6,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/TextNumbers.h"
 #include "kyl/texture/CamInternalParams.h"
-#include "kyl/texture/DistortionFit_internal.h"
+#include "kyl/texture/DistortionFit.h"
 #include "kyl/texture/KylTextureMap.h"
 
 namespace kyl::Texture {

@@ -5,7 +5,7 @@
 #include "kyl/foundation/Record.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
-#include "kyl/texture/DistortionFit_internal.h"
+#include "kyl/texture/DistortionFit.h"
 #include "kyl/texture/KylTextureMap.h"
 
 namespace kyl::Texture {

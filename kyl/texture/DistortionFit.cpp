@@ -1,4 +1,4 @@
-#include "kyl/texture/DistortionFit_internal.h"
+#include "kyl/texture/DistortionFit.h"
 
 #include <cmath>
 #include <span>

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "kyl/platform/TextNumbers.h"
-#include "kyl/texture/DistortionFit_internal.h"
+#include "kyl/texture/DistortionFit.h"
 
 namespace kyl::Texture {
 

@@ -1,6 +1,6 @@
 // Such a circle rests on two or three points, so all pairs and triplets are tried. That takes the fourth power of their
 // number: a cloud is first brought down to one point for each direction.
-#include "kyl/algo/approximation/ExtremeCircles_internal.h"
+#include "kyl/algo/approximation/ExtremeCircles.h"
 
 #include <algorithm>
 #include <cmath>

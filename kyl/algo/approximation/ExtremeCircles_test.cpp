@@ -1,4 +1,4 @@
-#include "kyl/algo/approximation/ExtremeCircles_internal.h"
+#include "kyl/algo/approximation/ExtremeCircles.h"
 
 #include <gtest/gtest.h>
 
