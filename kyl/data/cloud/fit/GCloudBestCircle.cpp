@@ -177,12 +177,13 @@ int GCloud::BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& nor
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
         return points.BestCircle(centre, normal, radius, flags, inPlane, drawing, &maxDeviation, &rmsDeviation, stage);
     };
+    const bool isFlat = inPlane || (flags & Flag::KeepNormal);  // else the height over the plane counts too
     const auto residualOf = [&](const GPointDouble& p) {
         const double distance = PartAcross(p - centre, normal).Length();
         if (distance < 0.01 * radius) return RejectedFirst;
         const bool twice = (flags & (Flag::OutsideTwice | Flag::InsideTwice)) ==
                            (distance > radius ? Flag::OutsideTwice : Flag::InsideTwice);
-        return std::abs(distance - radius) * (twice ? 2.0 : 1.0);
+        return std::hypot((distance - radius) * (twice ? 2.0 : 1.0), isFlat ? 0.0 : Dot(p - centre, normal));
     };
     const RejectingFit fit{
         .FewestPoints = 3, .FewestKept = 3, .FitOnce = fitOnce, .ResidualOf = residualOf, .MakeFeature = [&] {

@@ -23,8 +23,8 @@ struct Circle {
         return cloud.Convert().BestCircle(Centre, Normal, Radius, flags, inPlane, &Drawing, &Max, &Rms, nullptr);
     }
     int FitWithout(unsigned count, const PointCloud& cloud, unsigned flags = 0,
-                   General::Thermometer* progress = nullptr) {
-        return cloud.Convert().BestCircle(count, Centre, Normal, Radius, flags, true, Max, Rms, &Drawing, &Rejected,
+                   General::Thermometer* progress = nullptr, bool inPlane = true) {
+        return cloud.Convert().BestCircle(count, Centre, Normal, Radius, flags, inPlane, Max, Rms, &Drawing, &Rejected,
                                           &Kept, progress);
     }
     double Beside(const GPointDouble& p) const { return Cross(p - Centre, Normal).Length() - Radius; }
@@ -121,6 +121,9 @@ TEST(GCloudBestCircle, SetsTheWorstPointsAside) {
         EXPECT_EQ(PointsOf(circle.Rejected, [&](const auto& p) { return circle.Beside(p) > 0.0; }).size(),
                   flags == 32 ? 30u : 0u);
     }
+    for (int i = 0; i < 20; ++i) cloud.AddPoint(bench.At(10.0 * std::cos(i), 10.0 * std::sin(i), 0.5 + 0.1 * i));
+    ASSERT_EQ(circle.FitWithout(80, cloud, 0, nullptr, false), 0);  // in space, those over the circle are strays too
+    EXPECT_LT(circle.Max, 0.01);
     progress.RequestStop();
     EXPECT_ANY_THROW(circle.FitWithout(60, cloud, 0, &progress));
 }
