@@ -77,16 +77,21 @@ std::optional<Fitted> FitSection(const GCloud& cloud, const Section& section, co
     const Matrix3x4 toStart = GetTransf(shape.center, shape.axis, shape.direction);
     transformPoints(points, toStart);
 
+    // A sample finds the way, with a few points for each side.
+    const Sample sample(points, std::max(AlignedPoints, 8 * section.SideCount));
+    const Points& few = sample.Get();
+
     // Where sides have no points, the approach may end farther from the section than it began.
     const Unknowns estimate{0.0, 0.0, 0.0, 0.0, 0.0, shape.length / 2.0, shape.width / 2.0};
     Unknowns x{};
     double least = Unmeasured;
-    for (std::optional<Unknowns> start : {Approach(estimate, points, section, forced), std::optional(estimate)}) {
+    for (std::optional<Unknowns> start : {Approach(estimate, few, section, forced), std::optional(estimate)}) {
         if (!start || !section.HasSize(*start)) continue;
-        const double squares = Settle(*start, points, section, forced);
+        const double squares = Settle(*start, few, section, forced);
         if (squares < least && MotionOf(*start).Row(2).z > SteepestTilt) least = squares, x = *start;
     }
     if (least == Unmeasured) return {};
+    if (few.size() < points.size()) least = Settle(x, points, section, forced);
     if (!forced.Center && LieOnOneLine(points, MotionOf(x).Row(2), least)) return {};
     const Matrix3x4 back = (MotionOf(x) * toStart).Inverse();
     return Fitted{
