@@ -7,6 +7,7 @@
 #include <cassert>
 #include <cmath>
 
+#include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/math/Matrix.h"
 #include "kyl/texture/CameraFit_internal.h"
 
@@ -44,13 +45,16 @@ public:
     TrialCamera(const Points& points, const CamInternalParams& lens, const CamExternalParams& pose)
         : Lens(lens), Pose(pose, points), m_Points(points) {}
 
-    // The unknowns are members of Lens and Pose. Whether the camera is better than it was.
-    bool Improve(const std::vector<Unknown>& unknowns, const Control& control) {
+    // The unknowns are members of Lens and Pose. Whether the camera ends with a lower sum of distances than the least
+    // so far, which that then becomes.
+    bool Improve(const std::vector<Unknown>& unknowns, const Control& control, double& least) {
         constexpr double Rounding = 1e-13;  // of a texture coordinate: an exact camera is left alone
         if (m_Points.size() < unknowns.size()) return false;
-        const double before = SumOfDistances();
         FitUnknowns(unknowns, m_Points.size(), std::bind_front(&TrialCamera::Evaluate, this), control);
-        return SumOfDistances() < before - Rounding * double(m_Points.size());
+        const double sum = SumOfDistances();
+        if (!(sum < least - Rounding * double(m_Points.size()))) return false;
+        least = sum;
+        return true;
     }
 
     double SumOfDistances() {
@@ -79,15 +83,40 @@ private:
     KylTextureMap m_Map;
 };
 
+// The same position, turned so that the points lie in the directions in which a pinhole would show them.
+CamExternalParams TurnedToPoints(const Points& points, const CamInternalParams& lens, const CamExternalParams& pose) {
+    using Algo::Approximation::MatrixFit;
+    std::vector<GPointDouble> inWorld, inCamera;
+    for (const KylTexRefPoint* const point : points) {
+        const double x = (point->ImagePoint.x - 0.5) * lens.SensorWidth - lens.PrincipalX;
+        const double y = (point->ImagePoint.y - 0.5) * lens.SensorHeight + lens.PrincipalY;
+        inCamera.emplace_back(GVector3(x, -y, -lens.FocalX).Normalized());
+        inWorld.emplace_back((point->Point - pose.GetPosition()).Normalized());
+    }
+    const GPointDouble centre;
+    Matrix3x4 turn;
+    MatrixFit::InitBestAlign(turn, inWorld, inCamera, MatrixFit::Rigid,
+                             MatrixFit::TurnX | MatrixFit::TurnY | MatrixFit::TurnZ, &centre, nullptr);
+    return {turn.Linear(), pose.GetPosition()};
+}
+
 bool ImprovePose(const Points& points, const CamInternalParams& lens, CamExternalParams& pose,
                  OptimisationMatrixType sought, const Control& control) {
-    TrialCamera trial(points, WithoutHigherTerms(lens), pose);
-    std::vector<Unknown> unknowns;
-    if (sought != OptimisationMatrixType::Orientation) trial.Pose.AddPosition(unknowns);
-    if (sought != OptimisationMatrixType::Position) trial.Pose.AddOrientation(unknowns);
-    if (!trial.Improve(unknowns, control)) return false;
-    pose = trial.Pose.InWorld();
-    return true;
+    const CamInternalParams known = WithoutHigherTerms(lens);
+    std::vector<CamExternalParams> starts{pose};
+    if (sought != OptimisationMatrixType::Position) starts.push_back(TurnedToPoints(points, known, pose));
+    double least = TrialCamera(points, known, pose).SumOfDistances();
+    bool isBetter = false;
+    for (const CamExternalParams& start : starts) {
+        TrialCamera trial(points, known, start);
+        std::vector<Unknown> unknowns;
+        if (sought != OptimisationMatrixType::Orientation) trial.Pose.AddPosition(unknowns);
+        if (sought != OptimisationMatrixType::Position) trial.Pose.AddOrientation(unknowns);
+        if (!trial.Improve(unknowns, control, least)) continue;
+        pose = trial.Pose.InWorld();
+        isBetter = true;
+    }
+    return isBetter;
 }
 
 }  // namespace
@@ -95,13 +124,14 @@ bool ImprovePose(const Points& points, const CamInternalParams& lens, CamExterna
 double OptimizeFocalFromRefPoints(const Points& points, const CamExternalParams& pose, CamInternalParams& lens) {
     TrialCamera trial(points, PinholeOf(lens), pose);
     const double before = trial.SumOfDistances();
-    if (!trial.Improve({{&trial.Lens.FocalX, lens.SensorWidth}}, {.Epsilon = 1e-10, .StepBound = 0.001}) ||
+    double least = before;
+    if (!trial.Improve({{&trial.Lens.FocalX, lens.SensorWidth}}, {.Epsilon = 1e-10, .StepBound = 0.001}, least) ||
         trial.Lens.FocalX <= 0.0) {
         return before;
     }
     lens.FocalX = lens.FocalY = trial.Lens.FocalX;
     lens.ForgetExtensionRadius();
-    return trial.SumOfDistances();
+    return least;
 }
 
 bool OptimizeInternalFromRefPoints(const Points& points, const CamExternalParams& pose, CamInternalParams& lens) {
@@ -114,7 +144,9 @@ bool OptimizeInternalFromRefPoints(const Points& points, const CamExternalParams
     std::vector<Unknown> unknowns;
     for (double* const length : {&found.SensorHeight, &found.FocalX, &found.PrincipalX, &found.PrincipalY})
         unknowns.push_back({length, lens.SensorWidth});
-    if (!trial.Improve(unknowns, Thorough(0.01, 100)) || found.FocalX <= 0.0 || found.SensorHeight <= 0.0) return false;
+    double least = trial.SumOfDistances();
+    if (!trial.Improve(unknowns, Thorough(0.01, 100), least) || found.FocalX <= 0.0 || found.SensorHeight <= 0.0)
+        return false;
 
     lens.SensorHeight = found.SensorHeight;
     lens.FocalX = lens.FocalY = found.FocalX;

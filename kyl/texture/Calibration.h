@@ -5,7 +5,8 @@
 //
 // Each is a least-squares fit that starts from the camera as it is. It needs as many points as it has unknowns, and
 // changes the camera only when that lowers the sum of the distances in the image; those that return a bool tell whether
-// they did. All take FocalX for both focal lengths. For panoramas and fisheyes see ProjectionModel.h.
+// they did. An orientation that is sought may be any at first, but a position must be about right. All take FocalX for
+// both focal lengths. For panoramas and fisheyes see ProjectionModel.h.
 #pragma once
 
 #include <vector>

@@ -76,7 +76,7 @@ TEST(Calibration, BringsBackAPose) {
         CamInternalParams& lens = map.GetInternalParams();
         if (i % 3 == 2) lens.K[1] = -0.05, lens.P1 = 1e-3, lens.PrincipalX = 0.1;
         const Points points = PickPoints(map, random);
-        const Matrix3x3 turned = Turn(random.Direction(), 3.0) * truth.GetOrientation();
+        const Matrix3x3 turned = Turn(random.Direction(), i % 4 ? 3.0 : 170.0) * truth.GetOrientation();
         const GPointDouble moved = truth.GetPosition() + random.Direction() * 0.3;
 
         CamExternalParams both(turned, moved), position(truth.GetOrientation(), moved);
