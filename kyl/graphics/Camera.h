@@ -146,6 +146,7 @@ public:
     void ZoomMagnify(double amount, const GPointDouble& point);
     void SetFoVZoom(bool on);  // turning it off brings back 60 degrees
     void switchFoVZoom() { SetFoVZoom(!m_Lens.ZoomsByFieldOfView); }
+    void SetRatioZoom(bool on);  // by a ratio of the distance from the point, as at first; else by steps of one length
 
     // About the vertical, then about the horizontal, then about the direction: around a centre, or on the spot.
     void TurnArcball(const GPointDouble& centre, double pan, double tilt, double roll);

@@ -85,6 +85,8 @@ void Camera::SetFoVZoom(bool on) {
     if (!on) UpdatePerspective(60.0, ZoomNear, ZoomFar);
 }
 
+void Camera::SetRatioZoom(bool on) { m_Lens.ZoomsByRatio = on; }
+
 void Camera::ZoomMagnify(double amount, const GPointDouble& point) {
     if (!IsPerspective()) {
         ZoomOrtho(amount, point);

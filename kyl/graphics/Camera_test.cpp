@@ -212,6 +212,11 @@ TEST(Camera, ZoomsOnThePointUnderTheCursor) {
     for (int i = 0; i < 20; ++i) camera.ZoomMagnify(20.0, camera.GetTarget());
     EXPECT_TRUE(IsNear(camera.GetPosition(), {9.95, 0, 0}));
     EXPECT_TRUE(IsNear(camera.GetTarget(), {10, 0, 0}));
+    camera.UpdatePerspective(60.0, 1.0, 1001.0);
+    camera.SetRatioZoom(false);
+    camera.ZoomMagnify(-20.0, camera.GetTarget());
+    EXPECT_TRUE(IsNear(camera.GetPosition(), {5.95, 0, 0}));
+    EXPECT_TRUE(IsNear(camera.GetTarget(), {6, 0, 0}));
 
     camera.switchFoVZoom();
     camera.ZoomMagnify(70.0, cursor);
