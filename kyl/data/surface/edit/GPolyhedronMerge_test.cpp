@@ -78,6 +78,8 @@ TEST(GPolyhedronMerge, OnlyCoordinatesOfStaticTexturesMove) {
         const auto uv = static_cast<ExtraData::TriangleUVCoords*>(all[i])->GetCoords(2);
         EXPECT_EQ(std::pair(uv.x, uv.y), expected[i]);
     }
+    mesh.TextureNumberUpdate(7, 1);
+    for (const unsigned i : {0u, 1u, 2u}) EXPECT_EQ(mesh.Triangles[i]->Texture, std::min(i, 1u));
 }
 
 TEST(GPolyhedronMerge, MeshesFromArrays) {

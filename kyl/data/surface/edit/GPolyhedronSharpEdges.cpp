@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "kyl/data/surface/edit/SharpEdges_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -184,6 +184,8 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
 
     auto result = std::make_unique<GPolyhedron>(*this, false);
     result->UpdateTriUsing(DeleteUnused);
+    // Files may have triangles turned over, whose edges would all seem sharp.
+    if (iThreshold != 0.0 || iSizeMax != 0.0) GPolyhedron2::CheckInvertPolyTri(*result);
     General::ThermProgress progress(iTheThermo, 1.2 * (double(result->Triangles.size()) + result->Vertices.size()));
     if (iThreshold != 0.0 && iThreshold < std::numbers::pi) {
         result->UpdateCompressedNormal(NormalUpdate::Triangles);

@@ -42,6 +42,8 @@ TEST(SharpEdges, WhatIsCut) {
     const GPolyhedron fading =  // a crease from the border to the origin
         Shapes::FromArrays({{0, 0, 0}, {0, -1, 0.5}, {1, -1, 0}, {0, 1, 0}, {-1, -1, 0}},
                            {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}});
+    GPolyhedron turned = Shapes::Sphere(2);
+    for (const unsigned i : {5u, 6u, 99u}) turned.Triangles[i]->Invert(0);
     const struct {
         const char* name;
         GPolyhedron mesh;
@@ -59,6 +61,7 @@ TEST(SharpEdges, WhatIsCut) {
         {"not steep enough", Shapes::Sheet(2, 2, roof), 1.0, 9, 1},
         {"no right angle tells of a design", Shapes::Sheet(2, 2, roof), -1.0, 9, 1},
         {"the end of a crease stays one vertex", fading, 0.75, 6, 1},
+        {"triangles turned over", turned, 0.75, 162, 1},
     };
     for (const auto& [name, mesh, angle, vertices, pieces] : cases) {
         SCOPED_TRACE(name);
