@@ -21,6 +21,7 @@ ContourView::ContourView(const GVector3& direction, std::uint32_t options, const
       m_Orientation(options & (Front | Back)),
       m_Classes(options & Anywhere),
       m_PreselectNum(Triangle::SearchNumInit()),
+      m_PrerejectNum(Triangle::SearchNumInit()),
       m_VisitedNum(Triangle::SearchNumInit()),
       m_Parallel(!eye),
       m_Clip(clip) {
@@ -65,7 +66,7 @@ SelProc_VoxSelectedOutput ContourView::TakeWhole(const VoxOcExplo3D& cell) const
 }
 
 bool ContourView::Spread(Triangle* t, bool isSelected) const {
-    if (t && t->SearchNumber != m_VisitedNum) t->SearchNumber = isSelected ? m_PreselectNum : m_VisitedNum;
+    if (t && t->SearchNumber != m_VisitedNum) t->SearchNumber = isSelected ? m_PreselectNum : m_PrerejectNum;
     return isSelected;
 }
 
@@ -80,7 +81,8 @@ bool ContourView::SpreadAround(Triangle& t, int corner, bool isSelected) {
 SelProc_CompSelectedOutput ContourView::CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current) {
     Triangle& t = *static_cast<Triangle*>(triangle);
     const std::uint32_t mark = std::exchange(t.SearchNumber, m_VisitedNum);
-    if (mark == m_VisitedNum) return SelProc_CompOut;
+    m_WasDecidedBefore = mark == m_VisitedNum;
+    if (m_WasDecidedBefore || mark == m_PrerejectNum) return SelProc_CompOut;
     if (m_Clip && m_Clip->IsTriangleVisible(t, s_AbsoluteAccuracy) == Visibility::Hidden) return SelProc_CompOut;
 
     if (mark != m_PreselectNum && m_Classes != Anywhere) {
@@ -93,6 +95,12 @@ SelProc_CompSelectedOutput ContourView::CompSelected(void* triangle, const GClou
     }
     if (current) current->m_Comp = triangle;
     return SelProc_CompIn;
+}
+
+// A triangle that comes again is answered as rejected, whatever it was.
+int ContourView::AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int, SelectedList& list) const {
+    if (!m_WasDecidedBefore) list.New(SelectedComp{.m_Comp = triangle});
+    return 0;
 }
 
 void ContourView::AddInListVox(ContourView& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list) {
@@ -127,8 +135,8 @@ void AddTrianglesInListOnce(ContourView& procedure, const VoxOctree3D& node, Sel
         const bool isSelected = procedure.CompSelected(&t, nullptr, nullptr) == SelProc_CompIn;
         if (isSelected == areSelected) {
             list.New(SelectedComp{.m_Comp = &t});
-        } else if (isSelected) {
-            t.SearchNumber = procedure.m_PreselectNum;  // for the cell that will list it
+        } else {  // for the cell that will list it
+            t.SearchNumber = isSelected ? procedure.m_PreselectNum : procedure.m_PrerejectNum;
         }
     });
 }

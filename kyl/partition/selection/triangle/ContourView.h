@@ -42,7 +42,8 @@ public:
     GVector3 m_Direction;              // into the scene, of length 1
     Segment::PolylineTree m_Segments;  // the image of the line
     std::uint32_t m_Orientation, m_Classes;  // the two parts of the options
-    std::uint32_t m_PreselectNum;            // search number of triangles that a neighbour has shown to be selected
+    // Search numbers of triangles that another decision has shown to be selected, or rejected.
+    std::uint32_t m_PreselectNum, m_PrerejectNum;
     std::uint32_t m_VisitedNum;      // of those that are decided; give it to triangles that the walk shall pass over
     GPointDouble m_Eye, m_EyeLocal;  // in the world and in the frame
     bool m_Parallel;                 // there is no eye
@@ -55,7 +56,8 @@ public:
 
     // Answers SelProc_CompIn, and writes the triangle into the record, or SelProc_CompOut.
     SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current);
-    // By this the walk fills its lists with the triangles of a cell that was judged as a whole.
+    // By these the walk fills its lists, the second for the triangles of a cell that was judged as a whole.
+    int AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int which, SelectedList& list) const;
     static void AddInListVox(ContourView& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list);
 
 protected:
@@ -82,6 +84,7 @@ private:
     virtual GVector3 ViewVectorAt(const Triangle& t) const = 0;
 
     std::vector<Triangle*> m_Fan;
+    bool m_WasDecidedBefore = false;  // the triangle tested last
 };
 
 namespace Details {

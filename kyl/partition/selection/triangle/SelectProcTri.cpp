@@ -40,17 +40,28 @@ void SelectProcTri::Reset(int selectionType) {
     m_SearchNum = Triangle::SearchNumInit();
 }
 
-int SelectProcTri::AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int, SelectedList& list) {
+void SelectProcTri::List(void* triangle, SelectedList& list) {
     if (m_Recorded.empty()) m_Recorded.resize(m_TriangleCount);  // not before: a walk without lists may be short
     if (!std::exchange(m_Recorded[static_cast<Triangle*>(triangle)->TableIndex], 1))
         list.New(SelectedComp{.m_Comp = triangle});
+}
+
+// A triangle that comes again is answered as rejected, whatever it was.
+int SelectProcTri::AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int, SelectedList& list) {
+    if (!m_WasMetBefore) List(triangle, list);
     return 0;
 }
 
+// All triangles in a selected cell are selected. Those in a rejected one may meet the solid elsewhere: then they are
+// left to the cell where they do.
 void SelectProcTri::AddInListVox(SelectProcTri& self, const Octree3D::VoxOctree3D& node, int which,
                                  SelectedList& list) {
     Details::ForEachCompBelow<SelectProcTri>(node, [&](const auto&, void* triangle, const GCloudSubset*) {
-        self.AddInListComp(triangle, nullptr, nullptr, which, list);
+        if (which == Details::ToSelected) return self.List(triangle, list);
+        const SelProc_CompSelectedOutput answer = self.CompSelected(triangle, nullptr, nullptr);
+        if (self.m_WasMetBefore) return;
+        if (answer == SelProc_CompOut) return self.List(triangle, list);
+        ForgetVisit(*static_cast<Triangle*>(triangle));
     });
 }
 
@@ -61,7 +72,8 @@ SelProc_VoxSelectedOutput SelectProcTri::AnswerForInnerCell() const {
 template <class IsInside, class Meets>
 SelProc_CompSelectedOutput SelectProcTri::Test(void* triangle, const IsInside& isInside, const Meets& meets) {
     Triangle& t = *static_cast<Triangle*>(triangle);
-    if (!IsFirstVisit(t, m_SearchNum)) return SelProc_CompOut;
+    m_WasMetBefore = !IsFirstVisit(t, m_SearchNum);
+    if (m_WasMetBefore) return SelProc_CompOut;
     const int inside = isInside(t.Corner(0)) + isInside(t.Corner(1)) + isInside(t.Corner(2));
     if (inside == 0 && !meets(std::as_const(t))) return SelProc_CompOut;
     if (StopsAtFirst()) return SelProc_CompStopIn;

@@ -6,7 +6,7 @@
 //     const int result = Select(ConstructVoxOcExplo3D(mesh), ball, &found, nullptr, nullptr, nullptr);
 //
 // Mind SelectResult::RootIn: the whole mesh is inside, and nothing was listed. A procedure lists a triangle once in its
-// life, in whichever list, and also after Reset. The mesh must not grow meanwhile.
+// life, as selected or rejected, and not again after Reset. The mesh must not grow meanwhile.
 #pragma once
 
 #include <cstdint>
@@ -32,6 +32,7 @@ public:
     void SetSelectionType(int selectionType) { m_SelectionType = selectionType; }
     void Reset(int selectionType);  // for another walk
 
+    virtual SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*) = 0;
     // By these the walk fills its lists.
     int AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int which, SelectedList& list);
     static void AddInListVox(SelectProcTri& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list);
@@ -44,20 +45,23 @@ protected:
     SelProc_CompSelectedOutput Test(void* triangle, const IsInside& isInside, const Meets& meets);
 
 private:
+    void List(void* triangle, SelectedList& list);
+
     std::vector<std::uint8_t> m_Recorded;  // by table index: whether the triangle is in a list
     std::size_t m_TriangleCount;
     int m_SelectionType;
     std::uint32_t m_SearchNum;
+    bool m_WasMetBefore = false;  // the triangle tested last, in this search
 };
 
 // On the side that the normals point to, of all planes. Normals have any length. StopAtFirst takes a triangle with a
 // corner on that side of any one plane.
-class SelPrcTriPlane : public SelectProcTri {
+class SelPrcTriPlane final : public SelectProcTri {
 public:
     SelPrcTriPlane(const GPolyhedron& mesh, const std::vector<const GPointDouble*>& points,
                    const std::vector<const GVector3*>& normals, int selectionType);
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
-    SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*);
+    SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*) override;
 
 private:
     struct Plane {
@@ -70,12 +74,12 @@ private:
     std::vector<GPointDouble> m_Polygon, m_Spare;  // what the planes leave of a triangle
 };
 
-class SelPrcTriCyl : public SelectProcTri {
+class SelPrcTriCyl final : public SelectProcTri {
 public:
     SelPrcTriCyl(const GPolyhedron& mesh, const GPointDouble& origin, const GVector3& direction, double radius,
                  double length, int selectionType);
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
-    SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*);
+    SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*) override;
 
 private:
     GVector3 FromAxis(const GPointDouble& p) const;
@@ -87,11 +91,11 @@ private:
     std::vector<GPointDouble> m_Polygon, m_Spare;  // what the ends leave of a triangle
 };
 
-class SelPrcTriSph : public SelectProcTri {
+class SelPrcTriSph final : public SelectProcTri {
 public:
     SelPrcTriSph(const GPolyhedron& mesh, double radius, const GPointDouble& center, int selectionType);
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
-    SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*);
+    SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp*) override;
 
 private:
     GPointDouble m_Center;

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/selection/triangle/SelectProcTri.h"
 #include "kyl/partition/selection/triangle/SelectTrianglesAroundAndFilter.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt1.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt2.h"
@@ -41,8 +42,14 @@ Indices ByWalk(const GPolyhedron& mesh, Procedure procedure) {
     SelectedList selected, rejected;
     if (Select(ConstructVoxOcExplo3D(mesh), procedure, &selected, &rejected, nullptr, nullptr) == 3)
         return Where(mesh, [](const Triangle&) { return true; });
-    Indices found;
+    Indices found, all;
     for (const SelectedComp& record : selected) found.insert(static_cast<Triangle*>(record.m_Comp)->TableIndex);
+    if constexpr (requires { &Procedure::AddInListComp; }) {  // every triangle stands in one of the lists, once
+        all = found;
+        for (const SelectedComp& record : rejected) all.insert(static_cast<Triangle*>(record.m_Comp)->TableIndex);
+        const bool isAnyListed = !selected.empty() || !rejected.empty();
+        EXPECT_EQ(all, Where(mesh, [&](const Triangle&) { return isAnyListed; }));
+    }
     return found;
 }
 
@@ -80,6 +87,22 @@ Multiline Star(const GPointDouble& centre, const GVector3& direction, double rad
         star.InsertBack(centre + (i % 2 ? 0.6 : 1.0) * radius * (std::cos(angle) * u + std::sin(angle) * v), 0.0);
     }
     return star;
+}
+
+TEST(SelectProcTri, TheWalkListsWhatTheTestsDo) {
+    const GPolyhedron mesh = Scene();
+    const GPointDouble centre(1.6, 0.9, 0.1), onPlane(0.4, 0.3, 0);
+    const GVector3 direction(0.5, 1, 0.2), back(-0.7, -1, 0.1);
+    for (const int type : {SelectProcTri::CrossingOnly, SelectProcTri::WithInside}) {
+        const auto check = [&](const auto& make) {
+            const Indices expected = OneByOne(mesh, make());
+            EXPECT_GT(expected.size(), 20u);
+            EXPECT_EQ(ByWalk(mesh, make()), expected);
+        };
+        check([&] { return SelPrcTriSph(mesh, 1.1, centre, type); });
+        check([&] { return SelPrcTriCyl(mesh, centre, direction, 0.9, 1.5, type); });
+        check([&] { return SelPrcTriPlane(mesh, {&onPlane, &centre}, {&direction, &back}, type); });
+    }
 }
 
 TEST(ContourView, WalksSelectWhatTheTestsDo) {

@@ -17,6 +17,11 @@ inline bool IsFirstVisit(Data::Primitive::Triangle& t, std::uint32_t searchNumbe
     return true;
 }
 
+// The next visit will be a first one.
+inline void ForgetVisit(Data::Primitive::Triangle& t) {
+    std::atomic_ref(t.SearchNumber).store(0, std::memory_order_relaxed);  // no search has this number
+}
+
 // Whether a triangle with this normal, of any length, faces a unit direction: the cosine between them is at least
 // minimumCosine, or, when that is 0, above 0. Triangles without area face nothing, but pass a negative cosine.
 inline bool IsFacing(const Math::Algebra::GVector3& normal, const Math::Algebra::GVector3& direction,
