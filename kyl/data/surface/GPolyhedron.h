@@ -960,8 +960,8 @@ public:
     // Replaces the triangles that aren't selected by patches with the tension of FillHole3D, piece by piece. Those that
     // touch a border of the main selected region are smoothed instead. Of a piece that falls apart only the largest
     // part stays. A piece without any selected triangle stays whole; so does, with Failure, one of which less than
-    // half the area would be left, or whose opening can't be closed. Afterwards all is selected, and vertices in one
-    // place are welded. (GPolyhedronReplacePart.cpp)
+    // half the area would be left, or whose opening can't be closed without crossing the mesh. Afterwards all is
+    // selected, and vertices in one place are welded. (GPolyhedronReplacePart.cpp)
     short ReplacePart_Private(double tension);
     // The lines of a mesh of quadrangles around a pole, where the axis meets this mesh: sections by half-planes, from
     // the pole outwards, with a point on each ring. The step to the next ring is the same on all lines, lies between

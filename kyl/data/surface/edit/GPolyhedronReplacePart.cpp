@@ -15,8 +15,10 @@
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -105,9 +107,17 @@ bool HasFreeEdgeAmong(const GPolyhedron& mesh, const std::set<GPointDouble>& pla
     return false;
 }
 
+// Whether any triangle from the given one on crosses the mesh.
+bool DoesPatchCross(const GPolyhedron& mesh, std::uint32_t firstOfPatch) {
+    Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
+    std::vector<iS3_IntersectionTriTri> crossings;
+    iS3_IntersectionTriTri::GetIntersections(mesh, isCrossing, crossings, nullptr);
+    return std::ranges::any_of(crossings, [&](const auto& c) { return c.Second->TableIndex >= firstOfPatch; });
+}
+
 // Fills the holes that start at a vertex of what was removed. False when an opening is left, as where triangles that
-// are turned against each other break its border.
-bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension) {
+// are turned against each other break its border, and when a patch crosses the mesh.
+bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension, bool avoidCrossings) {
     using namespace Algo::Reconstruction;
     std::set<GPointDouble> places;
     for (const MeshVertex* const v : removed.Convert().Vertices) places.insert(v->Position);
@@ -116,11 +126,13 @@ bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension) {
         return hole.IsEmpty() || !places.contains(hole.GetContour()->First->BorderVertex->Position);
     });
     mesh.UpdateNormals();
+    const std::uint32_t firstOfPatch = mesh.GetTriangleCount();
     const auto fill = [&](MeshHole& hole) {
-        return FillHole3D::Compute({.ForceFilling = true, .Tension = tension}, {&mesh, &hole}) ==
-               FillHole::ExitCode::Success;
+        return FillHole3D::Compute({.ForceFilling = true, .StopIfIntersection = avoidCrossings, .Tension = tension},
+                                   {&mesh, &hole}) == FillHole::ExitCode::Success;
     };
-    return std::ranges::all_of(holes, fill) && !HasFreeEdgeAmong(mesh.Convert(), places);
+    return std::ranges::all_of(holes, fill) && !HasFreeEdgeAmong(mesh.Convert(), places) &&
+           !DoesPatchCross(mesh.Convert(), firstOfPatch);
 }
 
 // False when a step failed: the piece has all its triangles then.
@@ -141,12 +153,17 @@ bool ReplaceInPiece(Mesh& piece, double tension) {
     rest.DeleteTriangles(region.Going);
     auto [parts, explosion] = MeshExplode::Compute({rest});
     if (explosion != MeshExplode::ExitCode::Success) return false;
-    Mesh& largest = parts.Meshes.front();
+    const Mesh& largest = parts.Meshes.front();
     // What is cut off goes with the region. But not most of the piece: that is no island.
     if (2.0 * largest.Convert().GetSurface() < rest.Convert().GetSurface()) return false;
-    if (!FillOpenings(largest, removed.ExtractedMesh, tension)) return false;
-    piece = largest;
-    return true;
+    // The best triangles may cross the mesh. Then come those that don't, though they may be worse.
+    for (const bool avoidCrossings : {false, true}) {
+        Mesh filled = largest.Clone();
+        if (!FillOpenings(filled, removed.ExtractedMesh, tension, avoidCrossings)) continue;
+        piece = filled;
+        return true;
+    }
+    return false;
 }
 
 }  // namespace

@@ -84,6 +84,21 @@ TEST(ReplacePart, LeavesNoOpeningBesideTurnedTriangles) {
     for (const Triangle* const t : mesh.Convert().Triangles) ASSERT_EQ(std::ranges::count(t->Neighbor, nullptr), 0);
 }
 
+// The sheet goes on as a strip, which turns under it and ends with its tip within the bump.
+TEST(ReplacePart, RefusesAPatchThatCrossesTheMesh) {
+    GPolyhedron mesh = Shapes::Patch(33, 16, [](double u, double v) -> GPointDouble {
+        const double s = 33.0 * u, y = 8.0 + 16.0 * (v - 0.5) * std::clamp((28.0 - s) / 12.0, 0.05, 1.0);
+        if (s <= 16.0) return {s, y, std::max(0.0, 3.0 - FromCentre({s, y, 0.0}))};
+        if (s <= 20.0) return {16.0, y, 16.0 - s};
+        return s <= 28.0 ? GPointDouble(36.0 - s, y, -4.0) : GPointDouble(8.0, y, s - 32.0);
+    });
+    const std::size_t count = mesh.Triangles.size();
+    const auto isOnBump = [](const GPointDouble& p) { return p.z > 0.0 && (p.z > 1.5 || FromCentre(p) > 1.0); };
+    EXPECT_EQ(Replace(mesh, 0.0, isOnBump), Outcome::Failure);
+    EXPECT_EQ(mesh.Triangles.size(), count);
+    EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(ReplacePart, NeedsBothKindsOfTriangles) {
     GPolyhedron cube = Shapes::Cube();
     EXPECT_EQ(Replace(cube, 0.0, [](const GPointDouble&) { return false; }), Outcome::AllSelected);
