@@ -199,7 +199,8 @@ public:
     }
 
     bool IsCut() const { return m_IsCut; }  // there are more points within the radius
-    bool IsLargeEnough() const { return m_Count >= MinimumCount && m_HasTwoStripes; }
+    bool HasTooFew() const { return m_Count < MinimumCount; }
+    bool IsLargeEnough() const { return !HasTooFew() && m_HasTwoStripes; }
 
     double GetMeanSquareDistance() const { return m_SquareDistances / m_Count; }
 
@@ -307,8 +308,16 @@ private:
             };
             gather();
             const bool isDense = neighbours.IsCut();
-            while (neighbours.IsCut()) {  // at most half as many points at each step
-                squareRadius = std::min(squareRadius / 2.0, neighbours.GetMeanSquareDistance());
+            // At most half as many points at each step; but beside a gap, a smaller radius may hold next to none.
+            double tooLarge = squareRadius, tooSmall = 0.0;
+            for (int steps = 0; steps < 12 && (neighbours.IsCut() || (isDense && neighbours.HasTooFew()));) {
+                (neighbours.IsCut() ? tooLarge : tooSmall) = squareRadius;
+                if (tooSmall == 0.0 && neighbours.IsCut()) {
+                    squareRadius = std::min(squareRadius / 2.0, neighbours.GetMeanSquareDistance());
+                } else {
+                    squareRadius = (tooSmall + tooLarge) / 2.0;
+                    ++steps;
+                }
                 gather();
             }
             const SymmetricMatrix covariance = neighbours.GetCovariance();

@@ -15,6 +15,7 @@
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -194,6 +195,15 @@ TEST(GCloudNormals, SeeOverTheStepsBetweenStripes) {
     for (std::size_t i = 0; i < stripes.size(); ++i) EXPECT_EQ(stripes[i], i / 1000);
     EXPECT_EQ(cloud.ComputePointNormals(0.0, 0, nullptr), 0);
     for (const GVector3& normal : cloud.BuildNormalTable()) EXPECT_GT(normal.z, 0.99);
+}
+
+// Two points have nobody near them, and then a dense surface.
+TEST(GCloudNormals, SeeOverAGap) {
+    GCloud cloud;
+    Testing::Random random;
+    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0));
+    for (const double height : {0.137, 0.141}) cloud.AddPointInMemory(GPointDouble(0.5, 0.5, height));
+    EXPECT_EQ(cloud.ComputePointNormals(0.0, 0, nullptr), 0);
 }
 
 TEST(GCloudNormals, TellWhatIsMissing) {
