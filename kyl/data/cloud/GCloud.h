@@ -240,7 +240,7 @@ public:
     // These two don't touch octree and normal table. Missing subsets are made.
     GPointSimple* AddPointSimpleInMemory(const GPointSimple& point, unsigned subset);
     GPointSimple* AddPointSimpleInMemory(const GPointSimpleCol& point, unsigned subset);
-    // The subset that took the point, or -1 when it was refused. Replaced: 0 when another point gave way, else -1.
+    // The subset that took the point, or -1: refused. Replaced: 0 when another point now stands for its voxel, else -1.
     int AddPointInDensity(const GPointDouble& point, int& replaced, int mode, bool allowReframe);
     int AddPointInDensity(const GPointDoubleCol& point, int& replaced, int mode, bool allowReframe);
     int AddPointInDensity(const GPointDouble& point, const unsigned& subset, int& replaced, int mode,
