@@ -130,6 +130,7 @@ void FCircle::InitNull() {
 
 bool FCircle::operator*=(const Matrix3x4& matrix) {
     Radius *= GetRadiusScale(GetScales(matrix));
+    if (ArcAngle != 360.0 && matrix.Determinant() < 0.0) ArcAngle = -ArcAngle;  // a mirror turns the frame's sense
     return GFeature::operator*=(matrix);
 }
 

@@ -58,6 +58,19 @@ TEST(FCircle, StaysRoundWhenStretched) {
     }
 }
 
+TEST(FCircle, AnArcIsMirroredPointByPoint) {
+    const GVector3 ways[] = {{-1, 1, 1}, {1, -1, 1}, {1, 1, -1}};
+    for (const GVector3& way : ways) {
+        const Matrix3x4 mirror(Matrix3x3(way.x, 0, 0, 0, way.y, 0, 0, 0, way.z), GVector3(5, 6, 7));
+        FCircle arc({1, 2, 3}, {1, 2, 9}, 4.0);
+        arc.ArcAngle = 100.0;
+        FCircle mirrored = arc;
+        mirrored *= mirror;
+        for (const double t : {0.0, 0.3, 1.0})
+            EXPECT_LT((mirrored.GetPointAt(t) - mirror * arc.GetPointAt(t)).Length(), 1e-12);
+    }
+}
+
 TEST(FCircle, PointsOnItsAxis) {
     FCircle circle({1, 2, 3}, {1, 2, 4}, 3.0);
     const GPointDouble start = circle.GetPointAt(0.0);
