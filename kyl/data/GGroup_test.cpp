@@ -363,7 +363,7 @@ TEST(GGroup, PointsOfCircles) {
     EXPECT_EQ(group.insertPointInCloud(centres, 1), 0);  // what groups within answer doesn't count
     ASSERT_EQ(centres.GetPointCount(), 1u);
     EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
-    EXPECT_EQ(rims.GetPointCount(), 42u);  // pi / acos(1 - 1 / 360)
+    EXPECT_EQ(rims.GetPointCount(), 44u);  // pi / acos(1 - 1 / 360) chords, and the first point again
     for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
 }
 

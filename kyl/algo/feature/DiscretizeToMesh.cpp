@@ -29,6 +29,14 @@ Mesh MeshOf(const FSphere& sphere, unsigned k) {
     return SurfaceGrid(sphere, bands, bands + 1).ToMesh();
 }
 
+// DiscretizeNumber rounds down, and knows nothing of the diagonals, which stray further on a sphere.
+unsigned CountWithin(const GFeature& feature, double deviation) {
+    const double count = feature.DiscretizeNumber(deviation);
+    if (feature.IsPlanar() || deviation == 0.0) return unsigned(count);
+    const double k = std::floor(std::sqrt(feature.Type == GFeatureType::Sphere ? 1.25 * count : count)) + 1.0;
+    return unsigned(k * k);
+}
+
 template <class CountPoints>
 Result<Mesh, ExitCode> Run(const DiscretizeToMesh::Shape& shape, const CountPoints& countPoints) {
     const auto discretize = [&](const auto* feature) -> Result<Mesh, ExitCode> {
@@ -46,7 +54,7 @@ Result<Mesh, ExitCode> DiscretizeToMesh::Compute(const InputDiscretizeByNumberOf
 }
 
 Result<Mesh, ExitCode> DiscretizeToMesh::Compute(const InputDiscretizeByDeviation& iParam) {
-    return Run(iParam.Feature, [&](const GFeature& feature) { return feature.DiscretizeNumber(iParam.Deviation); });
+    return Run(iParam.Feature, [&](const GFeature& feature) { return CountWithin(feature, iParam.Deviation); });
 }
 
 }  // namespace kyl::Algo::Feature

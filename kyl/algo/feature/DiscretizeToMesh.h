@@ -36,7 +36,7 @@ struct DiscretizeToMesh {
     };
     struct InputDiscretizeByDeviation {
         Shape Feature;
-        double Deviation = 0.0;  // about that between rings and their chords, see DiscretizeNumber
+        double Deviation = 0.0;  // the largest between the feature and an edge; 0 for 36 * 36 points
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,       // the mesh is empty for fewer than 4 points, and when they lie too close to be told apart

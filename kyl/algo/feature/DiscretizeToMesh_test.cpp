@@ -69,18 +69,23 @@ TEST(DiscretizeToMesh, CoversTheSurfaceAndFacesItsWay) {
     }
 }
 
-TEST(DiscretizeToMesh, KeepsNearTheDeviation) {
+TEST(DiscretizeToMesh, KeepsWithinTheDeviation) {
     const FCylinder cylinder(Far, Axis, 10, 5);
     const FCone funnel(Far, Axis, 0, 10, 30);
     const FSphere sphere(Far, 10);
     for (const GFeature* const feature : std::initializer_list<const GFeature*>{&cylinder, &funnel, &sphere}) {
-        const Mesh mesh = FeatureToMesh(feature, 0.01);
-        double largest = 0.0;
-        for (const auto* const t : mesh.GetTriangles()) {
-            const GPointDouble middle = (t->Corner(0) + t->Corner(1)) * 0.5;
-            largest = std::max(largest, std::abs(feature->PointDistance(middle, false, nullptr, nullptr)));
+        for (const double deviation : {0.01, 0.1, 2.0, 4.0}) {
+            const Mesh mesh = FeatureToMesh(feature, deviation);
+            double largest = 0.0;
+            for (const auto* const t : mesh.GetTriangles()) {
+                for (unsigned i = 0; i < 3; ++i) {
+                    const GPointDouble middle = (t->Corner(i) + t->Corner((i + 1) % 3)) * 0.5;
+                    largest = std::max(largest, std::abs(feature->PointDistance(middle, false, nullptr, nullptr)));
+                }
+            }
+            EXPECT_LE(largest, deviation) << int(feature->Type);
+            EXPECT_GT(largest, deviation < 1.0 ? 0.8 * deviation : 0.0) << int(feature->Type);
         }
-        EXPECT_NEAR(largest, 0.01, 0.001) << int(feature->Type);
     }
     const FPlane plane(Far, Axis, {1, 0, 0}, 4, 2);
     EXPECT_EQ(FeatureToMesh(&plane, 0.01).GetTriangleCount(), 2u);

@@ -90,6 +90,14 @@ const GFeature* FeatureOf(const DiscretizeToMultiline::Curve& curve) {
     return hasNoSides ? nullptr : feature;
 }
 
+// DiscretizeNumber rounds down the chords of a whole circle. A polyline has one point more; that of a slot begins both
+// ends anew, and may have a point in the middle of a side.
+unsigned CountWithin(const GFeature& feature, double deviation) {
+    const unsigned count = feature.DiscretizeNumber(deviation);
+    if (deviation == 0.0) return count;
+    return count + (feature.Type == GFeatureType::Circle ? 2 : feature.Type == GFeatureType::RoundSlot ? 5 : 0);
+}
+
 Result<Multiline, ExitCode> Run(const DiscretizeToMultiline::InputDiscretizeByNumberOfPoints& iParam) {
     if (!FeatureOf(iParam.Feature)) return {{}, ExitCode::InvalidInput};
     const auto draw = [&](const auto* feature) { return Draw(*feature, iParam.NumberOfPoints); };
@@ -107,7 +115,7 @@ Result<Multiline, ExitCode> DiscretizeToMultiline::Compute(const InputDiscretize
 Result<Multiline, ExitCode> DiscretizeToMultiline::Compute(const InputDiscretizeByDeviation& iParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, [&] {
         const GFeature* const feature = FeatureOf(iParam.Feature);
-        return Run({iParam.Feature, feature ? feature->DiscretizeNumber(iParam.Deviation) : 0});
+        return Run({iParam.Feature, feature ? CountWithin(*feature, iParam.Deviation) : 0});
     });
 }
 

@@ -39,7 +39,7 @@ struct DiscretizeToMultiline {
     };
     struct InputDiscretizeByDeviation {
         Curve Feature;
-        double Deviation = 0.0;  // between arcs and their chords, see DiscretizeNumber; straight sides stay whole
+        double Deviation = 0.0;  // the largest between arcs and their chords; 0 for 360 points. Sides stay whole.
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,

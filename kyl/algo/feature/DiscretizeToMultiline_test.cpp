@@ -84,12 +84,22 @@ TEST(DiscretizeToMultiline, ByDeviation) {
     const FRoundSlot slot(O, Z, X, 50.0, 20.0);
     const FSquareSlot box(O, Z, X, 4.0, 2.0);
     const std::pair<DiscretizeToMultiline::Curve, unsigned> cases[] = {
-        {&circle, 22}, {&line, 2}, {&hexagon, 7}, {&slot, 22}, {&box, 5}, {&noSides, 0}, {{}, 0},
+        {&circle, 24}, {&line, 2}, {&hexagon, 7}, {&slot, 27}, {&box, 5}, {&noSides, 0}, {{}, 0},
     };
     for (const auto& [feature, count] : cases) {
         const auto [points, code] = DiscretizeToMultiline::Compute({.Feature = feature, .Deviation = 0.1});
         EXPECT_EQ(points.GetPointCount(), count);
         EXPECT_EQ(code, count == 0 ? ExitCode::InvalidInput : ExitCode::Success);
+    }
+    for (const double deviation : {0.001, 0.1, 1.0, 2.0, 4.0, 6.0}) {
+        for (const DiscretizeToMultiline::Curve curve : {cases[0].first, cases[3].first}) {
+            const Multiline line = DiscretizeToMultiline::Compute({.Feature = curve, .Deviation = deviation}).Output;
+            const GFeature* const feature = std::visit([](const GFeature* f) { return f; }, curve);
+            for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+                const GPointDouble middle = (line[i - 1] + line[i]) * 0.5;
+                EXPECT_LE(std::abs(feature->PointDistance(middle, false, nullptr, nullptr)), deviation);
+            }
+        }
     }
 }
 

@@ -73,7 +73,7 @@ unsigned WholeCount(double count) {
 unsigned PointsOnCircle(double radius, double deviation) {
     if (deviation == 0.0) return 360;
     if (std::abs(deviation) > radius / 2.0) return 6;
-    return WholeCount(pi / std::acos(1.0 - std::abs(deviation) / radius));
+    return std::max(WholeCount(pi / std::acos(1.0 - std::abs(deviation) / radius)), 6u);
 }
 
 double DeviationOfCircle(double radius, unsigned count) {

@@ -64,7 +64,7 @@ Cloud::PointCloud CloudOf(const Collection::TableSimpleOf<Math::Algebra::GPointD
 
 // The whole part of a number of points; 0 for less and for NaN, and never more than an int holds.
 unsigned WholeCount(double count);
-// Points on a whole circle whose chords keep within the deviation; 360 for 0. And the other way.
+// Points on a whole circle whose chords keep near the deviation; 360 for 0, at least 6. And the other way.
 unsigned PointsOnCircle(double radius, double deviation);
 double DeviationOfCircle(double radius, unsigned count);
 

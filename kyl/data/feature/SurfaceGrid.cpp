@@ -114,7 +114,7 @@ unsigned PointsOnRings(double radius, double deviation) {
     if (deviation == 0.0) return 36 * 36;
     if (std::abs(deviation) > radius / 2.0) return 6 * 6;
     const double around = pi / std::acos(1.0 - std::abs(deviation) / radius);
-    return WholeCount(around * around);
+    return std::max(WholeCount(around * around), 6u * 6u);
 }
 
 double DeviationOfRings(double radius, unsigned count) {

@@ -47,7 +47,7 @@ private:
     std::function<Math::Algebra::GVector3(const GPointDouble&)> m_NormalAt;  // outwards
 };
 
-// Points of a square grid of rings whose chords keep within the deviation; 36 * 36 for 0. And the other way.
+// Points of a square grid of rings whose chords keep near the deviation; 36 * 36 for 0. And the other way.
 unsigned PointsOnRings(double radius, double deviation);
 double DeviationOfRings(double radius, unsigned count);
 // The least number of points on a ring: 32, or more for a small sine of the angle between two of them. May be null.

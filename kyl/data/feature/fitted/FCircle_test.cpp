@@ -152,6 +152,7 @@ TEST(FCircle, PointsForDeviations) {
     const FCircle circle({}, Up, 10.0);
     EXPECT_EQ(circle.DiscretizeNumber(0.0), 360u);
     EXPECT_EQ(circle.DiscretizeNumber(5.1), 6u);
+    EXPECT_EQ(circle.DiscretizeNumber(3.0), 6u);
     EXPECT_EQ(circle.DiscretizeNumber(-0.1), 22u);
     EXPECT_GT(circle.DiscretizeNumber(1e-30), 1000000u);  // too small for the cosine
     EXPECT_NEAR(circle.DiscretizeDeviation(3), 10.0 - std::sqrt(75.0), 1e-12);
