@@ -182,6 +182,25 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
     }
 }
 
+TEST(ProjectionModel, APhotographByAKnownLensStaysOne) {
+    Random random;
+    for (const int kept : {0, int(Keep::Position), int(Keep::Orientation), Keep::Position | Keep::Orientation}) {
+        SCOPED_TRACE(kept);
+        const CamExternalParams truth(random.Motion().Linear(), HardInput::MapOrigin);
+        KylTextureMap map = Camera(ProjectionType::Perspective, truth);
+        map.GetInternalParams().K[1] = -0.05;
+        map.Offset = {5, -3, 2};
+        for (KylTexRefPoint* const point : PickPoints(map, random, 12)) point->Point += map.Offset;
+        map.SetExternalParams({Turn(random.Direction(), kept & Keep::Orientation ? 0 : 40) * truth.GetOrientation(),
+                               truth.GetPosition() + GVector3(kept & Keep::Position ? 0 : 1, 0, 0)});
+        GPointDouble position;
+        GVector3 direction;
+        ASSERT_EQ(map.ComputeTransformation(position, direction, std::uint16_t(kept), 0), Result::Done);
+        EXPECT_EQ(map.Projection, ProjectionType::Perspective);
+        ExpectSamePose(map.GetExternalParams(), truth, 1e-6);
+    }
+}
+
 TEST(ProjectionModel, KeepsWhatIsKnownAndTakesOffTheOffset) {
     Random random;
     for (const ProjectionType type : WideTypes) {

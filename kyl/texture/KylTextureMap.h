@@ -117,7 +117,7 @@ public:
             All = 7,
         };
     };
-    struct Estimate {  // the kind that the map is to become; with none of them, whichever suits the points better
+    struct Estimate {  // the kind that the map is to become; with none of them, whichever suits the points best
         enum : std::uint16_t {
             Perspective = 1,  // nothing is estimated
             Fisheye = 2,
@@ -136,7 +136,7 @@ public:
     // With Keep::All or without reference points, the lens is only completed and checked against the size of the image.
     // If that fails, both results are null, and the map projects as if it had no pose.
     // Otherwise the camera is estimated from the reference points, and Offset is taken off them and cleared. If that
-    // fails, nothing changes.
+    // fails, nothing changes. A perspective map whose lens is known may stay one, and only gets its pose.
     int ComputeTransformation(GPointDouble& position, GVector3& direction, unsigned short flags,
                               unsigned short options);
 

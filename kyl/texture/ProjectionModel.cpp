@@ -8,6 +8,7 @@
 #include <numbers>
 #include <optional>
 
+#include "kyl/texture/Calibration.h"
 #include "kyl/texture/CameraFit_internal.h"
 
 namespace kyl::Texture {
@@ -217,7 +218,8 @@ double ReprojectionError(const Candidate& candidate, const KylTexture& image, co
     constexpr double LongestFisheye = 0.8;  // its focal length, in widths of the sensor: beyond that it isn't one
     const CamInternalParams& lens = candidate.Model.Internal;
     const bool isPanorama = candidate.Type == ProjectionType::Equirectangular;
-    if (!isPanorama && lens.FocalX > LongestFisheye * lens.SensorWidth) return Infinite;
+    const bool isPhotograph = candidate.Type == ProjectionType::Perspective;
+    if (candidate.Type == ProjectionType::Fisheye && lens.FocalX > LongestFisheye * lens.SensorWidth) return Infinite;
 
     KylTextureMap map;
     map.Projection = candidate.Type;
@@ -226,12 +228,23 @@ double ReprojectionError(const Candidate& candidate, const KylTexture& image, co
     double sum = 0.0;
     for (const KylTexRefPoint* const point : points) {
         double uv[2] = {};
-        map.ProjectPtToImage(point->Point, uv, 0, false);
+        map.ProjectPtToImage(point->Point, uv, 0, isPhotograph);
         Pair miss = {uv[0] - point->ImagePoint.x, uv[1] - point->ImagePoint.y};
         if (isPanorama) miss = {std::remainder(miss[0], 1.0), std::remainder(miss[1], 1.0)};  // the image repeats
         sum += SquareOf({miss[0] * std::max(image.Width, 1u), miss[1] * std::max(image.Height, 1u)});
     }
     return sum;
+}
+
+// A perspective photograph by the lens that the map has: only its pose follows the points.
+Candidate AsPhotograph(ProjectionModel model, const GVector3& offset, const Points& points, std::uint16_t flags) {
+    model.External = Shifted(model.External, offset);
+    const auto improve = !(flags & (Keep::Position | Keep::Orientation)) ? OptimizePoseFromRefPoints
+                         : flags & Keep::Position                        ? OptimizeOrientationFromRefPoints
+                                                                         : OptimizePositionFromRefPoints;
+    if ((flags & (Keep::Position | Keep::Orientation)) != (Keep::Position | Keep::Orientation))
+        improve(points, model.Internal, model.External);
+    return {ProjectionType::Perspective, model};
 }
 
 std::optional<ProjectionType> ForcedType(std::uint16_t options) {
@@ -259,9 +272,16 @@ std::optional<Candidate> EstimateCamera(const KylTextureMap& map, std::uint16_t 
     const bool hasFisheye =
         isTried(fisheye.Type) && EstimateFisheyeTransformation(fisheye.Model, map.Offset, points, map.Width, map.Height,
                                                                own.External.GetPosition(), flags);
-    if (!hasPanorama && !hasFisheye) return std::nullopt;
-    if (!hasPanorama || !hasFisheye) return hasPanorama ? panorama : fisheye;
-    return ReprojectionError(fisheye, map, points) < ReprojectionError(panorama, map, points) ? fisheye : panorama;
+    std::vector<Candidate> candidates;
+    if (hasPanorama) candidates.push_back(panorama);
+    if (hasFisheye) candidates.push_back(fisheye);
+    if (candidates.empty()) return std::nullopt;
+    if (!forced && map.Projection == ProjectionType::Perspective && own.Internal.FocalX > 0.0 &&
+        HasSensor(own.Internal))
+        candidates.push_back(AsPhotograph(own, map.Offset, points, flags));
+    if (candidates.size() == 1) return candidates[0];
+    return *std::ranges::min_element(candidates, {},
+                                     [&](const Candidate& c) { return ReprojectionError(c, map, points); });
 }
 
 }  // namespace
