@@ -30,12 +30,21 @@ Deviations DistancesOf(const Points& points, const GPointDouble& centre) {
     return SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) { sum.Add((p - centre).Length()); });
 }
 
-// The move of the centre that narrows the ring most, as far as distances follow it linearly. There are four points or
-// more, in the order of their angles, or nearly.
-GVector3 BestMove(const Points& points) {
+using FourPoints = std::array<GPointDouble, 4>;
+
+// Four of the points, with about a quarter of them between each two.
+FourPoints SpreadAround(const Points& points) {
+    Points sample = Sample(points).Get();
+    std::ranges::sort(sample, {}, AngleOf);
+    FourPoints spread;
+    for (std::size_t i = 0; i < 4; ++i) spread[i] = sample[i * sample.size() / 4];
+    return spread;
+}
+
+// The move of the centre that narrows the ring most, as far as distances follow it linearly. Starts with a ring that
+// rests on the four points.
+GVector3 BestMove(const Points& points, FourPoints rests) {
     constexpr int MostExchanges = 100;
-    std::array<GPointDouble, 4> rests;
-    for (std::size_t i = 0; i < 4; ++i) rests[i] = points[i * points.size() / 4];
     GVector3 move;
     for (int exchange = 0; exchange < MostExchanges; ++exchange) {
         std::ranges::stable_sort(rests, {}, AngleOf);
@@ -69,7 +78,7 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
     // Times the extent: scattered points lie best between two lines, and from a centre that runs away after these, only
     // rounding would tell the width.
     constexpr double Farthest = 1e5;
-    std::ranges::sort(points, {}, AngleOf);
+    FourPoints spread = SpreadAround(points);
     const double reach = Farthest * DistancesOf(points, points.front()).Highest;
     const auto widthAt = [&](const GVector3& move) {
         const Deviations distances = DistancesOf(points, GPointDouble(move));
@@ -79,7 +88,7 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
     GPointDouble centre;
     for (int i = 0; i < MostMoves; ++i) {
         moves.Progress(i, ProgressMode::Position);
-        const GVector3 move = BestMove(points);
+        const GVector3 move = BestMove(points, spread);
         const double width = widthAt({});
         const auto isBetter = [&](const GVector3& shift) {
             return GVector3(points.front() - shift).Length() <= reach && widthAt(shift) < width * (1.0 - 1e-9);
@@ -89,6 +98,7 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
         if (share <= ShortestShare) break;
         centre += share * move;
         for (GPointDouble& p : points) p -= share * move;
+        for (GPointDouble& p : spread) p -= share * move;
     }
     return centre;
 }
