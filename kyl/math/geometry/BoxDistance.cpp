@@ -21,7 +21,7 @@ double ClosestPlace(const GVector3& start, const GVector3& direction, double hal
         if (leave[i] < leave[left]) left = i;
         if (enter[i] > enter[entered]) entered = i;
     }
-    if (enter[entered] <= leave[left]) return enter[entered];
+    if (!(enter[entered] > leave[left])) return enter[entered];  // so is NaN, for lines that are nowhere
 
     // The least sum of squared heights over the faces that count, each of them linear along the line.
     const auto face = [&](int i) { return std::copysign(halfSize, d[i]); };  // where the line leaves

@@ -64,6 +64,7 @@ TEST(BoxDistance, KnownPlaces) {
     EXPECT_EQ(SquareDistSegmentBox({9, 1, 1}, {1, 0, 0}, 2.0, centre, 1.0), 25.0) << "points at it";
     EXPECT_EQ(SquareDistSegmentBox({9, 1, 1}, {1, 0, 0}, 7.0, centre, 1.0), 0.0);
     EXPECT_EQ(SquareDistSegmentBox({1, 1, 1}, {1, 0, 0}, 0.1, centre, 1.0), 0.0) << "inside";
+    EXPECT_TRUE(std::isnan(SquareDistLineBox({std::nan(""), 1, 1}, {1, 0, 0}, centre, 1.0))) << "nowhere";
 }
 
 }  // namespace
