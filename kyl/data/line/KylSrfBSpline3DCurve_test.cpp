@@ -107,8 +107,8 @@ TEST(KylSrfBSpline3DCurve, HemLines) {
     const struct {
         Points Section;
         double Value, Tolerance;
-    } cases[] = {{U(30, 2, 5), 1.0, 0.1}, {U(12, 2, 1), 0.7, 0.1}, {U(10, 2, 1), 0.4, 0.15},  {U(8, 2, 1), 0.2, 0.3},
-                 {U(7, 2, 1), 0.12, 0.3}, {U(4, 2, 1), 0.1, 1.5},  {U(50, 0.1, 5), 0.12, 0.3}};
+    } cases[] = {{U(30, 2, 5), 1.0, 0.05}, {U(12, 2, 1), 0.7, 0.03}, {U(10, 2, 1), 0.4, 0.05},   {U(8, 2, 1), 0.2, 0.1},
+                 {U(7, 2, 1), 0.12, 0.05}, {U(4, 2, 1), 0.1, 1.5},   {U(50, 0.1, 5), 0.12, 0.08}};
     for (const auto& [section, expected, tolerance] : cases) {
         SCOPED_TRACE(section.size());
         double value = 0.0;

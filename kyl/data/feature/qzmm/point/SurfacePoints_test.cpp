@@ -195,8 +195,9 @@ TEST(ExtendedSurfacePoint, AHemIsClosedFromItsTwoFaces) {
     for (const Multiline& line : {top.Line(-6, 0), top.Line(0, 0), top.Line(0, -2), top.Line(-6, -4)})
         feature.SetInputData(LineForSplineComputationTypeId(role++), line);
     ASSERT_EQ(Measure(feature, QZ_PROCESSING_BH, scan.Convert()), 0);
-    ExpectNear(feature.OutputData.at(MID_PT).Center, top.Place * GPointDouble(0, 0.03, -2), 0.05);
-    ExpectNear(feature.OutputData.at(TNG_PT).Center, top.Place * GPointDouble(-7, 0.03, -4), 0.05);
+    ExpectNear(feature.OutputData.at(PRE_PROBING_MID_PT).Center, top.Place * GPointDouble(0, 0.03, -2), 0.05);
+    ExpectNear(feature.OutputData.at(MID_PT).Center, top.Place * GPointDouble(0, 0.03, -2), 0.01);
+    ExpectNear(feature.OutputData.at(TNG_PT).Center, top.Place * GPointDouble(-7, 0.03, -4), 0.01);
     EXPECT_EQ(feature.GetOutputData(MID_TNG_PT), nullptr);
 }
 
