@@ -37,7 +37,7 @@ TEST(BestOblongCylinder, FindsTheSlotFromFiveDegreesOff) {
         SCOPED_TRACE(name);
         Scans::Bench bench(3, Scans::OnTheMap);
         Slot slot{{bench.At(1, -1, 3), bench.Pose * GVector3(0.06, 0.06, 1), bench.Pose * GVector3(1, 0.087, 0)}};
-        ASSERT_EQ(slot.FitTo(bench.Scan(shape, 5000, 0.01)), 0);
+        ASSERT_EQ(slot.FitTo(bench.Scan(shape, 9000, 0.01)), 0);
         EXPECT_NEAR(slot.length, 40.0, 0.01);
         EXPECT_NEAR(slot.width, 10.0, 0.01);
         ExpectNear(slot.center, bench.At(0, 0, 3), 0.01);

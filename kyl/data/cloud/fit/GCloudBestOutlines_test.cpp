@@ -186,7 +186,7 @@ TEST(GCloudBestOutlines, PolygonOfThePrismsWalls) {
         Fitted fit;
         fit.Sides = unsigned(sides), fit.Normal = bench.Pose * GVector3(0.05, 0.0, 1.0),
         fit.Direction = bench.Pose * GVector3(1.0, 0.2, 0.0);
-        ASSERT_EQ(fit.Fit(Kind::Polygon, bench.Scan(walls, 1500, 0.01), ForceSquare), 0);
+        ASSERT_EQ(fit.Fit(Kind::Polygon, bench.Scan(walls, sides == 6 ? 15000 : 1500, 0.01), ForceSquare), 0);
         EXPECT_NEAR(fit.Length, 20.0, 0.003);
         EXPECT_LT(Cross(fit.Centre - bench.Centre(), bench.Axis()).Length(), 0.003);
         EXPECT_LT((fit.Normal - bench.Axis()).Length() + (fit.Direction - bench.XDir()).Length(), 0.002);

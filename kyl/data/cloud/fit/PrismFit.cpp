@@ -64,47 +64,40 @@ struct Fitted {
     double Squares;
 };
 
-// Nothing when the points tell no such section.
-std::optional<Fitted> FitSection(const GCloud& cloud, const Section& section, const Forced& forced,
-                                 GeneralSlotData shape) {
-    GPointDouble centroid;
-    cloud.GetCentroid(centroid);
-    Points points;
-    transformPointsToCentroid(&cloud, centroid, points);
-    shape.center -= GVector3(centroid);
+Fitted ShapeOf(const Unknowns& x, const Matrix3x4& toStart, double squares) {
+    const Matrix3x4 back = (MotionOf(x) * toStart).Inverse();
+    return {
+        {GPointDouble(back.t), back * GVector3::ZDir, back * GVector3::XDir, 2.0 * x[HalfLength], 2.0 * x[HalfWidth]},
+        squares};
+}
+
+// Nothing when the points tell no such section. Their centroid is near the origin.
+std::optional<Fitted> FitSection(Points points, const Section& section, const Forced& forced, GeneralSlotData shape) {
     shape.direction = PartAcross(shape.direction, shape.axis).Normalized();
     section.Estimate(points, forced, shape);
     const Matrix3x4 toStart = GetTransf(shape.center, shape.axis, shape.direction);
     transformPoints(points, toStart);
 
-    // A sample finds the way, with a few points for each side.
-    const Sample sample(points, std::max(AlignedPoints, 8 * section.SideCount));
-    const Points& few = sample.Get();
-
     // Where sides have no points, the approach may end farther from the section than it began.
     const Unknowns estimate{0.0, 0.0, 0.0, 0.0, 0.0, shape.length / 2.0, shape.width / 2.0};
     Unknowns x{};
     double least = Unmeasured;
-    for (std::optional<Unknowns> start : {Approach(estimate, few, section, forced), std::optional(estimate)}) {
+    for (std::optional<Unknowns> start : {Approach(estimate, points, section, forced), std::optional(estimate)}) {
         if (!start || !section.HasSize(*start)) continue;
-        const double squares = Settle(*start, few, section, forced);
+        const double squares = Settle(*start, points, section, forced);
         if (squares < least && MotionOf(*start).Row(2).z > SteepestTilt) least = squares, x = *start;
     }
     if (least == Unmeasured) return {};
-    if (few.size() < points.size()) least = Settle(x, points, section, forced);
     if (!forced.Center && LieOnOneLine(points, MotionOf(x).Row(2), least)) return {};
-    const Matrix3x4 back = (MotionOf(x) * toStart).Inverse();
-    return Fitted{
-        {centroid + back.t, back * GVector3::ZDir, back * GVector3::XDir, 2.0 * x[HalfLength], 2.0 * x[HalfWidth]},
-        least};
+    return ShapeOf(x, toStart, least);
 }
 
 // Points without walls hardly tell a tilt, which then only follows their noise. So their own plane is tried too, and
-// gives way only to a fit that is far better: that to a slanted cut through a prism.
-std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Section& section, Forced forced,
-                                         GeneralSlotData shape) {
+// gives way only to a fit that is far better: that to a slanted cut through a prism. Then "forced" gets the normal.
+std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& points, const Section& section,
+                                         Forced& forced, GeneralSlotData shape) {
     constexpr double Flat = 0.02, FarLess = 0.1;  // of the extent; of the sum of squares
-    const std::optional<Fitted> tilted = FitSection(cloud, section, forced, shape);
+    const std::optional<Fitted> tilted = FitSection(points, section, forced, shape);
     GPointDouble onPlane;
     GVector3 normal;
     if (forced.HasNormal() || cloud.BestPlane(onPlane, normal, nullptr) != 0) return tilted;
@@ -113,12 +106,37 @@ std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Section& sec
         HeightsOf(PointsOf(cloud), onPlane, normal).Rms() > Flat * cloud.GetMaxDimension())
         return tilted;
 
-    forced.Normal = true;
+    Forced inPlane = forced;
+    inPlane.Normal = true;
     shape.axis = cosine < 0.0 ? -normal : normal;
-    const std::optional<Fitted> flat = FitSection(cloud, section, forced, shape);
-    if (!flat || !tilted) return flat ? flat : tilted;
-    const double exact = double(cloud.GetNumber()) * Math::Utility::s_AbsoluteAccuracySquare;
-    return tilted->Squares + exact < FarLess * flat->Squares ? tilted : flat;
+    const std::optional<Fitted> flat = FitSection(points, section, inPlane, shape);
+    const double exact = double(points.size()) * Math::Utility::s_AbsoluteAccuracySquare;
+    if (!flat || (tilted && tilted->Squares + exact < FarLess * flat->Squares)) return tilted;
+    forced = inPlane;
+    return flat;
+}
+
+// A sample, with a few points for each side, finds the way.
+std::optional<GeneralSlotData> FitShape(const GCloud& cloud, const Section& section, Forced forced,
+                                        GeneralSlotData shape) {
+    GPointDouble centroid;
+    cloud.GetCentroid(centroid);
+    Points points;
+    transformPointsToCentroid(&cloud, centroid, points);
+    shape.center -= GVector3(centroid);
+    const Sample sample(points, std::max(AlignedPoints, 8 * section.SideCount));
+    std::optional<Fitted> fitted = FitTiltedOrInPlane(cloud, sample.Get(), section, forced, shape);
+    if (!fitted) return {};
+    if (sample.Get().size() < points.size()) {
+        const GeneralSlotData& start = fitted->Shape;
+        const Matrix3x4 toStart = GetTransf(start.center, start.axis, start.direction);
+        transformPoints(points, toStart);
+        Unknowns x{0.0, 0.0, 0.0, 0.0, 0.0, start.length / 2.0, start.width / 2.0};
+        const double squares = Settle(x, points, section, forced);
+        fitted = ShapeOf(x, toStart, squares);
+    }
+    fitted->Shape.center += GVector3(centroid);
+    return fitted->Shape;
 }
 
 }  // namespace
@@ -138,13 +156,13 @@ int FitPrism(const GCloud& cloud, const Section& section, const Forced& forced, 
     if (!(Modulus(given.axis) >= 0.1 && Modulus(given.direction) >= 0.1)) return GCloud::FitResult::Failed;
     given.axis.Normalize();
     given.direction = PartAcross(given.direction, given.axis).Normalized();
-    std::optional<Fitted> fitted;
-    if (given.direction.IsValid()) fitted = FitTiltedOrInPlane(cloud, section, forced, section.FromCaller(given));
+    std::optional<GeneralSlotData> fitted;
+    if (given.direction.IsValid()) fitted = FitShape(cloud, section, forced, section.FromCaller(given));
     if (!fitted) {
         maxDeviation = rmsDeviation = 1e20;
         return GCloud::FitResult::Failed;
     }
-    GeneralSlotData& best = fitted->Shape;
+    GeneralSlotData& best = *fitted;
     if (forced.Plane || forced.BestPlane || section.KeepsLevel())
         best.center =
             given.center + PartAcross(best.center - given.center, forced.HasNormal() ? given.axis : best.axis);
