@@ -5,12 +5,14 @@
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Data::Line {
 
 using Graphics::GCompSelClippingPlane;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
+using Primitive::LineVertex;
 
 namespace {
 
@@ -53,6 +55,40 @@ std::vector<Part> CutSegments(const GMultiLine& line, const GCompSelClippingPlan
     return parts;
 }
 
+struct Cut {
+    std::uint32_t Segment;
+    double SquareDistance;  // from its start
+    GPointDouble Point;
+};
+
+// Where segments cross, once for each of the two; in the order of the polyline.
+std::vector<Cut> FindSelfIntersections(std::vector<GPointDouble> points) {
+    using namespace Math::Intersection;
+    using Partition::Segment::PolylineTree;
+    constexpr unsigned Crossing = Line3DMeet | Line3DInsideA | Line3DInsideB;
+    const std::size_t count = points.size();
+    const PolylineTree tree(std::move(points));
+    const std::vector<GPointDouble>& p = tree.GetPoints();
+    if (p.size() != count) return {};  // it left out points that aren't valid
+
+    std::vector<Cut> cuts;
+    for (std::uint32_t i = 0; i < tree.GetSegmentCount(); ++i) {
+        const auto isNear = [own = PolylineTree::Box::Around(p[i], p[i + 1])](const PolylineTree::Box& box) {
+            return own.SquareDistanceTo(box) <= s_AbsoluteAccuracySquare;
+        };
+        tree.FindFirst(isNear, [&](std::uint32_t j) {
+            GPointDouble crossing;
+            if (j > i && isNear(PolylineTree::Box::Around(p[j], p[j + 1])) &&
+                (IntLine3D(crossing, p[i], p[i + 1], p[j], p[j + 1], 0.0) & Crossing) == Crossing) {
+                for (const std::uint32_t k : {i, j}) cuts.push_back({k, (crossing - p[k]).SquareLength(), crossing});
+            }
+            return false;  // all are wanted, not the first
+        });
+    }
+    std::ranges::stable_sort(cuts, {}, [](const Cut& cut) { return std::pair(cut.Segment, cut.SquareDistance); });
+    return cuts;
+}
+
 }  // namespace
 
 int GMultiLine::SplitAccordingToPlane_Private(const GCompSelClippingPlane& planes, unsigned options,
@@ -82,31 +118,29 @@ int GMultiLine::SplitAccordingToPlane_Private(const GCompSelClippingPlane& plane
 }
 
 void GMultiLine::DiscretiseMultiLineWithSelfIntersection(GMultiLine& line) {
-    using namespace Math::Intersection;
-    constexpr unsigned Crossing = Line3DMeet | Line3DInsideA | Line3DInsideB;
-    const GVector3 margin(s_AbsoluteAccuracy, s_AbsoluteAccuracy, s_AbsoluteAccuracy);
-    const auto boxOf = [&line](unsigned i) {
-        GBBox box;
-        box.Init(line.GetPoint(i - 1), line.GetPoint(i));
-        return box;
-    };
-
-    // New vertices end both segments: what follows is compared with the shorter ones.
-    for (unsigned i = 1; i + 1 < line.GetPointCount(); ++i) {
-        GBBox box = boxOf(i);
-        box = GBBox(box.GetLowerPt() - margin, box.GetUpperPt() + margin);
-        for (unsigned j = i + 1; j < line.GetPointCount(); ++j) {
-            if (!box.Intersects(boxOf(j), false)) continue;
-            GPointDouble crossing;
-            const unsigned flags = IntLine3D(crossing, line.GetPoint(i - 1), line.GetPoint(i), line.GetPoint(j - 1),
-                                             line.GetPoint(j), 0.0);
-            if ((flags & Crossing) != Crossing) continue;
-            for (const unsigned k : {j, i}) {
-                line.InsertAt(crossing, k, 0.0, nullptr);
-                line.GetVertex(k).SetAttribInternal(1);
-            }
-        }
+    const std::vector<Cut> cuts = FindSelfIntersections(line.GetPoints());
+    std::vector<std::pair<std::uint32_t, std::unique_ptr<LineVertex>>> added;  // each with the vertex that it precedes
+    for (const Cut& cut : cuts) {
+        const std::uint32_t next = cut.Segment + 1;
+        LineVertex& before =
+            added.empty() || added.back().first != next ? line.GetVertex(cut.Segment) : *added.back().second;
+        const auto isAt = [&cut](const LineVertex& v) { return v.Position.IsEqual(cut.Point); };
+        if (!isAt(before) && !isAt(line.GetVertex(next)))
+            added.emplace_back(next, std::make_unique<LineVertex>(cut.Point)).second->SetAttribInternal(1);
+        else
+            (isAt(before) ? before : line.GetVertex(next)).SetAttribInternal(1);
     }
+    if (added.empty()) return;
+
+    // From the end, so that each vertex moves once.
+    std::uint32_t from = line.GetPointCount();
+    line.m_Vertices.InsertNulls(from, std::uint32_t(added.size()));
+    std::uint32_t to = line.GetPointCount();
+    for (auto vertex = added.rbegin(); vertex != added.rend(); ++vertex) {
+        while (from > vertex->first) line.m_Vertices[--to] = line.m_Vertices[--from];
+        line.m_Vertices[--to] = vertex->second.release();
+    }
+    line.InvalidateCache();
 }
 
 int GMultiLine::DeletePointFarAway_Private(MultiLineTable& lines, const GPointDouble& center, double distance) {
