@@ -44,8 +44,12 @@ std::vector<GPointDouble> ContourView::ImageOf(const GMultiLine& line) const {
 }
 
 std::optional<SelProc_VoxSelectedOutput> ContourView::JudgeUnseen(const VoxOcExplo3D& cell, Disc& image) const {
-    if (IsHidden(m_Clip, cell)) return SelProc_VoxAllOut;
-    if (m_Classes == Anywhere) return TakeWhole(cell);
+    // A triangle that planes cut may owe its class to a corner that they hide: it is met where they cut it.
+    const Visibility visibility =
+        m_Clip ? m_Clip->IsCubeVisible(cell.centre, cell.size * 0.5, s_AbsoluteAccuracy) : Visibility::Visible;
+    if (visibility == Visibility::Hidden) return SelProc_VoxAllOut;
+    if (visibility == Visibility::Partial) return SelProc_VoxExplore;
+    if (m_Classes == Anywhere) return TakeWhole();
     double radius = cell.size * HalfDiagonal;
     if (!m_Parallel) {
         const double depth = DepthOf(cell.centre);
@@ -57,12 +61,6 @@ std::optional<SelProc_VoxSelectedOutput> ContourView::JudgeUnseen(const VoxOcExp
     }
     image = {ImageOf(cell.centre), radius};
     return std::nullopt;
-}
-
-SelProc_VoxSelectedOutput ContourView::TakeWhole(const VoxOcExplo3D& cell) const {
-    const bool isClipped =
-        m_Clip && m_Clip->IsCubeVisible(cell.centre, cell.size * 0.5, s_AbsoluteAccuracy) != Visibility::Visible;
-    return m_Orientation == 0 && !isClipped ? SelProc_VoxAllIn : SelProc_VoxExplore;
 }
 
 bool ContourView::Spread(Triangle* t, bool isSelected) const {

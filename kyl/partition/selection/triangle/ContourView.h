@@ -70,10 +70,11 @@ protected:
                 const Graphics::GCompSelClippingPlane* clip);
 
     std::vector<GPointDouble> ImageOf(const GMultiLine& line) const;  // a single point becomes a tiny segment
-    // The answer for a cell that is hidden or behind the eye, that has no image, or when the line doesn't matter. Else
-    // none, and "image" gets a disc that holds the image of the cell.
+    // The answer for a cell that is cut or hidden, or behind the eye, that has no image, or when the line doesn't
+    // matter. Else none, and "image" gets a disc that holds the image of the cell.
     std::optional<SelProc_VoxSelectedOutput> JudgeUnseen(const VoxOcExplo3D& cell, Disc& image) const;
-    SelProc_VoxSelectedOutput TakeWhole(const VoxOcExplo3D& cell) const;  // unless a filter wants to see its triangles
+    // Unless their orientation matters, too.
+    SelProc_VoxSelectedOutput TakeWhole() const { return m_Orientation == 0 ? SelProc_VoxAllIn : SelProc_VoxExplore; }
 
     // Spare other triangles their tests, where they are bound to get the same answer. They return that answer.
     bool Spread(Triangle* t, bool isSelected) const;  // t may be null

@@ -101,12 +101,12 @@ SelProc_VoxSelectedOutput SelPrcTriCnt1::VoxSelected(VoxOcExplo3D* cell) const {
     const double reach = image.Radius + m_Tolerance + Math::Utility::s_AbsoluteAccuracy;
     if (!m_Segments.FindFirstNearer(image.Centre, reach * reach)) {  // out of the band
         if (m_Tolerance == 0.0 || !(m_Classes & Outside)) return SelProc_VoxAllOut;
-        return m_Classes == OutsideOrCrossing ? TakeWhole(*cell) : SelProc_VoxExplore;
+        return m_Classes == OutsideOrCrossing ? TakeWhole() : SelProc_VoxExplore;
     }
     const double room = m_Tolerance - image.Radius;
     if (room > 0.0 && m_Segments.FindFirstNearer(image.Centre, room * room)) {  // in it
         if (!(m_Classes & Inside)) return SelProc_VoxAllOut;
-        return m_Classes == InsideOrCrossing ? TakeWhole(*cell) : SelProc_VoxExplore;
+        return m_Classes == InsideOrCrossing ? TakeWhole() : SelProc_VoxExplore;
     }
     return SelProc_VoxExplore;
 }

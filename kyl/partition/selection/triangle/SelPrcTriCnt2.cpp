@@ -53,7 +53,7 @@ SelProc_VoxSelectedOutput SelPrcTriCnt2::VoxSelected(VoxOcExplo3D* cell) const {
     const Place place = PlaceOf(image);
     if (place == Place::OnContour) return SelProc_VoxExplore;
     if (!(m_Classes & (place == Place::In ? Inside : Outside))) return SelProc_VoxAllOut;
-    return m_Classes & Crossing ? TakeWhole(*cell) : SelProc_VoxExplore;  // else its triangles may stick out
+    return m_Classes & Crossing ? TakeWhole() : SelProc_VoxExplore;  // else its triangles may stick out
 }
 
 template int Select(Span<VoxOcExplo3D>, SelPrcTriCnt2&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);

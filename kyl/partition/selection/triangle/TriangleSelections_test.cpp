@@ -109,18 +109,20 @@ TEST(ContourView, WalksSelectWhatTheTestsDo) {
     const GPolyhedron mesh = Scene();
     const GVector3 direction(-0.3, 0.5, -1);
     const GPointDouble afar(1.5, -2, 6), amidst(1.2, 0.3, 0.4);
+    Graphics::GCompSelClippingPlane planes;
+    planes.AddPlane({0.4, 0, 0}, {-1, 0, 0});
+    planes.AddPlane({1.4, 0, 0}, {1, 0, 0});
     for (const GPointDouble* const eye : {static_cast<const GPointDouble*>(nullptr), &afar, &amidst}) {
+        const auto* const clip = eye == &afar ? &planes : nullptr;
         const Multiline star = Star(eye == &amidst ? amidst + direction : GPointDouble(0.9, 1, 0), direction, 2.7);
         for (const unsigned classes : {Inside, Crossing, Outside, InsideOrCrossing, OutsideOrCrossing}) {
             SCOPED_TRACE(testing::Message() << "classes " << classes << ", eye at " << (eye ? eye->z : 1e9));
-            const auto lasso = [&] { return SelPrcTriCnt2(star.Convert(), direction, classes, eye, nullptr); };
+            const auto lasso = [&] { return SelPrcTriCnt2(star.Convert(), direction, classes, eye, clip); };
             const Indices expected = OneByOne(mesh, lasso());
             EXPECT_FALSE(expected.empty());
             EXPECT_EQ(ByWalk(mesh, lasso()), expected);
             for (const double width : {0.0, 0.9}) {
-                const auto band = [&] {
-                    return SelPrcTriCnt1(star.Convert(), direction, width, classes, eye, nullptr);
-                };
+                const auto band = [&] { return SelPrcTriCnt1(star.Convert(), direction, width, classes, eye, clip); };
                 const Indices inBand = OneByOne(mesh, band());
                 EXPECT_EQ(ByWalk(mesh, band()), inBand) << "width " << width;
             }
