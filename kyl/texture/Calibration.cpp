@@ -168,6 +168,29 @@ bool OptimizePoseFromRefPoints(const Points& points, const CamInternalParams& le
     return ImprovePose(points, lens, pose, OptimisationMatrixType::Pose, Thorough(20.0, 800));
 }
 
+void FitPhotograph(const Points& points, unsigned kept, CamInternalParams& lens, CamExternalParams& pose) {
+    using Keep = KylTextureMap::Keep;
+    constexpr double ClearlyLess = 0.8;  // any further unknown follows the noise a little
+    const Control control = Thorough(20.0, 800);
+    const bool seeksPosition = !(kept & Keep::Position), seeksOrientation = !(kept & Keep::Orientation);
+    if (seeksPosition || seeksOrientation) {
+        ImprovePose(points, lens, pose,
+                    !seeksPosition      ? OptimisationMatrixType::Orientation
+                    : !seeksOrientation ? OptimisationMatrixType::Position
+                                        : OptimisationMatrixType::Pose,
+                    control);
+    }
+    TrialCamera trial(points, WithoutHigherTerms(lens), pose);
+    std::vector<Unknown> unknowns{{&trial.Lens.FocalX, lens.SensorWidth}};
+    if (seeksPosition) trial.Pose.AddPosition(unknowns);
+    if (seeksOrientation) trial.Pose.AddOrientation(unknowns);
+    double least = ClearlyLess * trial.SumOfDistances();
+    if (!trial.Improve(unknowns, control, least) || !(trial.Lens.FocalX > 0.0)) return;
+    lens.FocalX = lens.FocalY = trial.Lens.FocalX;
+    lens.ForgetExtensionRadius();
+    pose = trial.Pose.InWorld();
+}
+
 void GetPoseEstimationLVMMatrix(Math::Algebra::Matrix& rows, const Points& points, const CamInternalParams& lens,
                                 const CamExternalParams& pose, OptimisationMatrixType type) {
     std::vector<double> camera = {lens.FocalX,  lens.SensorWidth, lens.SensorHeight, lens.Aspect,    lens.PixelSize,

@@ -7,6 +7,9 @@
 // changes the camera only when that lowers the sum of the distances in the image; those that return a bool tell whether
 // they did. An orientation that is sought may be any at first, but a position must be about right. All take FocalX for
 // both focal lengths. For panoramas and fisheyes see ProjectionModel.h.
+//
+// A wrong focal length is hidden by a wrong distance, so fits of the one and the other in turns get stuck. Where
+// neither is known, KylTextureMap::ComputeTransformation finds them together.
 #pragma once
 
 #include <vector>

@@ -182,7 +182,7 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
     }
 }
 
-TEST(ProjectionModel, APhotographByAKnownLensStaysOne) {
+TEST(ProjectionModel, APhotographStaysOneAndMayCorrectItsFocalLength) {
     Random random;
     for (const int kept : {0, int(Keep::Position), int(Keep::Orientation), Keep::Position | Keep::Orientation}) {
         SCOPED_TRACE(kept);
@@ -193,11 +193,13 @@ TEST(ProjectionModel, APhotographByAKnownLensStaysOne) {
         for (KylTexRefPoint* const point : PickPoints(map, random, 12)) point->Point += map.Offset;
         map.SetExternalParams({Turn(random.Direction(), kept & Keep::Orientation ? 0 : 40) * truth.GetOrientation(),
                                truth.GetPosition() + GVector3(kept & Keep::Position ? 0 : 1, 0, 0)});
+        map.GetInternalParams().FocalX = kept == Keep::Position ? 35.0 : 42.0;
         GPointDouble position;
         GVector3 direction;
         ASSERT_EQ(map.ComputeTransformation(position, direction, std::uint16_t(kept), 0), Result::Done);
         EXPECT_EQ(map.Projection, ProjectionType::Perspective);
         ExpectSamePose(map.GetExternalParams(), truth, 1e-6);
+        EXPECT_NEAR(map.GetInternalParams().FocalY, 35.0, 1e-6);
     }
 }
 

@@ -10,6 +10,7 @@
 
 namespace kyl::Texture {
 
+class CamInternalParams;
 struct KylTexRefPoint;
 
 // A variable that a fit may change, and a change of it that would be a large one.
@@ -24,6 +25,11 @@ using Misses = std::function<void(std::span<double>)>;
 // Leaves the unknowns where the sum of the squared misses is least.
 void FitUnknowns(const std::vector<Unknown>& unknowns, std::size_t pointCount, const Misses& evaluate,
                  const Math::LevenbergMarquardt::Control& control = {});
+
+// Of a perspective photograph: the pose, but for what KylTextureMap::Keep says; and the focal length, where the points
+// clearly contradict that of the lens. (Calibration.cpp)
+void FitPhotograph(const std::vector<KylTexRefPoint*>& points, unsigned kept, CamInternalParams& lens,
+                   CamExternalParams& pose);
 
 // A pose as a turn and a shift away from another one. So no pose of the camera is near a gimbal lock, and none far from
 // the origin.

@@ -108,7 +108,7 @@ public:
     bool ReadRefPoints(const IO::FilePath& path);
     bool SaveRefPoints(const IO::FilePath& path) const;
 
-    // ---- Calibration of panoramas and fisheyes (ProjectionModel.cpp). For perspective cameras see Calibration.h.
+    // ---- Calibration (ProjectionModel.cpp). Calibration.h refines one part of a perspective camera.
     struct Keep {  // added up
         enum : std::uint16_t {
             Position = 1,
@@ -136,7 +136,8 @@ public:
     // With Keep::All or without reference points, the lens is only completed and checked against the size of the image.
     // If that fails, both results are null, and the map projects as if it had no pose.
     // Otherwise the camera is estimated from the reference points, and Offset is taken off them and cleared. If that
-    // fails, nothing changes. A perspective map whose lens is known may stay one, and only gets its pose.
+    // fails, nothing changes. A perspective map that has a lens may stay one; its focal length then only changes where
+    // the points contradict it.
     int ComputeTransformation(GPointDouble& position, GVector3& direction, unsigned short flags,
                               unsigned short options);
 

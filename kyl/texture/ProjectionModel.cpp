@@ -8,7 +8,6 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/texture/Calibration.h"
 #include "kyl/texture/CameraFit_internal.h"
 
 namespace kyl::Texture {
@@ -236,17 +235,6 @@ double ReprojectionError(const Candidate& candidate, const KylTexture& image, co
     return sum;
 }
 
-// A perspective photograph by the lens that the map has: only its pose follows the points.
-Candidate AsPhotograph(ProjectionModel model, const GVector3& offset, const Points& points, std::uint16_t flags) {
-    model.External = Shifted(model.External, offset);
-    const auto improve = !(flags & (Keep::Position | Keep::Orientation)) ? OptimizePoseFromRefPoints
-                         : flags & Keep::Position                        ? OptimizeOrientationFromRefPoints
-                                                                         : OptimizePositionFromRefPoints;
-    if ((flags & (Keep::Position | Keep::Orientation)) != (Keep::Position | Keep::Orientation))
-        improve(points, model.Internal, model.External);
-    return {ProjectionType::Perspective, model};
-}
-
 std::optional<ProjectionType> ForcedType(std::uint16_t options) {
     if (options & Estimate::Perspective) return ProjectionType::Perspective;
     if (options & Estimate::Fisheye) return ProjectionType::Fisheye;
@@ -277,8 +265,11 @@ std::optional<Candidate> EstimateCamera(const KylTextureMap& map, std::uint16_t 
     if (hasFisheye) candidates.push_back(fisheye);
     if (candidates.empty()) return std::nullopt;
     if (!forced && map.Projection == ProjectionType::Perspective && own.Internal.FocalX > 0.0 &&
-        HasSensor(own.Internal))
-        candidates.push_back(AsPhotograph(own, map.Offset, points, flags));
+        HasSensor(own.Internal)) {
+        Candidate photograph{ProjectionType::Perspective, {own.Internal, Shifted(own.External, map.Offset)}};
+        FitPhotograph(points, flags, photograph.Model.Internal, photograph.Model.External);
+        candidates.push_back(photograph);
+    }
     if (candidates.size() == 1) return candidates[0];
     return *std::ranges::min_element(candidates, {},
                                      [&](const Candidate& c) { return ReprojectionError(c, map, points); });
