@@ -37,9 +37,9 @@ public:
         PolylineStart = 128,     // needs points that don't coincide
     };
     // An open curve near the points, which is the caller's to delete. When the first and the last point coincide, it
-    // has no kink there. Null without points, for points that aren't finite, for a degree that isn't from 1 to the
-    // number of poles - 1, and when there is no polygon to start from.
-    // The deviations are those of the points from the curve. All pointers after the options may be null.
+    // closes without a kink, unless a tangent is asked for. Null without points, for points that aren't finite, for a
+    // degree that isn't from 1 to the number of poles - 1, and when there is no polygon to start from. The deviations
+    // are those of the points from the curve. All pointers after the options may be null.
     static KylSrfBSpline3DCurve* ApproxCurve(int iPoleCount, int iDegree, const GPointDouble* iPoints, int iPointCount,
                                              unsigned iOptions, double* oRmsDeviation = nullptr,
                                              double* oMaxDeviation = nullptr, const GVector3* iStartTangent = nullptr,

@@ -343,10 +343,22 @@ private:
 
     // ---- The last steps
 
+    bool MustClose() const { return !m_Task.HoldsTangents() && m_Task.IsClosed() && m_Poles.size() > 3; }
+
+    // Brings the last pole to the first one, and the poles beside them onto one line with them.
+    void CloseSmoothly() {
+        GPointDouble &first = m_Poles.front(), &last = m_Poles.back();
+        GPointDouble &after = m_Poles[1], &before = m_Poles[m_Poles.size() - 2];
+        const GPointDouble end = m_Task.Start.IsFixed ? first : m_Task.End.IsFixed ? last : (first + last) * 0.5;
+        const GVector3 way = (after - before).Normalized();
+        after = end + (after - first).Length() * way;
+        before = end - (last - before).Length() * way;
+        first = last = end;
+    }
+
     // Each column is one way to move poles that keeps to the conditions.
     Matrix FreeMoves() const {
         const std::size_t n = m_Poles.size();
-        const bool isClosed = !m_Task.HoldsTangents() && m_Task.IsClosed() && n > 3;
         std::vector<Eigen::Triplet<double>> entries;
         int columns = 0;
         const auto add = [&](std::initializer_list<std::size_t> poles, const GVector3& direction) {
@@ -357,25 +369,25 @@ private:
         const auto addAll = [&](std::initializer_list<std::size_t> poles) {
             for (const GVector3& axis : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) add(poles, axis);
         };
-        for (std::size_t j = 0; j < n; ++j) {
-            const bool isAtStart = 2 * j < n;
-            const std::size_t last = isAtStart ? 0 : n - 1, inner = isAtStart ? 1 : n - 2;
-            const EndCondition& end = isAtStart ? m_Task.Start : m_Task.End;
-            const bool isHeld = n > 3 && end.HoldsTangent() && end.Tangent->IsValid();
-            if (j == last) {
-                if (end.IsFixed || isClosed) continue;
-                if (isHeld)
-                    addAll({j, inner});
-                else
-                    addAll({j});
-            } else if (j == inner && isHeld) {
-                if (!end.HasVector) add({j}, end.Tangent->Normalized());
-            } else if (j == inner && isClosed) {
-                add({j}, (m_Poles[j] - m_Poles[last]).Normalized());
-            } else {
-                addAll({j});
-            }
+
+        std::size_t heldAtStart = 0, heldAtEnd = 0;  // poles that don't move freely
+        if (MustClose()) {
+            const GVector3 way = (m_Poles[1] - m_Poles[n - 2]).Normalized();
+            add({1}, way);
+            add({n - 2}, way);
+            if (!m_Task.Start.IsFixed && !m_Task.End.IsFixed) addAll({0, 1, n - 2, n - 1});
+            heldAtStart = heldAtEnd = 2;
+        } else {
+            const auto hold = [&](const EndCondition& end, std::size_t last, std::size_t inner) -> std::size_t {
+                if (n <= 3 || !end.HoldsTangent() || !end.Tangent->IsValid()) return end.IsFixed ? 1 : 0;
+                if (!end.HasVector) add({inner}, end.Tangent->Normalized());
+                if (!end.IsFixed) addAll({last, inner});
+                return 2;
+            };
+            heldAtStart = hold(m_Task.Start, 0, 1);
+            heldAtEnd = hold(m_Task.End, n - 1, n - 2);
         }
+        for (std::size_t j = heldAtStart; j + heldAtEnd < n; ++j) addAll({j});
         Matrix moves(Eigen::Index(3 * n), columns);
         moves.setFromTriplets(entries.begin(), entries.end());
         return moves;
@@ -428,6 +440,7 @@ private:
         constexpr double LeastGain = 1e-3, RelativePrice = 3e-3, LargestDamping = 100.0;
         const std::size_t n = m_Poles.size();
         m_Poles = best.Poles;
+        if (MustClose()) CloseSmoothly();
         const Points start = m_Poles;
         const Matrix moves = FreeMoves();
         if (moves.cols() == 0 || (n == 3 && m_Task.HoldsTangents())) return;
@@ -462,6 +475,7 @@ private:
                 m_Poles[j] += GVector3(own.x(), own.y(), own.z());
             }
             if (m_Task.HoldsTangents()) ApplyTangents(m_Task, m_Poles);
+            if (MustClose()) CloseSmoothly();
 
             const std::vector<std::size_t> segments = m_SegmentOfPoint;
             const Outcome now = Measure(false, 1.0);

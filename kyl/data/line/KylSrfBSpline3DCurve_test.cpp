@@ -91,9 +91,13 @@ TEST(KylSrfBSpline3DCurve, TangentsStayAtTheirEnds) {
 
 TEST(KylSrfBSpline3DCurve, ClosesSmoothlyAndBridgesGaps) {
     const Points ring = Arc(60, 2 * pi);
-    const Owned closed(Curve::ApproxCurve(10, 3, ring.data(), 60, Curve::FixStart | Curve::FixEnd));
-    EXPECT_LT(Farthest(ring, *closed), 0.05);
-    ExpectNear((closed->PoleGet(1) - ring[0]).Normalized(), (ring[0] - closed->PoleGet(8)).Normalized(), 1e-6);
+    for (const unsigned options : {0u, 0u + Curve::FixStart + Curve::FixEnd}) {
+        const Owned closed(Curve::ApproxCurve(10, 3, ring.data(), 60, options));
+        EXPECT_LT(Farthest(ring, *closed), 0.02);
+        const GPointDouble end = closed->PoleGet(0);
+        ExpectNear(closed->PoleGet(9), end);
+        ExpectNear((closed->PoleGet(1) - end).Normalized(), (end - closed->PoleGet(8)).Normalized(), 1e-6);
+    }
 
     const Points arc = Arc(100, pi / 2);
     Points ends = arc;
