@@ -498,7 +498,7 @@ public:
     // UpdateSplitEData does.
     const SplitEDataTable* GetSplitEData() const;
     // These three return 0, or 1 on failure.
-    int InitSplitEData(unsigned color);                         // a single part; but a point keeps the number it has
+    int InitSplitEData(unsigned color);                         // a single part, with all points
     int UpdateSplitEData(const std::vector<unsigned>& colors);  // as many parts, counted by the numbers of the points
     int RemoveSplitEData();
     unsigned GetSplitEDataPartNumber() const;  // how many parts there are

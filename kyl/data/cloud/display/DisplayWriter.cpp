@@ -63,9 +63,9 @@ DisplayWriter::DisplayWriter(const GCloud& cloud, const DisplayRequest& request,
       m_ValueMin(cloud.GetValMin()),
       m_ValueMax(cloud.GetValMax()) {
     if (cloud.GetSplitEData() && cloud.IsExtraDataDefinedOnAllPoints(SplitEDataTypeId())) {
-        m_PartColors = &cloud.GetSplitEData()->Colors;
+        m_Parts = cloud.GetSplitEData();
         m_HidesPoints = std::ranges::any_of(
-            *m_PartColors, [](std::uint32_t color) { return (color & ColorBits) == SplitEData::HiddenColor; });
+            m_Parts->Colors, [](std::uint32_t color) { return (color & ColorBits) == SplitEData::HiddenColor; });
     }
     ChooseArrays();
     FindSources();
@@ -79,12 +79,12 @@ void DisplayWriter::ChooseArrays() {
     if (r.Colors) m_ToColor = GetCloudExtraDataConversionPolicy<ExtraData::Details::ToColor>(r.ExtraDataId);
     if (r.ExtraValues) m_ToIndex = GetCloudExtraDataConversionPolicy<ExtraData::Details::ToIndex>(r.ExtraDataId);
 
-    const bool mayColorBySide = r.Colors && r.UniformColor && r.Camera && !m_PartColors;
+    const bool mayColorBySide = r.Colors && r.UniformColor && r.Camera && !m_Parts;
     m_KnowsScanDirections = (mayColorBySide || r.ScanDirections) && m_Cloud.IsScanningDirectionDefinedOnAllPoints();
     m_ColorsBySide = mayColorBySide && m_KnowsScanDirections;
 
     const int type = m_Cloud.GetType();
-    const bool hasColors = type == GCloud::RgbColor || type == GCloud::Intensity || m_PartColors || m_ToColor;
+    const bool hasColors = type == GCloud::RgbColor || type == GCloud::Intensity || m_Parts || m_ToColor;
     const bool hasValues = type == GCloud::FloatValue || type == GCloud::Intensity;
     if (!hasColors && !m_ColorsBySide && !(r.UniformColor && !r.Camera)) r.Colors = nullptr;
     if (!m_ToDouble && !m_ToFloat && (!hasValues || m_ColorsBySide)) r.Values = nullptr;
@@ -114,7 +114,7 @@ void DisplayWriter::FindSources() {
         source.FirstIndex = index;
         index += subset->GetNumber();
         source.Colors = subset->GetColorExtraData();
-        if (m_PartColors) source.Parts = subset->GetExtraData(SplitEDataTypeId());
+        if (m_Parts) source.Parts = subset->GetExtraData(SplitEDataTypeId());
         if (m_UsesStoredNormals) source.Normals = subset->GetExtraData(NormalTypeId());
         if (m_ToDouble || m_ToFloat || m_ToColor || m_ToIndex)
             source.Extra = subset->GetExtraData(m_Request.ExtraDataId);
@@ -128,7 +128,7 @@ void DisplayWriter::FindSources() {
 
 std::uint32_t DisplayWriter::PartColor(const GCloudSubset& subset, std::size_t position) const {
     const std::uint16_t* const part = ElementOf<std::uint16_t>(SourceOf(subset).Parts, position);
-    return part && *part < m_PartColors->size() ? (*m_PartColors)[*part] : NoPartColor;
+    return part && !m_Parts->Colors.empty() ? m_Parts->Colors[m_Parts->PartWith(*part)] : NoPartColor;
 }
 
 bool DisplayWriter::IsHidden(const GCloudSubset& subset, std::size_t position) const {

@@ -78,7 +78,7 @@ private:
     GPointDouble m_Centre;
     float m_ValueMin, m_ValueMax;
     std::vector<Source> m_Sources;
-    const std::vector<std::uint32_t>* m_PartColors = nullptr;
+    const SplitEDataTable* m_Parts = nullptr;
     Conversion<double> m_ToDouble = nullptr;
     Conversion<float> m_ToFloat = nullptr;
     Conversion<ExtraData::Details::ToColor> m_ToColor = nullptr;

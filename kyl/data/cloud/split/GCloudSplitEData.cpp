@@ -1,7 +1,4 @@
 // Parts of clouds: the table of parts, snapshots, and clouds made from parts.
-//
-// The numbers of the points live longer than the table: they come with files and copies. So a number may lie beyond the
-// table, and stands for no part then.
 #include <algorithm>
 #include <functional>
 #include <numeric>
@@ -35,19 +32,20 @@ std::uint16_t AddSplitPart(SplitEDataTable& table, std::uint32_t color, std::uin
     return std::uint16_t(part);
 }
 
-std::vector<std::uint64_t> CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, std::size_t partCount) {
+void CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, SplitEDataTable& table) {
     using Counts = std::vector<std::uint64_t>;
     const auto count = [&](const auto& chunk, Counts counts) {
-        ForEachPart(cloud, numbers, *chunk.begin(), *chunk.end(), [&](std::size_t, std::size_t, std::uint16_t part) {
-            if (part < partCount) ++counts[part];
-        });
+        ForEachPart(cloud, numbers, *chunk.begin(), *chunk.end(),
+                    [&](std::size_t, std::size_t, std::uint16_t number) { ++counts[table.PartWith(number)]; });
         return counts;
     };
     const auto add = [](Counts a, const Counts& b) {
         std::transform(a.begin(), a.end(), b.begin(), a.begin(), std::plus<>());
         return a;
     };
-    return ParallelReduce(Indices<std::uint64_t>(0, cloud.GetNumber()), Counts(partCount), count, add);
+    if (table.Colors.empty()) return;
+    table.EltsNumbers =
+        ParallelReduce(Indices<std::uint64_t>(0, cloud.GetNumber()), Counts(table.Colors.size()), count, add);
 }
 
 const SplitEDataTable* GCloud::GetSplitEData() const {
@@ -72,9 +70,9 @@ int GCloud::UpdateSplitEData(const std::vector<unsigned>& colors) {
         if (!IsExtraDataDefinedOnAllPoints(SplitEDataTypeId())) return 1;
         PartNumbers numbers;
         GetExtraDataForEachSubset(SplitEDataTypeId(), numbers);
-        const std::vector<std::uint64_t> counts = CountPointsOfParts(*this, numbers, colors.size());
         auto table = std::make_unique<SplitEDataTable>();
-        for (std::size_t i = 0; i < colors.size(); ++i) AddSplitPart(*table, colors[i], counts[i]);
+        for (const unsigned color : colors) AddSplitPart(*table, color, 0);
+        CountPointsOfParts(*this, numbers, *table);
         m_SplitEData = std::move(table);
         return 0;
     } catch (...) {
@@ -154,8 +152,8 @@ bool GCloud::IsPointSplitPartExcluded(const SplitEDataTable& table, const PointI
     const Container numbers = point.Subset->GetExtraData(SplitEDataTypeId());
     const void* const part = numbers ? numbers->GetElm(point.Index) : nullptr;
     if (!part) return false;
-    const std::uint16_t number = *static_cast<const std::uint16_t*>(part);
-    return number < table.Colors.size() && table.Colors[number] == HiddenColor;
+    return !table.Colors.empty() &&
+           table.Colors[table.PartWith(*static_cast<const std::uint16_t*>(part))] == HiddenColor;
 }
 
 // ---- Snapshots
@@ -290,8 +288,8 @@ std::unique_ptr<GCloud> GCloud::CreateFromSplitEData(std::span<const unsigned sh
             const auto mark = [&](std::size_t block) {
                 const std::size_t end = std::min(live.size(), (block + 1) * Block);
                 for (std::size_t i = block * Block; i < end; ++i) {
-                    const std::uint16_t part = *static_cast<const std::uint16_t*>(numbers->GetElm(i));
-                    if (part < requested->size() && (*requested)[part] && live.GetBit(i)) keep.SetBit(i, true);
+                    const std::uint16_t part = table->PartWith(*static_cast<const std::uint16_t*>(numbers->GetElm(i)));
+                    if ((*requested)[part] && live.GetBit(i)) keep.SetBit(i, true);
                 }
             };
             ParallelForEach(Indices<std::size_t>(0, blockCount, 1), mark, &child);

@@ -78,10 +78,18 @@ int MovePoints(const GCloud& cloud, SplitEDataTable& table, const PartNumbers& n
         return result;
     } catch (...) {
         // Some points have moved before the stop.
-        table.EltsNumbers = Multithread::TBBHelper::InvokeInIsolatedTBBContext(
-            [&] { return CountPointsOfParts(cloud, numbers, table.Colors.size()); });
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { CountPointsOfParts(cloud, numbers, table); });
         throw;
     }
+}
+
+// Before parts are added: else points with their numbers would fall to them.
+void RenumberPointsOfFirstPart(const GCloud& cloud, const SplitEDataTable& table, const PartNumbers& numbers) {
+    Multithread::TBBHelper::ParallelForRange(Indices<std::uint64_t>(0, cloud.GetNumber()), [&](const auto& chunk) {
+        ForEachPart(cloud, numbers, *chunk.begin(), *chunk.end(), [&](std::size_t, std::size_t, std::uint16_t& number) {
+            if (number >= table.Colors.size()) number = 0;
+        });
+    });
 }
 
 }  // namespace
@@ -98,6 +106,7 @@ SplitEDataTable* GCloud::PrepareSplitEData(SplitEDataContainer* target, unsigned
             if (own.use_count() > 1) own = copyOf(own);
         }
         numbers = target->EDataContainers;
+        RenumberPointsOfFirstPart(*this, target->Table, numbers);
         return &target->Table;
     }
     for (GCloudSubset* const subset : m_Subsets) {
@@ -107,6 +116,7 @@ SplitEDataTable* GCloud::PrepareSplitEData(SplitEDataContainer* target, unsigned
             subset->ReplaceExtraData(own.get(), copyOf(own));  // more than the subset and this line
     }
     GetExtraDataForEachSubset(SplitEDataTypeId(), numbers);
+    RenumberPointsOfFirstPart(*this, *m_SplitEData, numbers);
     return m_SplitEData.get();
 }
 
@@ -125,7 +135,8 @@ int GCloud::InvertSplitEDataParts(unsigned short& part, const SplitEDataContaine
         if (!chosen) return SplitResult::WrongArguments;
         (*chosen)[part] = 1;
         const auto newPart = [&](std::size_t subset, std::size_t position, std::uint16_t old) {
-            return old == part ? *PartOf(reference->EDataContainers, subset, position) : part;
+            return old == part ? reference->Table.PartWith(*PartOf(reference->EDataContainers, subset, position))
+                               : part;
         };
         return MovePoints(*this, *table, numbers, *chosen, nullptr, newPart, progress);
     } catch (...) {
@@ -157,7 +168,7 @@ int GCloud::PopulateToSplitEDataFromSelectedComp(const Selection* selection, uns
         const auto chosen = SplitEData::ChooseParts(table->Colors, parts);
         if (!chosen) return SplitResult::WrongArguments;
         const auto newPart = [&](std::size_t subset, std::size_t position, std::uint16_t) {
-            return reference ? *PartOf(reference->EDataContainers, subset, position) : part;
+            return reference ? reference->Table.PartWith(*PartOf(reference->EDataContainers, subset, position)) : part;
         };
         return MovePoints(*this, *table, numbers, *chosen, selection, newPart, progress);
     } catch (...) {

@@ -31,7 +31,6 @@ void ForEachPart(const GCloud& cloud, const PartNumbers& numbers, std::uint64_t 
     }
 }
 
-// How many points the first parts have.
-std::vector<std::uint64_t> CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, std::size_t partCount);
+void CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, SplitEDataTable& table);
 
 }  // namespace kyl::Data::Cloud

@@ -80,8 +80,8 @@ TEST(GCloudSplitEData, BeginsWithOnePartAndCountsOthers) {
     for (std::size_t i = 0; i < parts.size(); ++i) parts[i] = i % 4;
     SetParts(cloud, parts);
     EXPECT_EQ(cloud.UpdateSplitEData({0x00FF0000, HiddenColor, 0x1FFFFFFF}), 0);  // none for the fourth part
-    EXPECT_EQ(CountsOf(cloud), std::vector<std::uint64_t>({1000, 1000, 1000}));
-    EXPECT_EQ(cloud.GetSplitEDataVisibleEltsNumber(), 2000u);
+    EXPECT_EQ(CountsOf(cloud), std::vector<std::uint64_t>({2000, 1000, 1000}));
+    EXPECT_EQ(cloud.GetSplitEDataVisibleEltsNumber(), 3000u);
     EXPECT_EQ(cloud.GetSplitEDataColorTypes(), 0x09u);
     std::size_t excluded = 0;
     for (const PointInfo& point : CloudRange(cloud, Component::CloudPointInfo())) {
@@ -102,6 +102,25 @@ TEST(GCloudSplitEData, BeginsWithOnePartAndCountsOthers) {
     EXPECT_EQ(empty.InitSplitEData(1), 0);
     EXPECT_EQ(empty.GetSplitEDataPartNumber(), 1u);
     EXPECT_EQ(empty.GetSplitEDataVisibleEltsNumber(), 0u);
+}
+
+TEST(GCloudSplitEData, PointsOfEarlierPartsBelongToTheFirst) {
+    GCloud cloud;
+    Fill(cloud, 3000);
+    cloud.InitSplitEData(1);
+    Parts parts(4000);
+    for (std::size_t i = 0; i < parts.size(); ++i) parts[i] = i % 4;
+    SetParts(cloud, parts);
+    cloud.InitSplitEData(1);
+    EXPECT_EQ(cloud.CreateFromSplitEData(0, nullptr)->GetNumber(), 4000u);
+
+    SelectedList selection;
+    for (const PointInfo& point : CloudRange(cloud, 0, 10, Component::CloudPointInfo()))
+        selection.New(SelectedComp{point.Point, 0.0, point.Subset});
+    unsigned short part = 0;
+    EXPECT_EQ(cloud.PopulateToSplitEDataFromSelectedComp(&selection, part, 0, {}, nullptr, nullptr, nullptr), 0);
+    EXPECT_EQ(CountsOf(cloud), std::vector<std::uint64_t>({3990, 10}));
+    EXPECT_EQ(cloud.CreateFromSplitEData(part, nullptr)->GetNumber(), 10u);
 }
 
 TEST(GCloudSplitEData, TheTableTakes65536Parts) {
