@@ -63,8 +63,10 @@ TEST(Surfaces, PointsAndTriangles) {
         Line::Multiline line{{0, 0, 0}, {1, 0, 0}};
         Surface::Mesh mesh, shared = mesh;
         Cloud::PointCloud cloud;
+        double deviation = 0.0;
         const auto get = [&](Cloud::PointCloud* points) {
-            double deviation = c.Deviation, sine = c.Sine, step = c.Step;
+            deviation = c.Deviation;
+            double sine = c.Sine, step = c.Step;
             int count = 0;
             EXPECT_EQ(c.Feature.DiscretGet(&line, &mesh, points, &deviation, &sine, &step, &count), 0);
             EXPECT_EQ(unsigned(count), c.Count);
@@ -73,6 +75,15 @@ TEST(Surfaces, PointsAndTriangles) {
         get(nullptr);
         EXPECT_EQ(shared.GetVertexCount(), c.InMesh);
         EXPECT_NEAR(mesh.ComputeSurface() / c.Feature.GetSurface(), 1.0, 0.01);
+        double furthest = 0.0;
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            for (unsigned i = 0; i < 3; ++i) {
+                const GPointDouble middle = (t->Corner(i) + t->Corner((i + 1) % 3)) * 0.5;
+                furthest = std::max(furthest, std::abs(c.Feature.PointDistance(middle, false, nullptr, nullptr)));
+            }
+        }
+        EXPECT_LE(furthest, deviation + 1e-12);
+        EXPECT_GE(furthest, 0.7 * deviation);
         get(&cloud);
         EXPECT_TRUE(mesh.IsEmpty());
         EXPECT_EQ(cloud.GetPointCount(), c.InCloud);

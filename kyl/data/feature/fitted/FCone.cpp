@@ -198,7 +198,7 @@ short FCone::DiscretGet(Line::Multiline* line, Surface::Mesh* mesh, Cloud::Point
     const double total = (bands + 1.0) * around;
     if (!Details::IsCountable(total)) return SurfaceGrid::NoGrid;
 
-    outputs.Report(DiscretizeDeviation(unsigned(around) + 1), GetSurface() / total, unsigned(total));
+    outputs.Report(rim.DiscretizeDeviation(unsigned(around)), GetSurface() / total, unsigned(total));
     return mesh || cloud ? SurfaceGrid(*this, unsigned(bands), unsigned(around)).Fill(mesh, cloud) : 0;
 }
 

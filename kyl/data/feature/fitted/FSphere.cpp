@@ -155,16 +155,15 @@ short FSphere::DiscretGet(Line::Multiline* line, Surface::Mesh* mesh, Cloud::Poi
         // Each ring gets as many points as would do for the whole sphere. Fine deviations can't afford that: they get
         // what the diagonals of the grid need.
         constexpr double MostToSpare = 1000.0;
-        const double generous = DiscretizeNumber(wanted), needed = std::ceil(std::sqrt(2.0 * generous));
+        const double generous = DiscretizeNumber(wanted), needed = std::ceil(std::sqrt(2.0 * (generous + 1.0)));
         around = std::max({around, std::min(generous, MostToSpare), needed});
     }
     if (spacing > 0.0) around = std::max(around, std::ceil(equator / spacing));
     const double bands = std::ceil(around / 2.0), total = (bands - 1.0) * around + 2.0;
     if (!Details::IsCountable(total)) return SurfaceGrid::NoGrid;
 
-    const double reached = DiscretizeDeviation(unsigned(around));
-    outputs.Report(wanted > 0.0 ? std::min(reached, wanted) : reached, GetSurface() / (bands * around),
-                   unsigned(total));
+    const double reached = Radius * (1.0 - std::cos(std::numbers::sqrt2 * pi / around));  // by the diagonals
+    outputs.Report(reached, GetSurface() / (bands * around), unsigned(total));
     return mesh || cloud ? SurfaceGrid(*this, unsigned(bands), unsigned(around)).Fill(mesh, cloud) : 0;
 }
 
