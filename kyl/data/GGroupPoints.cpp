@@ -47,7 +47,7 @@ void AddSamples(const GFeature& feature, PointCloud& cloud) {
     AddSamples(FeatureToMultiline(&feature, size / 360.0), samples);
     AddSamples(FeatureToMesh(&feature, size).Convert(), samples);
     for (const GPointDouble& p : std::as_const(samples)) {
-        GPointDouble onFeature = p;  // stays for polygons, whose polyline is exact
+        GPointDouble onFeature = p;
         feature.PointDistance(p, true, &onFeature, nullptr);
         cloud.AddPoint(onFeature);
     }

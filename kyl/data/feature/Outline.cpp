@@ -60,6 +60,12 @@ void BoxOfCorners(Corners corners, GPointDouble& low, GPointDouble& high) {
     for (const GPointDouble& corner : corners) corner.BoundingBox_Update(low, high);
 }
 
+GVector3 TurnForPolygonFit(const GVector3& xDir, const GVector3& normal, std::uint64_t sideCount, double sense) {
+    if (sideCount < 3 || sideCount > 4) return xDir;
+    const double angle = sense * pi / double(sideCount);
+    return std::cos(angle) * xDir + std::sin(angle) * Cross(normal, xDir);
+}
+
 Cloud::PointCloud CloudOf(const Collection::TableSimpleOf<GPointDouble>& points) {
     Cloud::PointCloud cloud;
     for (const GPointDouble* p : points) cloud.AddPoint(*p);

@@ -58,6 +58,10 @@ inline bool IsTooSmall(const double* size) { return size && !(*size > Math::Util
 inline bool IsTooSmall(const Math::Algebra::GVector3* direction) {
     return direction && !(direction->SquareLength() > Math::Utility::s_AbsoluteAccuracySquare);
 }
+// XDir of a polygon points to a corner, but GCloud::BestN_Polygon takes that of a triangle or a square for the middle
+// of a side. The sense is 1 on the way to the fit, and -1 on the way back.
+Math::Algebra::GVector3 TurnForPolygonFit(const Math::Algebra::GVector3& xDir, const Math::Algebra::GVector3& normal,
+                                          std::uint64_t sideCount, double sense);
 Cloud::PointCloud CloudOf(const Collection::TableSimpleOf<Math::Algebra::GPointDouble>& points);
 
 // ---- DiscretGet ----

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <numbers>
 
 #include "kyl/algo/segmentation/cloud/SeparateCloudByPointDirection_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -78,21 +77,7 @@ std::unique_ptr<GFeature> Enlarged(const GFeature& feature) {
     }
 }
 
-// The nearest side is that of the sector in which the point lies. Sectors begin at the corner on XDir.
-GPointDouble FootOnOutline(const FRegularPolygon& polygon, const GPointDouble& p) {
-    const GVector3 offset = p - polygon.Center;
-    const double sector = 2.0 * std::numbers::pi / double(polygon.SideCount);
-    const double angle = std::atan2(Dot(offset, polygon.YDir), Dot(offset, polygon.XDir));
-    const double middle = (std::floor(angle / sector) + 0.5) * sector;
-    const GVector3 outwards = std::cos(middle) * polygon.XDir + std::sin(middle) * polygon.YDir;
-    const GVector3 along = Cross(polygon.Normal, outwards);
-    const double apothem = 0.5 * polygon.Size, halfSide = apothem * std::tan(0.5 * sector);
-    return polygon.Center + apothem * outwards + std::clamp(Dot(offset, along), -halfSide, halfSide) * along;
-}
-
 GPointDouble FootOn(const GFeature& feature, const GPointDouble& p) {
-    if (feature.Type == GFeatureType::RegularPolygon)  // whose PointDistance gives no foot
-        return FootOnOutline(static_cast<const FRegularPolygon&>(feature), p);
     GPointDouble foot;
     feature.PointDistance(p, true, &foot, nullptr);
     return foot;

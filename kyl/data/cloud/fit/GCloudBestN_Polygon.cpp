@@ -1,7 +1,5 @@
 // The regular polygon nearest to the points, or the prism over it: an outline for PrismFit.cpp. Its even and its odd
 // sides lie half a size from the origin.
-#include <numbers>
-
 #include "kyl/algo/approximation/BestN_Polygon.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
@@ -89,22 +87,6 @@ Equations RegularPolygon::Linearise(const Unknowns& x, const Points& points, con
     return equations;
 }
 
-// A polygon that tells distances: in its plane, from the nearest side, negative inside.
-class MeasuringPolygon : public Feature::FRegularPolygon {
-public:
-    using FRegularPolygon::FRegularPolygon;
-
-    double PointDistance(const GPointDouble& p, bool, GPointDouble*, GVector3*) const override {
-        const double sector = 2.0 * std::numbers::pi / double(SideCount),
-                     firstSide = SideCount > 4 ? sector / 2.0 : 0.0;
-        const double x = Dot(p - Center, XDir), y = Dot(p - Center, YDir), reach = std::hypot(x, y);
-        const double angle = std::abs(std::remainder(std::atan2(y, x) - firstSide, sector));  // from the side's middle
-        const double past = reach * std::cos(angle) - Size / 2.0;
-        const double pastCorner = reach * std::sin(angle) - Size / 2.0 * std::tan(sector / 2.0);
-        return pastCorner > 0.0 ? std::hypot(past, pastCorner) : past;
-    }
-};
-
 }  // namespace
 
 int GCloud::BestN_Polygon(unsigned flags, unsigned long long sides, GPointDouble& centre, GVector3& normal,
@@ -125,7 +107,9 @@ int GCloud::BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long lo
     const Forced forced(flags);
     const auto makeFeature = [&]() -> std::unique_ptr<Feature::GFeature> {
         if (sides == 4) return std::make_unique<Feature::FSquareSlot>(centre, normal, direction, length, width);
-        return std::make_unique<MeasuringPolygon>(centre, normal, direction, sides, length);
+        // Here a triangle's direction points to a side, and there to the corner across.
+        return std::make_unique<Feature::FRegularPolygon>(centre, normal, sides == 3 ? -direction : direction, sides,
+                                                          length);
     };
     std::unique_ptr<Feature::GFeature> last;
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {

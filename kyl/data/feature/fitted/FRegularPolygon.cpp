@@ -67,6 +67,22 @@ GPointDouble FRegularPolygon::GetClosestVertex(const GPointDouble& p) {
     return NearestCorner(RectangleCorners(*this, Size, Size), p);
 }
 
+// The nearest side is that of the sector in which the point lies. Sectors begin at the corner on XDir.
+double FRegularPolygon::PointDistance(const GPointDouble& p, bool full, GPointDouble* projection,
+                                      GVector3* normal) const {
+    if (SideCount < 3 || !IsInitialized()) return 0.0;
+    const GVector3 offset = p - Center;
+    const double sector = 2.0 * std::numbers::pi / double(SideCount);
+    const double middle = (std::floor(std::atan2(Dot(offset, YDir), Dot(offset, XDir)) / sector) + 0.5) * sector;
+    const GVector3 outwards = std::cos(middle) * XDir + std::sin(middle) * YDir, along = Cross(Normal, outwards);
+    const double halfSide = Size / 2.0 * std::tan(sector / 2.0);
+    const double place = Dot(offset, along), foot = std::clamp(place, -halfSide, halfSide);
+    const double beyond = Dot(offset, outwards) - Size / 2.0, height = full ? Dot(offset, Normal) : 0.0;
+    if (projection) *projection = Center + (Size / 2.0 * outwards + foot * along);
+    if (normal) *normal = outwards;
+    return std::copysign(GVector3(beyond, place - foot, height).Length(), beyond);
+}
+
 double FRegularPolygon::GetPerimeter() const {
     const auto sides = double(SideCount);
     return SideCount == 0 ? 0.0 : sides * Size * std::tan(std::numbers::pi / sides);

@@ -1,7 +1,7 @@
 // A regular polygon around Center, across Normal. Its polyline has a corner on XDir: see DiscretizeToMultiline.
 //
-// Polygons answer fewer questions than other features. They have no DiscretGet, no highest point and no distances, and
-// their closest vertex is one of the square around the inscribed circle. Their box holds that square and their corners.
+// Polygons answer fewer questions than other features. They have no DiscretGet and no highest point, and their closest
+// vertex is one of the square around the inscribed circle. Their box holds that square and their corners.
 #pragma once
 
 #include "kyl/data/feature/GFeature.h"
@@ -51,7 +51,8 @@ public:
     bool IsPlanar() const override { return true; }
     GPointDouble GetClosestVertex(const GPointDouble& p) override;
     MFeature* CreateNewMeasuredFeature(unsigned method) const override;
-    double PointDistance(const GPointDouble&, bool, GPointDouble*, GVector3*) const override { return 0.0; }
+    // Negative inside. The normal is that of the nearest side, outwards. 0 without sides: the outputs then stay.
+    double PointDistance(const GPointDouble& p, bool full, GPointDouble* projection, GVector3* normal) const override;
     double GetPerimeter() const override;
 
     static constexpr short NotAvailable = 1;

@@ -130,8 +130,8 @@ TEST(InitBest, ConeStandsOnItsWideEnd) {
 TEST(InitBest, PolygonInItsOwnFrame) {
     using Polygon = FRegularPolygon;
     Bench bench(5, OnTheMap);
-    for (const int sides : {4, 6}) {
-        const PointCloud cloud = bench.Scan(Testing::Scans::Polygon(sides, 13.0, sides == 4 ? 45.0 : 0.0), 500, 0.002);
+    for (const int sides : {3, 4, 6}) {
+        const PointCloud cloud = bench.Scan(Testing::Scans::Polygon(sides, 13.0, 0.0), 500, 0.002);
         Polygon polygon({}, bench.Axis(), bench.XDir(), std::uint64_t(sides), 1.0);
         PointCloud kept;
         const auto fit = [&](unsigned flags) {
@@ -141,6 +141,8 @@ TEST(InitBest, PolygonInItsOwnFrame) {
         EXPECT_NEAR(polygon.Size, 13.0, 0.001);
         EXPECT_LT((polygon.Center - bench.Centre()).Length() + (polygon.XDir - bench.XDir()).Length(), 0.001);
         EXPECT_NEAR(kept.Convert().GetValMax(), 0.007, 0.003);
+        for (const GPointDouble& p : std::as_const(kept))
+            EXPECT_NEAR(polygon.PointDistance(p, true, nullptr, nullptr), 0.0, 0.01);
 
         polygon.SetNormals(bench.Axis() + 0.1 * bench.XDir(), bench.XDir() + 0.1 * polygon.YDir);
         ASSERT_EQ(fit(0), 0);

@@ -28,18 +28,21 @@ int MF_RegularPolygon::ExtractCloud() {
 
 int MF_RegularPolygon::Fit(PointCloud* rejected, Thermometer* progress) {
     FixedValues fixed(*this);
-    fixed.Normal = GetNormalDir(MF_NOMINAL), fixed.XDir = GetXDir(MF_NOMINAL);  // it starts there, fixed or not
+    const std::uint64_t sides = Get(MF_NOMINAL, &FRegularPolygon::SideCount);
+    fixed.Normal = GetNormalDir(MF_NOMINAL);  // it starts there, fixed or not
+    fixed.XDir = TurnForPolygonFit(GetXDir(MF_NOMINAL), fixed.Normal, sides, 1.0);
     double size = fixed.Take(IsInnerDiameterFixed, FRegularPolygon::FixSize, GetInnerDiameter(MF_NOMINAL));
     fixed.Flags |= unsigned(GCloud::BestRectangleForce::ForceSquare);  // or four sides would give a rectangle
     double otherSize = 0.0, largest = 0.0;
-    const std::uint64_t sides = Get(MF_NOMINAL, &FRegularPolygon::SideCount);
     PointCloud kept;
     const int result = MeasuredCloud.Convert().BestN_Polygon(0, fixed.Flags, sides, fixed.Center, fixed.Normal,
                                                              fixed.XDir, size, otherSize, largest, StdDeviation,
                                                              ConvertIfGiven(rejected), &kept.Convert(), progress);
+    fixed.XDir = TurnForPolygonFit(fixed.XDir, fixed.Normal, sides, -1.0);
     ActualFeature = std::make_unique<FRegularPolygon>();
     if (result == 0) Select<FRegularPolygon>(MF_ACTUAL)->Init(fixed.Center, fixed.Normal, fixed.XDir, sides, size);
-    MeasuredCloud = kept;  // with the distances that the fit gave them: a polygon itself knows none
+    MeasuredCloud = kept;
+    StoreDeviations(*this, rejected);
     return result;
 }
 

@@ -15,6 +15,7 @@
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
+#include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/math/Vectors_internal.h"
@@ -35,8 +36,6 @@ struct Prism {
     GPointDouble Center;
     GVector3 Normal, XDir;
     double Length, Width;
-
-    void TurnXDir(double angle) { XDir = std::cos(angle) * XDir + std::sin(angle) * Cross(Normal, XDir); }
 };
 
 Policy PolicyFor(GFeatureType type) {
@@ -298,13 +297,11 @@ std::optional<FRegularPolygon> Processing::Fit::ComputeBestPolygon(const FRegula
     const unsigned flags =
         unsigned(Force::ForceSquare) |  // or four sides would give a rectangle
         (IsOnWall() ? IfNormalIsKept(unsigned(Force::ForceNormal)) : unsigned(Force::ForceBestPlane));
-    // A polygon has a corner on its x axis, but the fit takes that of a triangle or a square for the middle of a side.
-    const double toSide = nominal.SideCount <= 4 ? std::numbers::pi / double(nominal.SideCount) : 0.0;
     Prism p = Start(nominal.Size, nominal.Size);
-    p.TurnXDir(toSide);
+    p.XDir = Details::TurnForPolygonFit(p.XDir, p.Normal, nominal.SideCount, 1.0);
     if (!FitPolygon(flags, nominal.SideCount, p)) return {};
     p.Normal = TurnedLike(p.Normal, m_Plane.Normal);
-    p.TurnXDir(-toSide);
+    p.XDir = Details::TurnForPolygonFit(p.XDir, p.Normal, nominal.SideCount, -1.0);
     return FRegularPolygon(p.Center, p.Normal, p.XDir, nominal.SideCount, p.Length);
 }
 
