@@ -84,6 +84,7 @@ TEST(MeshWithConstraintLines, SolidsGetTheirSharpEdges) {
         EXPECT_NEAR(LengthAlong(output.Mesh, lines), LengthOf(lines), 1e-6);
         EXPECT_TRUE(output.NonInsertedLines.empty());
         EXPECT_GT(double(output.TrianglesAroundLines.size()), 2.0 * LengthOf(lines));
+        EXPECT_TRUE(MeshWithConstraintLines::Compute({cloud, lines, 1.0}).Output.Mesh.IsClosed());  // without filling
     }
 }
 

@@ -244,6 +244,7 @@ void ConstraintLinesExtractor::ExtractGlobalSurface(double scale, Thermometer* p
         seeds.insert(v);
         grow();
     }
+    CloseSmallHoles(m_Surface, TinyHole, options, steps, &GPolyCont::ExtendContour_New);
 
     m_NonInserted.resize(m_RefusedCount);
     for (const TetraEdges& piece : m_LineEdges)

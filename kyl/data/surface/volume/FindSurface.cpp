@@ -38,10 +38,10 @@ struct Level {
 // about 1 for a face like its neighbours. The limits are empirical. 0.5 admits a face of twice the size, or one at 60
 // degrees; the last level, for watertight meshes only, admits all that doesn't fold back.
 constexpr Level Levels[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
-constexpr unsigned PassCount = 3;            // the first level of each is the number of the pass
-constexpr int MostDoublings = 5;             // of the cells: vertices 32 cells apart are no surface any more
-constexpr double First = 1e38;               // the fan quality of a seed that is handled next
-constexpr int TinyHole = 5, SmallHole = 12;  // edges. Tiny ones are gaps of the extraction, not of the scan
+constexpr unsigned PassCount = 3;  // the first level of each is the number of the pass
+constexpr int MostDoublings = 5;   // of the cells: vertices 32 cells apart are no surface any more
+constexpr double First = 1e38;     // the fan quality of a seed that is handled next
+constexpr int SmallHole = 12;      // edges
 
 void SetLevel(unsigned level, ExtractionOptions& options) {
     options.level = level;
@@ -93,15 +93,14 @@ GTetFace CornerOfHole(const TetraVertex* v, double maxSquaredLength) {
     return {};
 }
 
-using Extend = void (GPolyCont::*)(GPolyCont::SeedSet&, bool&, std::vector<TetraVertex*>&, const ExtractionOptions&,
-                                   ThermProgress&);
+}  // namespace
 
 // Where the vertices lie on a common sphere or plane, any faces between them will do, and the surface may have taken
 // one that leaves no way on: all others would have a vertex in their circle. Such holes are small. They get a triangle
 // in their best corner, and from there the surface mostly finds its way. Unlike those of hole filling, such triangles
 // can't cut the surface.
-void CloseSmallHoles(GPolyCont& contour, int largest, const ExtractionOptions& options, ThermProgress& progress,
-                     Extend extend) {
+void FindSurface_internal::CloseSmallHoles(GPolyCont& contour, int largest, const ExtractionOptions& options,
+                                           ThermProgress& progress, Extend extend) {
     std::vector<std::vector<TetraVertex*>> holes;
     for (const Primitive::GContHole& hole : contour.GetHoleTable()) {
         if (hole.GetNumber() > largest) break;
@@ -130,6 +129,8 @@ void CloseSmallHoles(GPolyCont& contour, int largest, const ExtractionOptions& o
         }
     }
 }
+
+namespace {
 
 // Starts a piece at each vertex that is still free, from that level on. False when there is none.
 bool GrowPieces(GPolyVolum& volume, GPolyCont& contour, unsigned firstLevel, unsigned levelCount,

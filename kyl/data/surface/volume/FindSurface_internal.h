@@ -20,6 +20,13 @@
 #include "kyl/data/surface/volume/SeedSet.h"
 #include "kyl/Fwd.h"
 
+namespace kyl::Data::Surface {
+class GPolyCont;
+}
+namespace kyl::General {
+class ThermProgress;
+}
+
 namespace kyl::Data::Surface::FindSurface_internal {
 
 using Algo::Reconstruction::FindSurface::CurrentExtraction;
@@ -32,6 +39,7 @@ using Primitive::GTetrah;
 using Primitive::TetraVertex;
 
 constexpr double Requeued = double(1e38f);
+constexpr int TinyHole = 5;  // edges; holes up to this size are gaps of the extraction, not of the scan
 
 inline BlocInfoExtrSfr1& Block(const TetraVertex* v) { return *v->ExtractionBlock(); }
 
@@ -80,6 +88,14 @@ TriangleFan ExtractFree(TetraVertex* v, CurrentExtraction& extraction);
 bool VerifyOldExtraction(const TetraVertex* v, const std::vector<TetraVertex*>& vertices);
 void DeleteListAroundAndReinitPoint(BlocInfoExtrSfr1* block);  // drops that fan
 void RemovePoint(SeedSet& seeds, TetraVertex* first);          // takes the first seed out for good
+
+// ---- Growing
+
+using Extend = void (GPolyCont::*)(SeedSet&, bool&, std::vector<TetraVertex*>&, const ExtractionOptions&,
+                                   General::ThermProgress&);
+// Those of up to so many edges.
+void CloseSmallHoles(GPolyCont& contour, int largest, const ExtractionOptions& options,
+                     General::ThermProgress& progress, Extend extend);
 
 // ---- As meshes, for debugging: into a file, or into a dump of that name ----
 
