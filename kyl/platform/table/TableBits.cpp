@@ -17,6 +17,22 @@ constexpr std::size_t WordCount(std::size_t bits) { return bits / 64 + (bits % 6
 
 constexpr std::uint64_t BitsFrom(std::size_t i) { return ~std::uint64_t(0) << (i % 64); }  // of i's word, i included
 
+// The number of on bits in up to 31 words. std::popcount is a call for each word where the processor isn't known to
+// have an instruction for it. Here neighbouring bits are added up to counts in bytes, and these are added for all
+// words.
+int CountOn(const std::uint64_t* first, const std::uint64_t* end) {
+    constexpr std::uint64_t Ones = ~std::uint64_t(0), Pairs = Ones / 3, Fours = Ones / 5, Eights = Ones / 17,
+                            Sixteens = Ones / 257;
+    std::uint64_t bytes = 0;
+    for (; first != end; ++first) {
+        const std::uint64_t pairs = *first - (*first >> 1 & Pairs);
+        const std::uint64_t fours = (pairs & Fours) + (pairs >> 2 & Fours);
+        bytes += (fours + (fours >> 4)) & Eights;
+    }
+    const std::uint64_t sums = (bytes & Sixteens) + (bytes >> 8 & Sixteens);
+    return int(sums * (Ones / 0xFFFF) >> 48);
+}
+
 template <class Action>
 void WithMemory(Action action) {
     try {
@@ -189,8 +205,7 @@ void LightTableOfBit::CountFrom(std::size_t position) {
     WithMemory([&] { m_RankOfBlock.resize(blocks); });
     for (std::size_t b = first; b < blocks; ++b) {
         const std::size_t end = std::min(words.size(), (b + 1) * BlockWords);
-        int on = 0;
-        for (std::size_t w = b * BlockWords; w < end; ++w) on += std::popcount(words[w]);
+        const int on = CountOn(words.data() + b * BlockWords, words.data() + end);
         m_OnInBlock[b] = static_cast<std::uint16_t>(on);
         m_On += on;
     }
@@ -299,7 +314,7 @@ std::size_t LightTableOfBit::GetLocalIndex(std::size_t i) const {
     const std::size_t block = i / BlockBits;
     RankBlocks(block + 1);
     std::size_t rank = m_RankOfBlock[block];
-    for (std::size_t w = block * BlockWords; w < i / 64; ++w) rank += std::popcount(m_Bits.m_Words[w]);
+    rank += CountOn(&m_Bits.m_Words[block * BlockWords], &m_Bits.m_Words[i / 64]);
     return rank + std::popcount(m_Bits.m_Words[i / 64] & ~BitsFrom(i));
 }
 

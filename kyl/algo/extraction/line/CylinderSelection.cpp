@@ -15,6 +15,10 @@ void CylinderSelectionStatistics::AddPoints(const PointCloud& cloud) {
     for (const GPointDouble& p : cloud) Moments.Add(p, 1.0);
 }
 
+void CylinderSelectionStatistics::AddPoints(const PickedPoints& points) {
+    for (const PickedPoint& p : points) Moments.Add(p.Place, 1.0);
+}
+
 CylinderSelectionStatistics& CylinderSelectionStatistics::operator+=(const CylinderSelectionStatistics& other) {
     Moments += other.Moments.About(Moments.Reference);
     return *this;

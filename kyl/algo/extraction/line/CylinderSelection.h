@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
+#include "kyl/algo/extraction/line/PickedPoints.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -17,6 +18,7 @@ struct CylinderSelectionStatistics {
                                          const std::optional<GVector3>& origin = {});
 
     void AddPoints(const PointCloud& cloud);
+    void AddPoints(const PickedPoints& points);
     CylinderSelectionStatistics& operator+=(const CylinderSelectionStatistics& other);  // of any origin
     CylinderSelectionStatistics& operator-=(const CylinderSelectionStatistics& other);
     void Reset();  // no points; the fixed centre and the origin stay
@@ -40,7 +42,7 @@ enum class CylinderSelectionStatus : std::uint32_t {
 };
 
 struct CylinderSelection {
-    PointCloud Cloud;
+    PickedPoints Points;
     GPointDouble Center;  // of the cylinder
     CylinderSelectionStatus Status = CylinderSelectionStatus::NotComputed;
     CylinderSelectionStatistics Statistics;
@@ -48,7 +50,7 @@ struct CylinderSelection {
 
 // The cylinder beyond one end of a growing segment.
 struct CylinderSelectionWalker : CylinderSelection {
-    PointCloud PreviousCloud;  // the last one that went into the segment there
+    PickedPoints PreviousPoints;  // the last ones that went into the segment there
 };
 
 }  // namespace kyl::Algo::Extraction

@@ -4,8 +4,8 @@
 //     const auto [cables, code] = ExtractLineAutomatic::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
 //
 // Made for clouds in metres: a line is traced (ExtractLineSection.h) from a seed every 0.1, and simplified to 0.05.
-// Lines may slope, but those within 3 degrees of the vertical are refused. Each seed costs a few bits for each point of
-// the cloud, so take the ground and walls out of a large one first.
+// Lines may slope, but those within 3 degrees of the vertical are refused. Half a million points take some 7 seconds;
+// it is faster when the ground and walls were taken out before.
 #pragma once
 
 #include <cstdint>

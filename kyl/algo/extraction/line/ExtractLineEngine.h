@@ -13,14 +13,15 @@ public:
     // Input and output are borrowed. A preselection, unless it is null or empty, gives the first direction in the place
     // of the ball around the seed.
     ExtractLineFromCloud_internal(const ExtractLineFromCloud::Input& input, ExtractLineFromCloud::Output& output,
-                                  const PointCloud* preselection);
+                                  const PickedPoints* preselection);
 
     // The first cylinder; without points when it holds only the seed, or when there is no direction.
     LineSegmentationConstructor InitializeLine();
-    // A single pass leaves the ends coarse, and the width as it is. The output is written on success only.
+    // A single pass leaves the ends coarse, and the width as it is. On success the output gets the line.
     ExitCode ExtractLine(bool singlePass);
-
-    LineSegmentation Segment;  // on success the line, with the points that the walk took
+    // After a success: the line with the points that the walk took.
+    LineSegmentation GetSegment() const;
+    void DivideCloud();  // and this writes the clouds of the output
 
 private:
     // The first walks at the segment's End, the second at its Start.
@@ -33,7 +34,8 @@ private:
 
     const ExtractLineFromCloud::Input& m_Input;
     ExtractLineFromCloud::Output& m_Output;
-    PointCloud m_Neighbourhood;
+    PickedPoints m_Neighbourhood;
+    std::optional<LineSegmentationConstructor> m_Segment;
 };
 
 }  // namespace kyl::Algo::Extraction

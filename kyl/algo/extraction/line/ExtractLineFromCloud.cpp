@@ -5,9 +5,7 @@
 
 #include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
-#include "kyl/algo/extraction/shape/ExtractCloudInShape.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
@@ -37,7 +35,9 @@ int Walk(const PointCloud& cloud, LineSegmentationConstructor& segment, Cylinder
 
 Result<ExtractLineFromCloud::Output, ExitCode> Run(const ExtractLineFromCloud::Input& iParam) {
     ExtractLineFromCloud::Output output;
-    const ExitCode code = ExtractLineFromCloud_internal(iParam, output, nullptr).ExtractLine(false);
+    ExtractLineFromCloud_internal engine(iParam, output, nullptr);
+    const ExitCode code = engine.ExtractLine(false);
+    if (code == ExitCode::Success) engine.DivideCloud();
     DebugTool::Dump().Multiline("multi", output.Line.GetStart(), output.Line.GetEnd());
     return {std::move(output), code};
 }
@@ -46,13 +46,12 @@ Result<ExtractLineFromCloud::Output, ExitCode> Run(const ExtractLineFromCloud::I
 
 ExtractLineFromCloud_internal::ExtractLineFromCloud_internal(const ExtractLineFromCloud::Input& input,
                                                              ExtractLineFromCloud::Output& output,
-                                                             const PointCloud* preselection)
+                                                             const PickedPoints* preselection)
     : m_Input(input), m_Output(output) {
-    if (preselection && !preselection->IsEmpty()) {
+    if (preselection && !preselection->empty()) {
         m_Neighbourhood = *preselection;
-    } else if (!input.Cloud.IsEmpty() && HasSizes(input) && input.SeedPoint.IsValid()) {
-        ExtractCloud_Internal_Helpers::ExtractCloudInSphere::Select({input.Cloud, input.SeedPoint, input.Length / 2.0},
-                                                                    &m_Neighbourhood, nullptr);
+    } else if (HasSizes(input) && input.SeedPoint.IsValid()) {
+        m_Neighbourhood = PickInBall(input.Cloud, input.SeedPoint, input.Length / 2.0);
     }
 }
 
@@ -64,28 +63,28 @@ LineSegmentationConstructor ExtractLineFromCloud_internal::InitializeLine() {
     if (!segment.Direction.IsValid()) return segment;
 
     const GVector3 half = segment.Direction * (length / 2.0);
-    const PointCloud first = ExtractLineHelper::PointsAlong(cloud, segment.Start - half, segment.End + half, width);
-    if (first.GetPointCount() == 1 && first.GetPoint(0) == seed) return segment;
+    PickedPoints first = PickInCylinder(cloud, segment.Start - half, segment.End + half, width);
+    if (first.size() == 1 && first[0].Place == seed) return segment;
     segment.Start -= half;
     segment.End += half;
-    segment.Cloud = first;
     segment.Statistics.Reset();
     segment.Statistics.AddPoints(first);
+    segment.Points = std::move(first);
     return segment;
 }
 
 ExitCode ExtractLineFromCloud_internal::ExtractLine(bool singlePass) {
     if (!HasSizes(m_Input)) return ExitCode::InvalidParameter;
     if (m_Input.Cloud.IsEmpty()) return ExitCode::EmptyCloud;
-    if (m_Neighbourhood.GetPointCount() < 2) return ExitCode::NotEnoughPointsNearSeed;
+    if (m_Neighbourhood.size() < 2) return ExitCode::NotEnoughPointsNearSeed;
 
     LineSegmentationConstructor segment = InitializeLine();
     if (!segment.Direction.IsValid()) return ExitCode::NotALine;
-    if (segment.Cloud.IsEmpty()) return ExitCode::LineNotFound;
-    if (!ExtractLineHelper::IsLineShaped(segment.Cloud, m_Input.Width, nullptr)) return ExitCode::NotALine;
+    if (segment.Points.empty()) return ExitCode::LineNotFound;
+    if (!ExtractLineHelper::IsLineShaped(segment.Points, m_Input.Width, nullptr)) return ExitCode::NotALine;
 
     Walkers walkers;
-    for (CylinderSelectionWalker& walker : walkers) walker.PreviousCloud = segment.Cloud.Clone();
+    for (CylinderSelectionWalker& walker : walkers) walker.PreviousPoints = segment.Points;
     int count = 0;
     for (int pass = 0;; ++pass) {
         UpdateLinesParam(std::ldexp(m_Input.Length, -pass), segment, walkers);
@@ -95,11 +94,12 @@ ExitCode ExtractLineFromCloud_internal::ExtractLine(bool singlePass) {
         if (segment.GetLength() < m_Input.Length) break;
         segment.RemoveExtremities(walkers, AtEnd, AtStart, count);
         segment.UpdateDirection();
-        const double width = segment.StatisticsOf(segment.Cloud).GetWidth();
+        const double width = segment.StatisticsOf(segment.Points).GetWidth();
         if (width > s_AbsoluteAccuracy) segment.Width = 3.0 * width;
     }
     segment.UpdateDirection();
-    if (segment.Cloud.GetPointCount() <= 1) return ExitCode::LineNotFound;
+    SortAndUnite(segment.Points);
+    if (segment.Points.size() <= 1) return ExitCode::LineNotFound;
     return RefineLineExtremities(walkers, segment);
 }
 
@@ -135,19 +135,28 @@ void ExtractLineFromCloud_internal::ExtractSetOfLinesFromCloud(const PointCloud&
 // Each end goes to the middle of the points of its last cylinder.
 ExitCode ExtractLineFromCloud_internal::RefineLineExtremities(Walkers& walkers, LineSegmentationConstructor& segment) {
     for (CylinderSelectionWalker& walker : walkers) {
-        if (!walker.PreviousCloud.IsEmpty()) walker.Center = walker.PreviousCloud.ComputeBoundingBox().GetCenter();
+        if (!walker.PreviousPoints.empty()) walker.Center = CentreOfBox(walker.PreviousPoints);
         walker.Center = segment.ProjectOnAxis(walker.Center);
     }
     segment.ReorderExtremities(m_Input.SeedPoint, walkers[AtEnd], walkers[AtStart]);
     if (!(segment.GetLength() > m_Input.Length + s_AbsoluteAccuracy)) return ExitCode::LineNotFound;
 
-    Segment = segment;
-    const double diameter = m_Input.ExtractionWidth > 0.0 ? m_Input.ExtractionWidth : segment.Width;
     m_Output.Line.Init(segment.Start, segment.End);
-    m_Output.ExtractedCloud = ExtractLineHelper::PointsAlong(m_Input.Cloud, segment.Start, segment.End, diameter);
+    m_Segment = std::move(segment);
+    return ExitCode::Success;
+}
+
+LineSegmentation ExtractLineFromCloud_internal::GetSegment() const {
+    LineSegmentation segment = *m_Segment;
+    segment.Cloud = CloneWith(m_Input.Cloud, m_Segment->Points);
+    return segment;
+}
+
+void ExtractLineFromCloud_internal::DivideCloud() {
+    const double diameter = m_Input.ExtractionWidth > 0.0 ? m_Input.ExtractionWidth : m_Segment->Width;
+    m_Output.ExtractedCloud = ExtractLineHelper::PointsAlong(m_Input.Cloud, m_Segment->Start, m_Segment->End, diameter);
     m_Output.RemainingCloud = m_Input.Cloud.Clone();
     m_Output.RemainingCloud.Convert() -= m_Output.ExtractedCloud.Convert();
-    return ExitCode::Success;
 }
 
 Result<ExtractLineFromCloud::Output, ExitCode> ExtractLineFromCloud::Compute(const Input& iParam) {

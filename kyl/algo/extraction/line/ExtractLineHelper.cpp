@@ -23,10 +23,7 @@ bool SelectPointsInCylinder(const PointCloud& cloud, PointCloud* out, const GPoi
 }
 
 PointCloud PointsAlong(const PointCloud& cloud, const GPointDouble& start, const GPointDouble& end, double diameter) {
-    PointCloud inside;
-    GVector3 axis = end - start;
-    SelectPointsInCylinder(cloud, &inside, start + axis / 2.0, axis.Length(), axis, diameter);
-    return inside;
+    return CloneWith(cloud, PickInCylinder(cloud, start, end, diameter));
 }
 
 double CosineFromAbove(const GVector3& a, const GVector3& b) {
@@ -36,14 +33,22 @@ double CosineFromAbove(const GVector3& a, const GVector3& b) {
     return std::min(std::abs(a.x * b.x + a.y * b.y) / (levelA * levelB), 1.0);
 }
 
-bool IsLineShaped(const PointCloud& cloud, const double& maxWidth, const GVector3* referenceDirection) {
+static bool IsLineShapedFrom(const GPointDouble& origin, const auto& points, double maxWidth,
+                             const GVector3* referenceDirection) {
     constexpr double LeastCosine = 0.92;  // just beyond the 22.5 degrees between the directions that a chain tries
-    if (cloud.GetPointCount() < 2) return false;
-    CylinderSelectionStatistics statistics({}, GVector3(cloud.GetPoint(0)));
-    statistics.AddPoints(cloud);
+    CylinderSelectionStatistics statistics({}, GVector3(origin));
+    statistics.AddPoints(points);
     if (referenceDirection && CosineFromAbove(statistics.GetPrincipalDirection(), *referenceDirection) < LeastCosine)
         return false;
     return maxWidth > 3.0 * statistics.GetWidth();
+}
+
+bool IsLineShaped(const PointCloud& cloud, const double& maxWidth, const GVector3* referenceDirection) {
+    return cloud.GetPointCount() >= 2 && IsLineShapedFrom(cloud.GetPoint(0), cloud, maxWidth, referenceDirection);
+}
+
+bool IsLineShaped(const PickedPoints& points, const double& maxWidth, const GVector3* referenceDirection) {
+    return points.size() >= 2 && IsLineShapedFrom(points[0].Place, points, maxWidth, referenceDirection);
 }
 
 DistWithError ComputeDistWithError(const Data::Feature::FLine& line, const PointCloud& cloud) {

@@ -9,7 +9,6 @@
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
 #include "kyl/algo/extraction/line/LineSection.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
@@ -18,7 +17,6 @@
 namespace kyl::Algo::Extraction {
 namespace {
 
-using ExtractLineHelper::PointsAlong;
 using Input = ExtractLineSection::Input;
 using Output = ExtractLineSection::Output;
 using ExitCode = ExtractLineSection::ExitCode;
@@ -108,26 +106,25 @@ private:
         m_Chain.Add(std::move(segment));
     }
 
-    Result<LineSegmentation, FitCode> FitSegment(const GPointDouble& seed, const PointCloud* preselection) const {
+    Result<LineSegmentation, FitCode> FitSegment(const GPointDouble& seed, const PickedPoints* preselection) const {
         const ExtractLineFromCloud::Input input{m_Cloud, seed, m_Width, m_Length};
         ExtractLineFromCloud::Output unused;
         ExtractLineFromCloud_internal extractor(input, unused, preselection);
         const FitCode code = extractor.ExtractLine(false);
-        return {std::move(extractor.Segment), code};
+        return {code == FitCode::Success ? extractor.GetSegment() : LineSegmentation(), code};
     }
 
     // The points of the fullest cylinder of the fan that lie along it; of equal ones the first.
-    PointCloud NextSectionSeed() const {
+    PickedPoints NextSectionSeed() const {
         constexpr double Degrees[] = {0, 90, -90, -45, 45, 135, -135, -22.5, 22.5, -67.5, 67.5, -112.5, 112.5};
-        PointCloud best;
+        PickedPoints best;
         for (const double degrees : Degrees) {
             Matrix3x3 turn;
             turn.InitRotOz(degrees * std::numbers::pi / 180.0);
             const GVector3 direction = turn * m_Chain.Outwards();
-            const PointCloud points = PointsAlong(m_Cloud, m_Chain.Tip(), m_Chain.Tip() + direction * m_Step, m_Width);
-            if (points.GetPointCount() > best.GetPointCount() &&
-                ExtractLineHelper::IsLineShaped(points, m_Width, &direction)) {
-                best = points;
+            PickedPoints points = PickInCylinder(m_Cloud, m_Chain.Tip(), m_Chain.Tip() + direction * m_Step, m_Width);
+            if (points.size() > best.size() && ExtractLineHelper::IsLineShaped(points, m_Width, &direction)) {
+                best = std::move(points);
             }
         }
         return best;
@@ -137,9 +134,9 @@ private:
         constexpr double Shortest = 1.25, WidestGap = 2.5;  // times the length of the fit's steps
         constexpr double CosineOfTurningBack = -0.8;        // beyond the fan's 135 degrees
 
-        const PointCloud ahead = NextSectionSeed();
-        if (ahead.GetPointCount() < 3) return {};
-        auto [segment, code] = FitSegment(ahead.ComputeBoundingBox().GetCenter(), &ahead);
+        const PickedPoints ahead = NextSectionSeed();
+        if (ahead.size() < 3) return {};
+        auto [segment, code] = FitSegment(CentreOfBox(ahead), &ahead);
         if (code != FitCode::Success || segment.GetLength() < Shortest * m_Length) return {};
 
         segment.ReorderExtremities(m_Chain.CurrentSide, m_Chain.Tip());
@@ -180,8 +177,7 @@ std::optional<GPointDouble> ProjectOnSegment(const GPointDouble& p, const LineSe
 LineSegmentation BridgeSegments(LineSegmentation& a, LineSegmentation& b, const PointCloud& cloud, double width) {
     const std::optional<GPointDouble> onB = ProjectOnSegment(a.End, b), onA = ProjectOnSegment(b.Start, a);
     if (onA && onB) {
-        if (PointsAlong(cloud, a.End, *onB, width).GetPointCount() <
-            PointsAlong(cloud, b.Start, *onA, width).GetPointCount()) {
+        if (PickInCylinder(cloud, a.End, *onB, width).size() < PickInCylinder(cloud, b.Start, *onA, width).size()) {
             a.End = *onA;
         } else {
             b.Start = *onB;

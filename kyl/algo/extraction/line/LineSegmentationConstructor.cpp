@@ -1,7 +1,5 @@
 #include "kyl/algo/extraction/line/LineSegmentationConstructor.h"
 
-#include "kyl/algo/extraction/line/ExtractLineHelper.h"
-
 namespace kyl::Algo::Extraction {
 
 LineSegmentationConstructor::LineSegmentationConstructor(const GPointDouble& seed, double length, double width, double,
@@ -15,7 +13,7 @@ GPointDouble LineSegmentationConstructor::ProjectOnAxis(const GPointDouble& p) c
     return centre + Dot(p - centre, Direction) * Direction;
 }
 
-CylinderSelectionStatistics LineSegmentationConstructor::StatisticsOf(const PointCloud& points) const {
+CylinderSelectionStatistics LineSegmentationConstructor::StatisticsOf(const PickedPoints& points) const {
     CylinderSelectionStatistics statistics({}, Statistics.Origin());
     statistics.AddPoints(points);
     return statistics;
@@ -34,35 +32,36 @@ void LineSegmentationConstructor::ComputeNextCylinderSelection(const PointCloud&
     constexpr double LargestOffset = 0.4;  // of the length: beyond it, the line ends in the cylinder's first fifth
 
     const GPointDouble centre = segment.ComputeNextSelectionCenter(atStart);
-    GVector3 axis = segment.Direction;
-    PointCloud selected;
-    if (axis.IsValid())
-        ExtractLineHelper::SelectPointsInCylinder(cloud, &selected, centre, segment.Length, axis, segment.Width);
-    if (selected.IsEmpty()) {
+    const GVector3 axis = segment.Direction.Normalized();
+    const GVector3 half = axis * (segment.Length / 2.0);
+    PickedPoints selected;
+    if (axis.IsValid()) selected = PickInCylinder(cloud, centre + half, centre - half, segment.Width);
+    if (selected.empty()) {
         walker.Status = CylinderSelectionStatus::Empty;
         return;
     }
 
     const CylinderSelectionStatistics statistics = segment.StatisticsOf(selected);
-    const double expected = double(walker.Cloud.GetPointCount()) * (segment.Length / referenceLength);
+    const double expected = double(walker.Points.size()) * (segment.Length / referenceLength);
     if ((expected > 0.0 && statistics.Count() / expected < LeastDensity) ||
         std::abs(Dot(statistics.GetCenter() - centre, axis)) > LargestOffset * segment.Length) {
         walker.Status = CylinderSelectionStatus::Rejected;
         return;
     }
-    static_cast<CylinderSelection&>(walker) = {selected, centre, CylinderSelectionStatus::Accepted, statistics};
+    static_cast<CylinderSelection&>(walker) = {std::move(selected), centre, CylinderSelectionStatus::Accepted,
+                                               statistics};
 }
 
 void LineSegmentationConstructor::InsertCylinderSelection(CylinderSelectionWalker& walker, bool atStart) {
-    if (walker.Cloud.IsEmpty()) return;
-    Cloud.BooleanOr(walker.Cloud);
+    if (walker.Points.empty()) return;
+    Points.insert(Points.end(), walker.Points.begin(), walker.Points.end());
     Statistics += walker.Statistics;
     if (atStart)
         Start = walker.Center - Direction * (Length / 2.0);
     else
         End = walker.Center + Direction * (Length / 2.0);
     UpdateDirection();
-    walker.PreviousCloud = walker.Cloud.Clone();
+    walker.PreviousPoints = walker.Points;
 }
 
 void LineSegmentationConstructor::UpdateDirection() {
@@ -76,13 +75,14 @@ void LineSegmentationConstructor::RemoveExtremities(std::array<CylinderSelection
                                                     int startSide, int count) {
     if (count == 1 || count == 2) return;
     const auto takeBack = [&](CylinderSelectionWalker& walker, GPointDouble& extremity, const GVector3& inwards) {
-        if (walker.PreviousCloud.IsEmpty()) return;
+        if (walker.PreviousPoints.empty()) return;
         extremity += inwards;
-        Cloud.BooleanMinus(walker.PreviousCloud);
+        RemovePoints(Points, walker.PreviousPoints);
         // Not the walker's statistics: they may be those of a cylinder that was only probed.
-        Statistics -= StatisticsOf(walker.PreviousCloud);
-        walker.PreviousCloud = PointCloud();
+        Statistics -= StatisticsOf(walker.PreviousPoints);
+        walker.PreviousPoints.clear();
     };
+    SortAndUnite(Points);
     const GVector3 step = GetDirection() * Length;
     takeBack(walkers[startSide], Start, step);
     takeBack(walkers[endSide], End, -step);

@@ -20,7 +20,6 @@ struct LineSegmentationConstructor : LineSegmentation {
     // walker's last ones were over the reference length. Else only the walker's status changes.
     static void ComputeNextCylinderSelection(const PointCloud& cloud, const LineSegmentationConstructor& segment,
                                              CylinderSelectionWalker& walker, double referenceLength, bool atStart);
-    // The segment's cloud must be a clone of the one that is walked.
     void InsertCylinderSelection(CylinderSelectionWalker& walker, bool atStart);
     // Refits the direction without turning it around, and puts both ends on the axis.
     void UpdateDirection();
@@ -31,11 +30,12 @@ struct LineSegmentationConstructor : LineSegmentation {
     void SwapExtremities();  // and turns the direction around
 
     GPointDouble ProjectOnAxis(const GPointDouble& p) const;
-    CylinderSelectionStatistics StatisticsOf(const PointCloud& points) const;  // about their mean
+    CylinderSelectionStatistics StatisticsOf(const PickedPoints& points) const;  // about their mean
 
     double Length;  // of the cylinders
     std::optional<GVector3> FixedDirection;
-    GVector3 Direction;  // of length 1; null until it is updated
+    GVector3 Direction;   // of length 1; null until it is updated
+    PickedPoints Points;  // of the cylinders, as they came: neighbours may share some. The segment's cloud stays empty.
 };
 
 }  // namespace kyl::Algo::Extraction

@@ -28,7 +28,7 @@ TEST(LineSegmentationConstructor, JudgesTheNextCylinderByDensityAndCentring) {
         LineSegmentationConstructor segment({}, 1.0, 0.1, 1.0, GPointDouble(), GVector3::XDir, {});
         segment.UpdateDirection();
         CylinderSelectionWalker walker;
-        walker.Cloud = Clouds::InCube(10, 1.0);
+        walker.Points.resize(10);
         LineSegmentationConstructor::ComputeNextCylinderSelection(Clouds::From(points), segment, walker, 1.0, false);
         EXPECT_EQ(walker.Status, expected) << name;
     }
