@@ -11,8 +11,11 @@
 #include <fmt/format.h>
 
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -174,12 +177,21 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
 }  // namespace Details
 
 namespace Experimental {
+namespace {
+
+// Where the input contradicts itself, the side that a piece got is that of its first triangle, and so means nothing.
+bool FacesBothWays(const Mesh& mesh, double tolerance) {
+    const auto welded = MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
+    return Details::FaultyEdges(welded.Output.Mesh).TurnedLength > 0.0;
+}
+
+}  // namespace
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
         if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
         using enum Details::HealingStep;
-        const auto [output, code] = Details::HealMesh::Compute({
+        auto [output, code] = Details::HealMesh::Compute({
             .Mesh = iParam.Mesh,
             .Tolerance = iParam.Tolerance,
             .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
@@ -194,7 +206,10 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
         if (output.FailedPartCount > 0 &&
             Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(*iParam.Mesh)))
             return {{}, ExitCode::Error};
-        return {output, ExitCode::Success};
+        Details::SeparateTouchingSolids(output.Mesh);  // joining the parts has welded them
+        if (FacesBothWays(*iParam.Mesh, iParam.Tolerance)) Details::FaceOutwards(output.Mesh, iParam.ProgressBar);
+        ThrowIfStopped(iParam.ProgressBar);
+        return {std::move(output), ExitCode::Success};
     });
 }
 

@@ -78,6 +78,10 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          2.238},
         {"a beam that goes on in another", Together(Cube(), Cube(1.0, {0.75, 0.0, 0.0})), 1e-6, 1.75},
         {"one cube meshed twice", Together(Cube(), GriddedCube(2)), 1e-6, 1.0},
+        {"corners that rounding has set apart", Together(Cube(), Box({1, 2, 1}, 1, {1.0 - 3e-8, 2e-8, -1e-8})), 1e-6,
+         3.0},
+        {"three with faces in common planes",
+         Together(Together(Cube(2.0), Box({2, 2, 1}, 1, {1, 1, 0})), Box({2, 4, 4}, 1, {1, 0, 0})), 1e-6, 36.0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -86,6 +90,23 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
         EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
     }
+}
+
+TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
+    const GPolyhedron pair = Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0}));
+    const Mesh healed = Healed(Together(pair, Cube(1.0, {1.5, 0.5, 0.5})), 1e-6);
+    ExpectSolid(healed, 4);
+    EXPECT_NEAR(healed.ComputeVolume(), 16.5, 1e-9);
+}
+
+TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {
+    Mesh cavity = Cube();
+    cavity.FlipTriangleRotation(true, false);
+    Mesh hollow = Together(Cube(3.0, {-1, -1, -1}), cavity.Convert());
+    hollow.FlipTriangleRotation(true, false);
+    EXPECT_NEAR(Healed(hollow, 1e-6).ComputeVolume(), -26.0, 1e-9);  // as it is meant to be, for all that one can tell
+    hollow.GetTriangle(5).Invert(0);
+    EXPECT_NEAR(Healed(hollow, 1e-6).ComputeVolume(), 26.0, 1e-9);
 }
 
 TEST(HealMesh, KeepsACavityThatASolidReachesInto) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <numeric>
 #include <tuple>
+#include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -44,12 +45,31 @@ EdgeTable::EdgeTable(const Mesh& mesh)
 }
 
 FaultyEdges::FaultyEdges(const Mesh& mesh) {
-    EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        if (sides.size() == 2) return;
+    const EdgeTable edges(mesh);
+    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        if (sides.size() == 2 && sides[0].Rises != sides[1].Rises) return;
         const double length = (mesh.GetVertex(sides[0].High).Position - mesh.GetVertex(low).Position).Length();
+        if (sides.size() == 2) {
+            TurnedLength += length;
+            return;
+        }
         ++(sides.size() == 1 ? Free : NonManifold);
         (sides.size() == 1 ? FreeLength : NonManifoldLength) += length;
     });
+    if (TurnedLength == 0.0) return;
+
+    enum Side : char { Unknown, Front, Back };
+    std::vector<Side> seen(mesh.GetTriangleCount(), Unknown);
+    for (std::uint32_t seed = 0; seed < seen.size(); ++seed) {
+        if (seen[seed] != Unknown) continue;
+        seen[seed] = Front;
+        std::vector<std::uint32_t> queue{seed};
+        edges.Flood(queue, [&](std::uint32_t from, std::uint32_t to, bool isSameWay) {
+            const Side side = isSameWay == (seen[from] == Front) ? Back : Front;
+            IsOneSided |= seen[to] != Unknown && seen[to] != side;
+            return std::exchange(seen[to], seen[to] == Unknown ? side : seen[to]) == Unknown;
+        });
+    }
 }
 
 void TidyUp(Mesh& mesh) {

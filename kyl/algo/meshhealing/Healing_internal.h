@@ -11,6 +11,8 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: what only comes near isn't cut
+
 // Which triangles share both vertices of an edge, whatever their links say. Good until the mesh changes.
 class EdgeTable {
 public:
@@ -61,12 +63,14 @@ private:
 struct FaultyEdges {
     std::size_t Free = 0, NonManifold = 0;
     double FreeLength = 0.0, NonManifoldLength = 0.0;
+    double TurnedLength = 0.0;  // of edges through which both triangles run the same way; they aren't counted as faulty
+    bool IsOneSided = false;    // turning triangles over can't mend that
 
     explicit FaultyEdges(const Mesh& mesh);
     std::size_t Count() const { return Free + NonManifold; }
     bool IsMoreOpenThan(const FaultyEdges& other) const { return FreeLength > Slack * other.FreeLength; }
     bool IsLessManifoldThan(const FaultyEdges& other) const {
-        return NonManifoldLength > Slack * other.NonManifoldLength;
+        return NonManifoldLength > Slack * other.NonManifoldLength || (IsOneSided && !other.IsOneSided);
     }
 
     static constexpr double Slack = 1.01;  // welding moves vertices a little

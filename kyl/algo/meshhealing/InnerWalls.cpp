@@ -7,21 +7,30 @@
 // cells, or between two empty ones, is no part of the surface.
 //
 // Cuts leave short edges and thin triangles, whose angles are noise. But a line where sheets meet has many edges, and
-// the clearest one tells their order.
+// the clearest one tells their order. Sheets that lie on each other have no order by their angles: they get one by
+// their numbers, with solids that touch in a face overlapping there. What still contradicts a clearer line is left out.
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
+#include <memory>
 #include <numbers>
+#include <set>
+#include <tuple>
+#include <unordered_map>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
+using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 
 namespace {
@@ -36,39 +45,66 @@ struct Fan {
     double clearness = 0.0;  // how far the vertices may move before the order changes
 };
 
-Fan SortAround(const Mesh& mesh, std::uint32_t low, EdgeTable::Sides sides) {
+struct Spoke {
+    double angle = 0.0, uncertainty = 0.0;
+    EdgeTable::Side side;
+    std::uint32_t sheet = 0;
+};
+
+// Of sheets that lie on each other, those come first that turn their back to the following ones. So each sheet sees the
+// same order along all its edges.
+auto OrderAmongEquals(const Spoke& spoke) {
+    return std::tuple(spoke.side.Rises, spoke.side.Rises ? std::int64_t{spoke.sheet} : -std::int64_t{spoke.sheet});
+}
+
+Fan SortAround(const Mesh& mesh, std::uint32_t low, EdgeTable::Sides sides, const DisjointSets* sheets) {
+    constexpr double FullTurn = 2.0 * std::numbers::pi, MostUncertain = 1e-4;
     const GPointDouble& start = mesh.GetVertex(low).Position;
     const GVector3 edge = mesh.GetVertex(sides[0].High).Position - start, axis = edge.Normalized();
     const GVector3 x = GVector3::FindOrthogonal(axis), y = Cross(axis, x);
-    std::vector<std::pair<double, const EdgeTable::Side*>> byAngle;
+    std::vector<Spoke> spokes;
     double steadiness = edge.Length();
     for (const EdgeTable::Side& side : sides) {
         const GVector3 toApex = mesh.GetTriangle(side.Owner).Corner(PreviousCorner(side.Edge)) - start;
-        const double atX = Dot(toApex, x), atY = Dot(toApex, y);
-        byAngle.emplace_back(std::atan2(atY, atX), &side);
-        steadiness = std::min(steadiness, std::hypot(atX, atY) * std::min(1.0, edge.Length() / toApex.Length()));
+        const double atX = Dot(toApex, x), atY = Dot(toApex, y), distance = std::hypot(atX, atY);
+        spokes.push_back({std::atan2(atY, atX), std::min(ContactTolerance / distance, MostUncertain), side,
+                          sheets ? sheets->find(side.Owner) : side.Owner});
+        steadiness = std::min(steadiness, distance * std::min(1.0, edge.Length() / toApex.Length()));
     }
-    std::ranges::stable_sort(byAngle, {}, [](const auto& entry) { return entry.first; });
+    std::ranges::stable_sort(spokes, {}, &Spoke::angle);
 
-    Fan fan;
-    double gap = byAngle.front().first + 2.0 * std::numbers::pi - byAngle.back().first;
-    for (std::size_t i = 0; i < byAngle.size(); ++i) {
-        fan.sides.push_back(*byAngle[i].second);
-        if (i > 0) gap = std::min(gap, byAngle[i].first - byAngle[i - 1].first);
+    // Begins behind the widest gap, so that no group of equals is divided.
+    const auto gapBefore = [&](std::size_t i) {
+        return i > 0 ? spokes[i].angle - spokes[i - 1].angle : spokes[0].angle + FullTurn - spokes.back().angle;
+    };
+    std::size_t first = 0;
+    for (std::size_t i = 1; i < spokes.size(); ++i)
+        if (gapBefore(i) > gapBefore(first)) first = i;
+    double gap = gapBefore(first);
+    for (std::size_t i = 0; i < first; ++i) spokes[i].angle += FullTurn;
+    std::ranges::rotate(spokes, spokes.begin() + std::ptrdiff_t(first));
+
+    for (std::size_t i = 0, end = 0; i < spokes.size(); i = end) {
+        for (end = i + 1; end < spokes.size(); ++end)
+            if (gapBefore(end) > spokes[end].uncertainty + spokes[end - 1].uncertainty) break;
+        if (i > 0) gap = std::min(gap, gapBefore(i));
+        std::ranges::stable_sort(spokes.begin() + std::ptrdiff_t(i), spokes.begin() + std::ptrdiff_t(end), {},
+                                 OrderAmongEquals);
     }
-    fan.clearness = gap * steadiness;
+    Fan fan{{}, gap * steadiness};
+    for (const Spoke& spoke : spokes) fan.sides.push_back(spoke.side);
     return fan;
 }
 
-void UniteFacingSides(std::span<const EdgeTable::Side> fan, DisjointSets& cells) {
+void UniteFacingSides(std::span<const EdgeTable::Side> fan, const auto& unite) {
     for (std::size_t i = 0; i < fan.size(); ++i) {
         const EdgeTable::Side &side = fan[i], &next = fan[(i + 1) % fan.size()];
-        cells.unite_lock_free(side.Rises ? FrontOf(side.Owner) : BackOf(side.Owner),
-                              next.Rises ? BackOf(next.Owner) : FrontOf(next.Owner));
+        unite(side.Rises ? FrontOf(side.Owner) : BackOf(side.Owner),
+              next.Rises ? BackOf(next.Owner) : FrontOf(next.Owner));
     }
 }
 
-// The clearest fan for each set of sheets that meet somewhere.
+// The clearest fan for each set of sheets that meet somewhere, the clearest of all first.
 std::vector<Fan> ChooseFans(const Mesh& mesh, const EdgeTable& edges) {
     DisjointSets sheets(mesh.GetTriangleCount());
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
@@ -80,14 +116,54 @@ std::vector<Fan> ChooseFans(const Mesh& mesh, const EdgeTable& edges) {
         std::vector<std::uint32_t> present;
         for (const EdgeTable::Side& side : sides) present.push_back(sheets.find(side.Owner));
         std::ranges::sort(present);
-        Fan fan = SortAround(mesh, low, sides);
+        Fan fan = SortAround(mesh, low, sides, &sheets);
         Fan& best = bySheets[std::move(present)];
         if (best.sides.empty() || fan.clearness > best.clearness) best = std::move(fan);
     });
     std::vector<Fan> fans;
     for (auto& entry : bySheets) fans.push_back(std::move(entry.second));
+    std::ranges::stable_sort(fans, std::greater(), &Fan::clearness);
     return fans;
 }
+
+// Sets of sides that see each other. The two sides of a closed sheet never get into one.
+class Cells {
+public:
+    Cells(const EdgeTable& edges, std::uint32_t triangleCount) : m_Sides(2 * triangleCount) {
+        edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+            if (sides.size() <= 2)
+                UniteFacingSides(sides, [this](std::uint32_t a, std::uint32_t b) { m_Sides.unite_lock_free(a, b); });
+        });
+        for (std::uint32_t t = 0; t < triangleCount; ++t) {
+            const std::uint32_t front = Find(FrontOf(t)), back = Find(BackOf(t));
+            if (front == back) continue;  // the sheet has a border
+            m_Across[front].insert(back);
+            m_Across[back].insert(front);
+        }
+    }
+
+    std::uint32_t Find(std::uint32_t side) const { return m_Sides.find(side); }
+    void Add(const Fan& fan) {
+        UniteFacingSides(fan.sides, [this](std::uint32_t a, std::uint32_t b) { Unite(Find(a), Find(b)); });
+    }
+
+private:
+    void Unite(std::uint32_t a, std::uint32_t b) {
+        if (a == b || m_Across[a].contains(b)) return;
+        m_Sides.unite_lock_free(a, b);
+        const std::uint32_t kept = Find(a);
+        std::set<std::uint32_t> moved = std::move(m_Across[kept == a ? b : a]), &all = m_Across[kept];
+        for (const std::uint32_t other : moved) {
+            m_Across[other].erase(kept == a ? b : a);
+            m_Across[other].insert(kept);
+        }
+        if (all.size() < moved.size()) all.swap(moved);
+        all.merge(moved);
+    }
+
+    DisjointSets m_Sides;
+    std::unordered_map<std::uint32_t, std::set<std::uint32_t>> m_Across;  // by root: the roots beyond its sheets
+};
 
 struct Cell {
     double volume = 0.0;
@@ -100,32 +176,90 @@ struct Piece {  // hangs together by edges of any kind
     std::uint32_t outside = 0;  // a cell
 };
 
+// Which pieces, by the roots of their triangles, have a border or a fin, or aren't oriented alike.
+std::vector<bool> FindOpenPieces(const EdgeTable& edges, DisjointSets& pieceOf) {
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) pieceOf.unite_lock_free(sides[0].Owner, side.Owner);
+    });
+    std::vector<bool> isOpen(pieceOf.size());
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        const auto rising = std::ranges::count_if(sides, &EdgeTable::Side::Rises);
+        if (2 * std::size_t(rising) != sides.size()) isOpen[pieceOf.find(sides[0].Owner)] = true;
+    });
+    return isOpen;
+}
+
+// The edges in which closed solids only touch: solid and empty space take turns around them.
+struct Touches {
+    DisjointSets corners;              // those that stay together; corner k of triangle t has the number 3 t + k
+    std::set<std::uint32_t> vertices;  // at such edges
+    std::vector<std::pair<EdgeTable::Side, EdgeTable::Side>> neighbors;  // there, with a solid between them
+
+    explicit Touches(const Mesh& mesh) : corners(3 * mesh.GetTriangleCount()) {
+        const EdgeTable edges(mesh);
+        bool isAnyCrowded = false;
+        edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) { isAnyCrowded |= sides.size() > 2; });
+        if (!isAnyCrowded) return;
+
+        DisjointSets pieceOf(mesh.GetTriangleCount());
+        const std::vector<bool> isOpen = FindOpenPieces(edges, pieceOf);
+        edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+            if (sides.size() <= 2 || isOpen[pieceOf.find(sides[0].Owner)] || !AddTouch(mesh, low, sides))
+                for (const EdgeTable::Side& side : sides) Join(mesh, sides[0], side);
+        });
+    }
+
+private:
+    bool AddTouch(const Mesh& mesh, std::uint32_t low, EdgeTable::Sides sides) {
+        const std::vector<EdgeTable::Side> around = SortAround(mesh, low, sides, nullptr).sides;
+        for (std::size_t i = 1; i < around.size(); ++i)
+            if (around[i].Rises == around[i - 1].Rises) return false;
+        for (std::size_t i = around[0].Rises ? 1 : 0; i < around.size(); i += 2) {
+            neighbors.emplace_back(around[i], around[(i + 1) % around.size()]);
+            Join(mesh, neighbors.back().first, neighbors.back().second);
+        }
+        vertices.insert({low, sides[0].High});
+        return true;
+    }
+    void Join(const Mesh& mesh, const EdgeTable::Side& a, const EdgeTable::Side& b) {
+        for (const int k : {int(a.Edge), NextCorner(a.Edge)}) {
+            const int same = mesh.GetTriangle(b.Owner).FindVertexIndex(mesh.GetTriangle(a.Owner).Vertex[k]);
+            corners.unite_lock_free(3 * a.Owner + std::uint32_t(k), 3 * b.Owner + std::uint32_t(same));
+        }
+    }
+};
+
 }  // namespace
 
-std::vector<unsigned> FindInnerWalls(const Mesh& mesh) {
+std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Thermometer* progress) {
+    ThrowIfStopped(progress);
     const EdgeTable edges(mesh);
+    ThrowIfStopped(progress);
     const std::vector<Fan> fans = ChooseFans(mesh, edges);
     if (fans.empty()) return {};
+    ThrowIfStopped(progress);
 
     const std::uint32_t count = mesh.GetTriangleCount();
-    DisjointSets cells(2 * count), pieceOf(count);
+    Cells cells(edges, count);
+    DisjointSets pieceOf(count);
     std::vector<Piece> pieces(count);  // by root, as the cells below
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() <= 2) UniteFacingSides(sides, cells);
         for (const EdgeTable::Side& side : sides) pieceOf.unite_lock_free(sides[0].Owner, side.Owner);
     });
     for (const Fan& fan : fans) {
-        UniteFacingSides(fan.sides, cells);
+        ThrowIfStopped(progress);
+        cells.Add(fan);
         pieces[pieceOf.find(fan.sides[0].Owner)].isCrowded = true;
     }
 
+    ThrowIfStopped(progress);
     std::vector<Cell> cellAt(2 * std::size_t{count});
     const GPointDouble origin = mesh.GetTriangle(0).Corner(0);
     for (std::uint32_t t = 0; t < count; ++t) {
         const Triangle& triangle = mesh.GetTriangle(t);
         const double volume =
             Dot(triangle.Corner(0) - origin, Cross(triangle.Corner(1) - origin, triangle.Corner(2) - origin));
-        const std::uint32_t front = cells.find(FrontOf(t)), back = cells.find(BackOf(t));
+        const std::uint32_t front = cells.Find(FrontOf(t)), back = cells.Find(BackOf(t));
         cellAt[front].volume -= volume;
         cellAt[back].volume += volume;
         cellAt[back].seesBack = true;
@@ -135,7 +269,7 @@ std::vector<unsigned> FindInnerWalls(const Mesh& mesh) {
     }
     for (std::uint32_t side = 0; side < 2 * count; ++side) {
         std::uint32_t& outside = pieces[pieceOf.find(side / 2)].outside;
-        if (const std::uint32_t cell = cells.find(side); cellAt[cell].volume < cellAt[outside].volume) outside = cell;
+        if (const std::uint32_t cell = cells.Find(side); cellAt[cell].volume < cellAt[outside].volume) outside = cell;
     }
 
     std::vector<unsigned> inner;
@@ -143,12 +277,42 @@ std::vector<unsigned> FindInnerWalls(const Mesh& mesh) {
         const Piece& piece = pieces[pieceOf.find(t)];
         if (!piece.isClosed || !piece.isCrowded) continue;
         const auto isEmpty = [&](std::uint32_t side) {
-            const std::uint32_t cell = cells.find(side);
+            const std::uint32_t cell = cells.Find(side);
             return cell == piece.outside || !(cellAt[piece.outside].seesBack || cellAt[cell].seesBack);
         };
         if (isEmpty(FrontOf(t)) == isEmpty(BackOf(t))) inner.push_back(t);
     }
     return inner;
+}
+
+bool SeparateTouchingSolids(Mesh& mesh) {
+    const Touches touches(mesh);
+    if (touches.vertices.empty()) return false;
+
+    mesh = mesh.Clone();
+    GPolyhedron& polyhedron = mesh.Convert();
+    const Data::Surface::MeshEdit edit(polyhedron, Data::Surface::MeshEdit::Octree::Drop);
+    std::map<std::pair<std::uint32_t, std::uint32_t>, MeshVertex*> copies;  // by vertex and set of corners
+    std::map<std::uint32_t, std::uint32_t> keepers;                         // the set that keeps each vertex
+    for (std::uint32_t i = 0; i < touches.corners.size(); ++i) {
+        MeshVertex*& corner = polyhedron.Triangles[i / 3]->Vertex[i % 3];
+        const std::uint32_t v = corner->TableIndex, set = touches.corners.find(i);
+        if (!touches.vertices.contains(v) || keepers.try_emplace(v, set).first->second == set) continue;
+        MeshVertex*& copy = copies[{v, set}];
+        if (!copy) {
+            auto made = std::make_unique<MeshVertex>(corner->Position);
+            made->Colour = corner->Colour;
+            polyhedron.Vertices.RecordNewElm(made.get());
+            copy = made.release();
+        }
+        corner = copy;
+    }
+    for (const auto& [a, b] : touches.neighbors) {
+        polyhedron.Triangles[a.Owner]->Neighbor[a.Edge] = polyhedron.Triangles[b.Owner];
+        polyhedron.Triangles[b.Owner]->Neighbor[b.Edge] = polyhedron.Triangles[a.Owner];
+    }
+    polyhedron.UpdateTriUsing();
+    return true;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -8,6 +8,10 @@ namespace kyl::Algo::MeshHealing::Details {
 
 // The triangles, by ascending indices, that lie within solids which share edges, so that the others bound the union.
 // The mesh must not cross itself. Of pieces that have a border or a fin, or no non-manifold edge, there are none.
-std::vector<unsigned> FindInnerWalls(const Mesh& mesh);
+// Throws Exception::E_Escape after a stop.
+std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Thermometer* progress);
+
+// Closed solids that only touch in an edge get one of their own there, at the same place. Whether there were any.
+bool SeparateTouchingSolids(Mesh& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -41,8 +41,6 @@ using Analysis = MeshTriangleAnalysis::Analysis;
 
 namespace {
 
-constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: what only comes near isn't cut
-
 // ---- What the log calls the exit codes, by their values
 
 using Names = std::array<std::string_view, 5>;
@@ -152,25 +150,39 @@ bool Stitch(const std::vector<Mesh>& pieces, double distance, StepResult& result
     return true;
 }
 
-// Cuts leave specks of crossings, far shorter than the lines along which they were made.
-bool IsCut(Mesh& mesh, Thermometer* progress) {
-    constexpr double CoincidenceTolerance = 1e-9, MostLeft = 0.01;
+constexpr double MostSpecks = 0.01;  // that cuts leave, far shorter than the lines along which they were made
+
+bool IsCut(Mesh& mesh, double cutLength, Thermometer* progress) {
+    constexpr double CoincidenceTolerance = 1e-9;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const auto [defects, code] = ComputeMeshDefects::Compute({mesh, CoincidenceTolerance, progress});
+    ThrowIfStopped(progress);
     double length = 0.0;
     for (const MeshRepair::Intersections& crossing : defects.TriangleIntersections)
         for (const auto& [start, end] : crossing.Segments) length += (end - start).Length();
-    return code == ComputeMeshDefects::ExitCode::Success && length <= MostLeft * FaultyEdges(mesh).NonManifoldLength;
+    return code == ComputeMeshDefects::ExitCode::Success && length <= MostSpecks * cutLength;
 }
 
-// Makes one solid of those that share edges, and tells whether there were any.
-bool UniteSolids(Mesh* mesh, Thermometer* progress) {
-    const std::vector<unsigned> inner = FindInnerWalls(*mesh);
+enum class Cuts { Made, Unknown };
+
+// Makes one solid of those that share edges, and tells whether there were any. Where the cuts have been made, faces
+// that lie on each other don't count as crossings, since the walls between solids are about to go.
+bool UniteSolids(Mesh* mesh, Cuts cuts, Thermometer* progress) {
+    ProgressStages stages(progress, {1, 1});
+    const std::vector<unsigned> inner = FindInnerWalls(*mesh, stages.Next());
     if (inner.empty()) return false;
+    const FaultyEdges before(*mesh);
     Mesh united = mesh->Clone();
-    if (!IsCut(united, progress)) return false;
+    Thermometer* const checking = stages.Next();
+    if (cuts == Cuts::Unknown && !IsCut(united, before.NonManifoldLength, checking)) return false;
     DeleteWithVertices(united, inner);
     TidyUp(united);
+    ThrowIfStopped(progress);
+    const FaultyEdges after(united);
+    if (after.IsMoreOpenThan(before) ||
+        after.TurnedLength > before.TurnedLength + MostSpecks * before.NonManifoldLength ||
+        (cuts == Cuts::Made && !IsCut(united, before.NonManifoldLength, checking)))
+        return false;
     *mesh = united;
     return true;
 }
@@ -231,7 +243,7 @@ void RunSuppressDegeneratedTriangles(const StepContext& context, StepResult& res
 
 void RunSplitTriangleByIntersections(const StepContext& context, StepResult& result, Mesh* mesh,
                                      Thermometer* progress) {
-    ProgressStages stages(progress, {0.45, 0.45, 0.1});
+    ProgressStages stages(progress, {0.45, 0.25, 0.1, 0.1, 0.1});
     const auto found =
         ComputeSelfIntersections::Compute({mesh, ContactTolerance, ComputeIntersectionTriTriType::All, stages.Next()});
     if (found.ExitCode == ComputeSelfIntersections::ExitCode::NoIntersectionDetected)
@@ -241,9 +253,17 @@ void RunSplitTriangleByIntersections(const StepContext& context, StepResult& res
     // As exactly as they were found: cuts that snap to vertices farther away may part on the two sheets. Short edges
     // are the business of the next welding.
     const double tolerance = std::min(context.Tolerance, ContactTolerance);
-    const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, false, stages.Next()});
+    const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, true, stages.Next()});
     if (!Check(result, split.ExitCode, SplitNames, "in triangle split : ")) return;
     *mesh = split.Output.Mesh;
+    if (!UniteSolids(mesh, Cuts::Made, stages.Next())) {
+        const auto single = SuppressDoubleChunk::Compute({mesh, false, stages.Next()});
+        if (single.ExitCode != SuppressDoubleChunk::ExitCode::Success) {
+            Check(result, TrianglesSplit::ExitCode::ErrorRemovingOverlappingChunks, SplitNames, "in triangle split : ");
+            return;
+        }
+        *mesh = single.Output.Mesh;
+    }
     AnalyseAfterwards(context, result, mesh, stages.Next());
 }
 
@@ -253,7 +273,9 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
         return;
     }
     ProgressStages stages(progress, {0.2, 0.3, 0.2, 0.3});
-    if (UniteSolids(mesh, stages.Next()) &&
+    const bool isUnited = UniteSolids(mesh, Cuts::Unknown, stages.Next()), isSeparated = SeparateTouchingSolids(*mesh);
+    ThrowIfStopped(progress);
+    if ((isUnited || isSeparated) &&
         (!AnalyseAfterwards(context, result, mesh, nullptr) || FaultyEdges(*mesh).NonManifold == 0))
         return;
     if (GetChunks(*mesh, false) != GetChunks(*mesh, true)) return Skip(result, "chunks are not consistent");

@@ -242,6 +242,8 @@ public:
             for (const MeshVertex* const v : t->Vertex)
                 if (const auto around = m_Around.find(v); around != m_Around.end()) around->second.push_back(t);
 
+        ShareCorners();
+
         std::size_t count = 0;
         for (Triangle* const t : m_Mesh.Triangles) {
             std::vector<SimpleSegment> cuts = std::exchange(m_Pieces[t->TableIndex].pendingCuts, {});
@@ -282,6 +284,25 @@ private:
             m_Around[v];
         }
         return *face;
+    }
+
+    // Sheets that touch in a corner often have a vertex each there, which rounding has set apart.
+    void ShareCorners() {
+        std::vector<MeshVertex*> corners;
+        for (const auto& [v, around] : m_Around) corners.push_back(m_Mesh.Vertices[v->TableIndex]);
+        std::ranges::sort(corners, {}, &MeshVertex::TableIndex);
+        for (MeshVertex* const v : corners) {
+            MeshVertex* const first = m_Vertices.FindOrAdd(v->Position, *v);
+            const auto kept = m_Around.find(first);
+            if (first == v || kept == m_Around.end()) continue;
+            std::vector<Triangle*>& around = m_Around[v];
+            if (std::ranges::any_of(around, [&](const Triangle* t) { return t->FindVertexIndex(first) >= 0; }))
+                continue;
+            for (Triangle* const t : around) std::replace(t->Vertex, t->Vertex + 3, v, first);
+            kept->second.insert(kept->second.end(), around.begin(), around.end());
+            around.clear();
+            m_HasChanged = true;
+        }
     }
 
     void Enqueue(Triangle* t) {

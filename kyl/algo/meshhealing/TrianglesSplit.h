@@ -4,8 +4,8 @@
 //     const auto [found, code] = ComputeSelfIntersections::Compute({&mesh});
 //     const auto [split, splitCode] = TrianglesSplit::Compute({&mesh, &found.Intersections, 1e-6});
 //
-// A point of a cut takes the first vertex that lies within the tolerance on each axis, or becomes a new one. Triangles
-// with an area below the square of the tolerance take no cuts.
+// A point of a cut takes the first vertex that lies within the tolerance on each axis, or becomes a new one; corners of
+// the triangles that meet are such points, too. Triangles with an area below the square of the tolerance take no cuts.
 #pragma once
 
 #include <cstdint>

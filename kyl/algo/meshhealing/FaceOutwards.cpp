@@ -1,0 +1,83 @@
+// A closed piece faces outwards when its volume is positive. A point lies in a piece when the solid angles of its
+// triangles, seen from there, add up to a full sphere; only pieces whose boxes contain each other are looked at.
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <vector>
+
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+struct Piece {
+    std::vector<Triangle*> triangles;
+    GBBox box;
+    double volume = 0.0;
+    bool isClosed = true;
+};
+
+std::vector<Piece> GatherClosedPieces(Mesh& mesh) {
+    const EdgeTable edges(mesh);
+    Collection::DisjointSets sets(mesh.GetTriangleCount());
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) sets.unite_lock_free(sides[0].Owner, side.Owner);
+    });
+    std::vector<Piece> pieces(mesh.GetTriangleCount());  // by root
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() != 2 || sides[0].Rises == sides[1].Rises) pieces[sets.find(sides[0].Owner)].isClosed = false;
+    });
+    const GPointDouble origin = mesh.GetTriangle(0).Corner(0);
+    for (Triangle* const t : mesh.GetTriangles()) {
+        Piece& piece = pieces[sets.find(t->TableIndex)];
+        piece.triangles.push_back(t);
+        for (const MeshVertex* const v : t->Vertex) piece.box.Update(v->Position);
+        piece.volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - origin, t->Corner(2) - origin));
+    }
+    std::erase_if(pieces, [](const Piece& piece) { return piece.triangles.empty() || !piece.isClosed; });
+    return pieces;
+}
+
+bool Contains(const Piece& piece, const GPointDouble& p) {
+    double angle = 0.0;  // half of it, by the formula of van Oosterom and Strackee
+    for (const Triangle* const t : piece.triangles) {
+        const GVector3 a = t->Corner(0) - p, b = t->Corner(1) - p, c = t->Corner(2) - p;
+        const double lengthA = a.Length(), lengthB = b.Length(), lengthC = c.Length();
+        angle += std::atan2(Dot(a, Cross(b, c)), lengthA * lengthB * lengthC + Dot(a, b) * lengthC +
+                                                     Dot(b, c) * lengthA + Dot(c, a) * lengthB);
+    }
+    return std::abs(angle) > std::numbers::pi;
+}
+
+}  // namespace
+
+void FaceOutwards(Mesh& mesh, Thermometer* progress) {
+    if (mesh.IsEmpty()) return;
+    std::vector<Piece> pieces = GatherClosedPieces(mesh);
+    if (std::ranges::none_of(pieces, [](const Piece& piece) { return piece.volume < 0.0; })) return;
+
+    // The larger box first, so that what is around a piece comes before it.
+    std::ranges::stable_sort(pieces, std::greater(), [](const Piece& piece) { return piece.box.GetDiagonalLength(); });
+    std::vector<bool> turns(pieces.size());
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+        ThrowIfStopped(progress);
+        std::size_t around = 0;
+        while (around < i && !(pieces[around].box.Contains(pieces[i].box) &&
+                               Contains(pieces[around], pieces[i].triangles[0]->Corner(0))))
+            ++around;
+        turns[i] = around < i ? turns[around] : pieces[i].volume < 0.0;
+    }
+    constexpr short AllThatTurnsAlong = 0xFF;
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        if (turns[i])
+            for (Triangle* const t : pieces[i].triangles) t->Invert(AllThatTurnsAlong);
+    mesh.UpdateNormals();
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

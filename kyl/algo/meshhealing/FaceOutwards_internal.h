@@ -1,0 +1,12 @@
+#pragma once
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+// Turns the closed pieces over that face inwards, each with all that lies in it; but those within another piece may be
+// cavities, and only follow it. The triangles of each piece must be oriented alike. Throws Exception::E_Escape after a
+// stop.
+void FaceOutwards(Mesh& mesh, Thermometer* progress);
+
+}  // namespace kyl::Algo::MeshHealing::Details
