@@ -88,7 +88,7 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
     const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(cloud);
     Mesh3D::Input input{cloud};
     if (deviation > 0.0) {
-        // Between vertices where the surface is plain. Walls thinner than two spacings get torn, and above a fiftieth
+        // Between vertices where the surface is plain. Walls thinner than a spacing get torn, and above a fiftieth
         // of the whole, thin parts get lost. Below one and a half distances hardly a triangle is saved.
         const double widest = ComputeBoxWithoutStrays(cloud.Convert()).GetMaxDimension() / 50.0;
         const double spacing = std::max(1.5 * distance, std::min(7.0 * deviation, widest));

@@ -82,7 +82,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     finishStage();
     work.FillHoles();
     finishStage();
-    if (!work.UsesScanningDirections) Details::FaceOutwards(mesh);
+    if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
     work.RefinePoly();
     finishStage();
     work.PostTreatment();

@@ -10,7 +10,8 @@
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //
-// A wall keeps its two sides when it is twice as thick as its points are apart, or when they have scanning directions.
+// A wall keeps its two sides when it is half as thick as its points are apart; with a spacing, when it is as thick as
+// that. A thinner one is torn, with Success, unless its points have scanning directions.
 //
 // With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
 // distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:

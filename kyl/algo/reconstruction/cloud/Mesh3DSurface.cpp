@@ -7,6 +7,7 @@
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 #include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -35,16 +36,25 @@ using Partition::Octree3D::VoxBaseMultiPointCursor;
 void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     constexpr double noLimit = -1.0;
     const double squareLimit = Input.SizeTriHole > 0.0 ? Input.SizeTriHole * Input.SizeTriHole : noLimit;
-    for (std::uint32_t i = 0; Contour && i < Volume->Tetras.size(); ++i)
-        for (int f = 0; f < 4; ++f) Volume->Tetras[i]->SetContTri(f, nullptr);
-    Thermometer* const progress = StartStep(Extraction);
-    Contour = std::make_unique<GPolyCont>();
-    if (withMesh) Contour->Observer = std::make_unique<ContourMirror>();
-    if (UseOldFindSurface()) {
-        Volume->FindSurface(*Contour, Input.HoleOption, squareLimit, progress);
-    } else {
-        Contour->volume = Volume.get();
-        Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
+    const auto extract = [&] {
+        Thermometer* const progress = StartStep(Extraction);
+        Contour = std::make_unique<GPolyCont>();
+        if (withMesh) Contour->Observer = std::make_unique<ContourMirror>();
+        if (UseOldFindSurface()) {
+            Volume->FindSurface(*Contour, Input.HoleOption, squareLimit, progress);
+        } else {
+            Contour->volume = Volume.get();
+            Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
+        }
+    };
+    extract();
+    const Sides sides = UsesScanningDirections ? Sides::Kept : FindSides(*Volume, *Contour);
+    FacesOutwards = sides == Sides::Outwards;
+    if (sides != Sides::Kept) {
+        Contour.reset();
+        Volume->ForgetSurface();
+        extract();
+        for (Data::Primitive::TetraVertex* const v : Volume->Vertices) v->ResetCompressedNormal();
     }
     if (withMesh)
         ContourMirror::Of(*Contour)->Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);

@@ -88,6 +88,7 @@ public:
     const double SquareVolumicTolerance;  // an existing vertex that near makes a point redundant
     std::uint64_t InsertionLimit = 0;     // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
+    bool FacesOutwards = false;  // all of the contour, for sure
     std::unique_ptr<Data::Surface::GPolyCont> Contour;
     std::unique_ptr<Data::Surface::GPolyVolum> Volume;
 

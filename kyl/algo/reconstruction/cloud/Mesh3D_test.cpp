@@ -428,6 +428,49 @@ TEST(Mesh3D, ThinWallsKeepBothSides) {
     EXPECT_GT(std::min(areas[0], areas[1]), 70.0);
 }
 
+// The areas of the triangles that face up and down, if the condition holds for the height of all their corners.
+template <class Condition>
+std::pair<double, double> AreasUpAndDown(const Mesh& mesh, Condition isMeant) {
+    std::pair<double, double> areas;
+    for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles)
+        if (isMeant(t->Corner(0).z) && isMeant(t->Corner(1).z) && isMeant(t->Corner(2).z))
+            (t->GetNormal(0).z > 0.0 ? areas.first : areas.second) += t->GetArea();
+    return areas;
+}
+
+// Nobody knows from where they were scanned, and many points are nearer to the other side than to each other.
+TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
+    constexpr int side = 40;
+    for (const double thickness : {0.3, 0.5, 0.7}) {
+        SCOPED_TRACE(thickness);
+        Random random;
+        Points points;
+        for (const double z : {0.0, thickness})
+            for (const GPointDouble& p : Grid(side + 1, side + 1))
+                points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
+        const Mesh mesh = MeshOf(points, 0.0);
+        const auto [topUp, topDown] = AreasUpAndDown(mesh, [](double z) { return z > 0.0; });
+        const auto [bottomUp, bottomDown] = AreasUpAndDown(mesh, [](double z) { return z == 0.0; });
+        EXPECT_GT(std::min(topUp, bottomDown), 0.95 * side * side);
+        EXPECT_LT(std::max(topDown, bottomUp), 0.001 * side * side);
+    }
+}
+
+// Roofs without walls, as seen from above. The surface climbs to them over steep triangles here and there.
+TEST(Mesh3D, LandWithRoofsFacesUp) {
+    for (unsigned seed = 1; seed < 6; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (const GPointDouble& p : Grid(80, 80)) {
+            const bool isRoof = std::fmod(p.x, 20.0) > 12.0 && std::fmod(p.y, 40.0) > 10.0;
+            points.push_back(p + random.Vector(-0.3, 0.3) + GVector3(0, 0, isRoof ? 3.0 : 0.0));
+        }
+        const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
+        EXPECT_LT(down, 0.01 * up);
+    }
+}
+
 TEST(Mesh3D, SameMeshOnAnyNumberOfThreads) {
     const Points points = SurfacePoints::BumpyBall(20000, 0.05);
     const auto corners = [&] {

@@ -243,6 +243,18 @@ double GPolyVolum::MakeRecords() {
     return Vertices.empty() ? 0.0 : sum / Vertices.size();
 }
 
+void GPolyVolum::ForgetSurface() {
+    for (GTetrah* t : Tetras) {
+        for (int f = 0; f < 4; ++f) {
+            t->SetContTri(f, nullptr);
+            t->Info[f].Set(GTetInfo::Excluded, false);
+            t->Info[f].Set(GTetInfo::Covered, false);
+        }
+    }
+    for (TetraVertex* v : Vertices)
+        if (v->Scratch) *v->ExtractionBlock() = BlocInfoExtrSfr1();
+}
+
 void GPolyVolum::InitTablesNoSort() { MakeRecords(); }
 
 void GPolyVolum::InitTables(double maxSquareRadius) {

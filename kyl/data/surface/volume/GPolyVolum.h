@@ -159,6 +159,8 @@ public:
     // maxSquareRadius: see BlocInfoExtrSfr1::Compare; the mean over the smallest spheres of the vertices when less.
     void InitTables(double maxSquareRadius);
     void InitTablesNoSort();  // also after further insertions: records keep what they know of the surface
+    // Makes room for another surface, once the contour is gone.
+    void ForgetSurface();
     // The next vertex that isn't on the surface yet, nor a corner of the enclosing box; null at the end.
     static TetraVertex* GetNextValidVertexAndIterate(VertexTable::Iterator& it, const VertexTable::Iterator& end);
 

@@ -1,0 +1,242 @@
+// For the surface of a body, the tetrahedra are divided into those inside and those outside, after the power crust of
+// Amenta, Choi and Kolluri (2001): the spheres of two neighbours on the same side of a densely sampled surface overlap
+// deeply, those on different sides hardly do. Within a thin wall they tell little. But whatever way a triangle of the
+// surface faces, it parts two sides, and so the triangles tell the rest.
+//
+// A surface with wide openings has no inside. But land, and most of what was scanned from one place, lies in a single
+// layer when seen from its front, and all of it faces there.
+#include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "kyl/data/primitive/tetra/GContTri.h"
+#include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using Data::Primitive::GContTri;
+using Data::Primitive::GTetrah;
+using Data::Primitive::TetraVertex;
+using Data::Surface::GPolyCont;
+using Data::Surface::GPolyVolum;
+
+namespace {
+
+GVector3 AreaVectorOf(const GContTri& t) {
+    const GPointDouble& a = t.GetVertex(0)->Position;
+    return Cross(t.GetVertex(1)->Position - a, t.GetVertex(2)->Position - a) * 0.5;
+}
+
+// ---- Bodies
+
+bool IsAtEnclosingBox(const GTetrah& t) {
+    return std::ranges::any_of(t.Vertex, [](const TetraVertex* v) { return v->GetAttribInternal(); });
+}
+
+bool IsOnSurface(const GTetrah& t, int f) { return t.GetContTri(f) || t.Neighbor[f]->GetContTri(t.Info[f].GetMatch()); }
+
+// The cosine of the angle at which two spheres meet: near 1 when they are nearly the same, -1 when they only touch.
+double Overlap(const GTetrah& a, const GTetrah& b) {
+    const double product = std::sqrt(a.SquareRadius * b.SquareRadius);
+    const double cosine = (a.SquareRadius + b.SquareRadius - (a.Centre - b.Centre).SquareLength()) / (2.0 * product);
+    return cosine >= -1.0 ? std::min(cosine, 1.0) : -1.0;
+}
+
+template <class Visit>
+void ForEachInnerFace(const GPolyVolum& volume, Visit visit) {
+    for (const GTetrah* const t : volume.Tetras)
+        for (int f = 0; f < 4; ++f)
+            if (t->Neighbor[f] && t->Neighbor[f]->TableIndex > t->TableIndex) visit(*t, f);
+}
+
+// Those faces, as four times the index of the tetrahedron plus their number. First come the ones that tell most surely
+// whether they part two sides.
+std::vector<std::uint32_t> FacesBySureness(const GPolyVolum& volume) {
+    constexpr int classes = 256;  // so that sorting takes two rounds
+    const auto classOf = [](const GTetrah& t, int f) {
+        const double overlap = Overlap(t, *t.Neighbor[f]), sureness = IsOnSurface(t, f) ? -overlap : overlap;
+        return std::size_t((1.0 - sureness) / 2.0 * (classes - 1));
+    };
+    std::array<std::uint32_t, classes + 1> starts{};
+    ForEachInnerFace(volume, [&](const GTetrah& t, int f) { ++starts[classOf(t, f) + 1]; });
+    for (int c = 0; c < classes; ++c) starts[c + 1] += starts[c];
+    std::vector<std::uint32_t> faces(starts[classes]);
+    ForEachInnerFace(
+        volume, [&](const GTetrah& t, int f) { faces[starts[classOf(t, f)]++] = 4 * t.TableIndex + std::uint32_t(f); });
+    return faces;
+}
+
+// Whether each tetrahedron lies inside. Empty when the surface goes around nothing.
+std::vector<bool> FindInside(const GPolyVolum& volume) {
+    const auto outermost = std::ranges::find_if(volume.Tetras, [](const GTetrah* t) { return IsAtEnclosingBox(*t); });
+    if (outermost == volume.Tetras.end()) return {};
+
+    // Elements 2 i and 2 i + 1 stand for "tetrahedron i is inside" and "it is outside". Those of one set are true or
+    // false together. A face that contradicts surer ones doesn't count.
+    Collection::DisjointSets claims(2 * volume.Tetras.size());
+    for (const std::uint32_t face : FacesBySureness(volume)) {
+        const GTetrah& t = *volume.Tetras[face / 4];
+        const int f = int(face % 4);
+        const std::uint32_t a = 2 * t.TableIndex, b = 2 * t.Neighbor[f]->TableIndex, root = claims.find(a);
+        if (root == claims.find(b) || root == claims.find(b + 1)) continue;
+        const std::uint32_t parts = IsOnSurface(t, f);
+        claims.unite_lock_free(a, b + parts);
+        claims.unite_lock_free(a + 1, b + 1 - parts);
+    }
+
+    const std::uint32_t isTrue = claims.find(2 * (*outermost)->TableIndex + 1);
+    std::vector<bool> isInside(volume.Tetras.size());
+    for (const GTetrah* const t : volume.Tetras) {
+        isInside[t->TableIndex] = claims.find(2 * t->TableIndex) == isTrue;
+        if (isInside[t->TableIndex] && IsAtEnclosingBox(*t)) return {};
+    }
+    double surface = 0.0, gaps = 0.0;  // between the sides
+    ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
+        if (IsOnSurface(t, f))
+            surface += t.GetNormal(f).Length();
+        else if (isInside[t.TableIndex] != isInside[t.Neighbor[f]->TableIndex])
+            gaps += t.GetNormal(f).Length();
+    });
+    return gaps < surface ? isInside : std::vector<bool>();
+}
+
+bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside) {
+    constexpr double mostTurned = 0.001;  // of the area, in single triangles at creases
+    double inwards = 0.0, outwards = 0.0;
+    for (const GContTri* const t : contour.Triangles) {
+        const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
+        if (!front || isInside[front->TableIndex] == isInside[t->Tetrah->TableIndex]) continue;
+        (isInside[front->TableIndex] ? inwards : outwards) += AreaVectorOf(*t).Length();
+    }
+    return std::min(inwards, outwards) > mostTurned * (inwards + outwards);
+}
+
+// The centre of the largest sphere outside lies above the vertex, also where the wall is thin.
+void DirectOutwards(GPolyVolum& volume, const std::vector<bool>& isInside) {
+    std::vector<const GTetrah*> largest(volume.Vertices.size());
+    for (const GTetrah* const t : volume.Tetras) {
+        if (isInside[t->TableIndex]) continue;
+        for (const TetraVertex* const v : t->Vertex) {
+            const GTetrah*& best = largest[v->TableIndex];
+            if (!best || t->SquareRadius > best->SquareRadius) best = t;
+        }
+    }
+    for (TetraVertex* const v : volume.Vertices) {
+        const GTetrah* const t = largest[v->TableIndex];
+        if (!t || v->GetAttribInternal()) continue;
+        v->AccumulatedNormal = (t->Centre - v->Position).Normalized();
+        v->SetCompressedNormal(v->AccumulatedNormal, 2);
+    }
+}
+
+// ---- Single layers
+
+std::vector<std::vector<const GContTri*>> FindPieces(const GPolyCont& contour) {
+    std::vector<std::vector<const GContTri*>> pieces;
+    std::vector<bool> isKnown(contour.Triangles.size());
+    const auto add = [&](std::vector<const GContTri*>& piece, const GContTri* t) {
+        if (!t || isKnown[t->TableIndex]) return;
+        isKnown[t->TableIndex] = true;
+        piece.push_back(t);
+    };
+    for (const GContTri* const first : contour.Triangles) {
+        if (isKnown[first->TableIndex]) continue;
+        std::vector<const GContTri*>& piece = pieces.emplace_back();
+        add(piece, first);
+        for (std::size_t next = 0; next < piece.size(); ++next)
+            for (unsigned i = 0; i < 3; ++i)
+                if (const Data::Primitive::GEdge* const twin = piece[next]->GetElm(i)->Twin)
+                    add(piece, twin->GetParentTriangle());
+    }
+    return pieces;
+}
+
+// The area that the vertices cover, seen from the front. Cells as large as the room of four vertices are hardly empty.
+double CoveredArea(const GPolyVolum& volume, const GVector3& front, double cellArea) {
+    const double side = std::sqrt(cellArea);
+    const GVector3 right = Cross(front, std::abs(front.x) < 0.5 ? GVector3(1, 0, 0) : GVector3(0, 1, 0)).Normalized();
+    const GVector3 up = Cross(front, right);
+    std::vector<std::pair<std::int64_t, std::int64_t>> cells;
+    for (const TetraVertex* const v : volume.Vertices) {
+        const GVector3 place(v->Position);
+        if (!v->GetAttribInternal())
+            cells.emplace_back(std::llround(Dot(place, right) / side), std::llround(Dot(place, up) / side));
+    }
+    std::ranges::sort(cells);
+    return double(std::unique(cells.begin(), cells.end()) - cells.begin()) * cellArea;
+}
+
+// From where the surface is a single layer, if pieces of it face both ways all the same. Else null.
+GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
+    constexpr double mostLayers = 1.25;                       // the roughest land has 1.2, what was seen all around 2
+    constexpr double mostTurned = 0.25, fewestTurned = 0.01;  // of the area. Beyond it, these are two sides of a wall
+    constexpr int steps = 5;
+    const auto pieces = FindPieces(contour);
+    GVector3 front;
+    for (const GContTri* const t : *std::ranges::max_element(pieces, {}, &std::vector<const GContTri*>::size))
+        front += AreaVectorOf(*t);
+    for (int i = 0; i < steps; ++i) {  // so that what faces away doesn't tilt it
+        GVector3 sum;
+        for (const GContTri* const t : contour.Triangles) {
+            const GVector3 areaVector = AreaVectorOf(*t);
+            sum += Dot(areaVector, front) < 0.0 ? -areaVector : areaVector;
+        }
+        front = sum;
+    }
+    front.Normalize();
+
+    double seen = 0.0, turned = 0.0;  // areas, as seen from the front
+    for (const auto& piece : pieces) {
+        double towards = 0.0, away = 0.0;
+        for (const GContTri* const t : piece) {
+            const double area = Dot(AreaVectorOf(*t), front);
+            (area > 0.0 ? towards : away) += std::abs(area);
+        }
+        seen += towards + away;
+        turned += std::min(towards, away);  // whole pieces are turned later
+    }
+    if (!(turned > fewestTurned * seen && turned < mostTurned * seen)) return {};
+    const double cellArea = 4.0 * seen / volume.Vertices.size();
+    return seen < mostLayers * CoveredArea(volume, front, cellArea) ? front : GVector3();
+}
+
+void Direct(GPolyVolum& volume, const GVector3& front) {
+    for (TetraVertex* const v : volume.Vertices) {
+        if (v->GetAttribInternal()) continue;
+        v->SetCompressedNormal(front, 2);
+        if (Dot(v->AccumulatedNormal, front) < 0.0) v->AccumulatedNormal = -v->AccumulatedNormal;
+    }
+}
+
+bool HasBorder(const GPolyCont& contour) {
+    return std::ranges::any_of(contour.Triangles, [](const GContTri* t) {
+        for (unsigned i = 0; i < 3; ++i)
+            if (t->GetElm(i)->Twin && t->GetElm(i)->Twin->IsHoleEdge()) return true;
+        return false;
+    });
+}
+
+}  // namespace
+
+Sides FindSides(GPolyVolum& volume, const GPolyCont& contour) {
+    if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
+    const std::vector<bool> isInside = FindInside(volume);
+    if (!isInside.empty()) {
+        if (!FacesBothWays(contour, isInside)) return Sides::Kept;
+        DirectOutwards(volume, isInside);
+        return Sides::Outwards;
+    }
+    const GVector3 front = FindFrontOfLayer(volume, contour);
+    if (front.equals(GVector3::NullVector)) return Sides::Kept;
+    Direct(volume, front);
+    return Sides::OneFront;
+}
+
+}  // namespace kyl::Algo::Reconstruction

@@ -1,0 +1,23 @@
+// Which side of each vertex is the outside, told by the whole surface.
+//
+// An extracted surface grows from one triangle to the next. At a thin wall or a gap it may slip to the back, and from
+// there on it faces the wrong way, until it meets itself and leaves a tear. From afar such patches stand out.
+#pragma once
+
+namespace kyl::Data::Surface {
+class GPolyCont;
+class GPolyVolum;
+}  // namespace kyl::Data::Surface
+
+namespace kyl::Algo::Reconstruction {
+
+enum class Sides {
+    Kept,      // little of the surface is turned, or nobody can tell: only a body can be judged, or a single layer
+    Outwards,  // extracted again, it will face outwards
+    OneFront,  // extracted again, it will face one way, whichever that is
+};
+// For a surface that was extracted from the volume without scanning directions. Unless it is kept, gives the vertices
+// directions by which another extraction tells the sides apart.
+Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour);
+
+}  // namespace kyl::Algo::Reconstruction
