@@ -11,9 +11,9 @@
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that coincide only nearly, as after rounding to floats, may leave thin sheets. Where no curve can
-// be found between them, the first three operations take B larger or smaller by up to 6e-6 of the solids' size, which
-// takes several times as long; the last two fail. Equal solids and an empty result always fail. Details below the
-// absolute accuracy may be lost at the cut.
+// be found between them, A counts as larger by up to 4e-7 of the solids' size, and details about as small go; the
+// result has more triangles along the cut then, and in rare cases a few that cross by as little. Equal solids and an
+// empty result always fail. Details below the absolute accuracy may be lost at the cut.
 //
 // A result of the first three operations is always closed. Where it touches itself along a line, four triangles may
 // share an edge, and a further operation across that line may fail.

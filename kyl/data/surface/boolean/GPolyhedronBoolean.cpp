@@ -1,7 +1,7 @@
 // The union of two oriented solids, by cutting and sewing: the curves in which the surfaces meet become edges of a copy
 // of each, the copies fall into pieces there, and the pieces outside the other solid are joined (BooleanPieces.cpp).
-// Each stage checks its work. What fails is tried again with the full curves, then on magnified copies, and at last
-// with the second solid a trace larger.
+// Each stage checks its work. What fails is tried again with the full curves, and then in a way that always closes, but
+// leaves more and smaller triangles along the cut (SolidUnion.cpp).
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -11,6 +11,7 @@
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/boolean/BooleanPieces_internal.h"
+#include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -189,80 +190,42 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA, Thermome
     return {united ? SplitIntoComponents(std::move(united)) : nullptr, /*SurfacesMeet=*/true};
 }
 
-// What is about as small as the accuracy, be it a detail or the noise between faces that should coincide, is one point
-// to one step and two to the next. Magnified, it is plain geometry to all. Null on failure.
-std::unique_ptr<GPolyhedron::MeshTable> UniteMagnified(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA) {
-    constexpr double SizeInAccuracies = 1e10;  // far above the noise of floats, far below the precision of doubles
-    GPointDouble low, high;
-    a.GetBoundingBox(low, high);
-    const double size = (high - low).Length();
-    // Powers of two, and an origin of few digits, bring the vertices back as they were.
-    const double factor = std::exp2(std::floor(std::log2(SizeInAccuracies * s_AbsoluteAccuracy / size)));
-    if (!std::isfinite(factor) || factor <= 1.0) return nullptr;
-    const double step = std::exp2(std::ceil(std::log2(4.0 * size)));
-    const GVector3 origin =
-        step * GVector3(std::trunc(low.x / step), std::trunc(low.y / step), std::trunc(low.z / step));
-    const auto scaling = [](double s) { return Matrix3x3(s, 0.0, 0.0, 0.0, s, 0.0, 0.0, 0.0, s); };
-
-    std::array<GPolyhedron, 2> large{a, b};
-    for (GPolyhedron& mesh : large) {
-        mesh += -origin;
-        mesh.TransformAllVertices(scaling(factor));
-    }
-    auto components = Unite(large[0], large[1], onlyOfA, nullptr).Components;
-    if (!components) return nullptr;
-    for (GPolyhedron* const mesh : *components) {
-        mesh->TransformAllVertices(scaling(1.0 / factor));
-        *mesh += origin;
-    }
-    return components;
-}
-
 double DiagonalOf(const GPolyhedron& mesh) {
     GPointDouble low, high;
     mesh.GetBoundingBox(low, high);
     return (high - low).Length();
 }
 
-// Larger, or for a complement smaller, about a point in its box: its corners move by about the distance.
-GPolyhedron Swollen(const GPolyhedron& mesh, double distance, const GVector3& centreInBox) {
-    GPointDouble low, high;
-    mesh.GetBoundingBox(low, high);
-    const GVector3 size = high - low;
-    const GVector3 centre(low.x + centreInBox.x * size.x, low.y + centreInBox.y * size.y,
-                          low.z + centreInBox.z * size.z);
-    const double growth = 2.0 * distance / size.Length();
-    const double s = MeasuresOf(mesh, GPointDouble(centre)).Volume > 0.0 ? 1.0 + growth : 1.0 - growth;
-    GPolyhedron swollen(mesh);
-    swollen += -centre;
-    swollen.TransformAllVertices(Matrix3x3(s, 0.0, 0.0, 0.0, s, 0.0, 0.0, 0.0, s));
-    swollen += centre;
-    return swollen;
+// The components that are thicker than a distance.
+std::unique_ptr<GPolyhedron::MeshTable> SplitIntoSolids(std::unique_ptr<GPolyhedron> mesh, double thinnest) {
+    auto solids = std::make_unique<GPolyhedron::MeshTable>();
+    for (auto& each : GPolyhedron::DivideZones(std::move(mesh), false)) {
+        const Measures measures = MeasuresOf(*each, each->Vertices[0]->Position);
+        if (std::abs(measures.Volume) > thinnest * measures.Area) solids->Add(each.release());
+    }
+    return solids->empty() ? nullptr : std::move(solids);
 }
 
 // Faces that should coincide, but bear the noise of floats, cross each other at angles of next to nothing, where no
-// curve can be found. So one of them steps out of the other's way, as in a drawing where a drill is made a little
-// longer than its hole. What is left between them as a piece of its own, no thicker than that step, is none. Null on
-// failure.
-std::unique_ptr<GPolyhedron::MeshTable> UniteSwollen(const GPolyhedron& a, const GPolyhedron& b,
-                                                     Thermometer* progress) {
+// curve can be found. So A is taken to be a trace larger, and what is no thicker than that goes. Null on failure.
+std::unique_ptr<GPolyhedron::MeshTable> UniteByTraces(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
+                                                      Thermometer* progress) {
     const double size = std::max(DiagonalOf(a), DiagonalOf(b));
-    // Floats are good to 6e-8 of their size. The centres lie off the middle, where parts have planes of symmetry.
-    const std::pair<double, GVector3> attempts[] = {{5e-7, {0.54, 0.47, 0.52}}, {4e-6, {0.31, 0.37, 0.67}}};
-    for (const auto& [share, centre] : attempts) {
+    // Floats are good to 6e-8 of their size. The first result that doesn't cross itself is the best one.
+    std::unique_ptr<GPolyhedron::MeshTable> best;
+    for (const double share : {1e-7, 4e-7, 3e-8}) {
         if (IsStopped(progress)) return nullptr;
-        const double step = share * size;
-        const auto components = UniteMagnified(a, Swollen(b, step, centre), /*onlyOfA=*/false);
+        const double trace = share * size;
+        auto united = Details::UniteSolids(a, b, onlyOfA, trace);
+        if (!united) return best;
+        auto components = onlyOfA ? SplitIntoComponents(std::move(united)) : SplitIntoSolids(std::move(united), trace);
         if (!components) continue;
-        auto solids = std::make_unique<GPolyhedron::MeshTable>();
-        while (GPolyhedron* const first = components->RemoveFirst()) {
-            std::unique_ptr<GPolyhedron> component(first);
-            const Measures measures = MeasuresOf(*component, component->Vertices[0]->Position);
-            if (std::abs(measures.Volume) > step * measures.Area) solids->Add(component.release());
-        }
-        if (!solids->empty()) return solids;
+        const bool isClean = std::ranges::none_of(
+            *components, [](const GPolyhedron* each) { return each->HasSelfIntersection(nullptr, nullptr); });
+        if (isClean || !best) best = std::move(components);
+        if (isClean) break;
     }
-    return nullptr;
+    return best;
 }
 
 }  // namespace
@@ -273,8 +236,7 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(co
     const bool onlyOfA = mode & BooleanOnlyFirst;
     Attempt first = Unite(a, b, onlyOfA, progress);
     if (first.Components || !first.SurfacesMeet || IsStopped(progress)) return std::move(first.Components);
-    auto components = UniteMagnified(a, b, onlyOfA);
-    return components || onlyOfA ? std::move(components) : UniteSwollen(a, b, progress);
+    return UniteByTraces(a, b, onlyOfA, progress);
 }
 
 }  // namespace kyl::Data::Surface

@@ -1,0 +1,211 @@
+// Each step keeps the surface closed, whatever its shape. A collapse may leave two edges between the same two vertices,
+// with two triangles at each. Linked crosswise, these make two surfaces that touch there, and the vertices at both ends
+// come apart. Triangles that lie back to back then hang on to each other alone, and are gone.
+#include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace kyl::Data::Surface::Details {
+
+namespace {
+
+constexpr int MostFlips = 8;  // they may undo each other
+
+class Cleaner {
+public:
+    Cleaner(LinkedTriangles& surface, double tolerance)
+        : S(surface),
+          m_SquareTolerance(tolerance * tolerance),
+          m_IsWaiting(surface.Corners.size() / 3),
+          m_Flips(surface.Corners.size() / 3) {}
+
+    void RemoveTraces() {
+        for (std::uint32_t t = 0; t < m_IsWaiting.size(); ++t) Enqueue(3 * t);
+        while (!m_Queue.empty()) {
+            const std::uint32_t t = m_Queue.back();
+            m_Queue.pop_back();
+            m_IsWaiting[t] = false;
+            Examine(t);
+        }
+    }
+
+    // Around the start of a half-edge.
+    void PartDoubledEdges(std::uint32_t start) {
+        std::vector<std::uint32_t> starts{start};
+        std::vector<std::pair<std::uint32_t, std::uint32_t>> byEnd;
+        while (!starts.empty()) {
+            const std::uint32_t first = starts.back();
+            starts.pop_back();
+            if (IsGone(first)) continue;
+            byEnd.clear();
+            ForEachAround(first, [&](std::uint32_t h) { byEnd.emplace_back(S.EndOf(h), h); });
+            std::ranges::sort(byEnd);
+            for (std::size_t i = 1; i < byEnd.size(); ++i) {
+                const std::uint32_t one = byEnd[i - 1].second, other = byEnd[i].second;
+                if (byEnd[i - 1].first != byEnd[i].first || !ShareTheirEnd(one, other)) continue;
+                const std::uint32_t beyondOne = S.Twins[one], beyondOther = S.Twins[other];
+                Link(one, beyondOther);
+                Link(other, beyondOne);
+                const std::uint32_t ends[] = {one, other, S.Next(one), S.Next(other)};
+                for (const std::uint32_t h : {one, other}) RemoveFold(h);
+                starts.insert(starts.end(), std::begin(ends), std::end(ends));
+                break;
+            }
+        }
+    }
+
+private:
+    bool IsGone(std::uint32_t h) const { return S.Corners[h] == LinkedTriangles::Nowhere; }
+
+    template <class Visit>
+    void ForEachAround(std::uint32_t start, const Visit& visit) const {
+        std::uint32_t h = start;
+        do {
+            visit(h);
+            h = S.Next(S.Twins[h]);
+        } while (h != start);
+    }
+
+    void Enqueue(std::uint32_t h) {
+        const std::uint32_t t = h / 3;
+        if (IsGone(h) || m_IsWaiting[t]) return;
+        if (!MayJoin(3 * t) && !MayJoin(3 * t + 1) && !MayJoin(3 * t + 2)) return;
+        m_IsWaiting[t] = true;
+        m_Queue.push_back(t);
+    }
+
+    bool MayJoin(std::uint32_t h) const {
+        const std::uint8_t start = S.Ranks[S.Corners[h]], end = S.Ranks[S.EndOf(h)];
+        return start != end || start == LinkedTriangles::New;
+    }
+
+    void Link(std::uint32_t one, std::uint32_t other) {
+        S.Twins[one] = other;
+        S.Twins[other] = one;
+    }
+
+    GVector3 Along(std::uint32_t h) const { return S.Places[S.EndOf(h)] - S.Places[S.Corners[h]]; }
+
+    void Examine(std::uint32_t t) {
+        if (IsGone(3 * t)) return;
+        std::uint32_t longest = 3 * t;
+        for (std::uint32_t h = 3 * t; h < 3 * t + 3; ++h) {
+            if (Along(h).SquareLength() > Along(longest).SquareLength()) longest = h;
+            if (Along(h).SquareLength() < m_SquareTolerance && MayJoin(h))
+                return Collapse(S.Ranks[S.Corners[h]] < S.Ranks[S.EndOf(h)] ? S.Twins[h] : h);
+        }
+        const GVector3 base = Along(longest);
+        const GVector3 across = Cross(base, S.Places[S.Corners[S.Previous(longest)]] - S.Places[S.Corners[longest]]);
+        if (across.SquareLength() < m_SquareTolerance * base.SquareLength() && m_Flips[t] < MostFlips) {
+            ++m_Flips[t];
+            Flip(longest);
+        }
+    }
+
+    // The start of the half-edge goes to its end.
+    void Collapse(std::uint32_t h) {
+        const std::uint32_t end = S.EndOf(h), twin = S.Twins[h];
+        ForEachAround(h, [&](std::uint32_t each) { S.Corners[each] = end; });
+        std::vector<std::uint32_t> beside;
+        for (const std::uint32_t each : {h, twin}) {
+            const std::uint32_t one = S.Twins[S.Next(each)], other = S.Twins[S.Previous(each)];
+            if (one == S.Previous(each)) continue;
+            Link(one, other);
+            beside.push_back(one);
+            beside.push_back(other);
+        }
+        Remove(h);
+        Remove(twin);
+        // Of the edges that have become one, either half leads to the vertex that both had in common.
+        for (const std::uint32_t each : beside) {
+            if (IsGone(each)) continue;
+            const std::uint32_t atEnd = S.Corners[each] == end ? each : S.Next(each);
+            ForEachAround(atEnd, [&](std::uint32_t around) { Enqueue(around); });
+            PartDoubledEdges(atEnd);
+            RemoveFold(each);
+        }
+    }
+
+    void Remove(std::uint32_t h) {
+        for (std::uint32_t k = 0; k < 3; ++k) S.Corners[h / 3 * 3 + k] = LinkedTriangles::Nowhere;
+    }
+
+    // Two triangles with two common edges.
+    void RemoveFold(std::uint32_t h) {
+        while (!IsGone(h)) {
+            std::uint32_t outer = h / 3 * 3;
+            const auto isFolded = [&](std::uint32_t o) { return S.Twins[S.Next(o)] / 3 == S.Twins[S.Previous(o)] / 3; };
+            for (int k = 0; k < 3 && !isFolded(outer); ++k) outer = S.Next(outer);
+            if (!isFolded(outer)) return;
+            const std::uint32_t n = S.Twins[S.Next(outer)], p = S.Twins[S.Previous(outer)];
+            if (n / 3 == outer / 3) return;
+            const std::uint32_t outerBeyond = 9 * (n / 3) + 3 - n - p;  // the third half-edge there
+            const std::uint32_t one = S.Twins[outer], other = S.Twins[outerBeyond];
+            Remove(outer);
+            Remove(outerBeyond);
+            if (one == outerBeyond) return;  // a closed pair
+            Link(one, other);
+            Enqueue(one);
+            Enqueue(other);
+            h = one;
+        }
+    }
+
+    // The edge goes to the two other corners of its triangles.
+    void Flip(std::uint32_t h) {
+        const std::uint32_t g = S.Twins[h];
+        if (g / 3 == h / 3) return;
+        const std::uint32_t hNext = S.Next(h), hPrevious = S.Previous(h), gNext = S.Next(g), gPrevious = S.Previous(g);
+        const std::uint32_t c = S.Corners[hPrevious], d = S.Corners[gPrevious];
+        const std::uint32_t bc = S.Twins[hNext], ca = S.Twins[hPrevious], ad = S.Twins[gNext], db = S.Twins[gPrevious];
+        for (const std::uint32_t each : {bc, ca, ad, db})
+            if (c == d || each / 3 == h / 3 || each / 3 == g / 3) return;
+        // h's triangle becomes d, b, c and g's c, a, d.
+        const std::uint32_t a = S.Corners[h], b = S.Corners[g];
+        S.Corners[h] = d, S.Corners[hNext] = b, S.Corners[hPrevious] = c;
+        S.Corners[g] = c, S.Corners[gNext] = a, S.Corners[gPrevious] = d;
+        Link(h, db);
+        Link(hNext, bc);
+        Link(g, ca);
+        Link(gNext, ad);
+        Link(hPrevious, gPrevious);
+        Enqueue(h);
+        Enqueue(g);
+        PartDoubledEdges(hPrevious);
+    }
+
+    LinkedTriangles& S;
+    const double m_SquareTolerance;
+    std::vector<std::uint32_t> m_Queue;
+    std::vector<bool> m_IsWaiting;
+    std::vector<std::uint8_t> m_Flips;  // of each triangle
+
+    // By their ends, and not only by the place.
+    bool ShareTheirEnd(std::uint32_t one, std::uint32_t other) const {
+        bool isFound = false;
+        ForEachAround(S.Next(one), [&](std::uint32_t h) { isFound |= h == S.Next(other); });
+        return isFound;
+    }
+};
+
+}  // namespace
+
+void LinkedTriangles::RemoveTraces(double tolerance) { Cleaner(*this, tolerance).RemoveTraces(); }
+
+void LinkedTriangles::PartDoubledEdges() {
+    Cleaner cleaner(*this, 0.0);
+    std::vector<bool> isDone(Corners.size());
+    for (std::uint32_t h = 0; h < Corners.size(); ++h) {
+        if (Corners[h] == Nowhere || isDone[h]) continue;
+        cleaner.PartDoubledEdges(h);
+        if (Corners[h] == Nowhere) continue;
+        std::uint32_t each = h;
+        do {
+            isDone[each] = true;
+            each = Next(Twins[each]);
+        } while (each != h);
+    }
+}
+
+}  // namespace kyl::Data::Surface::Details

@@ -1,0 +1,45 @@
+#include <gtest/gtest.h>
+
+#include "kyl/data/surface/boolean/SolidUnion_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Data::Surface::Details {
+namespace {
+
+using namespace Testing;
+
+constexpr double Trace = 1e-7;
+
+// In all ways in which two cubes can share corners, edges, faces and parts of them.
+TEST(SolidUnion, CubesOnOneGrid) {
+    const GPolyhedron a = Shapes::GriddedCube(2, 2.0);
+    for (int i = 0; i < 5 * 5 * 5; ++i) {
+        const GPointDouble shift(i % 5 - 2.0, i / 5 % 5 - 2.0, i / 25 - 2.0);
+        SCOPED_TRACE(testing::Message() << shift.x << " " << shift.y << " " << shift.z);
+        const GPolyhedron b = Shapes::Cube(2.0, shift);
+        const double common = (2.0 - std::abs(shift.x)) * (2.0 - std::abs(shift.y)) * (2.0 - std::abs(shift.z));
+        const auto united = UniteSolids(a, b, /*onlyOfA=*/false, Trace);
+        ASSERT_TRUE(united);
+        ExpectSound(*united);
+        EXPECT_EQ(CountFreeEdges(*united), 0u);
+        EXPECT_EQ(CountPinchedVertices(*united), 0u);
+        EXPECT_NEAR(united->GetVolume(nullptr, false), 16.0 - common, 1e-5);
+    }
+}
+
+TEST(SolidUnion, PartsThatOverlapCountOnce) {
+    const GPolyhedron a = Shapes::Together(Shapes::Cube(2.0), Shapes::Cube(2.0, {1.0, 0.5, 0.25}));
+    const GPolyhedron b = Shapes::Cube(2.0, {0.75, -0.25, 1.1});  // meets both, and where they overlap
+    const auto whole = UniteSolids(a, b, /*onlyOfA=*/false, Trace);
+    ASSERT_TRUE(whole);
+    ExpectSound(*whole);
+    EXPECT_FALSE(whole->HasSelfIntersection(nullptr, nullptr));
+    const double ofA = 16.0 - 1.0 * 1.5 * 1.75, withFirst = 1.25 * 1.75 * 0.9, withSecond = 1.75 * 1.25 * 1.15,
+                 withBoth = 1.0 * 1.25 * 0.9;
+    EXPECT_NEAR(whole->GetVolume(nullptr, false), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-5);
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface::Details
