@@ -13,6 +13,7 @@
 #include <memory>
 #include <ranges>
 #include <set>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "kyl/algo/extraction/FreePoints_internal.h"
@@ -52,7 +53,10 @@ struct Nearest {
     double square = std::numeric_limits<double>::infinity();
 };
 
+using ChainEnds = std::pair<const GPointDouble*, const GPointDouble*>;
+
 GPointDouble* At(const Chain& chain, End end) { return chain[end == End::Front ? 0 : chain.size() - 1]; }
+ChainEnds EndsOf(const Chain& chain) { return {At(chain, End::Front), At(chain, End::Back)}; }
 GPointDouble* NextTo(const Chain& chain, End end) { return chain[end == End::Front ? 1 : chain.size() - 2]; }
 GPointDouble* TakeFrom(Chain& chain, End end) { return end == End::Front ? chain.RemoveFirst() : chain.RemoveLast(); }
 void Attach(Chain& chain, End end, GPointDouble* p) { end == End::Front ? chain.AddFront(p) : chain.Add(p); }
@@ -149,6 +153,7 @@ public:
                 for (std::size_t i = count; i-- > (state.looksAtAllChains ? 0 : count - 1);) SplitAtGaps(i, state);
             Sweep(state, &passGauge);
         }
+        if (state.hasRefused) m_KnownEnds.clear();  // the next refinement may make these joins
     }
 
     const std::vector<std::unique_ptr<Chain>>& Chains() const { return m_Chains; }
@@ -159,6 +164,7 @@ private:
         bool looksAtAllChains;  // for gaps; else at the current one
         bool hasChanged = true;
         std::set<double> usedDistances = {};  // of joins; none is made twice, so that cuts and joins can't take turns
+        bool hasRefused = false;              // a join, because its distance was used
     };
 
     double Square(const GPointDouble* a, const GPointDouble* b) const { return SquareDistance(*a, *b, m_In3D); }
@@ -333,7 +339,11 @@ private:
         using enum End;
         for (const auto& [endA, endB] : {std::pair(Front, Front), {Front, Back}, {Back, Back}, {Back, Front}}) {
             const double gap = Square(At(a, endA), At(b, endB));
-            if ((m_Limit != 0.0 && gap >= m_Limit) || !state.usedDistances.insert(gap).second) continue;
+            if (m_Limit != 0.0 && gap >= m_Limit) continue;
+            if (!state.usedDistances.insert(gap).second) {
+                state.hasRefused = true;
+                continue;
+            }
             while (!b.empty()) Attach(a, endA, TakeFrom(b, endB));
             Reorder(a);
             return true;
@@ -341,17 +351,28 @@ private:
         return false;
     }
 
+    // Two chains with the ends that they had in the last search, which joined none, aren't compared again.
     bool JoinNearEnds(Refinement& state) {
         const std::size_t count = m_Chains.size();
+        std::vector<bool> isKnown(count);
+        for (std::size_t i = 0; i < count; ++i) {
+            const auto known = m_KnownEnds.find(m_Chains[i].get());
+            isKnown[i] = known != m_KnownEnds.end() && known->second == EndsOf(*m_Chains[i]);
+        }
+        m_KnownEnds.clear();
         for (std::size_t i = 0; i < m_Chains.size(); ++i) {
             for (std::size_t j = m_Chains.size() - 1; j > i; --j) {
-                if (!Join(*m_Chains[i], *m_Chains[j], state)) continue;
+                if ((isKnown[i] && isKnown[j]) || !Join(*m_Chains[i], *m_Chains[j], state)) continue;
                 m_Chains.erase(m_Chains.begin() + std::ptrdiff_t(j));
+                isKnown.erase(isKnown.begin() + std::ptrdiff_t(j));
+                isKnown[i] = false;
                 state.hasChanged = true;
                 if (i + 1 < m_Chains.size()) state.looksAtAllChains = true;
             }
         }
-        return m_Chains.size() < count;
+        if (m_Chains.size() < count) return true;
+        for (const auto& chain : m_Chains) m_KnownEnds.emplace(chain.get(), EndsOf(*chain));
+        return false;
     }
 
     // Offers the ends of one chain after another to the others, until one is taken.
@@ -382,18 +403,20 @@ private:
     void Sweep(Refinement& state, Thermometer* gauge) {
         const std::size_t mostSweeps = MostSweepsPerChain * m_Chains.size();
         ThermProgress progress(gauge, double(mostSweeps));
-        std::vector<const GPointDouble*> kept;
+        std::vector<const GPointDouble*> kept, keptEnds;
         std::size_t keptAt = 0;
         for (std::size_t sweep = 1; sweep <= mostSweeps; ++sweep) {
             progress.Progress(double(sweep), ProgressMode::Position);
             if (JoinNearEnds(state) || m_Chains.size() < 2 || !MoveAnEndPoint()) return;
             state.hasChanged = true;
 
-            std::vector<const GPointDouble*> present = Snapshot();
-            if (present == kept) {
+            std::vector<const GPointDouble*> ends;
+            for (const auto& chain : m_Chains) ends.insert(ends.end(), {At(*chain, End::Front), At(*chain, End::Back)});
+            if (ends == keptEnds && Snapshot() == kept) {
                 sweep = mostSweeps - (mostSweeps - sweep) % (sweep - keptAt);
             } else if (sweep >= 2 * keptAt) {
-                kept = std::move(present);
+                kept = Snapshot();
+                keptEnds = std::move(ends);
                 keptAt = sweep;
             }
         }
@@ -415,6 +438,7 @@ private:
     FreePoints m_Pool;
     std::vector<std::unique_ptr<Chain>> m_Chains;  // none is empty, except one that is being started
     std::unordered_set<const GPointDouble*> m_Returned;
+    std::unordered_map<const Chain*, ChainEnds> m_KnownEnds;  // of chains that can't be joined
 };
 
 Multiline ToPolyline(const Chain& chain, bool areEndsNear, const CloudExtractChainMultiline::Input& iParam) {

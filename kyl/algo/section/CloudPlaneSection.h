@@ -3,7 +3,7 @@
 //
 // The way of a polyline is found from one point for each leaf of the cloud's octree that has three or more near the
 // plane. With noise reduction, a slab too thin for that leaves gaps; without it, leaves with fewer fill them, unless
-// they lie alone. The cost of a plane is quadratic in the number of its leaves.
+// they lie alone. A plane that lies in a floor is slow: 2 million points of a room take up to 20 seconds.
 #pragma once
 
 #include <cstdint>

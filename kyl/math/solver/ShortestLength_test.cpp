@@ -53,6 +53,35 @@ TEST(Util1, ShortestLengthPutsShuffledPointsInOrder) {
     }
 }
 
+// Clumps, so that some edges are much longer than most.
+TEST(Util1, ShortestLengthLeavesNothingToGainInALongPath) {
+    for (const bool in3D : {false, true}) {
+        Random random(4);
+        std::vector<GPointDouble> points;
+        for (int i = 0; i < 900; ++i) points.push_back(random.Point({0, 0, 0}, {1, 1, 1}) + GVector3(i % 7 * 5, 0, 0));
+        Collection::TableSimpleOf<GPointDouble> path;
+        for (GPointDouble& p : points) path.Add(&p);
+        ShortestLength(path, in3D);
+
+        const std::size_t last = path.size() - 1;
+        const auto distance = [&](std::size_t a, std::size_t b) {
+            const GVector3 d = *path[a] - *path[b];
+            return GVector3(d.x, d.y, in3D ? d.z : 0.0).Length();
+        };
+        double most = 0.0;
+        for (std::size_t i = 1; i < last; ++i) {
+            const double removal = distance(i - 1, i) + distance(i, i + 1) - distance(i - 1, i + 1);
+            for (std::size_t j = 0; j < last; ++j) {
+                if (j == i || j + 1 == i) continue;
+                const double edge = distance(j, j + 1);
+                most = std::max(most, removal + edge - distance(j, i) - distance(i, j + 1));
+                most = std::max(most, edge + distance(i, i + 1) - distance(i, j) - distance(i + 1, j + 1));
+            }
+        }
+        EXPECT_LT(most, 1e-3);  // from 30; moves that gain next to nothing aren't made
+    }
+}
+
 TEST(Util1, ShortestLengthLosesNoPointOfHardInput) {
     for (const auto& [name, points] : HardInput::PointSets()) {
         SCOPED_TRACE(name);
