@@ -6,6 +6,7 @@
 #include <numbers>
 #include <vector>
 
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/math/Trigo.h"
@@ -113,6 +114,7 @@ void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& 
         });
     }
 
+    const std::vector<bool> isTurned = Data::Surface::FindTurnedTriangles(triangles);  // as in many files
     const TrianglesOfVertices around(triangles, vertices);
     ParallelForEach(Indices(vertices), [&](std::size_t i) {
         MeshVertex* const v = vertices[i];
@@ -121,7 +123,9 @@ void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& 
         for (std::size_t k = around.first[i]; k < around.first[i + 1]; ++k) {
             const Triangle& t = *triangles[around.triangles[k]];
             const int corner = t.FindVertexIndex(v);
-            if (corner >= 0) sum += AngleAt(t, corner) * t.GetNormal(1);
+            if (corner < 0) continue;
+            const bool countsReversed = !isTurned.empty() && isTurned[t.TableIndex];
+            sum += (countsReversed ? -1.0 : 1.0) * AngleAt(t, corner) * t.GetNormal(1);
         }
         const double length = sum.Length();
         v->SetCompressedNormal(length > RoundingError ? sum / length : AnyNormal, NormalKind::FromTriangles);

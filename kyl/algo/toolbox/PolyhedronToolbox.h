@@ -22,7 +22,8 @@ struct VertexNormals {
         Missing = 2,           // the same, for vertices without a normal and those beside triangles without one
     };
 };
-// The mean normal of the triangles around each vertex, weighted by their angles there. Exact normals stay.
+// The mean normal of the triangles around each vertex, weighted by their angles there. Exact normals stay. Triangles
+// that are turned against their neighbours count as if they weren't: each piece faces where most of its area does.
 void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& vertices, int mode);
 
 }  // namespace kyl::Algo::PolyhedronToolbox

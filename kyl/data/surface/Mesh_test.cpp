@@ -203,6 +203,15 @@ TEST(MeshExt, NormalsAreComputedAsTheModeSays) {
     }
 }
 
+// As files have them: neighbours, but turned over.
+TEST(Mesh, TurnedTrianglesDontFalsifyTheNormals) {
+    Mesh sphere = Shapes::Sphere(2);
+    for (std::uint32_t i = 0; i < sphere.GetTriangleCount(); i += 3) sphere.GetTriangle(i).Invert(0);
+    sphere.UpdateNormals();
+    for (const MeshVertex* const v : sphere.GetVertices())
+        EXPECT_GT(Dot(v->GetCompressedNormal(), GVector3(v->Position)), 0.99);
+}
+
 TEST(MeshExt, SpaceTreeComesAndGoes) {
     using Wait = Mesh::SpaceTreeWaitMode;
     MeshExt mesh(Shapes::Sphere(3));

@@ -26,11 +26,6 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-bool RunsLikeNeighbor(const Triangle& t, int k) {
-    const int j = EdgeBack(t, k);
-    return j >= 0 && t.Neighbor[k]->Vertex[j] == t.Vertex[k];
-}
-
 // An edge of one triangle.
 struct Side {
     std::pair<const MeshVertex*, const MeshVertex*> Ends;  // sorted, only to bring the sides of an edge together
@@ -83,16 +78,48 @@ void Relink(std::span<Side> sides) {
     }
 }
 
-}  // namespace
-
-bool HasLinkRunningOneWay(const GPolyhedron& mesh) {
+bool HasLinkRunningOneWay(const Collection::TableIndexOf<Triangle>& triangles) {
     const auto find = [](const auto& chunk) {
         const bool isFound = std::any_of(chunk.begin(), chunk.end(), [](const Triangle* t) {
             return t && (RunsLikeNeighbor(*t, 0) || RunsLikeNeighbor(*t, 1) || RunsLikeNeighbor(*t, 2));
         });
         return isFound ? std::optional(true) : std::nullopt;
     };
-    return BreakableParallelForRange(MakeBlockedRange(mesh.Triangles), find).has_value();
+    return BreakableParallelForRange(MakeBlockedRange(triangles), find).has_value();
+}
+
+}  // namespace
+
+bool HasLinkRunningOneWay(const GPolyhedron& mesh) { return HasLinkRunningOneWay(mesh.Triangles); }
+
+// Each piece is walked breadth first, as if its first triangle were right. If that was the odd one, all others turn.
+std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& triangles) {
+    if (!HasLinkRunningOneWay(triangles)) return {};
+    std::vector<bool> isTurned(triangles.size()), isReached(triangles.size());
+    std::vector<const Triangle*> piece;  // of one walk, in the order of reaching
+    const auto reach = [&](const Triangle* t, bool turned) {
+        if (isReached[t->TableIndex]) return;
+        isReached[t->TableIndex] = true;
+        isTurned[t->TableIndex] = turned;
+        piece.push_back(t);
+    };
+    for (const Triangle* const start : triangles) {
+        if (!start) continue;
+        reach(start, false);
+        double area = 0.0, turnedArea = 0.0;
+        for (std::size_t i = 0; i < piece.size(); ++i) {
+            const Triangle& t = *piece[i];
+            area += t.GetArea();
+            if (isTurned[t.TableIndex]) turnedArea += t.GetArea();
+            for (int k = 0; k < 3; ++k)
+                if (triangles.IsPresent(t.Neighbor[k]))
+                    reach(t.Neighbor[k], isTurned[t.TableIndex] != RunsLikeNeighbor(t, k));
+        }
+        if (turnedArea > 0.5 * area)
+            for (const Triangle* const t : piece) isTurned[t->TableIndex] = !isTurned[t->TableIndex];
+        piece.clear();
+    }
+    return isTurned;
 }
 
 void RelinkCrowdedEdges(GPolyhedron& mesh, bool withFreeEdges) {

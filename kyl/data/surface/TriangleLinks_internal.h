@@ -2,9 +2,11 @@
 #pragma once
 
 #include <atomic>
+#include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/table/TableIndex.h"
 
 namespace kyl::Data::Surface {
 
@@ -23,6 +25,12 @@ inline int EdgeBack(const Primitive::Triangle& t, int k) {
     const Primitive::Triangle* const n = t.Neighbor[k];
     const int j = n ? n->GetEdge(t.Vertex[k], t.Vertex[Primitive::NextCorner(k)]) : -1;
     return j >= 0 && n->Neighbor[j] == &t ? j : -1;
+}
+
+// Whether the neighbour there is turned against the triangle.
+inline bool RunsLikeNeighbor(const Primitive::Triangle& t, int k) {
+    const int j = EdgeBack(t, k);
+    return j >= 0 && t.Neighbor[k]->Vertex[j] == t.Vertex[k];
 }
 
 // Makes edge k a free one, in the neighbour too.
@@ -49,6 +57,8 @@ inline bool ClearRepeatedCorner(Primitive::Triangle& t) {
 
 // Whether any triangle runs through an edge in the same direction as its neighbour there.
 bool HasLinkRunningOneWay(const GPolyhedron& mesh);
+// The triangles to turn over, so that each piece is oriented as most of its area is; empty when there are none.
+std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Primitive::Triangle>& triangles);
 
 // Where more than two triangles share both vertices of an edge, and neighbours among them run through it in the same
 // direction, links those instead that run opposite ways. Triangles for which it is a free edge take part if asked to.

@@ -1,5 +1,3 @@
-// Each piece is walked breadth first and turned as its first triangle. If that was the odd one, the piece is turned
-// back: so its larger area decides, whatever the other pieces do.
 #include <memory>
 #include <vector>
 
@@ -15,38 +13,12 @@ void GPolyhedron2::CheckInvertPolyTri(GPolyhedron& mesh) {
     mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
 
     constexpr short WhatTurnsAlong = Triangle::InvertPart::Normal | Triangle::InvertPart::TextureCoordinates;
-    std::vector<bool> isReached(mesh.Triangles.size());
-    std::vector<Triangle*> piece;  // of one walk, in the order of reaching
-    const auto reach = [&](Triangle* t) {
-        if (isReached[t->TableIndex]) return false;
-        isReached[t->TableIndex] = true;
-        piece.push_back(t);
-        return true;
-    };
-    for (Triangle* const start : mesh.Triangles) {
-        if (!start || !reach(start)) continue;
-        double area = 0.0, invertedArea = 0.0;
-        for (std::size_t i = 0; i < piece.size(); ++i) {
-            Triangle* const t = piece[i];
-            area += t->GetArea();
-            for (int k = 0; k < 3; ++k) {
-                Triangle* const n = t->Neighbor[k];
-                if (!mesh.Triangles.IsPresent(n)) continue;
-                const bool isNew = reach(n);
-                const int j = EdgeBack(*t, k);
-                if (j < 0 || n->Vertex[j] != t->Vertex[k]) continue;
-                if (isNew) {
-                    n->Invert(WhatTurnsAlong);
-                    invertedArea += n->GetArea();
-                } else {
-                    t->Neighbor[k] = n->Neighbor[j] = nullptr;
-                }
-            }
-        }
-        if (invertedArea > 0.5 * area)
-            for (Triangle* const t : piece) t->Invert(WhatTurnsAlong);
-        piece.clear();
-    }
+    const std::vector<bool> isTurned = FindTurnedTriangles(mesh.Triangles);
+    for (Triangle* const t : mesh.Triangles)
+        if (t && isTurned[t->TableIndex]) t->Invert(WhatTurnsAlong);
+    for (Triangle* const t : mesh.Triangles)
+        for (int k = 0; t && k < 3; ++k)
+            if (mesh.Triangles.IsPresent(t->Neighbor[k]) && RunsLikeNeighbor(*t, k)) CutLink(*t, k);
 }
 
 Mesh GPolyhedron2::OrientedAlike(const GPolyhedron& mesh) {
