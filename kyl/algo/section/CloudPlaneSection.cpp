@@ -4,10 +4,12 @@
 #include "kyl/algo/section/CloudPlaneSection.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <set>
 
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
+#include "kyl/algo/extraction/FreePoints_internal.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -121,28 +123,78 @@ Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
     return std::move(output.Multilines);
 }
 
-// The caller's largest gap is one between the points of the slab, and leaves may lie farther apart: so guides are
-// chained without a limit. But such a chain leaps from one curve of the section into the middle of the next. Where it
-// does, its steps tell a limit that keeps the curves apart.
-Lines ChainGuides(const PointCloud& flat, double maxGap, Thermometer* progress) {
-    ProgressStages stages(progress, {1, 1});
-    Lines chains = Chain(flat, 0.0, stages.Next());
+// The points of the leaves, by the curves that they are on: no link leads from one to another through points of the
+// slab in steps within the limit. All are in the frame of the plane.
+std::vector<PointCloud> SplitAtGaps(const std::vector<GPointDouble>& slab, const PointCloud& leaves, double limit) {
+    std::vector<GPointDouble> points(slab);
+    for (const GPointDouble& leaf : leaves) points.push_back(leaf);
+    Extraction::FreePoints free(points, false);
+    std::vector<PointCloud> parts;
+    while (!free.empty()) {
+        std::vector<std::size_t> leavesFound;
+        std::vector<const GPointDouble*> waiting{free.TakeFirst()};
+        while (!waiting.empty()) {
+            const GPointDouble* const p = waiting.back();
+            waiting.pop_back();
+            if (const auto i = std::size_t(p - points.data()); i >= slab.size()) leavesFound.push_back(i);
+            while (const GPointDouble* const near = free.NearestTo(*p, limit * limit).point) {
+                free.Take(near);
+                waiting.push_back(near);
+            }
+        }
+        if (leavesFound.size() < 2) continue;
+        std::ranges::sort(leavesFound);
+        for (PointCloud& part = parts.emplace_back(); const std::size_t i : leavesFound) part.AddPoint(points[i]);
+    }
+    return parts;
+}
+
+std::vector<double> StepsOf(const Lines& chains) {  // the shortest first
     std::vector<double> steps;
     for (const Multiline& chain : chains)
         for (unsigned i = 1; i < chain.GetPointCount(); ++i) steps.push_back((chain[i] - chain[i - 1]).Length());
-    if (maxGap == 0.0 || steps.empty()) return chains;
-
     std::ranges::sort(steps);
-    const double limit = std::max(maxGap, LeapOverMedian * steps[steps.size() / 2]);
-    return steps.back() > limit ? Chain(flat, limit, stages.Next()) : chains;
+    return steps;
+}
+
+// The caller's largest gap is one between the points of the slab, and leaves may lie farther apart: so guides are
+// chained without a limit. But such a chain leaps from one curve of the section into the middle of the next. So the
+// curves are parted first; and where a chain still leaps, its steps tell a limit.
+Lines ChainGuides(const std::vector<GPointDouble>& slab, const PointCloud& leaves, double leafSide, double maxGap,
+                  Thermometer* progress) {
+    ProgressStages stages(progress, {1, 2});
+    Lines chains = Chain(leaves, 0.0, stages.Next());
+    const double limit = std::max(maxGap, leafSide);
+    std::vector<double> steps = StepsOf(chains);
+    if (maxGap == 0.0 || steps.empty() || steps.back() <= limit) return chains;
+
+    chains.clear();
+    Thermometer* const rest = stages.Next();
+    for (const PointCloud& part : SplitAtGaps(slab, leaves, limit)) {
+        Thermometer share(double(part.GetPointCount()) / double(leaves.GetPointCount()), rest);
+        ProgressStages attempts(&share, {1, 1});
+        Lines ofPart = Chain(part, 0.0, attempts.Next());
+        steps = StepsOf(ofPart);
+        const double leap = steps.empty() ? 0.0 : std::max(maxGap, LeapOverMedian * steps[steps.size() / 2]);
+        if (!steps.empty() && steps.back() > leap) ofPart = Chain(part, leap, attempts.Next());
+        std::ranges::move(ofPart, std::back_inserter(chains));
+    }
+    return chains;
 }
 
 // The chains of the leaves' points, in the frame of the plane.
-Lines ChainLeaves(const PointCloud& leaves, const Matrix3x4& toPlane, const Input& iParam, Thermometer* progress) {
+Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafSide, const Matrix3x4& toPlane,
+                  const Input& iParam, Thermometer* progress) {
     PointCloud flat;
     for (const GPointDouble& p : leaves) flat.AddPoint(toPlane * p);
-    Lines chains = iParam.EnableNoiseReduction ? Chain(flat, iParam.ChainingDistance, progress)
-                                               : ChainGuides(flat, iParam.ChainingDistance, progress);
+    Lines chains;
+    if (iParam.EnableNoiseReduction) {
+        chains = Chain(flat, iParam.ChainingDistance, progress);
+    } else {
+        std::vector<GPointDouble> flatSlab;
+        for (const GPointDouble& p : slab) flatSlab.push_back(toPlane * p);
+        chains = ChainGuides(flatSlab, flat, leafSide, iParam.ChainingDistance, progress);
+    }
     std::erase_if(chains, [&](const Multiline& chain) {
         return chain.GetPointCount() < std::max(2u, iParam.MinPointsInExtractedLine);
     });
@@ -247,10 +299,10 @@ void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iPara
     const GVector3 origin(GPointDouble(*leaves.begin()));
     const Matrix3x4 toPlane(turn, -(turn * origin)), toWorld(turn.Transpose(), origin);
 
-    Lines chains = ChainLeaves(leaves, toPlane, iParam, progress);
+    const double leafSide = MedianSide(selection.m_Leaves);
+    Lines chains = ChainLeaves(slab, leaves, leafSide, toPlane, iParam, progress);
     if (chains.empty()) return;
     if (!iParam.EnableNoiseReduction) return Rebuild(slab, toPlane, chains, iParam.ChainingDistance, output);
-    const double leafSide = MedianSide(selection.m_Leaves);
     for (Multiline& chain : chains) {
         Untangle(chain, leafSide);
         chain.Transform(toWorld);

@@ -89,6 +89,26 @@ TEST(CloudPlaneSection, PartsARingFromAnArcThatStaysOpen) {
     }
 }
 
+// As in a flange: the way along the rim must not lead round the holes.
+TEST(CloudPlaneSection, HolesNearARimStayRingsOfTheirOwn) {
+    PointCloud cloud;
+    AddTube(cloud);
+    for (int hole = 0; hole < 8; ++hole) {
+        const double angle = pi * hole / 4;
+        for (int i = 0; i < 1500; ++i) {
+            const double around = 2 * pi * std::fmod(i * std::numbers::phi, 1.0);
+            cloud.AddPoint({0.8 * std::cos(angle) + 0.08 * std::cos(around),
+                            0.8 * std::sin(angle) + 0.08 * std::sin(around), 0.2 + 1.7 * i / 1500});
+        }
+    }
+    const auto lines = CloudPlaneSection::Compute({cloud, Up, {0, 0, 1}, 1, 0, 0, 0.05, 0.06}).Output.Multilines;
+    ASSERT_EQ(lines.size(), 9u);
+    for (const Multiline& line : lines) {
+        EXPECT_TRUE(line.IsClosed());
+        EXPECT_NEAR(line.GetLength() / (2 * pi), line.GetLength() > 1.0 ? 1.0 : 0.08, 0.02);
+    }
+}
+
 TEST(CloudPlaneSection, AThinSlabKeepsAllItsPointsInOrderButNoStray) {
     PointCloud cloud;
     AddTube(cloud);
