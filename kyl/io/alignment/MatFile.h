@@ -6,6 +6,7 @@
 
 #include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 
 namespace kyl::IO::Alignment {

@@ -12,6 +12,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Span.h"
 

@@ -5,6 +5,7 @@
 
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 
 namespace kyl::IO::Cloud {

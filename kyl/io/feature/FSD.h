@@ -7,6 +7,7 @@
 
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Span.h"
 

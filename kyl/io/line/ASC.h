@@ -7,6 +7,7 @@
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 
 namespace kyl::IO::Line {

@@ -6,6 +6,7 @@
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Span.h"
 

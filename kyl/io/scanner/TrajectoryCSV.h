@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "kyl/Fwd.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 #include "kyl/scanner/trajectory/Trajectory.h"
 

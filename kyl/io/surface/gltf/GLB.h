@@ -9,6 +9,7 @@
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 
 namespace kyl::IO::Surface {
