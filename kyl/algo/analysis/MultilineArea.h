@@ -1,4 +1,10 @@
 // The area that a closed polyline encloses when seen along a direction, and which way it turns.
+//
+//     const auto [area, code] = MultilineArea::Compute({.Multiline = outline, .ProjectionDirection = GVector3::ZDir});
+//     const double enclosed = std::abs(area.PositiveArea - area.NegativeArea);
+//
+// Mind that TotalArea isn't the enclosed area, unless the polyline is convex or SplitAtSelfIntersections is set. For
+// sections with holes, see MeshPlaneSection.h.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +24,7 @@ struct MultilineArea {
         bool SplitAtSelfIntersections = false;
     };
     struct Output {
-        double TotalArea = 0.0;  // the sum of the others
+        double TotalArea = 0.0;  // the sum of the others, which are both 0 or more
         double NegativeArea = 0.0;
         double PositiveArea = 0.0;  // of what runs anticlockwise around the direction
     };

@@ -1,8 +1,9 @@
 // Traces the middle line of something long in a cloud, such as a cable, a pipe or a rail, both ways from a seed.
 //
 // The way ends where fewer than five points lie ahead, or where it comes onto itself: a ring is traced once, and left
-// open. It follows bends by no more than its own thickness in a step, so a thin cable wants short steps. Where the
-// cable meets a wall or the ground, the way wanders on over that, in steps that may grow: cut the cable out first.
+// open. It follows bends by no more than its own thickness in a step, so a thin cable wants short steps. But steps of
+// fewer than some twenty points soon lose the way, and only the length of the line tells. Where the cable meets a wall
+// or the ground, the way wanders on over that, in steps that may grow: cut the cable out first.
 #pragma once
 
 #include <cstdint>

@@ -8,6 +8,8 @@
 //
 // The surfaces must meet. Solids that are apart, or one within the other, give BooleanFailed, even for their union.
 // Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.
+// To take a part out of a block that holds it whole, turn a clone of it inside out by Mesh::FlipTriangleRotation, and
+// add that to the block by AddMesh.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that coincide only nearly, as after rounding to floats, may leave thin sheets. Where no curve can

@@ -5,10 +5,21 @@
 //
 // The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane lie
 // on it; a face that lies in a plane gives its rim. The first polyline runs along (normal of the surface) x (normal of
-// the planes), and each of the others is aligned with the one before it.
+// the planes), and each of the others is aligned with the one before it: so how it runs doesn't tell an outline from a
+// hole.
 //
 // A single plane through a mesh that has its search octree costs only the triangles near it. Then every polyline runs
-// as the first does, and OffsetDistance, AbsoluteAccuracy and Thermo aren't used.
+// as the first does, and OffsetDistance, AbsoluteAccuracy and Thermo aren't used. That is the way to areas, since
+// outlines then run clockwise around the normal, and holes the other way:
+//
+//     solid.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+//     const auto [cut, code] = MeshPlaneSection::Compute(
+//         {.Mesh = solid, .Normal = normal, .PointOnTheFirstPlane = place, .NumberOfParallelPlanes = 1});
+//     double area = 0.0;
+//     for (const Multiline& line : cut.Multilines) {
+//         const auto part = MultilineArea::Compute({.Multiline = line, .ProjectionDirection = normal}).Output;
+//         area += part.NegativeArea - part.PositiveArea;
+//     }
 //
 // The mesh is only read: several threads may cut it at once.
 #pragma once

@@ -13,6 +13,8 @@
 //
 // Callers mostly hold polylines by a Multiline. The definitions stand in a source for each theme, named with it.
 // Algorithms that are members of GMultiLine get a theme of their own at the end.
+//
+// To write files, include kyl/platform/File.h too: with it, any string is a path.
 #pragma once
 
 #include <cstdint>

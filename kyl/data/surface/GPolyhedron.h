@@ -16,6 +16,8 @@
 //
 // Callers mostly hold meshes by a Mesh. The definitions stand in a source for each theme, named with it. Algorithms
 // that are members of GPolyhedron get a theme of their own at the end. See also GPolyhedron2.h.
+//
+// To read and write files, include kyl/platform/File.h too: with it, any string is a path.
 #pragma once
 
 #include <array>

@@ -4,8 +4,9 @@
 //     const auto [kerb, code] = ExtractLineSection::Compute({.SeedPoint = &picked, .Width = 0.1, .CornerMode = 1},
 //     scan);
 //
-// Each segment is fitted as by ExtractLineFromCloud. The chain turns about the vertical only, by up to 135 degrees at a
-// corner; it doesn't go on along a vertical line.
+// The line must show as a thin band of points. In the scan of a whole road a kerb is none: keep the points of its face
+// first, as the guide shows. Each segment is fitted as by ExtractLineFromCloud. The chain turns about the vertical
+// only, by up to 135 degrees at a corner; it doesn't go on along a vertical line.
 #pragma once
 
 #include <cstdint>

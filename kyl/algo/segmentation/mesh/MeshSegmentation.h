@@ -2,13 +2,16 @@
 //
 //     using enum MeshSegmentation::FeatureExtraction;
 //     const auto [output, code] = MeshSegmentation::Compute(
-//         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.17, .FittingTolerance = 0.05});
+//         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.2, .FittingTolerance = 0.05,
+//          .SmallRegionTriangleCount = 2});
 //
 // Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
 // still face alike, also by the normals of the vertices between them; a mesh without any gets them in a copy. A curved
 // face is in several regions so far: these merge when spheres, or cylinders, fitted to them agree, if such features are
-// asked for. Facets that turn by more than the angle, as on a coarse bore of one row, may each stay a plane: take a
-// larger angle for those.
+// asked for. On a coarse bore of one row, as in meshes from CAD, facets may stay planes, and part the bore: with a
+// SmallRegionTriangleCount of 2 they join it.
+//
+// Read such a mesh with an accuracy above its rounding errors, as ReadExplodedPoly does: no region crosses a free edge.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,11 @@
 // A measured circle. Among two circles or more, each counts with its centre only: that gives the circle through holes.
 //
 // Its zone is a ring: within ZoneMargin of the nominal radius, and ZoneHalfThickness of its plane. Where one of the two
-// isn't above 0, the ring has no end.
+// isn't above 0, the ring has no end. All points in it count: around a hole in a sheet they make the circle too large.
+//
+// The automotive processing looks for the rim. Where a hole has no wall, and the data count as noisy, as clouds do by
+// default, the radius comes out larger by 0.7 to 1.4 point spacings. If the noise is below a third of the spacing, set
+// QZ_COMPUTATION_STRATEGY__NOISY_DATA to false: that leaves a quarter of a spacing.
 #pragma once
 
 #include "kyl/data/feature/fitted/FCircle.h"

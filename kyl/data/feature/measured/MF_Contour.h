@@ -9,7 +9,8 @@
 //
 // It is measured on a group of up to three: first the two nominal sections, if there are any, and then a cloud or a
 // mesh of the two panels. The nominal sections are measured only if there is a nominal element, which receives copies
-// of them. Each contour that is measured needs its master point. FContour tells what the five codes measure.
+// of them. Each contour that is measured needs its master point, and the code MD a nominal element besides, which may
+// be empty: SetNominal(FContour()). FContour tells what the five codes measure.
 //
 // The default parameters suit a scanner's noise of up to 0.03 at a spacing of 0.1. Noisier sections are smoothed more,
 // which costs accuracy; one that stays rippled, or runs back over itself, is refused.
