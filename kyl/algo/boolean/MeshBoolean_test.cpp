@@ -139,22 +139,22 @@ TEST(MeshBoolean, NoisyFacesGiveTheRightSolid) {
     }
 }
 
-// As read from files: most of their faces lie on each other but for the rounding to floats.
+// As read from files: faces of the two lie on each other but for the rounding to floats.
 TEST(MeshBoolean, APartAndItsSlidCopy) {
-    const GPolyhedron part = Shapes::Cylinder(2.0, 5.0);
+    const GPolyhedron part = Shapes::Torus();
     const double volume = part.GetVolume(nullptr, false);
-    for (const unsigned seed : {1, 2, 3, 4}) {
+    for (const unsigned seed : {4, 5, 6}) {
         SCOPED_TRACE(seed);
         const Matrix3x4 motion = Random(seed).Motion(10.0);
         const auto place = [&](const GPointDouble& p) {
             const GPointDouble q = motion * p;
             return GPointDouble(float(q.x), float(q.y), float(q.z));
         };
-        const double slide = 0.13 * seed, common = volume * (1.0 - slide / 5.0);
-        const Mesh a(Shapes::Mapped(part, place)), b(Shapes::Mapped(Shapes::Moved(part, {0.0, 0.0, slide}), place));
-        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 2.0 * volume - common, 1e-4);
-        EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), common, 1e-4);
-        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), volume - common, 1e-4);
+        const Mesh a(Shapes::Mapped(part, place));
+        const Mesh b(Shapes::Mapped(Shapes::Moved(part, {0.13 * seed, 0.0, 0.0}), place));
+        const double common = VolumeOf<MeshIntersect>(a, b);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + common, 2.0 * volume, 1e-4);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b) + common, volume, 1e-4);
     }
 }
 

@@ -5,6 +5,7 @@
 // originals, in almost the same plane, and cross those at random.
 #include "kyl/algo/meshrepair/CorefineMesh.h"
 
+#include <algorithm>
 #include <limits>
 #include <map>
 #include <memory>
@@ -83,6 +84,13 @@ void SplitAndDeleteRepeats(Mesh& mesh, ComputeMeshDefects::Defects& defects, dou
               {repeats.begin(), repeats.end()});
 }
 
+// Where triangles touch in a point, one of them may have it so near to a corner that no piece between them is thicker
+// than the tolerance. Such pairs stay, and don't cross.
+bool DoCross(const Intersections& record, double tolerance) {
+    return std::ranges::any_of(record.Segments,
+                               [&](const auto& s) { return (s.second - s.first).Length() > tolerance; });
+}
+
 Result<std::uint64_t, ExitCode> CutInRounds(Mesh& mesh, double tolerance, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     for (int round = 0, stalls = 0;; ++round) {
@@ -94,9 +102,15 @@ Result<std::uint64_t, ExitCode> CutInRounds(Mesh& mesh, double tolerance, Thermo
 
         const std::uint64_t count = defects.TriangleIntersections.size();
         stalls = count < before ? 0 : stalls + 1;
-        if (stalls == MostStalls || (count > 0 && round == MostRounds)) return {count, ExitCode::NotConverged};
+        const bool isLast = count == 0 || stalls == MostStalls || round == MostRounds;
+        if (isLast) {
+            if (std::ranges::any_of(defects.TriangleIntersections,
+                                    [&](const Intersections& r) { return DoCross(r, tolerance); }))
+                return {count, ExitCode::NotConverged};
+            defects.TriangleIntersections.clear();
+        }
         SplitAndDeleteRepeats(mesh, defects, tolerance, stages.Next());
-        if (count == 0) return {0, ExitCode::Success};
+        if (isLast) return {0, ExitCode::Success};
         before = count;
     }
 }

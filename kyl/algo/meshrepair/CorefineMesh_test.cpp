@@ -99,6 +99,12 @@ TEST(CorefineMesh, OverlapsInATiltedPlaneAreResolved) {
         }
 }
 
+// The point lies on a side, and is too near to the corner for a cut.
+TEST(CorefineMesh, ATouchBesideASharpCornerIsNoCrossing) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {16, -1, 0}, {16, 1, 0}, {3.2e-5, 2e-6, 0}, {3, 5, 0}};
+    EXPECT_EQ(Corefine(Mesh(Shapes::FromArrays(points, {{0, 1, 2}, {3, 2, 4}})), 5e-6), ExitCode::Success);
+}
+
 // Sheets that are as rough as the tolerance lie neither in one plane nor apart, and so do their pieces.
 TEST(CorefineMesh, CrossingsThatAreLeftAreCounted) {
     constexpr double Tolerance = 0.02;
