@@ -7,9 +7,6 @@
 //
 // Curvatures are positive where the surface bends away from its normal: 1 / r on a ball. They are 0 below the absolute
 // accuracy, and at vertices with fewer than three neighbours.
-//
-// The fit weighs heights, which have a unit, against slopes, which have none. So at creases and on rough meshes the
-// estimates depend on the unit of length, on some parts strongly.
 #pragma once
 
 #include <cstdint>

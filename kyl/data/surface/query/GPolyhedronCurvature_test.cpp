@@ -74,6 +74,16 @@ TEST(Curvature, EachMeasureOfASaddleWithACubicTerm) {
     EXPECT_NEAR(Values<CurvatureVertexInfo>(saddle, CurvatureType::Record)[centre].CubicNorm, 0.3, 0.06);
 }
 
+// Also on creases and rough meshes, where heights and slopes disagree.
+TEST(Curvature, DoesNotDependOnTheUnitOfLength) {
+    GPolyhedron inMetres =
+        Shapes::Sheet(12, 12, [](double x, double y) { return std::abs(x - 5.5) + std::sin(x * y); });
+    GPolyhedron inMillimetres = Shapes::Mapped(inMetres, [](const GPointDouble& p) { return p * 1000.0; });
+    const auto expected = Values(inMetres, CurvatureType::MaxAbs);
+    const auto found = Values(inMillimetres, CurvatureType::MaxAbs);
+    for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(1000.0 * found[i], expected[i], 0.02) << i;
+}
+
 TEST(Curvature, SmoothingMixesAVertexWithItsNeighbours) {
     GPolyhedron sheet = Shapes::Sheet(8, 8, [](double x, double y) { return 0.3 * std::sin(x * y); });
     const MeshVertex* const v = sheet.GetVertexNear(0.0, {4, 4, 0});
