@@ -12,8 +12,8 @@ namespace kyl::Algo::MeshRepair {
 
 struct RepairNonManifoldMesh {
     struct Input {
-        bool RepairOnlyTopologicalError = false;  // leaves triangles alone that only cross each other
-        General::Thermometer* TheThermometer = nullptr;
+        bool RepairOnlyTopologicalError = false;         // leaves triangles alone that only cross each other
+        General::Thermometer* TheThermometer = nullptr;  // may be null
     };
     struct InOut {
         Data::Surface::Mesh* Mesh = nullptr;
@@ -25,8 +25,8 @@ struct RepairNonManifoldMesh {
     enum class ExitCode {
         Success = 0,
         NothingToRepair = 1,
-        NotAllFilled = 2,  // the faulty triangles are gone
-        UnexpectedError = 3,
+        NotAllFilled = 2,     // the faulty triangles are gone
+        UnexpectedError = 3,  // also after a stop, which may leave holes once triangles are gone
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
 };

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Algo::MeshRepair {
 namespace {
@@ -31,6 +34,35 @@ TEST(RepairNonManifoldMesh, FaultsAtTheBorderLeaveAGap) {
     EXPECT_EQ(result.ExitCode, RepairNonManifoldMesh::ExitCode::NotAllFilled);
     EXPECT_EQ(mesh.GetVertexCount() + result.Output.ChangedVertexCount, points.size());
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+}
+
+// Four walls that meet in a line, so that all triangles are at fault: two of the walls can stay.
+TEST(RepairNonManifoldMesh, AMeshOfWallsIsntLost) {
+    GPolyhedron walls;
+    for (const GVector3& wing : {GVector3(1, 0, 0), GVector3(0, 1, 0), GVector3(-2, 0, 0), GVector3(0, -2, 0)}) {
+        const auto place = [&](double u, double v) { return GPointDouble() + u * wing + v * GVector3(0, 0, 5); };
+        walls = Testing::Shapes::Together(walls, Testing::Shapes::Patch(1, 5, place));
+    }
+    for (const bool onlyTopological : {true, false}) {
+        const Mesh apart = Testing::Shapes::Together(walls, {});
+        Mesh mesh = Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh;
+        RepairNonManifoldMesh::InOut inOut{&mesh};
+        EXPECT_EQ(RepairNonManifoldMesh::Compute({onlyTopological}, inOut).ExitCode,
+                  RepairNonManifoldMesh::ExitCode::NotAllFilled);
+        Testing::ExpectSound(mesh);
+        EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);
+        EXPECT_GE(mesh.GetTriangleCount(), 20u);
+    }
+}
+
+TEST(RepairNonManifoldMesh, Stops) {
+    Mesh mesh(Testing::Shapes::Sphere(3));
+    const auto before = Testing::CornersOf(mesh);
+    Testing::StoppingGauge gauge(0.0);
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    EXPECT_EQ(RepairNonManifoldMesh::Compute({false, &gauge}, inOut).ExitCode,
+              RepairNonManifoldMesh::ExitCode::UnexpectedError);
+    EXPECT_EQ(Testing::CornersOf(mesh), before);
 }
 
 // A vertex is pushed through the ball and out at the other side: its triangles go, and so do those that they pierce.

@@ -6,6 +6,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Tolerances.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -33,6 +34,7 @@ Result<Mesh, ExitCode> Run(const CreateMesh::Input& iParam) {
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
         RepairNonManifoldMesh::InOut inOut{&mesh};
         const auto repaired = RepairNonManifoldMesh::Compute({true, progress.Next()}, inOut);
+        ThrowIfStopped(iParam.ProgressBar);
         if (repaired.ExitCode == RepairNonManifoldMesh::ExitCode::UnexpectedError)
             return {{}, ExitCode::UnexpectedError};
         if (repaired.ExitCode != RepairNonManifoldMesh::ExitCode::NothingToRepair)
