@@ -9,6 +9,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
@@ -393,6 +394,23 @@ TEST(Divide, ThePiecesKeepTheShapeOfACoarseMesh) {
     GPolyhedron::MeshTable pieces;
     ASSERT_EQ(torus.Divide_Private(pieces, lines, nullptr, nullptr, false), GPolyhedron::Divided);
     for (const GPolyhedron* const piece : pieces) EXPECT_LT(DistanceFromTo(*piece, torus), 1e-6);
+}
+
+// At some tilts, the ring's closest points beside an edge of the cube are out of turn.
+TEST(Divide, ATiltedRingCutsACornerOff) {
+    const GPolyhedron cube = Shapes::GriddedCube(4, 2.0);
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        SCOPED_TRACE(seed);
+        const Matrix3x4 turn = Random(seed).Motion(0.0);
+        std::vector<GPointDouble> ring;
+        for (const GPointDouble& p : Polylines::Circle(0.5, 40)) ring.push_back(turn * p + GVector3(2, 2, 2));
+        const Multiline line(ring);
+        GMultiLine::ConstMultiLineList lines;
+        lines.Add(&line.Convert());
+        GPolyhedron::MeshTable pieces;
+        ASSERT_EQ(cube.Divide_Private(pieces, lines, nullptr, nullptr, false), GPolyhedron::Divided);
+        EXPECT_NEAR(pieces[0]->GetSurface() + pieces[1]->GetSurface(), 24.0, 1e-3);
+    }
 }
 
 TEST(ToleranceMesh, OnlyPointsBeyondTheToleranceGoIn) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kyl/algo/projection/ProjectMultilineOnMesh.h"
+#include "kyl/algo/toolbox/multiline/AutoIntersections.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
@@ -12,27 +13,54 @@
 
 namespace kyl::Data::Surface {
 
+namespace {
+
+std::vector<Mesh> CutAlong(const Mesh& whole, const std::vector<Multiline>& lines, Thermometer* progress) {
+    Mesh copy = whole.Clone();
+    SplitAtPoints(copy, lines);
+    return GPolyhedron::MeshContour({}, {}, copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,
+                                    GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close, 0.0);
+}
+
+// Beside a crease, the points of a smooth line may have their closest points out of turn. The line on the mesh then
+// crosses itself, and each loop would make one more piece. False when there is none.
+bool CutLoopsOff(std::vector<Multiline>& lines) {
+    using namespace Algo::MultilineToolbox;
+    bool isAnyCut = false;
+    for (Multiline& line : lines) {
+        Multiline simple;
+        if (RepairAutoIntersections(line, simple, 0.5 * line.GetLength(), Math::Utility::s_AbsoluteAccuracy,
+                                    RepairAutoIntersectionPolicy::SmallestLoopFirst) == 0)
+            continue;
+        line = simple;
+        isAnyCut = true;
+    }
+    return isAnyCut;
+}
+
+}  // namespace
+
 int GPolyhedron::Divide_Private(Collection::TableSimpleOf<GPolyhedron>& pieces,
                                 const Collection::TableSimpleOf<const Line::GMultiLine>& lines, Thermometer* progress,
                                 const MeshVertex* seed, bool keepSeedPiece) const {
     using Algo::Projection::ProjectMultilineOnMesh;
     if (lines.empty() || GetNumberOfPieces(false) != 1) return DivideUnfitInput;
 
-    Mesh copy(std::make_unique<GPolyhedron>(*this));
+    const Mesh whole(std::make_unique<GPolyhedron>(*this));
     std::vector<Multiline> projected;
     for (const Line::GMultiLine* const line : lines) {
         const auto [onMesh, code] =
-            ProjectMultilineOnMesh::Compute({.Mesh = copy,
+            ProjectMultilineOnMesh::Compute({.Mesh = whole,
                                              .MultilineToProject = Multiline(Line::GMultiLine(*line)),
                                              .UseAlongDirection = true,
                                              .FillHoles = true});
         if (code != ProjectMultilineOnMesh::ExitCode::Success) continue;
         projected.insert(projected.end(), onMesh.ProjectedMultilines.begin(), onMesh.ProjectedMultilines.end());
     }
-    SplitAtPoints(copy, projected);
-    std::vector<Mesh> zones = MeshContour({}, {}, copy, projected, 0.0, EdgeSplit::Always, MeshContourDivide, progress,
-                                          VertexPass::Close, 0.0);
-    if (zones.size() != lines.size() + std::size_t(1)) return DivideFailed;
+    const std::size_t expected = lines.size() + std::size_t(1);
+    std::vector<Mesh> zones = CutAlong(whole, projected, progress);
+    if (zones.size() != expected && CutLoopsOff(projected)) zones = CutAlong(whole, projected, progress);
+    if (zones.size() != expected) return DivideFailed;
 
     const bool hasSeed = seed && Vertices.IsPresent(seed);
     if (hasSeed) {
