@@ -9,6 +9,24 @@
 
 namespace kyl::Math::Algebra {
 
+namespace {
+
+// Of a matrix without trace whose squares add up to 6, in decreasing order. The value that stands apart is nearly 2 or
+// -2, and certain. The plane across its vector tells the others.
+std::array<double, 3> ValuesWithTwoClose(const Matrix3x3& unit, double determinant) {
+    double apart = std::copysign(2.0, determinant);
+    for (int i = 0; i < 3; ++i)  // Newton's steps to the root of the characteristic polynomial
+        apart -= (apart * (apart * apart - 3.0) - determinant) / (3.0 * (apart * apart - 1.0));
+    const GVector3 u = ComputeSymmetricEigenVector(unit, apart), a = GVector3::FindOrthogonal(u), b = Cross(u, a);
+    const GVector3 imageA = unit * a, imageB = unit * b;
+    const double aa = Dot(a, imageA), bb = Dot(b, imageB), ab = Dot(a, imageB), middle = (aa + bb) / 2.0;
+    const double half = std::sqrt((aa - bb) * (aa - bb) / 4.0 + ab * ab);
+    if (determinant > 0.0) return {apart, middle + half, middle - half};
+    return {middle + half, middle - half, apart};
+}
+
+}  // namespace
+
 std::array<double, 3> ComputeSymmetricEigenValues(Matrix3x3 matrix) {
     auto& m = matrix.m;
     double mean = (m[0][0] + m[1][1] + m[2][2]) / 3.0, scale = 1.0;
@@ -24,7 +42,12 @@ std::array<double, 3> ComputeSymmetricEigenValues(Matrix3x3 matrix) {
     double angle = 0.0;
     if (p != 0.0) {
         const Matrix3x3 unit(a / p, d / p, e / p, d / p, b / p, f / p, e / p, f / p, c / p);
-        angle = std::acos(std::clamp(unit.Determinant() / 2.0, -1.0, 1.0)) / 3.0;
+        const double determinant = unit.Determinant();
+        if (std::abs(determinant) > 1.98) {  // two values are close: the angle would tell them to half the digits
+            const auto [first, second, third] = ValuesWithTwoClose(unit, determinant);
+            return {(mean + p * first) * scale, (mean + p * second) * scale, (mean + p * third) * scale};
+        }
+        angle = std::acos(determinant / 2.0) / 3.0;
     }
     const double first = mean + 2.0 * p * std::cos(angle);
     const double last = mean + 2.0 * p * std::cos(angle + 2.0 * std::numbers::pi / 3.0);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "kyl/testing/Random.h"
 
 namespace kyl::Math::Algebra {
@@ -23,6 +25,22 @@ TEST(SymmetricEigen, ValuesAndVectors) {
     }
     const Matrix3x3 round(2, 0, 0, 0, 2, 0, 0, 0, 1);
     EXPECT_TRUE(ComputeSymmetricEigenVector(round, 2.0).equals({}));
+}
+
+// The two lesser values of a strip are as good as equal beside the first, and still each has its vector.
+TEST(SymmetricEigen, ThinStripsHaveANormal) {
+    Testing::Random random(7);
+    for (const double width : {1e-4, 1e-8, 1e-10}) {
+        for (int i = 0; i < 20; ++i) {
+            Matrix3x3 frame;
+            frame.InitLandmarkZ(random.Vector());
+            const Matrix3x3 matrix = frame.Transpose() * Matrix3x3(1, 0, 0, 0, width, 0, 0, 0, 0) * frame;
+            const auto values = ComputeSymmetricEigenValues(matrix);
+            EXPECT_NEAR(values[1], width, 1e-14);
+            EXPECT_NEAR(values[2], 0.0, 1e-14);
+            EXPECT_NEAR(std::abs(Dot(ComputeSymmetricEigenVector(matrix, values[2]), frame.Row(2))), 1.0, 1e-9);
+        }
+    }
 }
 
 // Sheets, strips and rods, round ones among them: the vectors are a frame, and the matrix stretches each by its value.
