@@ -34,6 +34,26 @@ const MasterPoint* MF_Contour::GetInputData(QZMM::ContourInputTypeId type) const
     return Details::FindOrNull(m_MasterPoints, type);
 }
 
+void MF_Contour::UndoAlignOnOutputData(const GVector3& translation) {
+    for (GFeature* const element : {NominalFeature.get(), ActualFeature.get()}) {
+        auto* const contour = dynamic_cast<FContour*>(element);
+        if (!contour) continue;
+        auto& [sections, smoothing, master] = contour->getContour();
+        for (ContourSection& section : sections) {
+            section.Section = section.Section.Clone();
+            section.Section.Translate(translation);
+            section.MaxCurvaturePoint += translation;
+        }
+        master.Point += translation;
+        std::vector<QZMM::ContourOutputTypeId> types;
+        contour->GetListOfOutputDataType(types);
+        for (const QZMM::ContourOutputTypeId type : types) {
+            const auto& [point, vector] = *contour->GetOutputData(type);
+            contour->SetOutputData(type, {point + translation, vector});
+        }
+    }
+}
+
 StoredForm MF_Contour::GetStoredForm() const { return {.Type = StoredType::MeasuredContour}; }
 
 void MF_Contour::WriteFields(FieldStream& fields) const {

@@ -30,6 +30,8 @@ public:
     // The master points are copied and stored. They outlast Reset, and don't move with the feature.
     void SetInputData(QZMM::ContourInputTypeId type, const MasterPoint& point) { m_MasterPoints[type] = point; }
     const MasterPoint* GetInputData(QZMM::ContourInputTypeId type) const;  // or null
+    // Moves what the two contours hold, but not their frames. Copies of the feature keep their sections.
+    void UndoAlignOnOutputData(const GVector3& translation);
 
     // Measured on meshes, polylines and clouds. No kind of component passes for its nominal table.
     unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4015, 0x20002000); }

@@ -35,10 +35,7 @@ ScopeBase Align(MFeature& feature, const InputParameter& params) {
     Steps::AlignInputDataIfNecessary(feature, params);
 
     // A run that fails leaves the results of an earlier one, which will be moved back as well.
-    if (auto* const points = dynamic_cast<MF_ExtendedSurfacePoint*>(&feature))
-        points->UndoAlignOnOutputData(offset);
-    else if (feature.ActualFeature)
-        *feature.ActualFeature += offset;
+    Steps::MoveResults(feature, offset);
     undo.Add([&] { Steps::UndoAlignInputDataIfNecessary(feature, params); });
     return undo;
 }

@@ -4,6 +4,7 @@
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -121,11 +122,15 @@ void ProcessingSpecificities::UndoAlignInputDataIfNecessary(MFeature& feature, c
     if (params.IsParameterMissing(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT)) return;
     LogStep(params, "revert alignment");
     const GVector3 back = -params.GetVectorValue(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT);
-    if (auto* const points = dynamic_cast<MF_ExtendedSurfacePoint*>(&feature))
-        points->UndoAlignOnOutputData(back);
-    else if (feature.ActualFeature)
-        *feature.ActualFeature += back;
+    MoveResults(feature, back);
     if (feature.MeasuredOnTable) *feature.MeasuredOnTable += back;
+}
+
+void ProcessingSpecificities::MoveResults(MFeature& feature, const GVector3& translation) {
+    if (auto* const points = dynamic_cast<MF_ExtendedSurfacePoint*>(&feature))
+        return points->UndoAlignOnOutputData(translation);
+    if (auto* const joint = dynamic_cast<MF_Contour*>(&feature)) joint->UndoAlignOnOutputData(translation);
+    if (feature.ActualFeature) *feature.ActualFeature += translation;
 }
 
 PointCloud ProcessingSpecificities::GetInputDataAsCloud(const InputParameter& params, OutputInformation& output,

@@ -70,6 +70,7 @@ public:
     // Moves the data by the offset of the parameters, if they have one; and moves data and result back.
     static void AlignInputDataIfNecessary(MFeature& feature, const InputParameter& params);
     static void UndoAlignInputDataIfNecessary(MFeature& feature, const InputParameter& params);
+    static void MoveResults(MFeature& feature, const GVector3& translation);
     // The points of its clouds and samples of its meshes, as a new cloud. None at all is an error.
     static PointCloud GetInputDataAsCloud(const InputParameter& params, OutputInformation& output, const GGroup* group);
     static PointCloud ConvertMeshToCloud(const Mesh& mesh);  // its vertices, in their order

@@ -216,6 +216,30 @@ TEST(GapAndFlush, TheCallersSectionsAndEarlierCopiesStay) {
     EXPECT_FALSE(copy.getNominal()->getContour().Sections[0].Section.IsEmpty());
 }
 
+TEST(GapAndFlush, AnOffsetOfTheDataLeavesTheResultWithThem) {
+    const Panels panels;
+    const GVector3 offset(100, -20, 5);
+    const auto run = [&](const GVector3& shift) {
+        PointCloud scan = panels.Scan(0.35, 0.0);
+        Multiline master = panels.Section(Panels::Master), gauge = panels.Section(Panels::Gauge);
+        const std::initializer_list<GComp*> data{&master.Convert(), &gauge.Convert(), &scan.Convert()};
+        for (GComp* const member : data) *member += -shift;
+        Joint joint(panels, QZ_PROCESSING_MB);
+        if (!shift.equals({})) joint.Params.SetValue(QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT, shift);
+        EXPECT_EQ(joint.Run(data), 0) << joint.Output.Message;
+        return MF_Contour(joint.Feature);
+    };
+    const MF_Contour plain = run({}), shifted = run(offset);
+    for (const auto& [expected, found] :
+         {std::pair(plain.getNominal(), shifted.getNominal()), {plain.getResult(), shifted.getResult()}}) {
+        for (const ContourOutputTypeId id : {MASTER_REP_PT1, GAUGE_GAP_PT})
+            ExpectNear(found->GetOutputData(id)->Point, expected->GetOutputData(id)->Point - offset, 1e-3);
+        for (const auto side : {Panels::Master, Panels::Gauge})
+            ExpectNear(found->getContour().Sections[side].Section[0],
+                       expected->getContour().Sections[side].Section[0] - offset, 1e-3);
+    }
+}
+
 TEST(GapAndFlush, AContourAloneNeedsNoParametersAndNoOrder) {
     const Panels panels;
     FContour contour;
