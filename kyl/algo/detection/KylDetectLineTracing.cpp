@@ -105,6 +105,25 @@ Indices FindTwoEnds(DetectionGraph& graph, std::uint32_t seed, std::uint32_t lim
     return ends;
 }
 
+// Where a trace had just two ways, it took one of them for the crest and the other for its slope. But that may be an
+// arm: then it leads away from all other lines.
+void TraceMissedArms(DetectionGraph& graph, std::uint32_t limit, std::vector<Multiline>& branches) {
+    for (std::size_t next = 0; next < branches.size(); ++next) {
+        const Multiline traced = branches[next];
+        for (const auto* const point : traced.Convert().GetVertices()) {
+            const int id = int(branches.size() + 1);
+            const Multiline line = Follow(graph, point->TableIndex, limit, id, false).Line;
+            const auto isFree = [&](const auto* v) {
+                return std::ranges::all_of(graph.Vertices[v->TableIndex].Neighbours, [&](const auto& edge) {
+                    const int other = graph.Vertices[edge.To].PieceId;
+                    return other == 0 || other == id;
+                });
+            };
+            if (std::ranges::count_if(line.Convert().GetVertices(), isFree) > ShortBranch) branches.push_back(line);
+        }
+    }
+}
+
 std::vector<Multiline> TraceBranches(DetectionGraph& graph, std::uint32_t seed, std::uint32_t limit, bool followForks) {
     const auto isBusy = [&](const DijkstraData::Edge& edge) { return graph.Vertices[edge.To].Traffic > limit; };
     Indices starts(followForks ? std::ranges::count_if(graph.Vertices[seed].Neighbours, isBusy) : 2, seed);
@@ -114,6 +133,7 @@ std::vector<Multiline> TraceBranches(DetectionGraph& graph, std::uint32_t seed, 
         starts.insert(starts.end(), trace.Branches, IndexAt(trace.Line, LineEnd::Last));
         if (trace.Branches > 0 || trace.Line.GetPointCount() > ShortBranch) branches.push_back(trace.Line);
     }
+    if (followForks) TraceMissedArms(graph, limit, branches);
     return branches;
 }
 

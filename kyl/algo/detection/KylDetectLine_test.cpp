@@ -135,29 +135,26 @@ TEST(KylDetectLine, KeepsToAWindingCrestBetweenTwoNodesAndFromOneSeed) {
     EXPECT_EQ(tool.All(Info::Node).size(), 3u);
 }
 
-// Where the ridges meet, chance decides now and then that one arm isn't followed.
 TEST(KylDetectLine, TracesAllArmsOfAForkedRidge) {
     const GPointDouble fork(25, 25, 0), tips[] = {{0, 25, 0}, {45, 50, 0}, {45, 0, 0}};
-    const auto height = [&](double x, double y) {
+    const auto ridges = [&](double x, double y) {
         double distance = 1e9;
         for (const GPointDouble& tip : tips)
             distance = std::min(distance, Polylines::DistanceTo({fork, tip}, {x, y, 0}));
         return 2 * std::exp(-distance * distance / 6);
     };
-    constexpr unsigned scans = 10;
-    unsigned armCount = 0;
-    for (unsigned seed = 0; seed < scans; ++seed) {
-        Tool tool(Scanned(50, 50, height, seed));
+    for (unsigned seed = 1; seed <= 8; ++seed) {
+        SCOPED_TRACE(seed);
+        Tool tool(Scanned(50, 50, ridges, seed));
         const Lines lines = tool.Trace({14, 25, 2}, KylDetectLine::SeedMode::AllBranches);
         for (const GPointDouble& tip : tips) {
             const GPointDouble p = (fork + tip) * 0.5 + GVector3(0, 0, 2);
-            armCount +=
-                std::ranges::any_of(lines, [&](const Multiline& l) { return Polylines::DistanceTo(l, p) < 1.5; });
+            EXPECT_TRUE(
+                std::ranges::any_of(lines, [&](const Multiline& l) { return Polylines::DistanceTo(l, p) < 1.5; }));
         }
         for (const Multiline& line : lines)
             for (const GPointDouble& p : line) EXPECT_GT(p.z, 1.0);
     }
-    EXPECT_GE(armCount, 3 * scans - 3);
 
     FlatTool flat;
     Lines none;
