@@ -1,14 +1,21 @@
 // Of a triangle's edges on which the distance isn't linear, the longest is halved, until none is left. (The most bent
 // one would leave slivers.) An edge along the axis of a cylinder stays whole. Distances change by no more than the way,
 // which tells at once what lies too far from all values to be cut.
+//
+// The longest edge of all comes first. So if there are too many, the mesh is evenly coarse in the end, instead of fine
+// at one place and blind at another.
 #include "kyl/algo/section/DistanceRefinement_internal.h"
 
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <queue>
+#include <vector>
 
 #include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/surface/MeshExt.h"
+#include "kyl/foundation/Logger.h"
+#include "kyl/foundation/Logger_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
@@ -21,8 +28,14 @@ namespace {
 // In radii: a full circle gets a hundred points or more. Edges as short as that are left, though the distance may have
 // a kink there, where another centre line comes nearer.
 constexpr double LongestStep = 0.06, LargestBend = LongestStep * LongestStep / 8.0;
-constexpr double SmallestRadius = 100.0;  // in absolute accuracies: thinner ones would cost too many cuts
+constexpr std::array Samples{0.28, 0.5, 0.77};  // uneven, lest an edge that crosses a row of waves looks straight
+constexpr double SmallestRadius = 100.0;        // in absolute accuracies: thinner ones would cost too many cuts
 constexpr std::size_t MostSteps = 1'000'000;
+
+struct BentEdge {
+    int Index;
+    double Length;  // in radii
+};
 
 class Refinement {
 public:
@@ -30,7 +43,7 @@ public:
         : m_Distance(distance), m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso) {}
 
     // The edge to halve; none when the triangle is fine enough, or no value comes near.
-    std::optional<int> FindBentEdge(const Triangle& t) const {
+    std::optional<BentEdge> FindBentEdge(const Triangle& t) const {
         std::array<double, 3> at;
         double longest = 0.0;
         for (int k = 0; k < 3; ++k) {
@@ -42,19 +55,23 @@ public:
             FirstValueBetween(std::max(low, SmallestRadius * Math::Utility::s_AbsoluteAccuracy), high);
         if (!radius || !std::isfinite(longest)) return std::nullopt;
 
+        // Such slivers would pile up at an edge that looks straight and isn't.
+        if (t.GetArea() < 0.5 * longest * LargestBend * *radius) return std::nullopt;
+
         double longestBent = LongestStep * *radius;
         std::optional<int> bent;
         for (int k = 0; k < 3; ++k) {
             const GPointDouble& a = t.Corner(k);
             const GVector3 edge = t.Corner(NextCorner(k)) - a;
             if (!(edge.Length() > longestBent)) continue;
-            const bool isBent = std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double s) {
+            const bool isBent = std::ranges::any_of(Samples, [&](double s) {
                 return std::abs(ValueAt(a + s * edge) - at[k] - s * (at[NextCorner(k)] - at[k])) >
                        LargestBend * *radius;
             });
             if (isBent) longestBent = edge.Length(), bent = k;
         }
-        return bent;
+        if (!bent) return std::nullopt;
+        return BentEdge{*bent, longestBent / *radius};
     }
 
 private:
@@ -78,28 +95,46 @@ private:
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
                        const Thermometer* progress) {
     const Refinement refinement(distance, iso);
-    std::vector<char> isCoarse(mesh.GetTriangleCount());
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isCoarse), [&](std::size_t i) {
-        isCoarse[i] = refinement.FindBentEdge(mesh.GetTriangle(std::uint32_t(i))).has_value();
+    std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(bentEdges), [&](std::size_t i) {
+        bentEdges[i] = refinement.FindBentEdge(mesh.GetTriangle(std::uint32_t(i)));
     });
-    if (std::ranges::count(isCoarse, 1) == 0) return mesh;
+    if (std::ranges::none_of(bentEdges, [](const auto& edge) { return edge.has_value(); })) return mesh;
 
+    struct Task {
+        double Length;
+        std::uint32_t Triangle;
+        int Edge;
+        auto operator<=>(const Task&) const = default;
+    };
     Data::Surface::MeshExt fine(mesh.Clone());
-    std::vector<Triangle*> open;
-    for (std::uint32_t i = 0; i < isCoarse.size(); ++i)
-        if (isCoarse[i]) open.push_back(&fine.GetTriangle(i));
-    for (std::size_t step = 0; !open.empty() && step < MostSteps; ++step) {
+    std::priority_queue<Task> open;
+    for (std::uint32_t i = 0; i < bentEdges.size(); ++i)
+        if (bentEdges[i]) open.push({bentEdges[i]->Length, i, bentEdges[i]->Index});
+    for (std::size_t step = 0; !open.empty(); ++step) {
+        if (step == MostSteps) {
+            Logger().LogFormatted(Log::Verbosity::Warning,
+                                  "The section is coarse: after {} cuts, triangles have edges of {} radii", step,
+                                  open.top().Length);
+            break;
+        }
         ThrowIfStopped(progress);
-        Triangle* const t = open.back();
-        open.pop_back();
-        const std::optional<int> edge = refinement.FindBentEdge(*t);
-        if (!edge) continue;
-        Triangle* const across = t->Neighbor[*edge];
-        const GPointDouble middle = (t->Corner(*edge) + t->Corner(NextCorner(*edge))) * 0.5;
-        const auto [half, halfAcross] = TriangleToolbox::InsertOnEdge(fine, t, middle, unsigned(*edge));
+        const Task task = open.top();
+        open.pop();
+        Triangle* const t = &fine.GetTriangle(task.Triangle);
+        // A cut from across may have changed the triangle. Then it stands in the queue anew.
+        const auto& current = bentEdges[task.Triangle];
+        if (!current || current->Index != task.Edge || current->Length != task.Length) continue;
+        Triangle* const across = t->Neighbor[task.Edge];
+        const GPointDouble middle = (t->Corner(task.Edge) + t->Corner(NextCorner(task.Edge))) * 0.5;
+        const auto [half, halfAcross] = TriangleToolbox::InsertOnEdge(fine, t, middle, unsigned(task.Edge));
         if (!half) continue;  // its links are broken
-        for (Triangle* const part : {t, half, across, halfAcross})
-            if (part) open.push_back(part);
+        bentEdges.resize(fine.GetTriangleCount());
+        for (const Triangle* const part : {t, half, across, halfAcross}) {
+            if (!part) continue;
+            const std::optional<BentEdge> edge = bentEdges[part->TableIndex] = refinement.FindBentEdge(*part);
+            if (edge) open.push({edge->Length, part->TableIndex, edge->Index});
+        }
     }
     return fine;
 }

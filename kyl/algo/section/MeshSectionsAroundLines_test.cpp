@@ -8,6 +8,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
+#include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 
@@ -95,6 +96,19 @@ TEST(MeshSectionsAroundLines, PassThroughTheMiddleOfLargeTriangles) {
     ExpectLines(MeshPipeSection::Compute({cube, {{foot, {4, 5, 13}}}, onPipe}).Output.Multilines, {4 * pi, 4 * pi},
                 true);
     EXPECT_EQ(cube.GetTriangleCount(), 12u);
+}
+
+// A quarter of the sheet is a whole number of waves, so its border looks straight to who takes every fourth part.
+TEST(MeshPipeSection, FollowsWavesOnLargeTriangles) {
+    const Mesh sheet(Shapes::Patch(1, 1, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
+    std::vector<GPointDouble> points;
+    for (int i = 0; i <= 14 * 16; ++i) points.push_back({1 + i / 16.0, 8 + 0.5 * std::sin(i * pi / 8), 0});
+    const std::vector<Multiline> wave{Multiline(points)};
+    const auto lines = MeshPipeSection::Compute({sheet, wave, {0.7, 8, 0}}).Output.Multilines;
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_TRUE(lines[0].IsClosed());
+    EXPECT_GT(lines[0].GetLength(), 40.0);
+    for (const GPointDouble& p : lines[0]) ASSERT_NEAR(Polylines::DistanceTo(wave[0], p), 0.3, 1e-3);
 }
 
 TEST(MeshSectionsAroundLines, HardInput) {
