@@ -164,15 +164,47 @@ void Refine(Mesh& base, const Mesh& target, const Points& shadows, const GVector
                              GPolyhedron::MeshContourTrim, progress, GPolyhedron::VertexPass::Close, FlatCosine);
 }
 
-// Triangles that face down count negatively. Those with a corner that has no shadow are left out.
-SidedVolume SumPrisms(const Mesh& base, const Points& shadows, const GVector3& up) {
+struct Place {
+    GPointDouble OnBase, OnTarget;
+};
+
+// How far the way from a place with a shadow to a point without one runs over the target.
+Place EndOfShadow(Place last, GPointDouble beyond, const Mesh& target, const GVector3& up) {
+    constexpr int Halvings = 12;
+    for (int i = 0; i < Halvings; ++i) {
+        const GPointDouble middle = last.OnBase + 0.5 * (beyond - last.OnBase);
+        if (const auto crossing = CrossingOf(target, middle, up))
+            last = {middle, *crossing};
+        else
+            beyond = middle;
+    }
+    return last;
+}
+
+// The part of a triangle over or under the target, whose border is taken for straight there.
+std::vector<Place> ShadowedPart(const Triangle& t, const Points& shadows, const Mesh& target, const GVector3& up) {
+    std::vector<Place> part;
+    for (int k = 0; k < 3; ++k) {
+        const MeshVertex *const v = t.Vertex[k], *const next = t.Vertex[(k + 1) % 3];
+        const std::optional<GPointDouble>&here = shadows[v->TableIndex], &there = shadows[next->TableIndex];
+        if (here) part.push_back({v->Position, *here});
+        if (here && !there) part.push_back(EndOfShadow(part.back(), next->Position, target, up));
+        if (!here && there) part.push_back(EndOfShadow({next->Position, *there}, v->Position, target, up));
+    }
+    return part;
+}
+
+// Triangles that face down count negatively.
+SidedVolume SumPrisms(const Mesh& base, const Mesh& target, const Points& shadows, const GVector3& up) {
     const auto addPrisms = [&](const auto& chunk, SidedVolume sum) {
         for (const Triangle* const t : chunk) {
-            if (!std::ranges::all_of(t->Vertex,
-                                     [&](const MeshVertex* v) { return shadows[v->TableIndex].has_value(); }))
-                continue;
-            const auto heightAt = [&](int i) { return Dot(*shadows[t->Vertex[i]->TableIndex] - t->Corner(i), up); };
-            sum = sum + VolumeOfPrism(0.5 * Dot(t->GetNormal(0), up), {heightAt(0), heightAt(1), heightAt(2)});
+            const std::vector<Place> part = ShadowedPart(*t, shadows, target, up);
+            for (std::size_t i = 2; i < part.size(); ++i) {
+                const Place &a = part[0], &b = part[i - 1], &c = part[i];
+                const auto heightOf = [&](const Place& place) { return Dot(place.OnTarget - place.OnBase, up); };
+                sum = sum + VolumeOfPrism(0.5 * Dot(Cross(b.OnBase - a.OnBase, c.OnBase - a.OnBase), up),
+                                          {heightOf(a), heightOf(b), heightOf(c)});
+            }
         }
         return sum;
     };
@@ -198,7 +230,7 @@ Cubature IntegratePrisms(Mesh& base, Mesh& target, const GVector3& up, Thermomet
 
     const Points onTarget = ShadowsOfVertices(base, target, up, aperture, progress.Next());
     const bool coversBase = std::ranges::all_of(onTarget, [](const auto& shadow) { return shadow.has_value(); });
-    return {SumPrisms(base, onTarget, up), !coversTarget || !coversBase};
+    return {SumPrisms(base, target, onTarget, up), !coversTarget || !coversBase};
 }
 
 }  // namespace kyl::Algo::Analysis::Details

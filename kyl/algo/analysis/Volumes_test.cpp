@@ -123,7 +123,10 @@ TEST(MeshCubature, CorrectsOnlyByASolid) {
 }
 
 TEST(MeshCubature, TellsWhatItCouldNotMeasure) {
-    ExpectCubature({Level(2, 0.0), Shapes::Moved(Level(3, 1.0), {2, 0, 0}), Up}, Code::PartialResult, 8.0, 0.0, 0.5);
+    for (const int cells : {2, 5}) {  // the common footprint ends within triangles
+        const Mesh aside = Shapes::Moved(Level(3, 1.0), {1.9, 0.3, 0.0});
+        ExpectCubature({Level(cells, 0.0), aside, Up}, Code::PartialResult, 2.1 * 3.7, 0.0, 1e-3);
+    }
     ExpectCubature({Shapes::Sphere(1), Shapes::Cube(), Up}, Code::NoFreeBorder, 0.0, 0.0, 0.0);
     const auto fold = [](int cells, double z) {
         return Shapes::Patch(cells, 1,
