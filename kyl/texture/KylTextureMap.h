@@ -1,7 +1,8 @@
 // A photograph that colours a mesh by projection: a point takes the colour of the place where the camera saw it.
 //
 //     KylTextureMap map(FilePath("photo.jpg"), ProjectionType::Perspective);
-//     map.SetInternalParams(lens);
+//     map.Width = 6000, map.Height = 4000;  // in pixels: the image itself is never read
+//     map.SetInternalParams(lens);          // a focal length, and a sensor with the proportions of the image
 //     map.SetExternalParams(pose);
 //     double uv[2];
 //     if (map.ProjectPtToImage(point, uv, 0, true)) ...

@@ -13,6 +13,9 @@
 // MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline, and between
 // the components of a ring in AllTogether.
 //
+// A component that hardly overlaps its partner may wander far off, and still give Success. Its RMS deviation is then
+// some times that of the others: scans from all around an object want AllTogether.
+//
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once
 

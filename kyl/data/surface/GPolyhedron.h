@@ -486,7 +486,9 @@ public:
     };
     // Gives each triangle the texture map that sees it best: where it is largest in the image and nearest to the
     // camera's axis; with KeepExisting the first that sees it. Maps with an unsound camera are passed over, which is
-    // told only of the last one. A stop is a Failure, and leaves the triangles' textures as they were.
+    // told only of the last one, and not when NothingMapped is: then look first whether each map has the Width and
+    // Height of its image, and a sensor with the same proportions. A stop is a Failure, and leaves the triangles'
+    // textures as they were.
     int TextureMapping(int options, Thermometer* progress);  // (GPolyhedronTextureMapping.cpp)
     std::unique_ptr<GPolyhedron> TextureSubPolyGet(unsigned texture, bool withLegacyId) const;
 
