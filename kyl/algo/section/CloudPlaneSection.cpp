@@ -19,6 +19,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/partition/KDTree.h"
 #include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/partition/selection/shape/SelPrcPlane2.h"
 #include "kyl/platform/Progress.h"
@@ -108,14 +109,41 @@ void FillGaps(const std::vector<SelPrcPlane2::Leaf>& leaves, GCloud& guidePoints
     }
 }
 
-Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
+// Whether the plane lies in a floor or the like: around most points, many others spread to all sides. On a curve there
+// are some five; more when the slab is thick, but then in a row.
+bool FillsAnArea(const PointCloud& flat, double leafSide) {
+    constexpr std::size_t FewestPoints = 5'000, Samples = 500, FewestAround = 9;
+    constexpr double LeastRoundness = 0.7;  // of the spread: 1 for a disk, 0 for a line
+    const std::size_t count = flat.GetPointCount();
+    if (count < FewestPoints) return false;
+    const Partition::Octree3D::KDTree tree(flat);
+    std::size_t inArea = 0;
+    for (std::size_t i = 0; i < Samples; ++i) {
+        Partition::Octree3D::RadiusResultSet around(AroundSides * leafSide);
+        tree.RadiusSearch(flat.GetPoint(i * (count / Samples)), around, false);
+        if (around.Results.size() < FewestAround) continue;
+        const GPointDouble origin = around.Results[0].Point;
+        const double n = double(around.Results.size());
+        double x = 0.0, y = 0.0, xx = 0.0, xy = 0.0, yy = 0.0;
+        for (const auto& found : around.Results) {
+            const GVector3 d = found.Point - origin;
+            x += d.x / n, y += d.y / n, xx += d.x * d.x / n, xy += d.x * d.y / n, yy += d.y * d.y / n;
+        }
+        xx -= x * x, xy -= x * y, yy -= y * y;
+        inArea += 4.0 * (xx * yy - xy * xy) >= LeastRoundness * (xx + yy) * (xx + yy);
+    }
+    return inArea >= Samples * 8 / 10;
+}
+
+Lines Chain(const PointCloud& flat, double limit, Thermometer* progress, bool isArea = false) {
     using Chaining = CloudExtractChainMultiline;
-    auto [output, code] = Chaining::Compute({.Cloud = flat,
-                                             .MaxChainingDistance = limit,
-                                             .IsCalculIn3D = false,
-                                             .ClosingStrategy = Chaining::Closing::LimitedClosing,
-                                             .InsertionStrategy = Chaining::Insertion::Reorder,
-                                             .ProgressBar = progress});
+    auto [output, code] =
+        Chaining::Compute({.Cloud = flat,
+                           .MaxChainingDistance = limit,
+                           .IsCalculIn3D = false,
+                           .ClosingStrategy = Chaining::Closing::LimitedClosing,
+                           .InsertionStrategy = isArea ? Chaining::Insertion::AtEnds : Chaining::Insertion::Reorder,
+                           .ProgressBar = progress});
     if (code == Chaining::ExitCode::UnexpectedError) {
         ThrowIfStopped(progress);
         throw Exception::ImpossibleOperation();
@@ -179,25 +207,6 @@ Lines ChainGuides(const std::vector<GPointDouble>& slab, const PointCloud& leave
         if (!steps.empty() && steps.back() > leap) ofPart = Chain(part, leap, attempts.Next());
         std::ranges::move(ofPart, std::back_inserter(chains));
     }
-    return chains;
-}
-
-// The chains of the leaves' points, in the frame of the plane.
-Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafSide, const Matrix3x4& toPlane,
-                  const Input& iParam, Thermometer* progress) {
-    PointCloud flat;
-    for (const GPointDouble& p : leaves) flat.AddPoint(toPlane * p);
-    Lines chains;
-    if (iParam.EnableNoiseReduction) {
-        chains = Chain(flat, iParam.ChainingDistance, progress);
-    } else {
-        std::vector<GPointDouble> flatSlab;
-        for (const GPointDouble& p : slab) flatSlab.push_back(toPlane * p);
-        chains = ChainGuides(flatSlab, flat, leafSide, iParam.ChainingDistance, progress);
-    }
-    std::erase_if(chains, [&](const Multiline& chain) {
-        return chain.GetPointCount() < std::max(2u, iParam.MinPointsInExtractedLine);
-    });
     return chains;
 }
 
@@ -285,6 +294,28 @@ void Untangle(Multiline& chain, double leafSide) {
     if (guides[0].IsClosed()) chain.Close();
 }
 
+// The chains of the leaves' points, in the frame of the plane.
+Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafSide, const Matrix3x4& toPlane,
+                  const Input& iParam, Thermometer* progress) {
+    PointCloud flat;
+    for (const GPointDouble& p : leaves) flat.AddPoint(toPlane * p);
+    Lines chains;
+    const bool isArea = iParam.EnableNoiseReduction && FillsAnArea(flat, leafSide);
+    if (iParam.EnableNoiseReduction) {
+        chains = Chain(flat, iParam.ChainingDistance, progress, isArea);
+    } else {
+        std::vector<GPointDouble> flatSlab;
+        for (const GPointDouble& p : slab) flatSlab.push_back(toPlane * p);
+        chains = ChainGuides(flatSlab, flat, leafSide, iParam.ChainingDistance, progress);
+    }
+    std::erase_if(chains, [&](const Multiline& chain) {
+        return chain.GetPointCount() < std::max(2u, iParam.MinPointsInExtractedLine);
+    });
+    if (iParam.EnableNoiseReduction && !isArea)
+        for (Multiline& chain : chains) Untangle(chain, leafSide);
+    return chains;
+}
+
 void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iParam, Thermometer* progress,
            Lines& output) {
     SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
@@ -304,7 +335,6 @@ void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iPara
     if (chains.empty()) return;
     if (!iParam.EnableNoiseReduction) return Rebuild(slab, toPlane, chains, iParam.ChainingDistance, output);
     for (Multiline& chain : chains) {
-        Untangle(chain, leafSide);
         chain.Transform(toWorld);
         output.push_back(chain);
     }

@@ -109,6 +109,19 @@ TEST(CloudPlaneSection, HolesNearARimStayRingsOfTheirOwn) {
     }
 }
 
+TEST(CloudPlaneSection, APlaneInALargeFloorIsHatchedWithinTheChainingDistance) {
+    Random random;
+    PointCloud floor;
+    for (int i = 0; i < 100'000; ++i) floor.AddPoint(random.Point({0, 0, -0.005}, {10, 8, 0.005}));
+    const auto lines = CloudPlaneSection::Compute({floor, Up, {}, 1, 0, 0, 0.01, 0.3, true}).Output.Multilines;
+    double length = 0.0;
+    for (const Multiline& line : lines) {
+        length += line.GetLength();
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) ASSERT_LE((line[i] - line[i - 1]).Length(), 0.3001);
+    }
+    EXPECT_GT(length, 400.0);
+}
+
 TEST(CloudPlaneSection, AThinSlabKeepsAllItsPointsInOrderButNoStray) {
     PointCloud cloud;
     AddTube(cloud);
