@@ -86,26 +86,54 @@ double MedianSide(const std::vector<SelPrcPlane2::Leaf>& leaves) {
     return sides[sides.size() / 2];
 }
 
+// Thins out points: each that is chosen covers those around it.
+class Thinning {
+public:
+    Thinning(std::vector<GPointDouble>& points, double reach)
+        : m_Points(points), m_SquareReach(reach * reach), m_Free(points, true), m_IsCovered(points.size()) {}
+
+    bool IsCovered(std::size_t i) const { return m_IsCovered[i]; }
+    void Choose(std::size_t i) {
+        if (!m_IsCovered[i]) Cover(&m_Points[i]);
+        while (const GPointDouble* const near = m_Free.NearestTo(m_Points[i], m_SquareReach).point) Cover(near);
+    }
+
+private:
+    void Cover(const GPointDouble* point) {
+        m_Free.Take(point);
+        m_IsCovered[std::size_t(point - m_Points.data())] = true;
+    }
+
+    std::vector<GPointDouble>& m_Points;
+    double m_SquareReach;
+    Extraction::FreePoints m_Free;
+    std::vector<bool> m_IsCovered;
+};
+
 // In a thin slab whole stretches of a curve lie in leaves with too few points to be represented. Without a guide there,
 // their points would be lost, or shuffled into another stretch. So such a leaf counts too, unless a point of the guide
 // is near already, or it is a stray: even together with the leaves around it, it has too few.
 void FillGaps(const std::vector<SelPrcPlane2::Leaf>& leaves, GCloud& guidePoints) {
+    constexpr std::size_t Fewest = SelPrcPlane2::FewestRepresented;
     if (leaves.empty()) return;
     const double side = MedianSide(leaves);
-    std::vector<GPointDouble> taken;
-    for (const SelPrcPlane2::Leaf& leaf : leaves)
-        if (leaf.FootCount >= SelPrcPlane2::FewestRepresented) taken.push_back(leaf.Foot);
+    std::vector<GPointDouble> feet;
+    for (const SelPrcPlane2::Leaf& leaf : leaves) feet.push_back(leaf.Foot);
+    Thinning thinning(feet, NearSides * side);
+    for (std::size_t i = 0; i < leaves.size(); ++i)
+        if (leaves[i].FootCount >= Fewest) thinning.Choose(i);
 
-    for (const SelPrcPlane2::Leaf& leaf : leaves) {
-        if (leaf.FootCount >= SelPrcPlane2::FewestRepresented) continue;
-        if (std::ranges::any_of(taken, [&](const GPointDouble& p) { return p.IsEqual(leaf.Foot, NearSides * side); }))
-            continue;
+    const Partition::Octree3D::KDTree tree(feet);
+    Partition::Octree3D::KNNResultSet nearest(Fewest);  // each has a point at least
+    for (std::size_t i = 0; i < leaves.size(); ++i) {
+        if (thinning.IsCovered(i)) continue;
+        tree.KnnSearch(feet[i], nearest, false);
         std::size_t around = 0;
-        for (const SelPrcPlane2::Leaf& other : leaves)
-            if (other.Foot.IsEqual(leaf.Foot, AroundSides * side)) around += other.FootCount;
-        if (around < SelPrcPlane2::FewestRepresented) continue;
-        taken.push_back(leaf.Foot);
-        guidePoints.AddPointInMemory(leaf.Foot);
+        for (const auto& found : nearest.GetResults())
+            if (feet[found.Index].IsEqual(feet[i], AroundSides * side)) around += leaves[found.Index].FootCount;
+        if (around < Fewest) continue;
+        thinning.Choose(i);
+        guidePoints.AddPointInMemory(feet[i]);
     }
 }
 
@@ -274,14 +302,16 @@ void Rebuild(const PointCloud& slab, const Matrix3x4& toPlane, Lines& guides, do
 // along it.
 void Untangle(Multiline& chain, double leafSide) {
     PointCloud all, sparse;
-    std::vector<GPointDouble> taken;
-    for (unsigned i = chain.IsClosed() ? 1 : 0; i < chain.GetPointCount(); ++i) {
-        all.AddPoint(chain[i]);
-        if (std::ranges::any_of(taken, [&](const GPointDouble& p) { return p.IsEqual(chain[i], leafSide); })) continue;
-        taken.push_back(chain[i]);
-        sparse.AddPoint(chain[i]);
+    std::vector<GPointDouble> points;
+    for (unsigned i = chain.IsClosed() ? 1 : 0; i < chain.GetPointCount(); ++i) points.push_back(chain[i]);
+    Thinning thinning(points, leafSide);
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        all.AddPoint(points[i]);
+        if (thinning.IsCovered(i)) continue;
+        thinning.Choose(i);
+        sparse.AddPoint(points[i]);
     }
-    if (taken.size() < FewestInRing) return;
+    if (sparse.GetPointCount() < FewestInRing) return;
     Lines guides = Chain(sparse, 0.0, nullptr);
     if (guides.size() != 1) return;
     if (chain.IsClosed()) guides[0].Close();
