@@ -4,6 +4,9 @@
 // open. It follows bends by no more than its own thickness in a step, so a thin cable wants short steps. But steps of
 // fewer than some twenty points soon lose the way, and only the length of the line tells. Where the cable meets a wall
 // or the ground, the way wanders on over that, in steps that may grow: cut the cable out first.
+//
+// A pipe that is scanned all around wants steps of two or three diameters: with shorter ones the line runs along its
+// wall. Where the pipe bends within such a step, take NeutralAxisAndHelpLine.
 #pragma once
 
 #include <cstdint>

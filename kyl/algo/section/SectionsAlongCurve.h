@@ -2,6 +2,8 @@
 //
 //     SectionsAlongCurve sections(axis, 0);
 //     sections.CreateLimitFilter(5.0);
+//     SectionsAlongCurve::Distances distances;
+//     for (double d = 0.0; d < axis.GetLength(); d += 2.0) distances.New(d);
 //     SectionsAlongCurve::TableOfTables lines;
 //     sections.Run(distances, {}, {}, nullptr, &mesh, lines, progress);
 //
