@@ -7,20 +7,26 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Analysis {
 
 using ExitCode = DistancesBetweenMultilines::ExitCode;
+using Partition::Segment::PolylineTree;
 
 namespace {
 
-double DistanceFromSegments(const GPointDouble& p, const std::vector<GPointDouble>& line) {
-    double best = std::numeric_limits<double>::infinity();
-    for (std::size_t i = 0; i + 1 < line.size(); ++i)
-        best = std::min(best, Math::Distance::SquareDistPtLine3D(p, line[i], line[i + 1]));
-    return std::sqrt(best);
+// One for each stretch between points that aren't valid: no segment leads across those.
+std::vector<PolylineTree> MakeTrees(const std::vector<GPointDouble>& line) {
+    const auto isValid = [](const GPointDouble& p) { return p.IsValid(); };
+    std::vector<PolylineTree> trees;
+    for (auto first = std::ranges::find_if(line, isValid); first != line.end();) {
+        const auto last = std::find_if_not(first, line.end(), isValid);
+        trees.emplace_back(std::vector(first, last));
+        first = std::find_if(last, line.end(), isValid);
+    }
+    return trees;
 }
 
 Result<DistancesBetweenMultilines::Output, ExitCode> Run(const DistancesBetweenMultilines::Input& iParam) {
@@ -29,13 +35,16 @@ Result<DistancesBetweenMultilines::Output, ExitCode> Run(const DistancesBetweenM
     const unsigned count = iParam.MultilineToProject.GetPointCount();
     if (count < 2 || iParam.TargetMultiline.GetPointCount() < 2) return {{}, ExitCode::NotEnoughPoints};
 
-    const std::vector<GPointDouble> target = iParam.TargetMultiline.Convert().GetPoints();
+    const std::vector<PolylineTree> target = MakeTrees(iParam.TargetMultiline.Convert().GetPoints());
     General::ThermProgress progress(iParam.ProgressBar, count);
     DistancesBetweenMultilines::Output output;
     output.Distances.reserve(count);
     for (const GPointDouble& p : iParam.MultilineToProject) {
-        const double distance = DistanceFromSegments(p, target);
-        if (!std::isfinite(distance)) return {{}, ExitCode::UnexpectedError};
+        double square = std::numeric_limits<double>::infinity();
+        for (const PolylineTree& tree : target)
+            if (const auto nearest = tree.FindNearest(p, square)) square = nearest->SquareDistance;
+        if (!std::isfinite(square)) return {{}, ExitCode::UnexpectedError};
+        const double distance = std::sqrt(square);
         output.Distances.push_back(distance);
         output.MaximumDistance = std::max(output.MaximumDistance, distance);
         progress.Progress(1, ProgressMode::Increment);

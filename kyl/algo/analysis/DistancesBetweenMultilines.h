@@ -1,6 +1,4 @@
 // How far each point of one polyline lies from another polyline. The measure has no sign, and is one-sided.
-//
-// Every point is compared with every segment.
 #pragma once
 
 #include <cstdint>

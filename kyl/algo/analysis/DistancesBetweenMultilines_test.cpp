@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <vector>
+
 #include "kyl/testing/HardTrials.h"
 
 namespace kyl::Algo::Analysis {
@@ -16,6 +19,13 @@ TEST(DistancesBetweenMultilines, MeasuresToSegmentsAndNotToTheirLines) {
     EXPECT_EQ(output.Distances, (std::vector<double>{5, 0, 1}));
     EXPECT_EQ(output.MaximumDistance, 5.0);
     EXPECT_EQ(DistancesBetweenMultilines::Compute({line, Multiline{{0, 0, 0}}}).ExitCode, NotEnoughPoints);
+}
+
+TEST(DistancesBetweenMultilines, NoSegmentLeadsAcrossAPointThatIsNotValid) {
+    const Multiline target{{0, 0, 0}, {4, 0, 0}, {std::nan(""), 0, 0}, {4, 4, 0}, {0, 4, 0}};
+    const auto [output, code] =
+        DistancesBetweenMultilines::Compute({Multiline{{4, 1, 0}, {2, 2, 1}, {7, 8, 0}}, target});
+    EXPECT_EQ(output.Distances, (std::vector<double>{1, std::sqrt(5.0), 5}));
 }
 
 TEST(HardLines, DistancesBetweenMultilines) {
