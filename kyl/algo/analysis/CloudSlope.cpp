@@ -1,9 +1,10 @@
-// A k-d tree holds all points in one frame with the axes of the world, however the subsets of the cloud are turned.
-// Each search sums the moments of the neighbours as it meets them, and keeps no list.
+// The points are searched in one frame with the axes of the world, however the subsets of the cloud are turned. The
+// moments of the neighbours are summed, and no list of them is kept.
 #include "kyl/algo/analysis/CloudSlope.h"
 
 #include "kyl/algo/analysis/LocalPlane_internal.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
+#include "kyl/algo/approximation/LocalMoments_internal.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -11,14 +12,13 @@
 #include "kyl/data/extradata/CloudExtraDataPolicy.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/partition/KDTree.h"
 #include "kyl/platform/Factory.h"
 
 namespace kyl::Algo::Analysis {
 
 using namespace Data::Cloud;
 using namespace Inspection_internal;
-using Partition::Octree3D::KDTree;
+using Approximation::Details::LocalMoments;
 using ExitCode = CloudSlope::ExitCode;
 
 namespace {
@@ -31,17 +31,11 @@ bool HasFinitePoint(const PointCloud& cloud) {
     return false;
 }
 
-std::optional<float> SlopeAt(const GPointDouble& p, const KDTree& tree, double distance) {
-    struct Neighbors final : KDTree::Visitor {
-        void Visit(const Partition::Octree3D::KNNResult& point) override {
-            if (Moments.TotalWeight == 0.0) Moments.Reference = point.Point;
-            Moments.Add(point.Point, 1.0);
-        }
-        Approximation::Details::CovarianceAccumulator Moments;
-    } neighbors;
-    if (p.IsValid()) tree.RadiusSearch(p, distance * distance, neighbors);
-    if (neighbors.Moments.TotalWeight < FewestNeighbors) return {};
-    const GVector3 normal = Details::UpwardNormal(neighbors.Moments);
+std::optional<float> SlopeAt(const GPointDouble& p, const LocalMoments& points, double distance) {
+    if (!p.IsValid()) return {};
+    const auto moments = points.Within(p, distance * distance);
+    if (moments.TotalWeight < FewestNeighbors) return {};
+    const GVector3 normal = Details::UpwardNormal(moments);
     return normal.IsValid() ? std::optional(Details::SlopeOf(normal)) : std::nullopt;
 }
 
@@ -71,10 +65,10 @@ ExitCode Run(const CloudSlope::Input& iParam, PointCloud& cloud) {
     const double distance =
         iParam.NeighborDistance > 0.0 ? iParam.NeighborDistance : 2.0 * CloudToolbox::ComputeMeanDistance(cloud);
 
-    const KDTree tree(cloud);
+    const LocalMoments points(cloud);
     std::vector<float> slopes(cloud.GetPointCount());
     const auto measure = [&](const InspectedPoint& point) {
-        const std::optional<float> slope = SlopeAt(point.Position, tree, distance);
+        const std::optional<float> slope = SlopeAt(point.Position, points, distance);
         slopes[point.Index] = slope.value_or(NoValue);
         return Deviation{.Value = slope};
     };

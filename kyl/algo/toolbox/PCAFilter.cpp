@@ -1,5 +1,6 @@
 // The points of one octree leaf share most of their neighbours. So candidates are gathered once for each leaf, and each
-// point only filters that short list.
+// point only filters that short list. Near a scanner it isn't short: there, a tree that knows the moments of its cells
+// serves in its place.
 //
 // To spread a ratio to all points of a ball would have threads add to the same sums. But a point lies in the ball of
 // another just when that one lies in its own: so a second pass lets each point collect what would have been spread to
@@ -7,9 +8,12 @@
 #include "kyl/algo/toolbox/PCAFilter.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <utility>
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
+#include "kyl/algo/approximation/LocalMoments_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -24,6 +28,7 @@
 namespace kyl::Algo::Toolbox {
 
 using Approximation::Details::CovarianceAccumulator;
+using Approximation::Details::MomentTree;
 using Partition::Octree3D::VoxOcExplo3D;
 using Partition::Octree3D::VoxOctree3D;
 namespace Component = Data::Cloud::Component;
@@ -32,7 +37,8 @@ namespace TBBHelper = Multithread::TBBHelper;
 namespace {
 
 constexpr double FewestPoints = 5.0;
-constexpr double NoLine = 1.0;  // the ratio of points that tell nothing
+constexpr double NoLine = 1.0;             // the ratio of points that tell nothing
+constexpr std::size_t LongestList = 4000;  // of candidates: with more, the tree of moments is faster
 
 // ---- The shape of some points
 
@@ -57,20 +63,29 @@ struct Point {
 };
 using Points = std::vector<Point>;
 
+struct Candidates {
+    Points List;                          // all points within the radius are among them; but empty when there is
+    const MomentTree* Moments = nullptr;  // the tree of all points
+};
+
 class Neighbourhoods {
 public:
-    explicit Neighbourhoods(const GCloud& cloud) : m_Root(Partition::Octree3D::ConstructVoxOcExplo3D(cloud)) {
-        for (const auto* subset : cloud.GetSubsets()) m_Starts.push_back(m_Starts.back() + subset->GetTotalNumber());
+    explicit Neighbourhoods(const PointCloud& cloud)
+        : m_Root(Partition::Octree3D::ConstructVoxOcExplo3D(cloud.Convert())), m_Moments(cloud) {
+        for (const auto* subset : cloud.Convert().GetSubsets())
+            m_Starts.push_back(m_Starts.back() + subset->GetTotalNumber());
         if (m_Root.voxel) m_Root.voxel->ForEachLeaf([&](const VoxOctree3D& leaf) { m_Leaves.push_back(&leaf); });
     }
 
-    // By storage index, measure(point, candidates): among the candidates are all points within the radius.
+    // By storage index, measure(point, candidates). Only with canUseMoments may these be a tree.
     template <class Value, class Measure>
-    std::vector<Value> Map(double radius, const Value& unlisted, const Measure& measure) const {
+    std::vector<Value> Map(double radius, const Value& unlisted, bool canUseMoments, const Measure& measure) const {
         constexpr std::size_t LeavesPerChunk = 16;
+        const std::size_t longest = canUseMoments ? LongestList : std::numeric_limits<std::size_t>::max();
         std::vector<Value> values(m_Starts.back(), unlisted);
         TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(m_Leaves, LeavesPerChunk), [&](const auto& leaves) {
-            Points own, candidates;
+            Points own;
+            Candidates candidates;
             for (const VoxOctree3D* leaf : leaves) {
                 own.clear();
                 GBBox box;
@@ -78,8 +93,9 @@ public:
                     own.push_back(p);
                     box.Update(p.Position);
                 });
-                candidates.clear();
-                Gather(m_Root, Grown(box, std::abs(radius)), candidates);
+                candidates.List.clear();
+                const bool isComplete = Gather(m_Root, Grown(box, std::abs(radius)), longest, candidates.List);
+                candidates.Moments = isComplete ? nullptr : &m_Moments.Get();
                 for (const Point& p : own) values[p.Index] = measure(p, candidates);
             }
         });
@@ -102,17 +118,20 @@ private:
         }
     }
 
-    void Gather(const VoxOcExplo3D& cell, const GBBox& box, Points& found) const {
+    // False when it gave up, since there are more than the list may hold.
+    bool Gather(const VoxOcExplo3D& cell, const GBBox& box, std::size_t longest, Points& found) const {
         if (!cell.voxel->IsInternal()) {
-            return ForEachPoint(*cell.voxel, [&](const Point& p) {
+            ForEachPoint(*cell.voxel, [&](const Point& p) {
                 if (box.Contains(GBBox(p.Position, p.Position))) found.push_back(p);
             });
+            return found.size() <= longest;
         }
         for (int i = 0; i < 8; ++i) {
             if (!cell.voxel->children[i]) continue;
             const VoxOcExplo3D child = cell.Child(i);
-            if (ReachesSideOf(box, cell.centre, child.centre)) Gather(child, box, found);
+            if (ReachesSideOf(box, cell.centre, child.centre) && !Gather(child, box, longest, found)) return false;
         }
+        return true;
     }
 
     // By the planes through the parent's centre, as points were sorted into the children.
@@ -125,31 +144,38 @@ private:
     }
 
     VoxOcExplo3D m_Root;
+    Approximation::Details::DeferredMomentTree m_Moments;
     std::vector<std::size_t> m_Starts{0};  // the first storage index of each subset, and the count of all
     std::vector<const VoxOctree3D*> m_Leaves;
 };
 
-GVector3 EigenValuesAround(const Point& p, const Points& candidates, double radius) {
+GVector3 EigenValuesAround(const Point& p, const Candidates& candidates, double radius) {
+    const double square = radius * radius;
+    if (candidates.Moments) {  // which takes what is below the bound
+        const double bound = std::nextafter(square, std::numeric_limits<double>::infinity());
+        return EigenValuesOf(candidates.Moments->Within(p.Position, bound));
+    }
     CovarianceAccumulator sums;
-    for (const Point& q : candidates) {
+    for (const Point& q : candidates.List) {
         const GVector3 offset = q.Position - p.Position;
-        if (offset.SquareLength() <= radius * radius) sums.AddOffset(offset, 1.0);
+        if (offset.SquareLength() <= square) sums.AddOffset(offset, 1.0);
     }
     return EigenValuesOf(sums);
 }
 
 std::vector<double> Ratios(const Neighbourhoods& neighbourhoods, double radius) {
-    return neighbourhoods.Map(radius, NoLine, [&](const Point& p, const Points& candidates) {
-        return RatioOf(EigenValuesAround(p, candidates, radius));
-    });
+    return neighbourhoods.Map(radius, NoLine, /*canUseMoments=*/true,
+                              [&](const Point& p, const Candidates& candidates) {
+                                  return RatioOf(EigenValuesAround(p, candidates, radius));
+                              });
 }
 
 struct RatioAccumulator {
     double SumOfSquares = 0.0;
     std::uint32_t Count = 0;
 
-    void AddBall(const Point& p, const Points& candidates, double radius, const std::vector<double>& ratios) {
-        for (const Point& q : candidates) {
+    void AddBall(const Point& p, const Candidates& candidates, double radius, const std::vector<double>& ratios) {
+        for (const Point& q : candidates.List) {
             if (!((q.Position - p.Position).SquareLength() <= radius * radius)) continue;
             SumOfSquares += ratios[q.Index] * ratios[q.Index];
             ++Count;
@@ -206,54 +232,58 @@ bool PCAFilter(const std::vector<GPointDouble>& points, double ratio, GVector3& 
 }
 
 bool CloudPCAFilter(PointCloud& cloud, double radius, double ratio, PointCloud& positive, PointCloud& negative) {
-    const auto judge = [&](const Point& p, const Points& candidates) {
+    const auto judge = [&](const Point& p, const Candidates& candidates) {
         const GVector3 eigenValues = EigenValuesAround(p, candidates, radius);
         return Verdict{float(RatioOf(eigenValues)), IsElongated(eigenValues, ratio)};
     };
-    const auto verdicts = Neighbourhoods(cloud.Convert()).Map(radius, Verdict{float(NoLine), false}, judge);
+    const auto verdicts =
+        Neighbourhoods(cloud).Map(radius, Verdict{float(NoLine), false}, /*canUseMoments=*/true, judge);
     return Distribute(cloud, verdicts, positive, negative);
 }
 
 bool CloudPCAFilterMultiScale(PointCloud& cloud, double smallRadius, double largeRadius, double threshold,
                               PointCloud& positive, PointCloud& negative) {
     smallRadius = Smaller(smallRadius, largeRadius);
-    const auto judge = [&](const Point& p, const Points& candidates) {
+    const auto judge = [&](const Point& p, const Candidates& candidates) {
         return ByThreshold(std::min(RatioOf(EigenValuesAround(p, candidates, largeRadius)),
                                     RatioOf(EigenValuesAround(p, candidates, smallRadius))),
                            threshold);
     };
-    const auto verdicts = Neighbourhoods(cloud.Convert()).Map(largeRadius, ByThreshold(NoLine, threshold), judge);
+    const auto verdicts =
+        Neighbourhoods(cloud).Map(largeRadius, ByThreshold(NoLine, threshold), /*canUseMoments=*/true, judge);
     return Distribute(cloud, verdicts, positive, negative);
 }
 
 bool PCACombinedFilter(PointCloud& cloud, double smallRadius, double largeRadius, double threshold,
                        PointCloud& positive, PointCloud& negative) {
     smallRadius = Smaller(smallRadius, largeRadius);
-    const Neighbourhoods neighbourhoods(cloud.Convert());
+    const Neighbourhoods neighbourhoods(cloud);
     const std::vector<double> largeRatios = Ratios(neighbourhoods, largeRadius);
     const std::vector<double> smallRatios = Ratios(neighbourhoods, smallRadius);
-    const auto judge = [&](const Point& p, const Points& candidates) {
+    const auto judge = [&](const Point& p, const Candidates& candidates) {
         RatioAccumulator large, small;
         large.AddBall(p, candidates, largeRadius, largeRatios);
         small.AddBall(p, candidates, smallRadius, smallRatios);
         return ByThreshold(std::min(large.Mean(), small.Mean()), threshold);
     };
-    return Distribute(cloud, neighbourhoods.Map(largeRadius, ByThreshold(NoLine, threshold), judge), positive,
-                      negative);
+    return Distribute(cloud,
+                      neighbourhoods.Map(largeRadius, ByThreshold(NoLine, threshold), /*canUseMoments=*/false, judge),
+                      positive, negative);
 }
 
 bool PCAPropagateFilter(PointCloud& cloud, double measuringRadius, double propagationRadius, double threshold,
                         PointCloud& positive, PointCloud& negative) {
-    const Neighbourhoods neighbourhoods(cloud.Convert());
+    const Neighbourhoods neighbourhoods(cloud);
     const std::vector<double> ratios = Ratios(neighbourhoods, measuringRadius);
-    const auto judge = [&](const Point& p, const Points& candidates) {
+    const auto judge = [&](const Point& p, const Candidates& candidates) {
         RatioAccumulator received;
         received.AddBall(p, candidates, measuringRadius, ratios);
         received.AddBall(p, candidates, propagationRadius, ratios);
         return ByThreshold(received.Mean(), threshold);
     };
     const double radius = Larger(measuringRadius, propagationRadius);
-    return Distribute(cloud, neighbourhoods.Map(radius, ByThreshold(NoLine, threshold), judge), positive, negative);
+    return Distribute(cloud, neighbourhoods.Map(radius, ByThreshold(NoLine, threshold), /*canUseMoments=*/false, judge),
+                      positive, negative);
 }
 
 }  // namespace kyl::Algo::Toolbox
