@@ -111,6 +111,17 @@ TEST(ExtractGroundFromCloud, MeasuresTheNoiseOfASparseScan) {
     EXPECT_GT(Ground::Compute(AllOf(cloud, Strategy::NoiseElimination)).Output.GroundCloud.GetPointCount(), 1400u);
 }
 
+// Cells far from a road see one of its points each, or two, and these say nothing about noise.
+TEST(ExtractGroundFromCloud, MeasuresTheNoiseBesideWideGaps) {
+    PointCloud cloud;
+    Random random;
+    for (int n = 0; n < 3000; ++n) cloud.AddPoint({random.Number(0, 100), random.Number(0, 5), random.Gaussian(0.02)});
+    for (int n = 0; n < 300; ++n) cloud.AddPoint({5.0 * (n % 20), 10.0 + 5.0 * (n / 20), random.Gaussian(0.02)});
+    const auto [out, code] = Ground::Compute(AllOf(cloud, Strategy::NoiseElimination));
+    EXPECT_EQ(code, ExitCode::Success);
+    EXPECT_GT(out.GroundCloud.GetPointCount(), 2800u);
+}
+
 TEST(ExtractGroundFromCloud, MeshesTheGridOrRefinesWithoutAnyCloud) {
     const Scene scene(1.0);
     for (const Meshing meshing : {Meshing::GridMeshing, Meshing::RefineMesh}) {

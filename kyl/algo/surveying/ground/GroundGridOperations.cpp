@@ -251,15 +251,17 @@ double EstimateNoiseLevel(const SelPrcGroundGrid& grid, const VoxOcExplo3D& root
     const bool isSparse = cells.empty();
     if (isSparse) collect(true);
     std::ranges::stable_sort(cells, {}, &std::pair<double, GridIndex>::first);
-    cells.resize(std::min(cells.size(), NoiseCellCount));
 
     CellNoise all;
+    std::size_t measured = 0;
     for (const auto& [spread, cell] : cells) {
+        if (measured == NoiseCellCount) break;
         const CellNoise noise = MeasureCellNoise(grid, cell, isSparse, root);
+        measured += noise.PointCount > 0;
         all.PointCount += noise.PointCount;
         all.SumOfSquares += noise.SumOfSquares;
     }
-    return cells.empty() ? 0.0 : RoundToTwoDigits(std::sqrt(all.SumOfSquares / double(all.PointCount)));
+    return all.PointCount == 0 ? 0.0 : RoundToTwoDigits(std::sqrt(all.SumOfSquares / double(all.PointCount)));
 }
 
 void RemoveSteepBorderTriangles(double angleDegrees, GPolyhedron& mesh) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <set>
 
 #include "kyl/algo/surveying/ground/GroundWalks_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -131,6 +132,8 @@ CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool by
 
     Data::Feature::FPlane plane;
     Math::Utility::MeanPlane(cube.m_Points, plane);
+    const std::set<GPointDouble> places(cube.m_Points.begin(), cube.m_Points.end());
+    if (places.size() < 4 || !plane.Normal.IsValid()) return {};  // these lie in a plane, whatever the noise
     CellNoise noise{cube.m_Points.size()};
     for (const GPointDouble& p : cube.m_Points) noise.SumOfSquares += std::pow(Dot(p - plane.Center, plane.Normal), 2);
     return noise;

@@ -45,7 +45,7 @@ private:
 // How far the corners of a cell, and the points in the cube around them, lie from their mean plane. The corners are
 // defined nodes, or the points that define them.
 struct CellNoise {
-    std::size_t PointCount = 0;  // with the corners
+    std::size_t PointCount = 0;  // with the corners; 0 when any points there would lie in a plane
     double SumOfSquares = 0.0;
 };
 CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool byDefiningPoints,
