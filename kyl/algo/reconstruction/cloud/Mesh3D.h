@@ -17,6 +17,7 @@
 // distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:
 //
 //     input.MiniAverageDist = 0.5;
+//     input.UnitLeafCount = true;  // else a spacing below some four point distances comes out as wide as those
 //     input.SmoothingDistanceFactor = 2.0;
 #pragma once
 
@@ -50,8 +51,8 @@ public:
         // refinement.
         double DeviationError = 0.0;
         double EqualityAccuracy = 0.0;  // points that near are one; 0: the absolute accuracy
-        // The spacing of the vertices; where the cloud is thin, one stands for up to 20 points. 0 offers every point;
-        // below 0, its absolute value counts, and with a deviation all other points are then offered too.
+        // The spacing of the vertices, but without UnitLeafCount never finer than one for some 10 points. 0 offers
+        // every point; below 0, its absolute value counts, and with a deviation all other points are then offered too.
         double MiniAverageDist = 0.0;
         double SizeTriHole = 0.0;  // the longest side of triangles; 0 or less: any
         // Leaves holes open where triangles would cut the mesh, and those of more than 5 edges that run out of sharp,
