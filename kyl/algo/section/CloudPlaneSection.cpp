@@ -163,20 +163,36 @@ bool FillsAnArea(const PointCloud& flat, double leafSide) {
     return inArea >= Samples * 8 / 10;
 }
 
-Lines Chain(const PointCloud& flat, double limit, Thermometer* progress, bool isArea = false) {
+Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
     using Chaining = CloudExtractChainMultiline;
-    auto [output, code] =
-        Chaining::Compute({.Cloud = flat,
-                           .MaxChainingDistance = limit,
-                           .IsCalculIn3D = false,
-                           .ClosingStrategy = Chaining::Closing::LimitedClosing,
-                           .InsertionStrategy = isArea ? Chaining::Insertion::AtEnds : Chaining::Insertion::Reorder,
-                           .ProgressBar = progress});
+    auto [output, code] = Chaining::Compute({.Cloud = flat,
+                                             .MaxChainingDistance = limit,
+                                             .IsCalculIn3D = false,
+                                             .ClosingStrategy = Chaining::Closing::LimitedClosing,
+                                             .InsertionStrategy = Chaining::Insertion::Reorder,
+                                             .ProgressBar = progress});
     if (code == Chaining::ExitCode::UnexpectedError) {
         ThrowIfStopped(progress);
         throw Exception::ImpossibleOperation();
     }
     return std::move(output.Multilines);
+}
+
+// With a limit, the chaining would take up each of the many gaps in an area by itself. One way through all points is
+// found much sooner, and hardly ever makes a longer step than it must.
+Lines HatchArea(const PointCloud& flat, double limit, Thermometer* progress) {
+    Lines chains = Chain(flat, 0.0, progress), parts;
+    if (limit == 0.0) return chains;
+    for (const Multiline& chain : chains) {
+        std::vector<GPointDouble> run;
+        for (unsigned i = 0; i < chain.GetPointCount(); ++i) {
+            run.push_back(chain[i]);
+            if (i + 1 < chain.GetPointCount() && (chain[i + 1] - chain[i]).Length() <= limit) continue;
+            if (run.size() >= 2) parts.emplace_back(run);
+            run.clear();
+        }
+    }
+    return parts;
 }
 
 // The points of the leaves, by the curves that they are on: no link leads from one to another through points of the
@@ -332,7 +348,8 @@ Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafS
     Lines chains;
     const bool isArea = iParam.EnableNoiseReduction && FillsAnArea(flat, leafSide);
     if (iParam.EnableNoiseReduction) {
-        chains = Chain(flat, iParam.ChainingDistance, progress, isArea);
+        chains = isArea ? HatchArea(flat, iParam.ChainingDistance, progress)
+                        : Chain(flat, iParam.ChainingDistance, progress);
     } else {
         std::vector<GPointDouble> flatSlab;
         for (const GPointDouble& p : slab) flatSlab.push_back(toPlane * p);

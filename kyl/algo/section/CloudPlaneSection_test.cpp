@@ -120,6 +120,7 @@ TEST(CloudPlaneSection, APlaneInALargeFloorIsHatchedWithinTheChainingDistance) {
         for (unsigned i = 1; i < line.GetPointCount(); ++i) ASSERT_LE((line[i] - line[i - 1]).Length(), 0.3001);
     }
     EXPECT_GT(length, 400.0);
+    EXPECT_LT(lines.size(), 20u);
 }
 
 TEST(CloudPlaneSection, AThinSlabKeepsAllItsPointsInOrderButNoStray) {
