@@ -456,6 +456,34 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
     }
 }
 
+// A house that was scanned from outside, so without a floor, with a thin wall on its roof.
+TEST(Mesh3D, ThinWallOnAnOpenBody) {
+    constexpr int side = 30;
+    constexpr double middle = side / 2.0, thickness = 0.7, height = 8.0;
+    for (unsigned seed = 1; seed < 6; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (const GPointDouble& p : Grid(side, side, 1, 1.0, {0.5, 0.5, 0.0})) {
+            const double u = p.x + random.Number(-0.3, 0.3), v = p.y + random.Number(-0.3, 0.3);
+            points.insert(points.end(), {{u, 0, v}, {v, side, u}, {0, u, v}, {side, v, u}});
+            if (std::abs(u - middle) > thickness) points.emplace_back(u, v, side);
+            if (v < height) points.emplace_back(middle - thickness / 2, u, side + v);
+            if (u < height) points.emplace_back(middle + thickness / 2, v, side + u);
+        }
+        const Mesh mesh = MeshOf(points, 0.0);
+        double right = 0.0, wrong = 0.0;
+        for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles) {
+            const GPointDouble centre =
+                t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3;
+            if (centre.z < side + 1 || std::abs(t->GetNormal(1).x) < 0.9) continue;  // not of the wall's sides
+            (t->GetNormal(1).x * (centre.x - middle) > 0.0 ? right : wrong) += t->GetArea();
+        }
+        EXPECT_GT(right, 1.3 * side * height);
+        EXPECT_LT(wrong, 0.01 * right);
+    }
+}
+
 // Roofs without walls, as seen from above. The surface climbs to them over steep triangles here and there.
 TEST(Mesh3D, LandWithRoofsFacesUp) {
     for (unsigned seed = 1; seed < 6; ++seed) {

@@ -3,8 +3,9 @@
 // deeply, those on different sides hardly do. Within a thin wall they tell little. But whatever way a triangle of the
 // surface faces, it parts two sides, and so the triangles tell the rest.
 //
-// A surface with wide openings has no inside. But land, and most of what was scanned from one place, lies in a single
-// layer when seen from its front, and all of it faces there.
+// That also goes for a body with openings, such as one that stood on a table. But a sheet has no inside. Instead, land,
+// and most of what was scanned from one place, lies in a single layer when seen from its front, and all of it faces
+// there.
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 
 #include <algorithm>
@@ -73,11 +74,12 @@ std::vector<std::uint32_t> FacesBySureness(const GPolyVolum& volume) {
     return faces;
 }
 
-// Whether each tetrahedron lies inside. Empty when the surface goes around nothing.
-std::vector<bool> FindInside(const GPolyVolum& volume) {
-    const auto outermost = std::ranges::find_if(volume.Tetras, [](const GTetrah* t) { return IsAtEnclosingBox(*t); });
-    if (outermost == volume.Tetras.end()) return {};
+struct Division {
+    std::vector<bool> IsInside;  // by the index of the tetrahedron
+    bool IsClosed = true;        // all of the enclosing box lies outside; else only most of it
+};
 
+Division Divide(const GPolyVolum& volume) {
     // Elements 2 i and 2 i + 1 stand for "tetrahedron i is inside" and "it is outside". Those of one set are true or
     // false together. A face that contradicts surer ones doesn't count.
     Collection::DisjointSets claims(2 * volume.Tetras.size());
@@ -91,20 +93,35 @@ std::vector<bool> FindInside(const GPolyVolum& volume) {
         claims.unite_lock_free(a + 1, b + 1 - parts);
     }
 
-    const std::uint32_t isTrue = claims.find(2 * (*outermost)->TableIndex + 1);
-    std::vector<bool> isInside(volume.Tetras.size());
+    Division division;
+    division.IsInside.resize(volume.Tetras.size());
+    const std::uint32_t anySide = claims.find(0);
+    std::size_t there = 0, elsewhere = 0;  // of the tetrahedra at the enclosing box
     for (const GTetrah* const t : volume.Tetras) {
-        isInside[t->TableIndex] = claims.find(2 * t->TableIndex) == isTrue;
-        if (isInside[t->TableIndex] && IsAtEnclosingBox(*t)) return {};
+        const bool isThere = claims.find(2 * t->TableIndex) == anySide;
+        division.IsInside[t->TableIndex] = isThere;
+        if (IsAtEnclosingBox(*t)) ++(isThere ? there : elsewhere);
     }
-    double surface = 0.0, gaps = 0.0;  // between the sides
+    if (there > elsewhere) division.IsInside.flip();
+    division.IsClosed = there == 0 || elsewhere == 0;
+    return division;
+}
+
+// Whether the surface lies between the sides, and they between it. Where it has wide openings, the border between the
+// sides goes on somewhere outside. So it is longer then, but the surface itself must fit well.
+bool IsTrustworthy(const Division& division, const GPolyVolum& volume) {
+    constexpr double mostGaps = 1.0, mostGapsOfOpen = 1.5, mostAstrayOfOpen = 0.05;  // of the surface; empirical
+    double surface = 0.0, astray = 0.0, gaps = 0.0;
     ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
-        if (IsOnSurface(t, f))
-            surface += t.GetNormal(f).Length();
-        else if (isInside[t.TableIndex] != isInside[t.Neighbor[f]->TableIndex])
-            gaps += t.GetNormal(f).Length();
+        const bool parts = division.IsInside[t.TableIndex] != division.IsInside[t.Neighbor[f]->TableIndex];
+        const bool isOnSurface = IsOnSurface(t, f);
+        if (!parts && !isOnSurface) return;
+        const double area = t.GetNormal(f).Length();
+        if (isOnSurface) surface += area;
+        if (parts != isOnSurface) (parts ? gaps : astray) += area;
     });
-    return gaps < surface ? isInside : std::vector<bool>();
+    if (division.IsClosed) return gaps < mostGaps * surface;
+    return gaps < mostGapsOfOpen * surface && astray < mostAstrayOfOpen * surface;
 }
 
 bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside) {
@@ -227,11 +244,11 @@ bool HasBorder(const GPolyCont& contour) {
 
 Sides FindSides(GPolyVolum& volume, const GPolyCont& contour) {
     if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
-    const std::vector<bool> isInside = FindInside(volume);
-    if (!isInside.empty()) {
-        if (!FacesBothWays(contour, isInside)) return Sides::Kept;
-        DirectOutwards(volume, isInside);
-        return Sides::Outwards;
+    const Division division = Divide(volume);
+    if (IsTrustworthy(division, volume)) {
+        if (!FacesBothWays(contour, division.IsInside)) return Sides::Kept;
+        DirectOutwards(volume, division.IsInside);
+        return division.IsClosed ? Sides::Outwards : Sides::OneFront;
     }
     const GVector3 front = FindFrontOfLayer(volume, contour);
     if (front.equals(GVector3::NullVector)) return Sides::Kept;
