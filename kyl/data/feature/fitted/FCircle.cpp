@@ -290,6 +290,12 @@ StoredForm FCircle::GetStoredForm() const {
             .OnShortRead = Throw<Exception::PrematureEOF>};
 }
 
+void FCircle::Reverse() {
+    if (ArcAngle == 360.0) return GFeature::Reverse();
+    const double angle = ArcAngle * pi / 180.0;
+    SetNormals(-Normal, std::cos(angle) * XDir + std::sin(angle) * YDir);
+}
+
 void FCircle::WriteFields(FieldStream& fields) const { fields.Write(Radius, ArcAngle); }
 
 void FCircle::ReadFields(FieldStream& fields) {

@@ -84,6 +84,7 @@ public:
     double PointDistance(const GPointDouble& p, bool full, GPointDouble* projection, GVector3* normal) const override;
     double GetSurface() const override;
     double GetPerimeter() const override { return GetCircumference(); }
+    void Reverse() override;  // an arc stays where it is, and runs from its end to its start
 
 private:
     StoredForm GetStoredForm() const override;

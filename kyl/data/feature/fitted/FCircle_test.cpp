@@ -71,6 +71,17 @@ TEST(FCircle, AnArcIsMirroredPointByPoint) {
     }
 }
 
+TEST(FCircle, AReversedArcRunsBack) {
+    for (const double angle : {100.0, -250.0}) {
+        FCircle arc({1, 2, 3}, {1, 2, 9}, 4.0);
+        arc.ArcAngle = angle;
+        FCircle reversed = arc;
+        reversed.Reverse();
+        ExpectNear(reversed.Normal, -arc.Normal);
+        for (const double t : {0.0, 0.3, 1.0}) ExpectNear(reversed.GetPointAt(t), arc.GetPointAt(1.0 - t), 1e-12);
+    }
+}
+
 TEST(FCircle, PointsOnItsAxis) {
     FCircle circle({1, 2, 3}, {1, 2, 4}, 3.0);
     const GPointDouble start = circle.GetPointAt(0.0);
