@@ -1,6 +1,9 @@
 // The cone nearest to the points, by steps of Gauss and Newton. They only lead there from nearby, so without a given
 // axis or angle several are tried, on a sample; the best cone then takes its last steps on all points.
+#include <algorithm>
+#include <limits>
 #include <numbers>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -20,6 +23,7 @@ namespace {
 
 constexpr double Degree = pi / 180.0;
 constexpr std::size_t FewestPoints = 6;
+constexpr std::size_t FewRejected = 20;  // one of so many points: the first cone will do
 
 // At a height z over the point, the radius is Radius + z * tan(HalfAngle).
 struct ConeFitParameters {
@@ -172,6 +176,84 @@ Feature::FCone FeatureOf(const ConeFitParameters& cone) {
     return feature;
 }
 
+// ---- Rejection
+
+Residual ResidualOf(const ConeFitParameters& cone) {
+    return [feature = FeatureOf(cone)](const GPointDouble& p) { return std::abs(feature.SqPointDistance(p, nullptr)); };
+}
+
+struct Refits {
+    ConeFitParameters Cone{.Point = {}, .Axis = {}, .Deviation = 0.0};
+    double MaxDeviation = 0.0;  // squared
+    GCloud Kept;
+    std::optional<GCloud> Rejected;
+    int Result = 0;
+};
+
+// Begins with the cone of the points inside.
+Refits Refit(const GCloud& all, const Points& points, const GCloud& inside, const ConeFitParameters& start,
+             std::size_t rejectCount) {
+    Refits refits;
+    refits.Kept = inside;
+    for (int i = 0; i < MostRefits; ++i) {
+        const std::optional<ConeFitParameters> fitted = FitConeOnCloud(refits.Kept, start);
+        if (!fitted) {
+            refits.Result = 1;
+            break;
+        }
+        const Residual residualOf = ResidualOf(*fitted);
+        const double largest = SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) {
+                                   sum.Add(residualOf(p));
+                               }).Largest();
+        const bool isSame = fitted->Deviation == refits.Cone.Deviation || largest == refits.MaxDeviation;
+        refits.Cone = *fitted, refits.MaxDeviation = largest;
+        if (rejectCount > 0) Split(all, residualOf, rejectCount, &refits.Rejected.emplace(), refits.Kept);
+        if (rejectCount == 0 || isSame) break;
+    }
+    return refits;
+}
+
+// Many points on neighbouring faces pull the first cone so far away that it keeps them. But some part of the points
+// lies on the cone alone. Gives the cone of such a part, if it may lead to a better one than the first; "share" is that
+// of the points to be rejected.
+std::optional<ConeFitParameters> FindConeOfPart(const Points& points, const ConeFitParameters& start, double share,
+                                                const Refits& first) {
+    constexpr std::size_t Parts = 12, ShareOfPart = 4;
+    constexpr double Hope = 100.0;  // refits bring the cone of a part so much closer to the others
+    const Sample sample(points);
+    const GVector3 origin(points.front());
+    PointCloud thin;
+    for (const GPointDouble& p : sample.Get()) thin.AddPoint(p - origin);
+    const Points thinned = PointsOf(thin.Convert());
+    const std::size_t keptCount = thinned.size() - std::size_t(share * double(thinned.size()));
+
+    const auto rate = [&](const ConeFitParameters& cone) {
+        const Residual residualOf = ResidualOf(cone);
+        std::vector<double> residuals(thinned.size());
+        std::ranges::transform(thinned, residuals.begin(), [&](const GPointDouble& p) {
+            return p.IsValid() ? residualOf(p) : std::numeric_limits<double>::infinity();
+        });
+        std::ranges::sort(residuals);
+        return std::accumulate(residuals.begin(), residuals.begin() + std::ptrdiff_t(keptCount), 0.0);
+    };
+    ConeFitParameters reference = first.Cone;
+    reference.Point -= origin;
+    double least = first.Result == 0 ? Hope * rate(reference) : Unmeasured;
+    std::optional<ConeFitParameters> best;
+    for (std::size_t i = 0; i < Parts; ++i) {
+        const GPointDouble& middle = thinned[i * thinned.size() / Parts];
+        GCloud part;
+        Split(
+            thin.Convert(), [&](const GPointDouble& p) { return (p - middle).Length(); },
+            thinned.size() - thinned.size() / ShareOfPart, nullptr, part);
+        const std::optional<ConeFitParameters> cone = FitConeOnCloud(part, start);
+        if (!cone) continue;
+        if (const double sum = rate(*cone); sum < least) least = sum, best = cone;
+    }
+    if (best) best->Point += origin;
+    return best;
+}
+
 }  // namespace
 
 int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double& radius, double& angle, double& length,
@@ -184,35 +266,28 @@ int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double
     const GCloud all(*this);  // shares the points, and this cloud may also be an output
     const Points points = PointsOf(all);
 
-    GCloud inside = WithoutStrays(all, rejectCount);
-    ConeFitParameters cone{.Point = {}, .Axis = {}, .Deviation = 0.0};
-    maxDeviation = 0.0;
-    int result = 0;
-    for (int i = 0; i < MostRefits; ++i) {
-        const std::optional<ConeFitParameters> fitted = FitConeOnCloud(inside, start);
-        if (!fitted) {
-            result = 1;
-            break;
+    Refits best = Refit(all, points, WithoutStrays(all, rejectCount), start, rejectCount);
+    if (rejectCount < points.size() && rejectCount * FewRejected >= points.size()) {
+        const double share = double(rejectCount) / double(points.size());
+        if (const auto ofPart = FindConeOfPart(points, start, share, best)) {
+            GCloud inside;
+            Split(all, ResidualOf(*ofPart), rejectCount, nullptr, inside);
+            const Refits other = Refit(all, points, inside, start, rejectCount);
+            if (other.Result == 0 && (best.Result != 0 || other.Cone.Deviation < best.Cone.Deviation)) best = other;
         }
-        const Feature::FCone feature = FeatureOf(*fitted);
-        const auto residualOf = [&](const GPointDouble& p) { return std::abs(feature.SqPointDistance(p, nullptr)); };
-        const double largest = SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) {
-                                   sum.Add(residualOf(p));
-                               }).Largest();
-        const bool isSame = fitted->Deviation == cone.Deviation || largest == maxDeviation;
-        cone = *fitted, maxDeviation = largest;
-        if (rejectCount > 0) Split(all, residualOf, rejectCount, rejected, inside);
-        if (rejectCount == 0 || isSame) break;
     }
+    const ConeFitParameters& cone = best.Cone;
+    maxDeviation = best.MaxDeviation;
+    if (rejected && best.Rejected) *rejected = *best.Rejected;
 
     point = cone.Point, axis = cone.Axis, radius = cone.Radius, length = cone.Length;
     angle = -cone.HalfAngle / Degree, deviation = cone.Deviation;
     if (rejected && rejectCount > 0) rejected->AutoCompact();
     if (kept) {
-        *kept = inside;
+        *kept = best.Kept;
         kept->AutoCompact();
     }
-    return result;
+    return best.Result;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -199,6 +199,22 @@ TEST(GCloudBestCone, StartsFromWhatIsGivenAndSetsPointsAside) {
     EXPECT_EQ(fit.Cone(InOneSpot()), 1);
 }
 
+TEST(GCloudBestCone, LeavesAnotherFaceOfThePartAside) {
+    int right = 0;
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        Bench bench(seed);
+        PointCloud cloud = bench.Scan(Cone(5.0, 20.0, 15.0, 180.0), 105, 0.005);
+        const auto shoulder = [](double u, double v) {
+            const double radius = 5.0 + 15.0 * std::tan(20.0 * Degree) + 5.0 * v, angle = std::numbers::pi * u;
+            return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 15.0);
+        };
+        cloud.AddCloud(bench.Scan(shoulder, 45, 0.005));
+        Fitted fit;
+        right += fit.Cone(cloud, 0, 45) == 0 && std::abs(fit.Angle + 20.0) < 0.5;
+    }
+    EXPECT_EQ(right, 12);
+}
+
 TEST(GCloudBestCone, BeginsAtItsTipAtTheEarliest) {
     Bench bench(4);
     PointCloud cloud = bench.Scan(Cone(0.0, 30.0, 5.0), 2000, 0.001);
