@@ -7,6 +7,8 @@
 //
 // For each vertex a polynomial over its tangent plane is fitted to the ring of vertices from half the radius to the
 // radius. The middle is left out so that a defect doesn't bend its own reference: take a radius of at least its width.
+// Made for smooth panels: on machined parts and coarse meshes, edges and rounds lie off such a surface, and so count as
+// defects.
 #pragma once
 
 #include <cstdint>

@@ -5,7 +5,8 @@
 //     SelectedList candidates;
 //     Select(ConstructVoxOcExplo3D(mesh), around, &candidates, nullptr, nullptr, nullptr);
 //
-// It serves one search, and marks the triangles: one search of a mesh at a time.
+// It serves one search, and marks the triangles: one search of a mesh at a time. A list of rejected triangles would
+// hold selected ones, too.
 #pragma once
 
 #include <array>

@@ -1,5 +1,6 @@
 // The triangles of a mesh that a polyline may meet when it is swept along a direction, both ways: all in the leaves on
-// its way, each once. Run Select on the mesh's octree with a list "selected". It serves one search.
+// its way, each once. Run Select on the mesh's octree with a list "selected" only: in the other one, the same triangles
+// may stand again. It serves one search.
 #pragma once
 
 #include <cstdint>
