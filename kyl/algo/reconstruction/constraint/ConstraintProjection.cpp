@@ -2,6 +2,7 @@
 // again, and a contour that is to be cut is closed along the mesh's outline instead. Each point of a line that is to be
 // fitted is then projected back onto that line: there its vertex will go.
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
@@ -17,6 +18,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Dump.h"
+#include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Algo::Reconstruction::Constraining {
@@ -24,6 +26,7 @@ namespace kyl::Algo::Reconstruction::Constraining {
 using DebugTool::Dump;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
+using Partition::Segment::PolylineTree;
 using Projection::ProjectPointOnMesh;
 using Projection::ProjectPointOnMultiline;
 using Direction = std::optional<GVector3>;  // none: to the closest point
@@ -133,7 +136,7 @@ Multiline WithGrazedCorners(const Mesh& mesh, const Lines& borders, const GVecto
     const auto flat = [&](const GPointDouble& p) { return p - axis * Dot(GVector3(p), axis); };
     std::vector<GPointDouble> seen, points;
     for (const GPointDouble& p : line) seen.push_back(flat(p));
-    const Partition::Segment::PolylineTree tree(seen);
+    const PolylineTree tree(seen);
     if (tree.GetPoints().size() != seen.size()) return line;  // some point isn't valid
 
     std::vector<std::map<double, GPointDouble>> grazed(seen.size());  // for each segment, by the distance along it
@@ -169,13 +172,59 @@ Lines SplitContoursAtPoints(Lines contours, const std::vector<GPointDouble>& poi
     return contours;
 }
 
+// Gives each point the stretch of a long line where its foot can be: the segments seen on it along the direction, or
+// the nearest ones without a direction.
+class FootSearch {
+public:
+    FootSearch(const Multiline& line, const Direction& direction) : m_Line(line), m_IsSeen(direction) {
+        if (m_IsSeen) m_Frame.InitLandmarkZ(*direction);
+        std::vector<GPointDouble> points;
+        points.reserve(line.GetPointCount());
+        for (const GPointDouble& p : line) points.push_back(Look(p));
+        m_Tree = PolylineTree(std::move(points));
+    }
+
+    Multiline StretchNear(const GPointDouble& p) const {                            // empty when there is none
+        if (m_Tree.GetSegmentCount() + 1 != m_Line.GetPointCount()) return m_Line;  // it left out invalid points
+        const GPointDouble at = Look(p);
+        double reach = 2.0 * s_AbsoluteAccuracy;  // somewhat more than a foot may be off
+        if (!m_IsSeen) {
+            const auto nearest = m_Tree.FindNearest(at);
+            if (!nearest) return m_Line;
+            reach += std::sqrt(nearest->SquareDistance);
+        }
+        std::vector<GPointDouble> stretch;
+        std::uint32_t next = 0;  // the point after the last one taken
+        m_Tree.FindFirst([&](const PolylineTree::Box& box) { return box.SquareDistanceTo(at) <= reach * reach; },
+                         [&](std::uint32_t i) {
+                             if (m_Tree.SquareDistance(at, i) > reach * reach) return false;
+                             for (next = stretch.empty() ? i : next; next <= i + 1; ++next)
+                                 stretch.push_back(m_Line[next]);
+                             return false;  // all are wanted, not the first
+                         });
+        return Multiline(stretch);
+    }
+
+private:
+    GPointDouble Look(const GPointDouble& p) const {
+        const GVector3 seen = m_Frame * (p - m_Line.GetFirstPoint());
+        return {seen.x, seen.y, m_IsSeen ? 0.0 : seen.z};
+    }
+
+    const Multiline& m_Line;
+    const bool m_IsSeen;
+    Matrix3x3 m_Frame;
+    PolylineTree m_Tree;
+};
+
 // A point that isn't seen on the line is its own target.
 std::vector<GPointDouble> ReprojectOnConstraintLine(const Multiline& line, const Direction& direction,
                                                     const Multiline& piece) {
     std::vector<GPointDouble> targets(piece.begin(), piece.end());
+    const FootSearch search(line, direction);
     for (GPointDouble& p : targets) {
         const auto [foot, code] = ProjectPointOnMultiline::Compute(
-            {.Point = p, .Multiline = line, .Direction = direction, .OnlyIntersection = true});
+            {.Point = p, .Multiline = search.StretchNear(p), .Direction = direction, .OnlyIntersection = true});
         if (code == ProjectPointOnMultiline::ExitCode::Success) p = foot.ProjectedPoint;
     }
     Dump().Multiline("ConstrainMesh_ProjectedMultiline", piece);
