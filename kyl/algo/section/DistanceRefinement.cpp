@@ -55,8 +55,9 @@ public:
             FirstValueBetween(std::max(low, SmallestRadius * Math::Utility::s_AbsoluteAccuracy), high);
         if (!radius || !std::isfinite(longest)) return std::nullopt;
 
-        // Such slivers would pile up at an edge that looks straight and isn't.
-        if (t.GetArea() < 0.5 * longest * LargestBend * *radius) return std::nullopt;
+        // Triangles without area would pile up at an edge that looks straight and isn't. They need no cuts of their
+        // own: those of their neighbours go through them.
+        if (t.GetArea() < 0.5 * longest * Math::Utility::s_AbsoluteAccuracy) return std::nullopt;
 
         double longestBent = LongestStep * *radius;
         std::optional<int> bent;

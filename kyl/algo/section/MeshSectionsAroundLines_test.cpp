@@ -111,6 +111,15 @@ TEST(MeshPipeSection, FollowsWavesOnLargeTriangles) {
     for (const GPointDouble& p : lines[0]) ASSERT_NEAR(Polylines::DistanceTo(wave[0], p), 0.3, 1e-3);
 }
 
+// As machined rounds have them: much longer than wide, and beside a wide cylinder.
+TEST(MeshCylindricSection, CrossesNarrowStripsInTheirMiddle) {
+    const Mesh strips(Shapes::Patch(10, 1, [](double u, double v) { return GPointDouble(99 + 0.2 * u, 50 * v, 0); }));
+    const GPointDouble foot(0, 25, 0);
+    const auto lines = MeshCylindricSection::Compute({strips, foot, foot + Above, {99.1, 25, 0}}).Output.Multilines;
+    const double half = std::sqrt(99.1 * 99.1 - 99.0 * 99.0);
+    ExpectLines(lines, {2 * 99.1 * std::asin(half / 99.1)}, false);
+}
+
 TEST(MeshSectionsAroundLines, HardInput) {
     const HandledExceptions handled;
     for (auto& [name, mesh] : HardInput::Meshes()) {
