@@ -17,6 +17,7 @@
 #include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/platform/Async.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {
@@ -65,6 +66,7 @@ int GCloud::NoiseReductionInit(Thermometer* gauge) {
     return RunAlgorithm(NoiseInitResult::Failed, [&]() -> int {
         NormalTableReset();
         const VoxBaseMulti* present = NoiseReductGetOctree(WaitMode::Wait);
+        if (GetOptimStructState() != OctreeState::Ready) present = nullptr;  // it was cancelled, and lacks points
         ProgressStages progress(gauge, {present ? 0.0 : 1.0, 1.0, 1.0});
 
         std::unique_ptr<VoxBaseMulti> usual;
@@ -73,8 +75,10 @@ int GCloud::NoiseReductionInit(Thermometer* gauge) {
             usual = MakeOctree(*this, GetLowerPoint(), GetUpperPoint(), 0.0, capacity, stage);
             present = usual.get();
         }
-        if (Thermometer* const stage = progress.Next(); !IsRegular(*present))
+        if (Thermometer* const stage = progress.Next(); !IsRegular(*present)) {
             m_Octree.reset(MakeRegular(*this, *present, stage).release());
+            m_OctreeTask->ForgetCancelledTask();  // or GetOctree would replace it by one without scores
+        }
 
         m_OptimisationLeafSize = 0.0;  // no scores, should their computation be stopped
         General::ThermProgress steps(progress.Next(), m_Octree->leafCount);

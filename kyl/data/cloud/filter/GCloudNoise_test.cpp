@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <memory>
+#include <utility>
 
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -51,6 +53,31 @@ TEST(NoiseReduction, ScoresAllOfAFlatCloudThatHasAnOctree) {
     GCloud dense, noise;
     cloud.Convert().NoiseReductionSplit(5, dense, noise);
     EXPECT_LT(noise.GetNumber(), 200u);
+}
+
+TEST(NoiseReduction, KeepsItsScoresAfterACancelledOctree) {
+    using WaitMode = GCloud::WaitMode;
+    const PointCloud source = Clouds::From(SurfacePoints::Sphere(100'000));
+    const std::pair<const char*, std::function<void(GCloud&)>> cases[] = {
+        {"whole", [](GCloud& c) { c.NoiseReductGetOctree(WaitMode::Wait); }},
+        {"cancelled", [](GCloud& c) { c.NoiseReductGetOctree(WaitMode::Cancel); }},
+        {"dropped", [](GCloud& c) { c.OptimStructDisable(); }},
+    };
+    double expected = 0.0;
+    for (const auto& [name, end] : cases) {
+        SCOPED_TRACE(name);
+        GCloud cloud(source.Convert());
+        cloud.OptimStructEnable(WaitMode::DontWait, nullptr, nullptr);
+        end(cloud);
+        ASSERT_EQ(cloud.NoiseReductionInit(nullptr), GCloud::NoiseInitResult::Done);
+        GCloud dense, noise;
+        cloud.NoiseReductionSplit(110, dense, noise);
+        EXPECT_EQ(noise.GetNumber(), cloud.GetNumber());  // above the highest score
+        double leaf = 0.0, root = 0.0;
+        cloud.GetOctreeSize(leaf, root);
+        if (expected == 0.0) expected = leaf;
+        EXPECT_DOUBLE_EQ(leaf, expected);
+    }
 }
 
 TEST(NoiseReduction, CanBeStopped) {
