@@ -29,6 +29,7 @@ namespace {
 
 constexpr int MostPasses = 100;
 constexpr std::size_t FewestForGrid = 400;          // points
+constexpr double FewestCellsAcross = 8.0;           // else each search would meet most points
 constexpr double MostCellsAcross = 1e15;            // so that their numbers fit an integer
 constexpr double NewEdgeWeight = double(1.00001f);  // so that rounding can't make a move and its undoing both gain
 
@@ -115,7 +116,24 @@ public:
     Path(Collection::TableSimpleOf<GPointDouble>& points, bool in3D)
         : m_Points(points.begin()), m_Edges(points.size(), 0.0), m_Last(points.size() - 1), m_In3D(in3D) {
         for (std::size_t k = 0; k < m_Last; ++k) m_Edges[k] = Distance(k, k + 1);
-        if (points.size() >= FewestForGrid) MakeGrid();
+    }
+
+    // Does nothing unless a new grid would be much finer: between passes, a path that began in disorder gets its own.
+    void RefineGrid() {
+        if (m_Last + 1 < FewestForGrid) return;
+        std::vector<double> lengths(m_Edges.begin(), m_Edges.end() - 1);
+        const auto border = lengths.end() - std::ptrdiff_t(8 + lengths.size() / 256);
+        std::ranges::nth_element(lengths, border);
+        if (m_Grid && !(2.0 * *border < m_LongEdge)) return;
+        const double length = std::accumulate(lengths.begin(), lengths.end(), 0.0);
+        if (!(length < MostCellsAcross * *border)) return;  // also when a point isn't finite, or most are equal
+        if (!(FewestCellsAcross * *border < GetExtent())) return;
+
+        m_LongEdge = *border;
+        m_Grid.emplace(m_Points, m_Last + 1, 2.0 * m_LongEdge, m_In3D);
+        m_AtLongEdges.clear();
+        m_IsListed.assign(m_Last + 1, false);
+        for (std::size_t k = 0; k < m_Last; ++k) NoteIfLong(k);
     }
 
     // Makes the first move of point i that shortens the path. Changes of length are negative where they do.
@@ -176,16 +194,11 @@ private:
         return move != Move::None && Make(move, i, best);
     }
 
-    void MakeGrid() {
-        std::vector<double> lengths(m_Edges.begin(), m_Edges.end() - 1);
-        const auto border = lengths.end() - std::ptrdiff_t(8 + lengths.size() / 256);
-        std::ranges::nth_element(lengths, border);
-        m_LongEdge = *border;
-        const double length = std::accumulate(lengths.begin(), lengths.end(), 0.0);
-        if (!(length < MostCellsAcross * m_LongEdge)) return;  // also when a point isn't finite, or most are equal
-        m_Grid.emplace(m_Points, m_Last + 1, 2.0 * m_LongEdge, m_In3D);
-        m_IsListed.resize(m_Last + 1);
-        for (std::size_t k = 0; k < m_Last; ++k) NoteIfLong(k);
+    double GetExtent() const {
+        GPointDouble low = *m_Points[0], high = low;
+        for (std::size_t k = 1; k <= m_Last; ++k) m_Points[k]->BoundingBox_Update(low, high);
+        const GVector3 sides = high - low;
+        return std::max({sides.x, sides.y, m_In3D ? sides.z : 0.0});
     }
 
     void NoteIfLong(std::size_t k) {
@@ -287,6 +300,7 @@ void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D) 
     bool hasMoved = true;
     for (int pass = 0; pass < MostPasses && hasMoved; ++pass) {
         hasMoved = false;
+        path.RefineGrid();
         for (std::size_t tries = 0, i = 0; tries < count; ++tries) {
             if (path.Improve(i))
                 hasMoved = true;  // another point may stand here now
