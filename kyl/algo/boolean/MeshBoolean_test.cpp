@@ -143,7 +143,7 @@ TEST(MeshBoolean, NoisyFacesGiveTheRightSolid) {
 TEST(MeshBoolean, APartAndItsSlidCopy) {
     const GPolyhedron part = Shapes::Torus();
     const double volume = part.GetVolume(nullptr, false);
-    for (const unsigned seed : {4, 5, 6}) {
+    for (const unsigned seed : {4, 5, 6, 7, 8, 9}) {
         SCOPED_TRACE(seed);
         const Matrix3x4 motion = Random(seed).Motion(10.0);
         const auto place = [&](const GPointDouble& p) {

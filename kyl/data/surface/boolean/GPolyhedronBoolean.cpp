@@ -4,12 +4,15 @@
 // leaves more and smaller triangles along the cut (SolidUnion.cpp).
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
+#include <vector>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/boolean/BooleanPieces_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -228,6 +231,21 @@ std::unique_ptr<GPolyhedron::MeshTable> UniteByTraces(const GPolyhedron& a, cons
     return best;
 }
 
+// Whether any two vertices share several edges, as where solids that only touch were left joined.
+bool HasDoubledEdge(const GPolyhedron& mesh) {
+    std::atomic<bool> isFound = false;
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(mesh.Vertices), [&](std::size_t i) {
+        const MeshVertex* const v = mesh.Vertices[i];
+        if (!v || !v->TriUsing) return;
+        std::vector<const MeshVertex*> around;
+        Primitive::WalkFan(v->TriUsing, v,
+                           [&](const Triangle& t, int k) { around.push_back(t.Vertex[Primitive::NextCorner(k)]); });
+        std::ranges::sort(around);
+        if (std::ranges::adjacent_find(around) != around.end()) isFound = true;
+    });
+    return isFound;
+}
+
 }  // namespace
 
 std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(const GPolyhedron& a,
@@ -235,8 +253,12 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(co
                                                                               Thermometer* progress, int mode) {
     const bool onlyOfA = mode & BooleanOnlyFirst;
     Attempt first = Unite(a, b, onlyOfA, progress);
-    if (first.Components || !first.SurfacesMeet || IsStopped(progress)) return std::move(first.Components);
-    return UniteByTraces(a, b, onlyOfA, progress);
+    const bool isDone =
+        first.Components &&
+        (onlyOfA || std::ranges::none_of(*first.Components, [](const auto* each) { return HasDoubledEdge(*each); }));
+    if (isDone || !first.SurfacesMeet || IsStopped(progress)) return std::move(first.Components);
+    auto second = UniteByTraces(a, b, onlyOfA, progress);
+    return second ? std::move(second) : std::move(first.Components);
 }
 
 }  // namespace kyl::Data::Surface
