@@ -97,6 +97,8 @@ TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
     const Mesh healed = Healed(Together(pair, Cube(1.0, {1.5, 0.5, 0.5})), 1e-6);
     ExpectSolid(healed, 4);
     EXPECT_NEAR(healed.ComputeVolume(), 16.5, 1e-9);
+    for (const Triangle* const t : healed.GetTriangles())
+        for (const MeshVertex* const v : t->Vertex) EXPECT_GT(Dot(v->GetCompressedNormal(), t->GetNormal(1)), 0.1);
 }
 
 TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {

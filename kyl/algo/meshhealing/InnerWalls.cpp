@@ -300,8 +300,7 @@ bool SeparateTouchingSolids(Mesh& mesh) {
         if (!touches.vertices.contains(v) || keepers.try_emplace(v, set).first->second == set) continue;
         MeshVertex*& copy = copies[{v, set}];
         if (!copy) {
-            auto made = std::make_unique<MeshVertex>(corner->Position);
-            made->Colour = corner->Colour;
+            auto made = std::make_unique<MeshVertex>(*corner);
             polyhedron.Vertices.RecordNewElm(made.get());
             copy = made.release();
         }
@@ -312,6 +311,7 @@ bool SeparateTouchingSolids(Mesh& mesh) {
         polyhedron.Triangles[b.Owner]->Neighbor[b.Edge] = polyhedron.Triangles[a.Owner];
     }
     polyhedron.UpdateTriUsing();
+    mesh.UpdateNormals();  // at such an edge they were means over both solids
     return true;
 }
 
