@@ -62,21 +62,20 @@ void FaceOutwards(Mesh& mesh, Thermometer* progress) {
     std::vector<Piece> pieces = GatherClosedPieces(mesh);
     if (std::ranges::none_of(pieces, [](const Piece& piece) { return piece.volume < 0.0; })) return;
 
-    // The larger box first, so that what is around a piece comes before it.
+    // The larger box first, so that what is around a piece comes before it. Only what would turn otherwise matters.
     std::ranges::stable_sort(pieces, std::greater(), [](const Piece& piece) { return piece.box.GetDiagonalLength(); });
-    std::vector<bool> turns(pieces.size());
-    for (std::size_t i = 0; i < pieces.size(); ++i) {
+    std::vector<const Piece*> known[2];  // those that stay, and those that turn
+    for (const Piece& piece : pieces) {
         ThrowIfStopped(progress);
-        std::size_t around = 0;
-        while (around < i && !(pieces[around].box.Contains(pieces[i].box) &&
-                               Contains(pieces[around], pieces[i].triangles[0]->Corner(0))))
-            ++around;
-        turns[i] = around < i ? turns[around] : pieces[i].volume < 0.0;
+        const bool isInsideOut = piece.volume < 0.0;
+        const bool isWithinOther = std::ranges::any_of(known[!isInsideOut], [&](const Piece* around) {
+            return around->box.Contains(piece.box) && Contains(*around, piece.triangles[0]->Corner(0));
+        });
+        known[isInsideOut != isWithinOther].push_back(&piece);
     }
     constexpr short AllThatTurnsAlong = 0xFF;
-    for (std::size_t i = 0; i < pieces.size(); ++i)
-        if (turns[i])
-            for (Triangle* const t : pieces[i].triangles) t->Invert(AllThatTurnsAlong);
+    for (const Piece* const piece : known[true])
+        for (Triangle* const t : piece->triangles) t->Invert(AllThatTurnsAlong);
     mesh.UpdateNormals();
 }
 
