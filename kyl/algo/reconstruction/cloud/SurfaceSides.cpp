@@ -18,7 +18,6 @@
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
-#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -57,22 +56,57 @@ void ForEachInnerFace(const GPolyVolum& volume, Visit visit) {
             if (t->Neighbor[f] && t->Neighbor[f]->TableIndex > t->TableIndex) visit(*t, f);
 }
 
-// Those faces, as four times the index of the tetrahedron plus their number. First come the ones that tell most surely
-// whether they part two sides.
-std::vector<std::uint32_t> FacesBySureness(const GPolyVolum& volume) {
-    constexpr int classes = 256;  // so that sorting takes two rounds
-    const auto classOf = [](const GTetrah& t, int f) {
+// Side 2 i is that of tetrahedron i, and 2 i + 1 the other one.
+struct SameSides {
+    std::uint32_t A, B;
+};
+
+// What each of those faces says. First come the ones that tell most surely whether they part two sides.
+std::vector<SameSides> HintsBySureness(const GPolyVolum& volume) {
+    constexpr int classCount = 256;  // so that sorting takes two rounds
+    std::vector<std::uint8_t> classes;
+    classes.reserve(2 * std::size_t{volume.Tetras.size()});
+    std::array<std::uint32_t, classCount + 1> starts{};
+    ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
         const double overlap = Overlap(t, *t.Neighbor[f]), sureness = IsOnSurface(t, f) ? -overlap : overlap;
-        return std::size_t((1.0 - sureness) / 2.0 * (classes - 1));
-    };
-    std::array<std::uint32_t, classes + 1> starts{};
-    ForEachInnerFace(volume, [&](const GTetrah& t, int f) { ++starts[classOf(t, f) + 1]; });
-    for (int c = 0; c < classes; ++c) starts[c + 1] += starts[c];
-    std::vector<std::uint32_t> faces(starts[classes]);
-    ForEachInnerFace(
-        volume, [&](const GTetrah& t, int f) { faces[starts[classOf(t, f)]++] = 4 * t.TableIndex + std::uint32_t(f); });
-    return faces;
+        classes.push_back(std::uint8_t((1.0 - sureness) / 2.0 * (classCount - 1)));
+        ++starts[classes.back() + 1];
+    });
+    for (int c = 0; c < classCount; ++c) starts[c + 1] += starts[c];
+    std::vector<SameSides> hints(classes.size());
+    auto next = classes.begin();
+    ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
+        hints[starts[*next++]++] = {2 * t.TableIndex, 2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
+    });
+    return hints;
 }
+
+// A union-find that also knows which elements of a set lie on the same side. It takes four bytes for each, since it
+// has to answer for all tetrahedra, in no order that a cache could follow.
+class SideSets {
+public:
+    explicit SideSets(std::uint32_t count) : m_Parents(count) {
+        for (std::uint32_t i = 0; i < count; ++i) m_Parents[i] = 2 * i;
+    }
+    std::uint32_t Find(std::uint32_t side) {  // the same one, as a side of the set's root
+        while (m_Parents[side / 2] / 2 != side / 2) {
+            std::uint32_t& parent = m_Parents[side / 2];
+            parent = m_Parents[parent / 2] ^ (parent & 1);  // halves the path
+            side = parent ^ (side & 1);
+        }
+        return side;
+    }
+    void Unite(SameSides same) {  // unless the two are in one set already
+        std::uint32_t a = Find(same.A), b = Find(same.B);
+        if (a / 2 == b / 2) return;
+        const auto chance = [](std::uint32_t side) { return side / 2 * 0x9E3779B1u; };  // keeps paths short
+        if (chance(a) > chance(b)) std::swap(a, b);
+        m_Parents[a / 2] = b ^ (a & 1);
+    }
+
+private:
+    std::vector<std::uint32_t> m_Parents;  // for each element, the side of another one that is the same as its own
+};
 
 struct Division {
     std::vector<bool> IsInside;  // by the index of the tetrahedron
@@ -80,25 +114,15 @@ struct Division {
 };
 
 Division Divide(const GPolyVolum& volume) {
-    // Elements 2 i and 2 i + 1 stand for "tetrahedron i is inside" and "it is outside". Those of one set are true or
-    // false together. A face that contradicts surer ones doesn't count.
-    Collection::DisjointSets claims(2 * volume.Tetras.size());
-    for (const std::uint32_t face : FacesBySureness(volume)) {
-        const GTetrah& t = *volume.Tetras[face / 4];
-        const int f = int(face % 4);
-        const std::uint32_t a = 2 * t.TableIndex, b = 2 * t.Neighbor[f]->TableIndex, root = claims.find(a);
-        if (root == claims.find(b) || root == claims.find(b + 1)) continue;
-        const std::uint32_t parts = IsOnSurface(t, f);
-        claims.unite_lock_free(a, b + parts);
-        claims.unite_lock_free(a + 1, b + 1 - parts);
-    }
+    SideSets sets(volume.Tetras.size());
+    for (const SameSides& hint : HintsBySureness(volume)) sets.Unite(hint);  // what contradicts surer ones is ignored
 
     Division division;
     division.IsInside.resize(volume.Tetras.size());
-    const std::uint32_t anySide = claims.find(0);
+    const std::uint32_t anySide = sets.Find(0);
     std::size_t there = 0, elsewhere = 0;  // of the tetrahedra at the enclosing box
     for (const GTetrah* const t : volume.Tetras) {
-        const bool isThere = claims.find(2 * t->TableIndex) == anySide;
+        const bool isThere = sets.Find(2 * t->TableIndex) == anySide;
         division.IsInside[t->TableIndex] = isThere;
         if (IsAtEnclosingBox(*t)) ++(isThere ? there : elsewhere);
     }
