@@ -37,6 +37,10 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     constexpr double noLimit = -1.0;
     const double squareLimit = Input.SizeTriHole > 0.0 ? Input.SizeTriHole * Input.SizeTriHole : noLimit;
     const auto extract = [&] {
+        if (Contour) {  // another takes its place
+            Contour.reset();
+            Volume->ForgetSurface();
+        }
         Thermometer* const progress = StartStep(Extraction);
         Contour = std::make_unique<GPolyCont>();
         if (withMesh) Contour->Observer = std::make_unique<ContourMirror>();
@@ -51,8 +55,6 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     const Sides sides = UsesScanningDirections ? Sides::Kept : FindSides(*Volume, *Contour);
     FacesOutwards = sides == Sides::Outwards;
     if (sides != Sides::Kept) {
-        Contour.reset();
-        Volume->ForgetSurface();
         extract();
         for (Data::Primitive::TetraVertex* const v : Volume->Vertices) v->ResetCompressedNormal();
     }

@@ -327,7 +327,7 @@ TEST(Mesh3D, HoleOptions) {
     input.SizeTriHole = 1.8;
     Mesh3D_internal work(input);
     work.CreateGPolyVolume();
-    work.CreatePolyCont(false);
+    for (int i = 0; i < 2; ++i) work.CreatePolyCont(false);  // the second surface takes the place of the first
 
     using enum EHoleOption;
     input.SizeTriHole = 0.0;
