@@ -27,11 +27,17 @@ std::vector<Piece> GatherClosedPieces(Mesh& mesh) {
     const EdgeTable edges(mesh);
     Collection::DisjointSets sets(mesh.GetTriangleCount());
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        for (const EdgeTable::Side& side : sides) sets.unite_lock_free(sides[0].Owner, side.Owner);
+        if (sides.size() == 2) sets.unite_lock_free(sides[0].Owner, sides[1].Owner);
     });
     std::vector<Piece> pieces(mesh.GetTriangleCount());  // by root
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() != 2 || sides[0].Rises == sides[1].Rises) pieces[sets.find(sides[0].Owner)].isClosed = false;
+        for (const EdgeTable::Side& side : sides) {  // solids may touch there, and each is closed by itself
+            const std::uint32_t own = sets.find(side.Owner);
+            int balance = 0;
+            for (const EdgeTable::Side& other : sides)
+                if (sets.find(other.Owner) == own) balance += other.Rises ? 1 : -1;
+            if (balance != 0) pieces[own].isClosed = false;
+        }
     });
     const GPointDouble origin = mesh.GetTriangle(0).Corner(0);
     for (Triangle* const t : mesh.GetTriangles()) {
@@ -42,6 +48,10 @@ std::vector<Piece> GatherClosedPieces(Mesh& mesh) {
     }
     std::erase_if(pieces, [](const Piece& piece) { return piece.triangles.empty() || !piece.isClosed; });
     return pieces;
+}
+
+GPointDouble MiddleOf(const Triangle& t) {
+    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
 bool Contains(const Piece& piece, const GPointDouble& p) {
@@ -69,14 +79,14 @@ void FaceOutwards(Mesh& mesh, Thermometer* progress) {
         ThrowIfStopped(progress);
         const bool isInsideOut = piece.volume < 0.0;
         const bool isWithinOther = std::ranges::any_of(known[!isInsideOut], [&](const Piece* around) {
-            return around->box.Contains(piece.box) && Contains(*around, piece.triangles[0]->Corner(0));
+            return around->box.Contains(piece.box) && Contains(*around, MiddleOf(*piece.triangles[0]));
         });
         known[isInsideOut != isWithinOther].push_back(&piece);
     }
     constexpr short AllThatTurnsAlong = 0xFF;
     for (const Piece* const piece : known[true])
         for (Triangle* const t : piece->triangles) t->Invert(AllThatTurnsAlong);
-    mesh.UpdateNormals();
+    TidyUp(mesh);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -206,8 +206,8 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
         if (output.FailedPartCount > 0 &&
             Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(*iParam.Mesh)))
             return {{}, ExitCode::Error};
-        Details::SeparateTouchingSolids(output.Mesh);  // joining the parts has welded them
         if (FacesBothWays(*iParam.Mesh, iParam.Tolerance)) Details::FaceOutwards(output.Mesh, iParam.ProgressBar);
+        Details::SeparateTouchingSolids(output.Mesh);  // joining the parts has welded them
         ThrowIfStopped(iParam.ProgressBar);
         return {std::move(output), ExitCode::Success};
     });

@@ -109,6 +109,14 @@ TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {
     EXPECT_NEAR(Healed(hollow, 1e-6).ComputeVolume(), -26.0, 1e-9);  // as it is meant to be, for all that one can tell
     hollow.GetTriangle(5).Invert(0);
     EXPECT_NEAR(Healed(hollow, 1e-6).ComputeVolume(), 26.0, 1e-9);
+
+    Mesh insideOut = Box({2, 2, 2}, 1, {2, 2, 0});
+    insideOut.FlipTriangleRotation(true, false);
+    Mesh touching = Together(Cube(2.0), insideOut.Convert());
+    touching.GetTriangle(15).Invert(0);
+    const Mesh healed = Healed(touching, 1e-6);
+    ExpectSolid(healed, 4);
+    EXPECT_NEAR(healed.ComputeVolume(), 16.0, 1e-9);
 }
 
 TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
