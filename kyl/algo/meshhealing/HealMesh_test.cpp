@@ -94,11 +94,17 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
 
 TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
     const GPolyhedron pair = Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0}));
-    const Mesh healed = Healed(Together(pair, Cube(1.0, {1.5, 0.5, 0.5})), 1e-6);
-    ExpectSolid(healed, 4);
-    EXPECT_NEAR(healed.ComputeVolume(), 16.5, 1e-9);
-    for (const Triangle* const t : healed.GetTriangles())
-        for (const MeshVertex* const v : t->Vertex) EXPECT_GT(Dot(v->GetCompressedNormal(), t->GetNormal(1)), 0.1);
+    Mesh mesh = Together(pair, Cube(1.0, {1.5, 0.5, 0.5}));
+    for (const bool isInsideOut : {false, true}) {
+        SCOPED_TRACE(isInsideOut);
+        Mesh healed = Healed(mesh, 1e-6);
+        for (const Triangle* const t : healed.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex) EXPECT_GT(Dot(v->GetCompressedNormal(), t->GetNormal(1)), 0.1);
+        if (isInsideOut) healed.FlipTriangleRotation(true, false);
+        ExpectSolid(healed, 4);
+        EXPECT_NEAR(healed.ComputeVolume(), 16.5, 1e-9);
+        mesh.FlipTriangleRotation(true, false);
+    }
 }
 
 TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {

@@ -201,22 +201,34 @@ struct Touches {
         edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) { isAnyCrowded |= sides.size() > 2; });
         if (!isAnyCrowded) return;
 
-        DisjointSets pieceOf(mesh.GetTriangleCount());
+        DisjointSets pieceOf(mesh.GetTriangleCount()), sheetOf(mesh.GetTriangleCount());
         const std::vector<bool> isOpen = FindOpenPieces(edges, pieceOf);
+        edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+            if (sides.size() == 2) sheetOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
+        });
         edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-            if (sides.size() <= 2 || isOpen[pieceOf.find(sides[0].Owner)] || !AddTouch(mesh, low, sides))
+            if (sides.size() <= 2 || isOpen[pieceOf.find(sides[0].Owner)] || !AddTouch(mesh, sheetOf, low, sides))
                 for (const EdgeTable::Side& side : sides) Join(mesh, sides[0], side);
         });
     }
 
 private:
-    bool AddTouch(const Mesh& mesh, std::uint32_t low, EdgeTable::Sides sides) {
+    bool AddTouch(const Mesh& mesh, const DisjointSets& sheetOf, std::uint32_t low, EdgeTable::Sides sides) {
         const std::vector<EdgeTable::Side> around = SortAround(mesh, low, sides, nullptr).sides;
         for (std::size_t i = 1; i < around.size(); ++i)
             if (around[i].Rises == around[i - 1].Rises) return false;
-        for (std::size_t i = around[0].Rises ? 1 : 0; i < around.size(); i += 2) {
-            neighbors.emplace_back(around[i], around[(i + 1) % around.size()]);
-            Join(mesh, neighbors.back().first, neighbors.back().second);
+        const auto after = [&](std::size_t i) { return around[(i + 1) % around.size()]; };
+        const auto isEachSheetAlone = [&](std::size_t first) {
+            for (std::size_t i = first; i < around.size(); i += 2)
+                if (sheetOf.find(around[i].Owner) != sheetOf.find(after(i).Owner)) return false;
+            return true;
+        };
+        // The backs of the walls tell where the solids are, unless these are inside out.
+        std::size_t first = around[0].Rises ? 1 : 0;
+        if (!isEachSheetAlone(first) && isEachSheetAlone(1 - first)) first = 1 - first;
+        for (std::size_t i = first; i < around.size(); i += 2) {
+            neighbors.emplace_back(around[i], after(i));
+            Join(mesh, around[i], after(i));
         }
         vertices.insert({low, sides[0].High});
         return true;
