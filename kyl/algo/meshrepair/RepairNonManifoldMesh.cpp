@@ -148,11 +148,12 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     // A triangle that is only turned over needn't go.
     const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(mesh);
     if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
+    const bool isOnlyTopological = iParam.RepairOnlyTopologicalError || !HasCrossings(mesh, progress);
     Triangles faulty;
-    if (!FindFaults(mesh, iParam.RepairOnlyTopologicalError, faulty, progress))
+    if (!FindFaults(mesh, isOnlyTopological, faulty, progress))
         return {{}, isAnyTurned ? ExitCode::Success : ExitCode::NothingToRepair};
     // Around triangles that cross each other, a wide hole is the better one to fill.
-    if (iParam.RepairOnlyTopologicalError || !HasCrossings(mesh, progress)) faulty = Sparing(mesh, faulty).GetGone();
+    if (isOnlyTopological) faulty = Sparing(mesh, faulty).GetGone();
 
     const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty, mesh);
     const std::uint32_t before = mesh.Vertices.size();
