@@ -67,15 +67,17 @@ void CountFacesAtPoints(ObjFile& file) {
     }
 }
 
-// A line that ends in a backslash goes on in the next one.
+// A line that ends in a backslash goes on in the next one. But a comment may just end in the path of a folder.
+bool GoesOn(std::string_view line) { return line.ends_with('\\') && line.find('#') == line.npos; }
+
 bool NextLine(Cloud::LineReader& lines, std::string& joined, std::string_view& text) {
     if (!lines.Next(text)) return false;
-    if (!text.ends_with('\\')) return true;
+    if (!GoesOn(text)) return true;
     joined.clear();
     do {
         joined.append(text.substr(0, text.size() - 1)) += ' ';
         if (!lines.Next(text)) text = {};
-    } while (text.ends_with('\\'));
+    } while (GoesOn(text));
     text = joined.append(text);
     return true;
 }

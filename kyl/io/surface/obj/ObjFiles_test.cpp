@@ -96,6 +96,7 @@ TEST_F(ObjFiles, FacesBecomeTriangles) {
         {"faces first, tabs", "f\t1\t2\t3\n" + Square, {1}, 0.5},
         {"counted back", "v 9 9 9\n" + Square + "f -4 -3 -2\nv 7 7 7\n", {1}, 0.5},
         {"lines that go on", Square + "f 1 \\\r\n2 3\\\n4\nf 1 2 5\\", {2}, 1.0, 1},
+        {"a folder in a comment", "# D:\\parts\\\n" + Square + "f 1 2 3 # C:\\\nf 1 3 4", {2}, 1.0},
         {"weights", "v 0 0 0 1\nv 1 0 0 1\nv 0 1 0 1\nf 1 2 3\n", {1}, 0.5},
         {"a dart", "v 0 0 0\nv 2 1.5 0\nv 4 0 0\nv 2 3 0\nf 1 2 3 4\n", {2}, 3.0},
         {"a dart from its notch", "v 0 0 0\nv 2 1.5 0\nv 4 0 0\nv 2 3 0\nf 2 3 4 1\n", {2}, 3.0},
