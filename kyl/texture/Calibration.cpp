@@ -100,6 +100,13 @@ CamExternalParams TurnedToPoints(const Points& points, const CamInternalParams& 
     return {turn.Linear(), pose.GetPosition()};
 }
 
+bool HasItsBackTo(const Points& points, const CamExternalParams& pose) {
+    GVector3 way;
+    for (const KylTexRefPoint* const point : points) way += (point->Point - pose.GetPosition()).Normalized();
+    return Dot(way, pose.GetOrientation().Column(2)) > 0.0;
+}
+
+// Points on a wall also fit a camera on its other side, which sees them behind itself: that one is passed over.
 bool ImprovePose(const Points& points, const CamInternalParams& lens, CamExternalParams& pose,
                  OptimisationMatrixType sought, const Control& control) {
     const CamInternalParams known = WithoutHigherTerms(lens);
@@ -112,8 +119,12 @@ bool ImprovePose(const Points& points, const CamInternalParams& lens, CamExterna
         std::vector<Unknown> unknowns;
         if (sought != OptimisationMatrixType::Orientation) trial.Pose.AddPosition(unknowns);
         if (sought != OptimisationMatrixType::Position) trial.Pose.AddOrientation(unknowns);
-        if (!trial.Improve(unknowns, control, least)) continue;
-        pose = trial.Pose.InWorld();
+        double sum = least;
+        if (!trial.Improve(unknowns, control, sum)) continue;
+        const CamExternalParams found = trial.Pose.InWorld();
+        if (sought != OptimisationMatrixType::Position && HasItsBackTo(points, found)) continue;
+        least = sum;
+        pose = found;
         isBetter = true;
     }
     return isBetter;

@@ -90,6 +90,27 @@ TEST(Calibration, BringsBackAPose) {
     }
 }
 
+TEST(Calibration, APoseIsFoundOnTheRightSideOfAWall) {
+    Random random;
+    for (int i = 0; i < 10; ++i) {
+        SCOPED_TRACE(i);
+        const CamExternalParams truth(random.Motion().Linear(), random.Point());
+        const Matrix3x3& axes = truth.GetOrientation();
+        const GVector3 acrossWall = axes * GVector3(0.3, 0.2, -1);
+        KylTextureMap map = Camera(ProjectionType::Perspective, truth);
+        while (map.GetRefPointTable().size() < 12) {
+            const GVector3 ray = axes * GVector3(random.Number(-0.5, 0.5), random.Number(-0.3, 0.3), -1);
+            const GPointDouble p = truth.GetPosition() + 10.0 / Dot(ray, acrossWall) * ray;
+            double uv[2];
+            if (map.ProjectPtToImage(p, uv, 0, true)) Pick(map, p, uv);
+        }
+        const Points points(map.GetRefPointTable().begin(), map.GetRefPointTable().end());
+        CamExternalParams pose(Turn(random.Direction(), 170) * axes, truth.GetPosition() + random.Direction() * 0.3);
+        EXPECT_TRUE(OptimizePoseFromRefPoints(points, map.GetInternalParams(), pose));
+        ExpectSamePose(pose, truth, 1e-6);
+    }
+}
+
 TEST(Calibration, BringsBackALens) {
     Random random;
     const CamExternalParams pose(random.Motion().Linear(), {3, 4, 5});
