@@ -52,7 +52,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
         }
     };
     extract();
-    const Sides sides = UsesScanningDirections ? Sides::Kept : FindSides(*Volume, *Contour);
+    const Sides sides = UsesScanningDirections ? Sides::Kept : FindSides(*Volume, *Contour, &m_Progress);
     FacesOutwards = sides == Sides::Outwards;
     if (sides != Sides::Kept) {
         extract();

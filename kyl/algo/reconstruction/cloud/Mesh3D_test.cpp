@@ -8,12 +8,14 @@
 #include <tuple>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/Grid.h"
@@ -21,6 +23,7 @@
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
+#include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -328,6 +331,8 @@ TEST(Mesh3D, HoleOptions) {
     Mesh3D_internal work(input);
     work.CreateGPolyVolume();
     for (int i = 0; i < 2; ++i) work.CreatePolyCont(false);  // the second surface takes the place of the first
+    const StoppingGauge stopped;
+    EXPECT_THROW(FindSides(*work.Volume, *work.Contour, &stopped), Exception::E_Escape);
 
     using enum EHoleOption;
     input.SizeTriHole = 0.0;

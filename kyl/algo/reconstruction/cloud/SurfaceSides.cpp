@@ -18,6 +18,7 @@
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -113,9 +114,13 @@ struct Division {
     bool IsClosed = true;        // all of the enclosing box lies outside; else only most of it
 };
 
-Division Divide(const GPolyVolum& volume) {
+Division Divide(const GPolyVolum& volume, const Thermometer* progress) {
     SideSets sets(volume.Tetras.size());
-    for (const SameSides& hint : HintsBySureness(volume)) sets.Unite(hint);  // what contradicts surer ones is ignored
+    std::size_t count = 0;
+    for (const SameSides& hint : HintsBySureness(volume)) {
+        if (count++ % 0x100000 == 0) ThrowIfStopped(progress);
+        sets.Unite(hint);  // what contradicts surer ones is ignored
+    }
 
     Division division;
     division.IsInside.resize(volume.Tetras.size());
@@ -266,9 +271,9 @@ bool HasBorder(const GPolyCont& contour) {
 
 }  // namespace
 
-Sides FindSides(GPolyVolum& volume, const GPolyCont& contour) {
+Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, const Thermometer* progress) {
     if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
-    const Division division = Divide(volume);
+    const Division division = Divide(volume, progress);
     if (IsTrustworthy(division, volume)) {
         if (!FacesBothWays(contour, division.IsInside)) return Sides::Kept;
         DirectOutwards(volume, division.IsInside);

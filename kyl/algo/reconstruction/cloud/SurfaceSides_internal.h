@@ -4,6 +4,8 @@
 // there on it faces the wrong way, until it meets itself and leaves a tear. From afar such patches stand out.
 #pragma once
 
+#include "kyl/Fwd.h"
+
 namespace kyl::Data::Surface {
 class GPolyCont;
 class GPolyVolum;
@@ -17,7 +19,8 @@ enum class Sides {
     OneFront,  // extracted again, it will face one way, whichever that is
 };
 // For a surface that was extracted from the volume without scanning directions. Unless it is kept, gives the vertices
-// directions by which another extraction tells the sides apart.
-Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour);
+// directions by which another extraction tells the sides apart. Throws Exception::E_Escape after a stop.
+Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour,
+                const Thermometer* progress);
 
 }  // namespace kyl::Algo::Reconstruction
