@@ -14,6 +14,13 @@ using namespace Fit;
 namespace {
 
 using Flag = GCloud::CircleFit;
+constexpr unsigned AllKept = Flag::KeepRadius | Flag::KeepCentre | Flag::KeepNormal;
+
+// Whether heights over the plane don't count. They don't in a fit that keeps the normal; but with the whole circle
+// kept, there is no fit.
+bool IsFlat(unsigned flags, bool inPlane) {
+    return inPlane || ((flags & Flag::KeepNormal) && (flags & AllKept) != AllKept);
+}
 
 std::optional<Round> CircleThrough(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
     Round circle;
@@ -151,10 +158,8 @@ int GCloud::BestCircle(GPointDouble& centre, GVector3& normal, double& radius, u
     if (GetNumber() < 2) return 1;
     const Points points = PointsOf(*this);
     Round circle{centre, normal.Normalized(), radius};
-    if (constexpr unsigned All = Flag::KeepRadius | Flag::KeepCentre | Flag::KeepNormal; (flags & All) != All) {
-        inPlane = inPlane || (flags & Flag::KeepNormal);
-        if (!FitCircle(*this, points, flags, inPlane, circle, progress)) return 1;
-    }
+    inPlane = IsFlat(flags, inPlane);
+    if ((flags & AllKept) != AllKept && !FitCircle(*this, points, flags, inPlane, circle, progress)) return 1;
     centre = circle.Centre, normal = circle.Axis, radius = circle.Radius;
 
     if (maxDeviation || rmsDeviation) {
@@ -177,7 +182,7 @@ int GCloud::BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& nor
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
         return points.BestCircle(centre, normal, radius, flags, inPlane, drawing, &maxDeviation, &rmsDeviation, stage);
     };
-    const bool isFlat = inPlane || (flags & Flag::KeepNormal);  // else the height over the plane counts too
+    const bool isFlat = IsFlat(flags, inPlane);
     const auto residualOf = [&](const GPointDouble& p) {
         const double distance = PartAcross(p - centre, normal).Length();
         if (distance < 0.01 * radius) return RejectedFirst;

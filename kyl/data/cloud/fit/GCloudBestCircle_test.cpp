@@ -122,8 +122,12 @@ TEST(GCloudBestCircle, SetsTheWorstPointsAside) {
                   flags == 32 ? 30u : 0u);
     }
     for (int i = 0; i < 20; ++i) cloud.AddPoint(bench.At(10.0 * std::cos(i), 10.0 * std::sin(i), 0.5 + 0.1 * i));
-    ASSERT_EQ(circle.FitWithout(80, cloud, 0, nullptr, false), 0);  // in space, those over the circle are strays too
-    EXPECT_LT(circle.Max, 0.01);
+    for (const unsigned flags :
+         {0u, 0u + GCloud::CircleFit::KeepRadius + GCloud::CircleFit::KeepCentre + GCloud::CircleFit::KeepNormal}) {
+        // In space, those over the circle are strays too.
+        ASSERT_EQ(circle.FitWithout(80, cloud, flags, nullptr, false), 0);
+        EXPECT_LT(circle.Max, 0.01);
+    }
     progress.RequestStop();
     EXPECT_ANY_THROW(circle.FitWithout(60, cloud, 0, &progress));
 }
