@@ -117,7 +117,7 @@ public:
     enum class WaitMode {
         DontWait = 0,  // builds big octrees in the background; asking for one meanwhile gives null
         Wait = 1,      // builds octrees on the calling thread; asking waits
-        Cancel = 2,    // as Wait, but asking stops what runs, and gives the octree as far as it is filled
+        Cancel = 2,    // as Wait, but asking stops what runs, and gives what is filled, until anyone asks for more
     };
 
     enum class AutoCompactOption { None = 0, Selected = 1, Rejected = 2, Both = 3 };
