@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
@@ -303,12 +304,16 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, double trace) {
     std::vector<std::unique_ptr<GPolyhedron>> parts =
         GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(mesh), false);
     if (std::ranges::any_of(parts, [&](const auto& part) { return FacesInwards(*part) != isInverted; })) return nullptr;
-    std::unique_ptr<GPolyhedron> whole;
-    for (auto& part : parts) {
-        if (isInverted) TurnOver(*part);
-        whole = whole ? Unite(*whole, *part, false, trace) : std::move(part);
-        if (!whole) return nullptr;
+    if (isInverted)
+        for (auto& part : parts) TurnOver(*part);
+    // Two by two: if all joined the first one, that would be gone through once for each of them.
+    for (std::size_t step = 1; step < parts.size(); step *= 2) {
+        for (std::size_t i = 0; i + step < parts.size(); i += 2 * step) {
+            parts[i] = Unite(*parts[i], *std::exchange(parts[i + step], nullptr), false, trace);
+            if (!parts[i]) return nullptr;
+        }
     }
+    std::unique_ptr<GPolyhedron> whole = std::move(parts.front());
     if (isInverted) TurnOver(*whole);
     return whole;
 }

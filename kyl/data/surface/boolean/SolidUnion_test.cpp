@@ -30,13 +30,16 @@ TEST(SolidUnion, CubesOnOneGrid) {
 }
 
 TEST(SolidUnion, PartsThatOverlapCountOnce) {
-    const GPolyhedron a = Shapes::Together(Shapes::Cube(2.0), Shapes::Cube(2.0, {1.0, 0.5, 0.25}));
+    const GPolyhedron apart =
+        Shapes::Together(Shapes::Cube(1.0, {5.0, 5.0, 5.0}), Shapes::Cube(1.0, {5.5, 5.25, 5.125}));
+    const GPolyhedron a =
+        Shapes::Together(Shapes::Together(Shapes::Cube(2.0), apart), Shapes::Cube(2.0, {1.0, 0.5, 0.25}));
     const GPolyhedron b = Shapes::Cube(2.0, {0.75, -0.25, 1.1});  // meets both, and where they overlap
     const auto whole = UniteSolids(a, b, /*onlyOfA=*/false, Trace);
     ASSERT_TRUE(whole);
     ExpectSound(*whole);
     EXPECT_FALSE(whole->HasSelfIntersection(nullptr, nullptr));
-    const double ofA = 16.0 - 1.0 * 1.5 * 1.75, withFirst = 1.25 * 1.75 * 0.9, withSecond = 1.75 * 1.25 * 1.15,
+    const double ofA = 16.0 - 1.0 * 1.5 * 1.75 + 2.0 - 0.5 * 0.75 * 0.875, withFirst = 1.25 * 1.75 * 0.9, withSecond = 1.75 * 1.25 * 1.15,
                  withBoth = 1.0 * 1.25 * 0.9;
     EXPECT_NEAR(whole->GetVolume(nullptr, false), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-5);
 }
