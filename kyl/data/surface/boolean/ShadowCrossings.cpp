@@ -415,7 +415,11 @@ int FindTwin(const Triangle& t, int edge) {
 
 ClosedSurface::ClosedSurface(const GPolyhedron& mesh)
     : Normals(mesh.Vertices.size()), Edges(3 * mesh.Triangles.size()) {
-    for (const MeshVertex* const v : mesh.Vertices) Originals.push_back(v->Position);
+    for (const MeshVertex* const v : mesh.Vertices) {
+        const GPointDouble& p = v->Position;
+        if (!std::isfinite(p.x) || !std::isfinite(p.y) || !std::isfinite(p.z)) throw Exception::TopologyError();
+        Originals.push_back(p);
+    }
     Places = Originals;
     for (const Triangle* const t : mesh.Triangles) {
         const GVector3 normal(t->Corner(0), t->Corner(1), t->Corner(2), false);

@@ -24,7 +24,7 @@ struct ClosedSurface {
     std::vector<GVector3> Normals;        // of the vertices, of any length
     std::vector<HalfEdge> Edges;
 
-    // Throws for a mesh that is open, or whose neighbours face differently.
+    // Throws for a mesh that is open, whose neighbours face differently, or with a vertex that isn't finite.
     explicit ClosedSurface(const GPolyhedron& mesh);
     // Moves all triangles outwards by at least the distance, as far as their corners allow.
     void Swell(double distance);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/MeshJudge.h"
@@ -39,9 +41,19 @@ TEST(SolidUnion, PartsThatOverlapCountOnce) {
     ASSERT_TRUE(whole);
     ExpectSound(*whole);
     EXPECT_FALSE(whole->HasSelfIntersection(nullptr, nullptr));
-    const double ofA = 16.0 - 1.0 * 1.5 * 1.75 + 2.0 - 0.5 * 0.75 * 0.875, withFirst = 1.25 * 1.75 * 0.9, withSecond = 1.75 * 1.25 * 1.15,
-                 withBoth = 1.0 * 1.25 * 0.9;
+    const double ofA = 16.0 - 1.0 * 1.5 * 1.75 + 2.0 - 0.5 * 0.75 * 0.875, withFirst = 1.25 * 1.75 * 0.9,
+                 withSecond = 1.75 * 1.25 * 1.15, withBoth = 1.0 * 1.25 * 0.9;
     EXPECT_NEAR(whole->GetVolume(nullptr, false), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-5);
+}
+
+TEST(SolidUnion, RefusesPlacesThatAreNotFinite) {
+    const GPolyhedron b = Shapes::Cube(1.0, {0.5, 0.5, 0.5});
+    for (const double value : {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::quiet_NaN()}) {
+        GPolyhedron a = Shapes::GriddedCube(4);
+        a.Vertices[7]->Position.y = value;
+        EXPECT_FALSE(UniteSolids(a, b, /*onlyOfA=*/false, Trace));
+        EXPECT_FALSE(UniteSolids(b, a, /*onlyOfA=*/false, Trace));
+    }
 }
 
 }  // namespace
