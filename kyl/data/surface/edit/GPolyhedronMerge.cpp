@@ -21,6 +21,7 @@ namespace kyl::Data::Surface {
 using Multithread::Indices;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
+using Primitive::ColorValue;
 
 namespace {
 
@@ -92,8 +93,8 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
 }
 
 // If the meshes are all of one type, this one becomes so too, and its range of values takes in all of theirs; but it
-// doesn't lose what it shows to meshes that show nothing. Values that are stored as steps of a range are stored anew
-// for the common one.
+// doesn't lose what it shows to meshes that show nothing. Vertices that come without a value then have none, not 0.
+// Values that are stored as steps of a range are stored anew for the common one.
 void GPolyhedron::TakeTypeOf(const Collection::TableSimpleOf<GPolyhedron>& meshes) {
     float min = std::numeric_limits<float>::max(), max = -min;
     const auto widen = [&](const GPolyhedron& mesh) {
@@ -110,8 +111,24 @@ void GPolyhedron::TakeTypeOf(const Collection::TableSimpleOf<GPolyhedron>& meshe
         widen(*mesh);
     }
     if (!Triangles.empty()) widen(*this);
+    const bool hadNoValues = m_Type == NoValue;
     if (type && !isMixed && (*type != NoValue || Triangles.empty())) SetType(*type);
-    if (!(m_Type & FloatValue) || min > max) return;
+    if (!(m_Type & FloatValue)) return;
+
+    ColorValue none;
+    if (m_Type == FloatValue)
+        none.SetValueFloat(ColorValue::NoValue);
+    else
+        none.SetRGB(std::uint8_t(128), std::uint8_t(128), std::uint8_t(128));
+    const auto markAsUnmeasured = [none](const GPolyhedron& mesh) {
+        ParallelForEach(MakeBlockedRange(mesh.Vertices), [none](MeshVertex* v) {
+            if (v && v->Colour == ColorValue()) v->Colour = none;
+        });
+    };
+    for (const GPolyhedron* const mesh : meshes)
+        if (mesh && mesh->m_Type == NoValue) markAsUnmeasured(*mesh);
+    if (hadNoValues) markAsUnmeasured(*this);
+    if (min > max) return;
 
     const auto storeAnew = [&](const GPolyhedron& mesh) {
         if (mesh.m_Type != CompressedValue || (mesh.m_GradientMin == min && mesh.m_GradientMax == max)) return;

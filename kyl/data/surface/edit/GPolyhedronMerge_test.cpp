@@ -13,6 +13,7 @@ namespace kyl::Data::Surface {
 namespace {
 
 namespace Shapes = Testing::Shapes;
+using Primitive::ColorValue;
 using Texture::KylTextureStatic;
 
 TEST(GPolyhedronMerge, MeshesMoveIntoAnother) {
@@ -142,6 +143,26 @@ TEST(GPolyhedronMerge, TypesAndRanges) {
     mesh.AddCompound(valued(GPolyhedron::RgbColor, 0.0f, 1.0f, 0.5f), 0, nullptr);
     mesh.AddCompound(std::make_unique<GPolyhedron>(Shapes::Tetrahedron()), 0, nullptr);
     EXPECT_EQ(mesh.GetType(), GPolyhedron::RgbColor) << "a mesh without colours takes none away";
+}
+
+TEST(GPolyhedronMerge, WhatWasNotMeasuredHasNoValue) {
+    for (const int type : {GPolyhedron::FloatValue, GPolyhedron::CompressedValue}) {
+        for (const bool isPlainFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << type << " " << isPlainFirst);
+            auto measured = std::make_unique<GPolyhedron>(Shapes::Tetrahedron());
+            for (MeshVertex* const v : measured->Vertices) v->Colour.SetValueFloat(1.5f);
+            measured->SetType(GPolyhedron::FloatValue);
+            measured->SetGradientRange(1.0f, 2.0f);
+            measured->SetType(type);
+            auto plain = std::make_unique<GPolyhedron>(Shapes::Moved(Shapes::Tetrahedron(), {10.0, 0.0, 0.0}));
+
+            GPolyhedron& mesh = isPlainFirst ? *plain : *measured;
+            mesh.AddCompound(std::move(isPlainFirst ? measured : plain), 0, nullptr);
+            EXPECT_EQ(mesh.GetType(), type);
+            for (const MeshVertex* const v : mesh.Vertices)
+                EXPECT_EQ(v->Colour.GetValue(1.0f, 2.0f), v->Position.x < 5.0 ? 1.5f : ColorValue::NoValue);
+        }
+    }
 }
 
 }  // namespace
