@@ -15,10 +15,10 @@ namespace kyl::Data::Surface {
 
 namespace {
 
-std::vector<Mesh> CutAlong(const Mesh& whole, const std::vector<Multiline>& lines, Thermometer* progress) {
-    Mesh copy = whole.Clone();
-    SplitAtPoints(copy, lines);
-    return GPolyhedron::MeshContour({}, {}, copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,
+// Uses the mesh up.
+std::vector<Mesh> CutAlong(Mesh mesh, const std::vector<Multiline>& lines, Thermometer* progress) {
+    SplitAtPoints(mesh, lines);
+    return GPolyhedron::MeshContour({}, {}, mesh, lines, 0.0, GPolyhedron::EdgeSplit::Always,
                                     GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close, 0.0);
 }
 
@@ -46,11 +46,11 @@ int GPolyhedron::Divide_Private(Collection::TableSimpleOf<GPolyhedron>& pieces,
     using Algo::Projection::ProjectMultilineOnMesh;
     if (lines.empty() || GetNumberOfPieces(false) != 1) return DivideUnfitInput;
 
-    const Mesh whole(std::make_unique<GPolyhedron>(*this));
+    const Mesh copy(std::make_unique<GPolyhedron>(*this));
     std::vector<Multiline> projected;
     for (const Line::GMultiLine* const line : lines) {
         const auto [onMesh, code] =
-            ProjectMultilineOnMesh::Compute({.Mesh = whole,
+            ProjectMultilineOnMesh::Compute({.Mesh = copy,
                                              .MultilineToProject = Multiline(Line::GMultiLine(*line)),
                                              .UseAlongDirection = true,
                                              .FillHoles = true});
@@ -58,8 +58,9 @@ int GPolyhedron::Divide_Private(Collection::TableSimpleOf<GPolyhedron>& pieces,
         projected.insert(projected.end(), onMesh.ProjectedMultilines.begin(), onMesh.ProjectedMultilines.end());
     }
     const std::size_t expected = lines.size() + std::size_t(1);
-    std::vector<Mesh> zones = CutAlong(whole, projected, progress);
-    if (zones.size() != expected && CutLoopsOff(projected)) zones = CutAlong(whole, projected, progress);
+    std::vector<Mesh> zones = CutAlong(copy, projected, progress);
+    if (zones.size() != expected && CutLoopsOff(projected))
+        zones = CutAlong(Mesh(std::make_unique<GPolyhedron>(*this)), projected, progress);
     if (zones.size() != expected) return DivideFailed;
 
     const bool hasSeed = seed && Vertices.IsPresent(seed);
