@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
@@ -202,6 +204,23 @@ TEST(MeshBoolean, ShellsThatAreNotCutAreNotLost) {
     EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 62.0, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshSubtract>(b, a), 64.0 - 1.125, 1e-9);
     EXPECT_NEAR(AreaOf<MeshCutIn>(b, a), 3.0, 1e-9);
+}
+
+// A ball whose poles are one vertex. If that passed for a fault of the union, the slower way would part them.
+TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
+    auto [points, triangles] = Shapes::ToArrays(Shapes::Globe(500));
+    const auto byHeight = [](const GPointDouble& p, const GPointDouble& q) { return p.z < q.z; };
+    const auto [south, north] = std::minmax_element(points.begin(), points.end(), byHeight);
+    for (Shapes::Corners& corners : triangles)
+        std::ranges::replace(corners, unsigned(south - points.begin()), unsigned(north - points.begin()));
+    *north = {};
+    GPolyhedron apple = Shapes::FromArrays(points, triangles);
+    apple.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    const auto [output, code] =
+        MeshUnion::Compute({Mesh(std::move(apple)), Mesh(Shapes::Cube(1.0, {0.5, -0.5, -0.4}))});
+    ASSERT_EQ(code, ExitCode::Success);
+    ExpectSound(output.Meshes[0]);
+    EXPECT_EQ(CountPinchedVertices(output.Meshes[0]), 1u);
 }
 
 TEST(MeshBoolean, Refusals) {

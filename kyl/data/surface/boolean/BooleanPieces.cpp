@@ -11,12 +11,12 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
 #include <limits>
 #include <map>
 #include <numbers>
 #include <optional>
+#include <set>
 #include <unordered_set>
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
@@ -380,9 +380,8 @@ void RemoveFolds(GPolyhedron& mesh) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
 }
 
-// Whether any vertex has triangles that can't be reached by turning around it: pieces that should be apart, or outside
-// in, have been sewn together there.
-bool IsPinched(const GPolyhedron& mesh) {
+// The places of vertices with triangles that can't be reached by turning around them.
+std::vector<GPointDouble> FindPinches(const GPolyhedron& mesh) {
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
     std::vector<const Triangle*> users(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles)
@@ -390,13 +389,24 @@ bool IsPinched(const GPolyhedron& mesh) {
             ++counts[v->TableIndex];
             users[v->TableIndex] = t;
         }
-    std::atomic<bool> isPinched = false;
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(counts), [&](std::size_t v) {
-        std::uint32_t reached = 0;
-        if (counts[v] > 0) Primitive::WalkFan(users[v], mesh.Vertices[v], [&](Triangle&, int) { ++reached; });
-        if (reached != counts[v]) isPinched = true;
+        if (counts[v] > 0) Primitive::WalkFan(users[v], mesh.Vertices[v], [&](Triangle&, int) { --counts[v]; });
     });
-    return isPinched;
+    std::vector<GPointDouble> places;
+    for (std::uint32_t v = 0; v < counts.size(); ++v)
+        if (counts[v] != 0) places.push_back(mesh.Vertices[v]->Position);
+    return places;
+}
+
+// Whether pieces that should be apart, or outside in, have been sewn together in a vertex. The solids may have come
+// with pinches of their own.
+bool IsPinchedAnew(const GPolyhedron& mesh, const GPolyhedron& a, const GPolyhedron& b) {
+    const std::vector<GPointDouble> pinches = FindPinches(mesh);
+    if (pinches.empty()) return false;
+    std::set<GPointDouble> known;
+    for (const GPolyhedron* const solid : {&a, &b})
+        for (const GPointDouble& p : FindPinches(*solid)) known.insert(p);
+    return !std::ranges::all_of(pinches, [&](const GPointDouble& p) { return known.contains(p); });
 }
 
 }  // namespace
@@ -431,7 +441,7 @@ std::unique_ptr<GPolyhedron> UnitePieces(CutSurface& a, CutSurface& b, bool only
         if (isTaken(piece)) taken.push_back(&piece);
     std::unique_ptr<GPolyhedron> mesh = Assemble(taken, seams, progress);
     RemoveFolds(*mesh);
-    return onlyOfA || !IsPinched(*mesh) ? std::move(mesh) : nullptr;
+    return onlyOfA || !IsPinchedAnew(*mesh, a.Whole, b.Whole) ? std::move(mesh) : nullptr;
 }
 
 }  // namespace kyl::Data::Surface::Details
