@@ -360,12 +360,22 @@ private:
             isKnown[i] = known != m_KnownEnds.end() && known->second == EndsOf(*m_Chains[i]);
         }
         m_KnownEnds.clear();
+        // So a known chain leaps from one unknown chain to the next. For each place, one past the last of them before
+        // it.
+        std::vector<std::size_t> unknownBefore(count + 1);
+        const auto findUnknown = [&] {
+            for (std::size_t i = 0; i < isKnown.size(); ++i)
+                unknownBefore[i + 1] = isKnown[i] ? unknownBefore[i] : i + 1;
+        };
+        findUnknown();
         for (std::size_t i = 0; i < m_Chains.size(); ++i) {
-            for (std::size_t j = m_Chains.size() - 1; j > i; --j) {
-                if ((isKnown[i] && isKnown[j]) || !Join(*m_Chains[i], *m_Chains[j], state)) continue;
-                m_Chains.erase(m_Chains.begin() + std::ptrdiff_t(j));
-                isKnown.erase(isKnown.begin() + std::ptrdiff_t(j));
+            const auto lastBefore = [&](std::size_t end) { return isKnown[i] ? unknownBefore[end] : end; };
+            for (std::size_t end = lastBefore(m_Chains.size()); end > i + 1; end = lastBefore(end - 1)) {
+                if (!Join(*m_Chains[i], *m_Chains[end - 1], state)) continue;
+                m_Chains.erase(m_Chains.begin() + std::ptrdiff_t(end - 1));
+                isKnown.erase(isKnown.begin() + std::ptrdiff_t(end - 1));
                 isKnown[i] = false;
+                findUnknown();
                 state.hasChanged = true;
                 if (i + 1 < m_Chains.size()) state.looksAtAllChains = true;
             }
