@@ -132,7 +132,8 @@ CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool by
 
     Data::Feature::FPlane plane;
     Math::Utility::MeanPlane(cube.m_Points, plane);
-    const std::set<GPointDouble> places(cube.m_Points.begin(), cube.m_Points.end());
+    std::set<GPointDouble> places;  // four will do: a cell may hold millions of points
+    for (std::size_t i = 0; i < cube.m_Points.size() && places.size() < 4; ++i) places.insert(cube.m_Points[i]);
     if (places.size() < 4 || !plane.Normal.IsValid()) return {};  // these lie in a plane, whatever the noise
     CellNoise noise{cube.m_Points.size()};
     for (const GPointDouble& p : cube.m_Points) noise.SumOfSquares += std::pow(Dot(p - plane.Center, plane.Normal), 2);
