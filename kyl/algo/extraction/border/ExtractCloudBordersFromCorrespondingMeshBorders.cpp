@@ -16,6 +16,30 @@ namespace {
 using Output = ExtractCloudBordersFromCorrespondingMeshBorders::Output;
 using ExitCode = ExtractCloudBordersFromCorrespondingMeshBorders::ExitCode;
 
+struct Inside {
+    GPointDouble Middle;
+    double Reach;  // from there, well within a hole: two fifths of the radius of a round one, or of the width of a slot
+};
+
+Inside InsideOf(const Multiline& border) {
+    const GPointDouble origin = border[0];
+    GVector3 middle, doubleArea;
+    double length = 0.0;
+    for (unsigned i = 0; i < border.GetPointCount(); ++i) {
+        const GVector3 a = border[i] - origin, b = border[(i + 1) % border.GetPointCount()] - origin;
+        middle += (a + b) * (0.5 * (b - a).Length());
+        doubleArea += Cross(a, b);
+        length += (b - a).Length();
+    }
+    return {origin + middle / length, 0.4 * doubleArea.Length() / length};
+}
+
+// Scattered points leave gaps whose borders are as long as those of small holes, but run around other points.
+bool IsHole(const Details::BorderInCloudExtractor& extractor, const Multiline& border, const Multiline& reference) {
+    return extractor.GetNumberNeighbors(extractor.GetPointInWorkingScale(InsideOf(border).Middle),
+                                        extractor.GetDistanceInWorkingScale(InsideOf(reference).Reach)) == 0;
+}
+
 // The usual threshold passes over holes that are narrower, and may give a few corners of one, or a neighbouring hole.
 // So the borders whose lengths don't agree with the mesh are sought again with a smaller one, and the better result
 // counts.
@@ -45,6 +69,7 @@ void SeekNarrowHoles(Details::BorderInCloudExtractor& extractor,
     for (std::size_t k = 0; k < doubtful.size(); ++k) {
         const std::size_t i = doubtful[k];
         if (!(mismatch(i, again.Borders[k]) < std::min(mismatch(i, output.Borders[i]), LeastAgreement))) continue;
+        if (!IsHole(extractor, *again.Borders[k], references[i])) continue;
         output.Borders[i] = again.Borders[k];
         output.FlaggedPointSets[i] = std::move(again.FlaggedPointSets[k]);
     }

@@ -10,6 +10,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Plates.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
@@ -115,6 +116,20 @@ TEST(CloudBorders, AMeshNamesAHoleNarrowerThanTheUsualThreshold) {
     ExpectBorder(*output.Borders[0], plate, false);
     EXPECT_NEAR(output.Borders[1]->GetLength() / plate.Spacing / plate.RimLength(), 1.0, 0.2);
     for (const GPointDouble& p : *output.Borders[1]) ASSERT_LT(plate.FromRim(p), 2.0);
+}
+
+TEST(CloudBorders, AMeshNamesNoGapBetweenScatteredPointsAsItsHole) {
+    Random random;
+    PointCloud cloud;
+    for (int i = 0; i < 4900; ++i) cloud.AddPoint({random.Number(-35, 35), random.Number(-35, 35), 0});
+    const auto place = [](double u, double v) { return GPointDouble(70 * u - 35, 70 * v - 35, 0); };
+    const auto isHole = [](const GPointDouble& p) { return std::hypot(p.x, p.y) < 5.0; };
+    const Mesh mesh(Shapes::Without(Shapes::Patch(70, 70, place), isHole));
+    const auto [contours, found] = ExtractMeshAllFreeContour::Compute({mesh});
+    const auto [output, code] = FromMesh::Compute({cloud, contours.Contours, mesh});
+    ASSERT_EQ(output.Borders.size(), 2u);
+    EXPECT_TRUE(output.Borders[0]);
+    EXPECT_FALSE(output.Borders[1]);
 }
 
 TEST(CloudBorders, PicksThatGiveNoBorder) {
