@@ -52,13 +52,13 @@ std::vector<Chunk> GatherChunks(const Mesh& mesh) {
 }
 
 // The pairs of chunks, the smaller id first, that hang together by an edge. Where they lie on each other, the sheet is
-// folded, and without one of them it would be open.
+// folded, and without one of them it would be open. Copies that face the same way only have the edge in common.
 using Joints = std::set<std::pair<std::uint32_t, std::uint32_t>>;
 
 Joints FindJoints(const Mesh& mesh) {
     Joints joints;
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() != 2) return;
+        if (sides.size() != 2 || sides[0].Rises == sides[1].Rises) return;
         const auto idOf = [&](int i) { return GetHealingEd(mesh.GetTriangle(sides[i].Owner))->ChunkId; };
         if (idOf(0) != idOf(1)) joints.insert(std::minmax(idOf(0), idOf(1)));
     });
