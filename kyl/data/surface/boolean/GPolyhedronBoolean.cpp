@@ -234,14 +234,17 @@ std::unique_ptr<GPolyhedron::MeshTable> UniteByTraces(const GPolyhedron& a, cons
 // Whether any two vertices share several edges, as where solids that only touch were left joined.
 bool HasDoubledEdge(const GPolyhedron& mesh) {
     std::atomic<bool> isFound = false;
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(mesh.Vertices), [&](std::size_t i) {
-        const MeshVertex* const v = mesh.Vertices[i];
-        if (!v || !v->TriUsing) return;
+    Multithread::TBBHelper::ParallelForRange(Multithread::Indices(mesh.Vertices), [&](const auto& chunk) {
         std::vector<const MeshVertex*> around;
-        Primitive::WalkFan(v->TriUsing, v,
-                           [&](const Triangle& t, int k) { around.push_back(t.Vertex[Primitive::NextCorner(k)]); });
-        std::ranges::sort(around);
-        if (std::ranges::adjacent_find(around) != around.end()) isFound = true;
+        for (const auto i : chunk) {
+            const MeshVertex* const v = mesh.Vertices[i];
+            if (!v || !v->TriUsing) continue;
+            around.clear();
+            Primitive::WalkFan(v->TriUsing, v,
+                               [&](const Triangle& t, int k) { around.push_back(t.Vertex[Primitive::NextCorner(k)]); });
+            std::ranges::sort(around);
+            if (std::ranges::adjacent_find(around) != around.end()) isFound = true;
+        }
     });
     return isFound;
 }
@@ -253,9 +256,11 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::BooleanOperation_Private(co
                                                                               Thermometer* progress, int mode) {
     const bool onlyOfA = mode & BooleanOnlyFirst;
     Attempt first = Unite(a, b, onlyOfA, progress);
-    const bool isDone =
-        first.Components &&
-        (onlyOfA || std::ranges::none_of(*first.Components, [](const auto* each) { return HasDoubledEdge(*each); }));
+    const auto hasNewDoubledEdge = [&](const MeshTable& components) {
+        return std::ranges::any_of(components, [](const auto* each) { return HasDoubledEdge(*each); }) &&
+               !HasDoubledEdge(a) && !HasDoubledEdge(b);
+    };
+    const bool isDone = first.Components && (onlyOfA || !hasNewDoubledEdge(*first.Components));
     if (isDone || !first.SurfacesMeet || IsStopped(progress)) return std::move(first.Components);
     auto second = UniteByTraces(a, b, onlyOfA, progress);
     return second ? std::move(second) : std::move(first.Components);
