@@ -78,6 +78,7 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          2.238},
         {"a beam that goes on in another", Together(Cube(), Cube(1.0, {0.75, 0.0, 0.0})), 1e-6, 1.75},
         {"one cube meshed twice", Together(Cube(), GriddedCube(2)), 1e-6, 1.0},
+        {"a round boss on a plate", Together(Box({4, 4, 1}, 1, {-2, -2, -1}), Cylinder(1.0, 1.0, 64)), 1e-6, 19.1365},
         {"corners that rounding has set apart", Together(Cube(), Box({1, 2, 1}, 1, {1.0 - 3e-8, 2e-8, -1e-8})), 1e-6,
          3.0},
         {"three with faces in common planes",

@@ -1,34 +1,35 @@
-// Each triangle has a queue of pending cuts. One cut at a time, its ends are inserted as vertices: on an edge that
-// makes two pieces, inside three. The pieces take over the pending cuts, clipped to them, and a cut is done when both
-// its ends are corners.
+// First all vertices are found, then each triangle is triangulated once, with its cuts as constraints.
 //
-// The new edges from the ends to the corners, the guard segments, may cross other pending cuts, which are then made in
-// two halves. So cuts whose guards cross nothing go first.
+// Cuts become pairs of vertices. Two rules keep the sheets together. A vertex on an edge goes to all triangles that
+// have that edge, of whatever sheet. And a vertex that a triangle gets is offered to its partners, the triangles that
+// it meets. Where two cuts of a triangle cross, there is one more vertex. Since only cuts make vertices, and no edge of
+// a triangulation does, this comes to an end however many triangles lie on each other.
 //
-// Two rules keep the sheets together. An edge is split in all triangles that have it, of whatever sheet. And a vertex
-// that a triangle gets is offered as a point cut to its partners, the triangles that it meets.
-//
-// Points are located by their distance in the plane of the uncut triangle, the face: the plane of a thin piece is too
-// uncertain. Links are ignored meanwhile, and made anew in the end.
+// Points are located in the uncut triangle, the face. Links are ignored meanwhile, and made anew in the end.
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <deque>
+#include <map>
 #include <memory>
+#include <numeric>
 #include <optional>
-#include <tuple>
+#include <ranges>
 #include <unordered_map>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
+#include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/geometry/Predicates.h"
 #include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -39,13 +40,14 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::MeshEdit;
 using Location = Triangle::Location;
+using Math::Algebra::Point2D;
+using Math::Algebra::Vector2D;
 
 namespace {
 
-constexpr std::size_t VisitsPerCut = 1000;  // a dozen is usual
-constexpr double RoundingError = 1e-14;     // of a computed point, relative to its coordinates
-// Among points that lie on a line within the tolerance, insertions could undo each other for ever.
-constexpr int MostInsertionsOfVertex = 4;  // into one face
+constexpr double RoundingError = 1e-14;  // of a computed point, relative to its coordinates
+// A vertex on a cut bends it by up to the tolerance, which may make new crossings. Two or three rounds are the rule.
+constexpr int MostRounds = 50;
 
 // ---- Cuts and triangles in a plane
 
@@ -131,19 +133,6 @@ private:
     double m_Tol;
 };
 
-// The longest first; then by their coordinates, so that the order of the input doesn't matter.
-bool SegmentOrder(const SimpleSegment& a, const SimpleSegment& b) {
-    return std::tuple(b.GetLengthSq(), GVector3(b.Origin()), GVector3(b.End())) <
-           std::tuple(a.GetLengthSq(), GVector3(a.Origin()), GVector3(a.End()));
-}
-
-bool SameSegment(const SimpleSegment& a, const SimpleSegment& b, double tolerance) {
-    const auto isEndOfB = [&](const GPointDouble& p) {
-        return std::min((p - b.Origin()).Length(), (p - b.End()).Length()) <= tolerance;
-    };
-    return isEndOfB(a.Origin()) && isEndOfB(a.End()) && a.IsNull(tolerance) == b.IsNull(tolerance);
-}
-
 // ---- The mesh
 
 // Finds the vertex for a point, and makes it if there is none.
@@ -184,100 +173,279 @@ private:
     Partition::PointCells m_Cells;
 };
 
-// Moves a corner to a vertex within the triangle; its texture coordinates follow.
-void ReplaceCorner(Triangle& t, int corner, MeshVertex* v) {
-    if (auto* const uv = Data::Surface::TextureCoordinatesOf(t)) {
-        const GVector3 normal = t.GetNormal(0);
-        Math::Algebra::Point2D mixed{0.0, 0.0};
-        for (unsigned short k = 0; k < 3; ++k) {
-            const GVector3 a = t.Corner(NextCorner(k)) - v->Position, b = t.Corner(PreviousCorner(k)) - v->Position;
-            const double weight = Dot(Cross(a, b), normal) / normal.SquareLength();
-            mixed = {mixed.x + weight * uv->GetCoords(k).x, mixed.y + weight * uv->GetCoords(k).y};
+// ---- One triangle
+
+using Corners = std::array<MeshVertex*, 3>;
+
+// The vertices in and around a triangle, in its plane.
+class Sketch {
+public:
+    // The vertices on each edge come in any order. Without an area above the square of the tolerance, the plane is that
+    // of another triangle.
+    Sketch(const Corners& corners, const std::array<std::vector<MeshVertex*>, 3>& onEdges, double tolerance)
+        : m_Tol(tolerance) {
+        const GPointDouble& origin = corners[0]->Position;
+        const GVector3 side = corners[1]->Position - origin, other = corners[2]->Position - origin;
+        const GVector3 normal = Cross(side, other).Normalized();
+        m_X = side.Normalized();
+        m_Y = Cross(normal, m_X);
+        m_Origin = origin;
+        std::array<Point2D, 3> places{Point2D{0.0, 0.0}, Flatten(corners[1]->Position), Flatten(corners[2]->Position)};
+        if (!(places[1].x * places[2].y > tolerance * tolerance)) places = {{{0.0, 0.0}, {1.0, 0.0}, {0.0, 1.0}}};
+
+        for (std::size_t k = 0; k < 3; ++k) {
+            const std::size_t next = (k + 1) % 3;
+            const GPointDouble& start = corners[k]->Position;
+            const GVector3 along = corners[next]->Position - start;
+            std::vector<std::pair<double, MeshVertex*>> sorted;
+            for (MeshVertex* const v : onEdges[k])
+                sorted.emplace_back(std::clamp(Dot(v->Position - start, along) / along.SquareLength(), 0.0, 1.0), v);
+            std::ranges::sort(sorted, {}, [](const auto& p) { return std::pair(p.first, p.second->TableIndex); });
+            m_EdgeStart[k] = std::uint32_t(m_Vertices.size());
+            Add(corners[k], places[k]);
+            for (const auto& [part, v] : sorted) Add(v, places[k] + part * (places[next] - places[k]));
         }
-        if (normal.SquareLength() > 0.0) uv->SetCoords(static_cast<unsigned short>(corner), mixed);
+        m_OutlineSize = std::uint32_t(m_Vertices.size());
     }
-    t.Vertex[corner] = v;
-}
+
+    void AddInner(MeshVertex* v) {
+        if (!m_Numbers.contains(v)) Add(v, Flatten(v->Position));
+    }
+
+    using Edge = std::pair<std::uint32_t, std::uint32_t>;  // of numbers in the sketch, the lower one first
+    const std::vector<Edge>& GetCuts() const { return m_Cuts; }
+    std::size_t Size() const { return m_Vertices.size(); }
+    bool HasRepeatedVertex() const { return m_Numbers.size() < m_Vertices.size(); }
+    MeshVertex* VertexAt(std::uint32_t i) const { return m_Vertices[i]; }
+
+    // Leaves out what lies along the outline.
+    void AddCut(const MeshVertex* a, const MeshVertex* b) {
+        const auto i = m_Numbers.find(a), j = m_Numbers.find(b);
+        if (i != m_Numbers.end() && j != m_Numbers.end()) AddCut(std::minmax(i->second, j->second));
+    }
+
+    // Takes the cuts apart at the vertices that lie on them.
+    void CutAtVertices() {
+        std::vector<std::uint32_t> byX(m_Places.size());
+        std::iota(byX.begin(), byX.end(), 0u);
+        const auto x = [&](std::uint32_t i) { return m_Places[i].x; };
+        std::ranges::sort(byX, {}, x);
+        std::vector<std::pair<double, std::uint32_t>> chain;
+        for (const auto& [a, b] : std::exchange(m_Cuts, {})) {
+            const Point2D start = m_Places[a];
+            const Vector2D way = m_Places[b] - start;
+            const double length = way.Length();
+            chain = {{0.0, a}, {length, b}};
+            const auto [low, high] = std::minmax({x(a), x(b)});
+            for (auto i = std::ranges::lower_bound(byX, low - m_Tol, {}, x); i != byX.end() && x(*i) <= high + m_Tol;
+                 ++i) {
+                const Vector2D toVertex = m_Places[*i] - start;
+                const double along = Dot(toVertex, way) / length;
+                if (*i != a && *i != b && along > 0.0 && along < length &&
+                    std::abs(Math::Algebra::Cross(way, toVertex)) <= m_Tol * length)
+                    chain.emplace_back(along, *i);
+            }
+            std::ranges::sort(chain);
+            for (std::size_t i = 1; i < chain.size(); ++i) AddCut(std::minmax(chain[i - 1].second, chain[i].second));
+        }
+        std::ranges::sort(m_Cuts);
+        m_Cuts.erase(std::ranges::unique(m_Cuts).begin(), m_Cuts.end());
+    }
+
+    // Calls visit(i, j, where) for the cuts that cross. "where" is the part of cut i before the crossing.
+    template <class Visit>
+    void ForEachCrossing(const Visit& visit) const {
+        struct Span {
+            double Low, High;
+            std::size_t Cut;
+        };
+        std::vector<Span> spans;
+        for (std::size_t i = 0; i < m_Cuts.size(); ++i) {
+            const auto [low, high] = std::minmax(m_Places[m_Cuts[i].first].x, m_Places[m_Cuts[i].second].x);
+            spans.push_back({low, high, i});
+        }
+        std::ranges::sort(spans, {}, [](const Span& s) { return std::pair(s.Low, s.Cut); });
+        for (auto s = spans.begin(); s != spans.end(); ++s)
+            for (auto other = s + 1; other != spans.end() && other->Low <= s->High; ++other)
+                if (const std::optional<double> where = FindCrossing(m_Cuts[s->Cut], m_Cuts[other->Cut]))
+                    visit(s->Cut, other->Cut, *where);
+    }
+
+    // Empty when there is no triangulation.
+    std::vector<Corners> Triangulate() const {
+        std::vector<Edge> edges = m_Cuts;
+        for (std::uint32_t i = 0; i < m_OutlineSize; ++i) edges.emplace_back(i, (i + 1) % m_OutlineSize);
+        const auto [output, code] = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, edges});
+        std::vector<Corners> pieces;
+        for (const auto& [a, b, c] : output.Triangles)
+            if (!IsBeyondEdge({a, b, c})) pieces.push_back({m_Vertices[a], m_Vertices[b], m_Vertices[c]});
+        return pieces;
+    }
+
+private:
+    Point2D Flatten(const GPointDouble& p) const { return {Dot(p - m_Origin, m_X), Dot(p - m_Origin, m_Y)}; }
+
+    void Add(MeshVertex* v, const Point2D& place) {
+        m_Numbers.emplace(v, std::uint32_t(m_Vertices.size()));
+        m_Vertices.push_back(v);
+        m_Places.push_back(place);
+    }
+
+    void AddCut(const Edge& cut) {
+        if (cut.first != cut.second && !LiesOnEdge({cut.first, cut.second, cut.second})) m_Cuts.push_back(cut);
+    }
+
+    // Numbers on edge k run from its start to that of the next one, or to 0.
+    bool LiesOnEdge(const std::array<std::uint32_t, 3>& numbers) const {
+        for (std::size_t k = 0; k < 3; ++k) {
+            const std::uint32_t start = m_EdgeStart[k], end = k < 2 ? m_EdgeStart[k + 1] : m_OutlineSize;
+            if (std::ranges::all_of(numbers, [&](std::uint32_t i) {
+                    return (i >= start && i <= end && i < m_OutlineSize) || (k == 2 && i == 0);
+                }))
+                return true;
+        }
+        return false;
+    }
+
+    // Rounding may leave a vertex of an edge inside of it, and a sliver beyond.
+    bool IsBeyondEdge(const std::array<std::uint32_t, 3>& piece) const {
+        if (!LiesOnEdge(piece)) return false;
+        const auto least = std::ranges::min_element(piece) - piece.begin();
+        const std::uint32_t second = piece[(least + 1) % 3], third = piece[(least + 2) % 3];
+        // The pieces run anticlockwise, as the outline does; of edge 2, the end has the number 0.
+        return second > third;
+    }
+
+    std::optional<double> FindCrossing(const Edge& s, const Edge& t) const {
+        if (s.first == t.first || s.first == t.second || s.second == t.first || s.second == t.second)
+            return std::nullopt;
+        const Point2D &a = m_Places[s.first], &b = m_Places[s.second], &c = m_Places[t.first], &d = m_Places[t.second];
+        if (std::max(a.y, b.y) < std::min(c.y, d.y) || std::max(c.y, d.y) < std::min(a.y, b.y)) return std::nullopt;
+        using Math::Utility::Predicates::Orient;
+        if (Orient(a, b, c) * Orient(a, b, d) >= 0 || Orient(c, d, a) * Orient(c, d, b) >= 0) return std::nullopt;
+        const double before = Math::Algebra::Cross(d - c, a - c), after = Math::Algebra::Cross(d - c, b - c);
+        return before == after ? 0.5 : std::clamp(before / (before - after), 0.0, 1.0);
+    }
+
+    double m_Tol;
+    GPointDouble m_Origin;
+    GVector3 m_X, m_Y;
+    std::vector<MeshVertex*> m_Vertices;  // those of the outline first, anticlockwise from corner 0
+    std::vector<Point2D> m_Places;
+    std::unordered_map<const MeshVertex*, std::uint32_t> m_Numbers;
+    std::uint32_t m_OutlineSize = 0;
+    std::array<std::uint32_t, 3> m_EdgeStart = {};  // the numbers of the corners
+    std::vector<Edge> m_Cuts;
+};
+
+// The texture coordinates over a triangle as it came.
+class TextureMap {
+public:
+    explicit TextureMap(Triangle& t) : m_Normal(t.GetNormal(0)) {
+        if (const auto* const uv = Data::Surface::TextureCoordinatesOf(t)) m_Coords = *uv;
+        for (int k = 0; k < 3; ++k) m_Corners[std::size_t(k)] = t.Corner(k);
+    }
+
+    void SetOn(Triangle& piece) const {
+        auto* const uv = Data::Surface::TextureCoordinatesOf(piece);
+        if (!uv || !m_Coords || !(m_Normal.SquareLength() > 0.0)) return;
+        for (unsigned short corner = 0; corner < 3; ++corner) {
+            const GPointDouble& p = piece.Corner(corner);
+            Math::Algebra::Point2D mixed{0.0, 0.0};
+            for (unsigned short k = 0; k < 3; ++k) {
+                const GVector3 a = m_Corners[(k + 1) % 3] - p, b = m_Corners[(k + 2) % 3] - p;
+                const double weight = Dot(Cross(a, b), m_Normal) / m_Normal.SquareLength();
+                mixed = {mixed.x + weight * m_Coords->GetCoords(k).x, mixed.y + weight * m_Coords->GetCoords(k).y};
+            }
+            uv->SetCoords(corner, mixed);
+        }
+    }
+
+private:
+    GVector3 m_Normal;
+    std::array<GPointDouble, 3> m_Corners;
+    std::optional<Data::ExtraData::TriangleUVCoords> m_Coords;
+};
 
 // ---- The cutting
 
-// A triangle as it came.
+// A triangle that meets others.
 struct Face {
+    Triangle* triangle = nullptr;
     Plane plane;
     GBBox box;  // widened by the tolerance
     std::vector<Face*> partners;
-    std::vector<Triangle*> pieces;
-    std::unordered_map<const MeshVertex*, int> insertions;  // has each vertex that was offered to the partners
-};
-
-struct Piece {
-    Face* face = nullptr;  // null for a triangle that meets no other
-    std::vector<SimpleSegment> pendingCuts;
-    bool isQueued = false;
-    bool isGone = false;
-};
-
-// Where the ends of a cut go into a triangle.
-struct SplitPlan {
-    GPointDouble First;  // is inserted first; the rest of the cut follows in the piece that holds it
-    std::vector<SimpleSegment> GuardSegments;
+    // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none.
+    std::unordered_map<const MeshVertex*, MeshVertex*> places;
+    std::vector<MeshVertex*> inner;
+    std::vector<std::pair<MeshVertex*, MeshVertex*>> cuts;
+    bool isSettled = false;
 };
 
 class SplitContext {
 public:
     SplitContext(GPolyhedron& mesh, double tolerance)
-        : m_Mesh(mesh), m_Tol(tolerance), m_Vertices(mesh, tolerance), m_Pieces(mesh.Triangles.size()) {}
+        : m_Mesh(mesh), m_Tol(tolerance), m_Vertices(mesh, tolerance), m_FaceOf(mesh.Triangles.size()) {}
 
-    // Returns the number of cuts.
-    std::size_t PrepareCuts(const std::vector<TriangleIntersection>& intersections) {
+    void PrepareCuts(const std::vector<TriangleIntersection>& intersections) {
         for (const TriangleIntersection& pair : intersections) {
-            const std::uint32_t a = pair.Triangles.first->TableIndex, b = pair.Triangles.second->TableIndex;
-            for (const auto& [own, other] : {std::pair(a, b), std::pair(b, a)}) {
-                std::vector<Face*>& partners = FaceOf(own).partners;
-                if (partners.empty() || partners.back() != &FaceOf(other)) partners.push_back(&FaceOf(other));
-                std::ranges::copy(pair.Segments, std::back_inserter(m_Pieces[own].pendingCuts));
-            }
+            Face &a = FaceOf(pair.Triangles.first->TableIndex), &b = FaceOf(pair.Triangles.second->TableIndex);
+            for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+                if (own->partners.empty() || own->partners.back() != other) own->partners.push_back(other);
         }
         for (Triangle* const t : m_Mesh.Triangles)
             for (const MeshVertex* const v : t->Vertex)
                 if (const auto around = m_Around.find(v); around != m_Around.end()) around->second.push_back(t);
-
         ShareCorners();
 
-        std::size_t count = 0;
-        for (Triangle* const t : m_Mesh.Triangles) {
-            std::vector<SimpleSegment> cuts = std::exchange(m_Pieces[t->TableIndex].pendingCuts, {});
-            std::ranges::sort(cuts, SegmentOrder);
-            for (std::size_t i = 0; i < cuts.size(); ++i)
-                if (i == 0 || !SameSegment(cuts[i], cuts[i - 1], m_Tol)) AddCut(t, cuts[i]), ++count;
-        }
-        return count;
+        for (const TriangleIntersection& pair : intersections)
+            for (const Triangle* const t : {pair.Triangles.first, pair.Triangles.second})
+                for (const SimpleSegment& segment : pair.Segments) AddCut(*m_FaceOf[t->TableIndex], segment);
+        PlaceOffered();
     }
 
-    bool HasPendingCuts() const { return !m_Queue.empty(); }
+    std::size_t FaceCount() const { return m_Faces.size(); }
+
+    // Makes vertices of the crossings, until no cut crosses another.
+    void Untangle(General::ThermProgress& steps) {
+        for (int round = 0; round < MostRounds; ++round) {
+            bool isChanged = false;
+            for (Face& face : m_Faces) {
+                if (std::exchange(face.isSettled, true)) continue;
+                if (round == 0) steps.Progress(1, ProgressMode::Increment);
+                isChanged = true;
+                UntangleFace(face);
+            }
+            PlaceOffered();
+            if (!isChanged) return;
+        }
+    }
+
+    // False when a triangle can't be cut.
+    bool CutTriangles(General::ThermProgress& steps) {
+        const std::uint32_t count = m_Mesh.Triangles.size();
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const Face* const face = m_FaceOf[i];
+            if (face) steps.Progress(1, ProgressMode::Increment);
+            if (!Cut(*m_Mesh.Triangles[i], face)) return false;
+        }
+        for (Triangle* const t : m_Gone) {
+            for (int k = 0; k < 3; ++k) Data::Surface::CutLink(*t, k);
+            m_Mesh.RemoveTriAndDel(t);
+        }
+        return true;
+    }
     bool HasChanged() const { return m_HasChanged; }
 
-    void VisitNext() {
-        Triangle* const t = m_Queue.front();
-        m_Queue.pop_front();
-        SplitTriangleOnce(t);
-        m_Pieces[t->TableIndex].isQueued = false;
-        Enqueue(t);
-    }
-
-    std::vector<Triangle*> GetGoneTriangles() const {
-        std::vector<Triangle*> gone;
-        for (Triangle* const t : m_Mesh.Triangles)
-            if (m_Pieces[t->TableIndex].isGone) gone.push_back(t);
-        return gone;
-    }
-
 private:
+    using EdgeKey = std::pair<std::uint32_t, std::uint32_t>;
+    static EdgeKey KeyOf(const MeshVertex* a, const MeshVertex* b) { return std::minmax(a->TableIndex, b->TableIndex); }
+
     Face& FaceOf(std::uint32_t index) {
-        Face*& face = m_Pieces[index].face;
+        Face*& face = m_FaceOf[index];
         if (face) return *face;
         Triangle* const t = m_Mesh.Triangles[index];
-        face = &m_Faces.emplace_back(Face{Plane(*t, m_Tol), {}, {}, {t}, {}});
+        face = &m_Faces.emplace_back(Face{t, Plane(*t, m_Tol), {}, {}, {}, {}, {}});
         const GVector3 margin = Plane::SnapSlack * GVector3(m_Tol, m_Tol, m_Tol);
         for (const MeshVertex* const v : t->Vertex) {
             face->box.Update(GBBox(v->Position - margin, v->Position + margin));
@@ -305,157 +473,139 @@ private:
         }
     }
 
-    void Enqueue(Triangle* t) {
-        Piece& piece = m_Pieces[t->TableIndex];
-        if (!piece.pendingCuts.empty() && !std::exchange(piece.isQueued, true)) m_Queue.push_back(t);
-    }
-
     // As much of it as lies in the triangle.
-    void AddCut(Triangle* t, const SimpleSegment& cut) {
-        Piece& piece = m_Pieces[t->TableIndex];
-        if (piece.isGone || !piece.face) return;
-        const std::optional<SimpleSegment> clipped = piece.face->plane.ClipSegmentToTriangle(cut, *t);
+    void AddCut(Face& face, const SimpleSegment& segment) {
+        if (face.triangle->GetArea() < m_Tol * m_Tol) return;
+        const std::optional<SimpleSegment> clipped = face.plane.ClipSegmentToTriangle(segment, *face.triangle);
         if (!clipped) return;
-        piece.pendingCuts.push_back(*clipped);
-        Enqueue(t);
+        MeshVertex* const a = m_Vertices.FindOrAdd(clipped->Origin(), *face.triangle->Vertex[0]);
+        MeshVertex* const b = m_Vertices.FindOrAdd(clipped->End(), *face.triangle->Vertex[0]);
+        m_Offers.insert(m_Offers.end(), {{&face, a}, {&face, b}});
+        if (a != b) face.cuts.emplace_back(a, b);
     }
 
-    void OfferToPartners(Face& face, const MeshVertex* v) {
-        if (!face.insertions.try_emplace(v, 0).second) return;
+    // ---- Vertices find their places
+
+    void OfferToPartners(const Face& face, MeshVertex* v) {
         const GBBox place(v->Position, v->Position);
-        for (const Face* const partner : face.partners)
-            if (partner->box.Contains(place) && !partner->insertions.contains(v))
-                for (Triangle* const t : partner->pieces) AddCut(t, {v->Position, v->Position});
+        for (Face* const partner : face.partners)
+            if (partner->box.Contains(place) && !partner->places.contains(v)) m_Offers.emplace_back(partner, v);
     }
 
-    // Nothing for a cut that is done; its ends are offered to the partners then.
-    std::optional<SplitPlan> PlanSplit(const Triangle& t, SimpleSegment cut) {
-        Face& face = *m_Pieces[t.TableIndex].face;
-        int origin = face.plane.LocatePoint(t, cut.Origin(), Plane::SnapSlack);
-        int end = face.plane.LocatePoint(t, cut.End(), Plane::SnapSlack);
-        const auto isOpen = [](int location) { return location == Location::Inside || IsEdge(location); };
-        if (!isOpen(origin) && !isOpen(end)) {
-            for (const int location : {origin, end})
-                if (IsCorner(location)) OfferToPartners(face, t.Vertex[location - Location::FirstCorner]);
-            return std::nullopt;
+    void PlaceOffered() {
+        for (; !m_Offers.empty(); m_Offers.pop_front()) {
+            const auto [face, v] = m_Offers.front();
+            const auto [place, isNew] = face->places.try_emplace(v, nullptr);
+            if (!isNew || face->triangle->GetArea() < m_Tol * m_Tol) continue;
+            const Triangle& t = *face->triangle;
+            const int corner = t.FindVertexIndex(v);
+            const int location = corner >= 0 ? Location::FirstCorner + corner
+                                             : face->plane.LocatePoint(t, v->Position, Plane::SnapSlack);
+            if (location == Location::Nowhere) continue;
+            face->isSettled = false;
+            place->second = IsCorner(location) ? t.Vertex[location - Location::FirstCorner] : v;
+            if (location == Location::Inside) face->inner.push_back(v);
+            if (IsEdge(location)) AddToEdge(t.Vertex[location], t.Vertex[NextCorner(location)], v);
+            OfferToPartners(*face, place->second);
         }
-        // An end inside goes first: the other one then lies on an edge of its pieces.
-        if (!isOpen(origin) || (end == Location::Inside && IsEdge(origin))) cut.Reverse(), std::swap(origin, end);
-
-        SplitPlan plan{cut.Origin(), {}};
-        for (int k = 0; k < 3; ++k) {
-            if (origin == Location::Inside || k == PreviousCorner(origin))
-                plan.GuardSegments.emplace_back(cut.Origin(), t.Corner(k));
-            if (end == Location::Inside || (IsEdge(end) && end == origin && k == PreviousCorner(end)))
-                plan.GuardSegments.emplace_back(cut.End(), t.Corner(k));
-        }
-        return plan;
     }
 
-    bool CrossesPendingCut(const SplitPlan& plan, const Piece& piece) const {
-        return std::ranges::any_of(piece.pendingCuts, [&](const SimpleSegment& cut) {
-            return std::ranges::any_of(plan.GuardSegments, [&](const SimpleSegment& guard) {
-                return piece.face->plane.FindCrossing(guard, cut).has_value();
+    void AddToEdge(const MeshVertex* a, const MeshVertex* b, MeshVertex* v) {
+        std::vector<MeshVertex*>& onEdge = m_OnEdges[KeyOf(a, b)];
+        if (std::ranges::find(onEdge, v) != onEdge.end()) return;
+        onEdge.push_back(v);
+        for (const Triangle* const t : m_Around[m_Around[a].size() < m_Around[b].size() ? a : b]) {
+            Face* const face = t->GetEdge(a, b) < 0 ? nullptr : m_FaceOf[t->TableIndex];
+            if (!face) continue;
+            face->places[v] = v;
+            face->isSettled = false;
+            OfferToPartners(*face, v);
+        }
+    }
+
+    // ---- Triangles get their pieces
+
+    Sketch MakeSketch(const Triangle& t, const Face* face) const {
+        std::array<std::vector<MeshVertex*>, 3> onEdges;
+        for (int k = 0; k < 3; ++k)
+            if (const auto found = m_OnEdges.find(KeyOf(t.Vertex[k], t.Vertex[NextCorner(k)]));
+                found != m_OnEdges.end())
+                onEdges[std::size_t(k)] = found->second;
+        Sketch sketch({t.Vertex[0], t.Vertex[1], t.Vertex[2]}, onEdges, m_Tol);
+        if (!face) return sketch;
+        for (MeshVertex* const v : face->inner) sketch.AddInner(v);
+        for (const auto& [a, b] : face->cuts) sketch.AddCut(face->places.at(a), face->places.at(b));
+        return sketch;
+    }
+
+    void UntangleFace(Face& face) {
+        if (face.cuts.empty()) return;
+        Sketch sketch = MakeSketch(*face.triangle, &face);
+        sketch.CutAtVertices();
+        std::map<std::size_t, std::vector<MeshVertex*>> crossings;
+        sketch.ForEachCrossing([&](std::size_t i, std::size_t j, double where) {
+            const GPointDouble &a = sketch.VertexAt(sketch.GetCuts()[i].first)->Position,
+                               &b = sketch.VertexAt(sketch.GetCuts()[i].second)->Position;
+            MeshVertex* const v = m_Vertices.FindOrAdd(a + where * (b - a), *face.triangle->Vertex[0]);
+            m_Offers.emplace_back(&face, v);
+            crossings[i].push_back(v);
+            crossings[j].push_back(v);
+        });
+        face.isSettled = crossings.empty();
+        face.cuts.clear();
+        for (std::size_t i = 0; i < sketch.GetCuts().size(); ++i) {
+            MeshVertex *const a = sketch.VertexAt(sketch.GetCuts()[i].first), *const b = sketch.VertexAt(
+                                                                                  sketch.GetCuts()[i].second);
+            std::vector<MeshVertex*> chain{a, b};
+            if (const auto found = crossings.find(i); found != crossings.end())
+                chain.insert(chain.end(), found->second.begin(), found->second.end());
+            std::ranges::sort(chain, {}, [&](const MeshVertex* v) {
+                return std::pair(Dot(v->Position - a->Position, b->Position - a->Position), v->TableIndex);
             });
-        });
-    }
-
-    // Drops the cuts that are done, and begins the first one that crosses no other; else the very first.
-    void SplitTriangleOnce(Triangle* t) {
-        Piece& piece = m_Pieces[t->TableIndex];
-        std::vector<SimpleSegment> cuts = std::exchange(piece.pendingCuts, {});
-        if (piece.isGone || t->GetArea() < m_Tol * m_Tol) return;
-        std::vector<SplitPlan> plans;
-        std::erase_if(cuts, [&](const SimpleSegment& cut) {
-            std::optional<SplitPlan> plan = PlanSplit(*t, cut);
-            if (plan) plans.push_back(std::move(*plan));
-            return !plan;
-        });
-        if (plans.empty()) return;
-        piece.pendingCuts.insert(piece.pendingCuts.begin(), cuts.begin(), cuts.end());
-
-        const auto clear =
-            std::ranges::find_if(plans, [&](const SplitPlan& p) { return !CrossesPendingCut(p, piece); });
-        const std::ptrdiff_t chosen = clear == plans.end() ? 0 : clear - plans.begin();
-        const auto first = piece.pendingCuts.begin();
-        std::rotate(first, first + chosen, first + chosen + 1);
-        ApplySplitPlan(t, plans[std::size_t(chosen)]);
-    }
-
-    // Its cut is the first one pending.
-    void ApplySplitPlan(Triangle* t, const SplitPlan& plan) {
-        Piece& piece = m_Pieces[t->TableIndex];
-        Face& face = *piece.face;
-        MeshVertex* const v = m_Vertices.FindOrAdd(plan.First, *t->Vertex[0]);
-        OfferToPartners(face, v);
-
-        // From here on all cuts that end at the point end at its vertex.
-        for (SimpleSegment& cut : piece.pendingCuts)
-            for (GPointDouble* const end : {&cut.Origin(), &cut.End()})
-                if (GVector3(*end).equals(GVector3(plan.First))) *end = v->Position;
-        const int location = face.plane.LocatePoint(*t, v->Position, Plane::SnapSlack);
-        if (IsCorner(location)) return;
-        if (location == Location::Nowhere || ++face.insertions[v] > MostInsertionsOfVertex) {
-            piece.pendingCuts.erase(piece.pendingCuts.begin());
-        } else if (location == Location::Inside) {
-            Divide(t, {2, 0, 1}, v);
-        } else {
-            SplitEdge(t->Vertex[location], t->Vertex[NextCorner(location)], v);
+            for (std::size_t k = 1; k < chain.size(); ++k)
+                if (chain[k] != chain[k - 1]) face.cuts.emplace_back(chain[k - 1], chain[k]);
         }
     }
 
-    void SplitEdge(const MeshVertex* a, const MeshVertex* b, MeshVertex* v) {
-        const std::vector<Triangle*> around = m_Around[m_Around[a].size() < m_Around[b].size() ? a : b];
-        for (Triangle* const t : around) {
-            const int edge = t->GetEdge(a, b);
-            if (edge < 0 || m_Pieces[t->TableIndex].isGone) continue;
-            if (Face* const face = m_Pieces[t->TableIndex].face) OfferToPartners(*face, v);
-            if (t->FindVertexIndex(v) < 0) {
-                Divide(t, {NextCorner(edge), edge}, v);
-            } else {  // a sliver between the edge and v, which closes up
-                m_Pieces[t->TableIndex].isGone = true;
-                m_HasChanged = true;
-            }
-        }
-    }
-
-    // Makes one piece for each of the corners, with v in its place. The triangle itself becomes the first.
-    void Divide(Triangle* t, std::initializer_list<int> corners, MeshVertex* v) {
+    bool Cut(Triangle& t, const Face* face) {
+        const Sketch sketch = MakeSketch(t, face);
+        if (sketch.Size() == 3) return true;
         m_HasChanged = true;
-        for (int k = 0; k < 3; ++k) Data::Surface::CutLink(*t, k);
-        Face* const face = m_Pieces[t->TableIndex].face;
-        const std::vector<SimpleSegment> cuts = std::exchange(m_Pieces[t->TableIndex].pendingCuts, {});
-
-        std::vector<Triangle*> pieces{t};
-        while (pieces.size() < corners.size()) pieces.push_back(AddCopy(*t, face));
-        std::erase(m_Around[t->Vertex[*corners.begin()]], t);
-        for (std::size_t i = 0; i < pieces.size(); ++i) {
-            ReplaceCorner(*pieces[i], corners.begin()[i], v);
-            for (const MeshVertex* const corner : pieces[i]->Vertex)
-                if (i > 0 || corner == v) m_Around[corner].push_back(pieces[i]);
-            for (const SimpleSegment& cut : cuts) AddCut(pieces[i], cut);
+        if (sketch.HasRepeatedVertex()) {  // a sliver between an edge and the corner on it, which closes up
+            m_Gone.push_back(&t);
+            return true;
         }
+        const std::vector<Corners> pieces = sketch.Triangulate();
+        if (pieces.empty()) return false;
+        Replace(t, pieces);
+        return true;
     }
 
-    Triangle* AddCopy(const Triangle& t, Face* face) {
-        auto copy = std::make_unique<Triangle>(t.Vertex[0], t.Vertex[1], t.Vertex[2]);
-        copy->ExtraData = t.ExtraData;
-        copy->Texture = t.Texture;
-        copy->Flags = t.Flags & ~Triangle::EdgeFlags;
-        m_Pieces.emplace_back().face = face;
-        if (face) face->pieces.push_back(copy.get());
-        m_Mesh.InsertInTable(copy.get());
-        return copy.release();
+    // The triangle itself becomes the first piece.
+    void Replace(Triangle& t, const std::vector<Corners>& pieces) {
+        for (int k = 0; k < 3; ++k) Data::Surface::CutLink(t, k);
+        const TextureMap texture(t);
+        for (const Corners& corners : pieces | std::views::drop(1)) {
+            auto piece = std::make_unique<Triangle>(corners[0], corners[1], corners[2]);
+            piece->ExtraData = t.ExtraData;
+            piece->Texture = t.Texture;
+            piece->Flags = t.Flags & ~Triangle::EdgeFlags;
+            texture.SetOn(*piece);
+            m_Mesh.InsertInTable(piece.release());
+        }
+        std::ranges::copy(pieces[0], t.Vertex);
+        texture.SetOn(t);
     }
 
     GPolyhedron& m_Mesh;
     const double m_Tol;
     VertexIndex m_Vertices;
     std::deque<Face> m_Faces;
-    std::deque<Piece> m_Pieces;     // by table index
-    std::deque<Triangle*> m_Queue;  // of those with pending cuts
-    // The triangles at each corner of a face or a piece. Of a vertex elsewhere it only knows the new ones.
-    std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_Around;
+    std::vector<Face*> m_FaceOf;                                             // by table index; null without one
+    std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_Around;  // the triangles at each corner of a face
+    std::map<EdgeKey, std::vector<MeshVertex*>> m_OnEdges;
+    std::deque<std::pair<Face*, MeshVertex*>> m_Offers;
+    std::vector<Triangle*> m_Gone;
     bool m_HasChanged = false;
 };
 
@@ -465,28 +615,18 @@ double RaiseToRounding(double tolerance, const Mesh& mesh) {
     return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
 }
 
-// False when the cuts come to no end.
+// False when a triangle can't be cut.
 bool CutAll(Mesh& mesh, const TrianglesSplit::Input& iParam, Thermometer* progress) {
     const double tolerance = RaiseToRounding(iParam.Tolerance, mesh);
     GPolyhedron& polyhedron = mesh.Convert();
     MeshEdit edit(polyhedron, MeshEdit::Octree::Drop);
     edit.SkipCheck();
     SplitContext context(polyhedron, tolerance);
-    const std::size_t cuts = context.PrepareCuts(*iParam.Intersections);
-
-    General::ThermProgress steps(progress, 10.0 * double(cuts));
-    for (std::size_t visits = 0; context.HasPendingCuts(); ++visits) {
-        if (visits == VisitsPerCut * cuts) return false;
-        steps.Progress(1, ProgressMode::Increment);
-        context.VisitNext();
-    }
-    if (!context.HasChanged()) return true;
-
-    for (Triangle* const t : context.GetGoneTriangles()) {
-        for (int k = 0; k < 3; ++k) Data::Surface::CutLink(*t, k);
-        polyhedron.RemoveTriAndDel(t);
-    }
-    mesh.DeleteTriangleExtraData(GetHealingTypeId());
+    context.PrepareCuts(*iParam.Intersections);
+    General::ThermProgress steps(progress, 2.0 * double(context.FaceCount()));
+    context.Untangle(steps);
+    if (!context.CutTriangles(steps)) return false;
+    if (context.HasChanged()) mesh.DeleteTriangleExtraData(GetHealingTypeId());
     return true;
 }
 

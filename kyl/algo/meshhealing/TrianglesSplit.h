@@ -35,7 +35,7 @@ struct TrianglesSplit {
         EmptyIntersections = 1,  // the output shares the input mesh
         Success = 2,
         ErrorRemovingOverlappingChunks = 3,
-        Error = 4,  // also after a stop, for triangles of another mesh, and when the cuts come to no end
+        Error = 4,  // also after a stop, for triangles of another mesh, and when one can't be cut
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };
