@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Segmentation::Details {
 
@@ -45,16 +46,40 @@ std::optional<Fitted<FPlane>> FitPlane(const GCloud& sample) {
     return Fitted{FPlane(point, normal), deviation};
 }
 
-std::optional<Fitted<FCone>> FitCone(const GCloud& sample) {
-    GPointDouble point;
-    GVector3 axis;
-    double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
-    if (sample.BestCone(NothingKept, point, axis, radius, angle, length, largest, deviation, nullptr,
-                        RejectCountOf(sample), nullptr, nullptr) != 0)
-        return std::nullopt;
-    FCone cone(point, angle, axis, radius, length);
-    if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
-    return Fitted{cone, deviation};
+// All normals of a cone stand at one angle to its axis, so they spread least along it.
+GVector3 FindConeAxis(const std::vector<const Triangle*>& triangles) {
+    GVector3 sum;
+    double area = 0.0;
+    for (const Triangle* const t : triangles) sum += t->GetNormal(0), area += 2.0 * t->GetArea();
+    const GVector3 mean = area > 0.0 ? sum / area : GVector3();
+    Matrix3x3 spread;
+    spread.InitNull();
+    for (const Triangle* const t : triangles) {
+        const GVector3 difference = t->GetNormal(1) - mean, weighted = t->GetArea() * difference;
+        for (int row = 0; row < 3; ++row)
+            for (int column = 0; column < 3; ++column) spread.m[row][column] += weighted[row] * difference[column];
+    }
+    return ComputeSymmetricEigenVector(spread, ComputeSymmetricEigenValues(spread)[2]);
+}
+
+// Started from the axis that the normals tell, the fit needn't look for one, which takes ten times as long. But few
+// triangles may mislead it.
+std::optional<Fitted<FCone>> FitCone(const GCloud& sample, const std::vector<const Triangle*>& triangles) {
+    constexpr std::size_t FewPoints = 50;
+    std::vector<GVector3> starts{FindConeAxis(triangles)};
+    if (sample.GetNumber() < FewPoints) starts.emplace_back();
+    for (const GVector3& start : starts) {
+        GPointDouble point;
+        GVector3 axis = start;
+        double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
+        if (sample.BestCone(NothingKept, point, axis, radius, angle, length, largest, deviation, nullptr,
+                            RejectCountOf(sample), nullptr, nullptr) != 0)
+            continue;
+        FCone cone(point, angle, axis, radius, length);
+        if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
+        return Fitted{cone, deviation};
+    }
+    return std::nullopt;
 }
 
 }  // namespace
@@ -104,7 +129,8 @@ void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) 
     }
     if (isRecognised(FeatureExtraction::Cylinder, FeatureType::Cylinder, FitCylinder)) return;
     if (isRecognised(FeatureExtraction::Sphere, FeatureType::Sphere, FitSphere)) return;
-    isRecognised(FeatureExtraction::Cone, FeatureType::Cone, FitCone);
+    isRecognised(FeatureExtraction::Cone, FeatureType::Cone,
+                 [&](const GCloud& points) { return FitCone(points, region.Triangles); });
 }
 
 }  // namespace
