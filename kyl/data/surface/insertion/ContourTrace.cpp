@@ -18,13 +18,13 @@ using Algo::MeshToolbox::LineSegment;
 
 namespace Details {
 
-namespace {
-
 bool HasLooseEnd(const ContourTrace& trace) {
     std::unordered_map<const MeshVertex*, int> balance;
     for (const auto& [from, to] : trace.Edges) --balance[from], ++balance[to];
     return std::ranges::any_of(balance, [](const auto& at) { return at.second != 0 && !IsAtEndOfSurface(at.first); });
 }
+
+namespace {
 
 LineSegment SideOf(const MeshVertex* from, const MeshVertex* to) {
     Triangle* const t = FindTriangleWithEdge(from, to);

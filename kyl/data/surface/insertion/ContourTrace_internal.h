@@ -14,8 +14,11 @@ struct ContourTrace {
     bool IsClosed = false;  // the contour is, so its edges should be
 };
 
-// Marks these edges and no others. A closed contour whose trace has a loose end within the mesh is first closed along
-// other edges, see CloseContourOnMesh.
+// Whether an end of the trace lies within the mesh, where it parts nothing.
+bool HasLooseEnd(const ContourTrace& trace);
+
+// Marks these edges and no others. A closed contour whose trace has a loose end is first closed along other edges, see
+// CloseContourOnMesh.
 void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces);
 
 }  // namespace kyl::Data::Surface::Details

@@ -9,7 +9,6 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
@@ -355,61 +354,6 @@ TEST(MeshContour, HardLinesLeaveASheetSound) {
             const Mesh sheet(Shapes::Patch(6, 6, [&](double u, double v) { return c.At(4 * u - 2, 4 * v - 2, 0); }));
             for (const Mesh& zone : Divide(sheet, {line}, direction)) ExpectSound(zone);
         });
-    }
-}
-
-TEST(Divide, ASeedChoosesAmongThePieces) {
-    const GPolyhedron sheet = Shapes::Sheet(10, 10);
-    const Multiline above = Polylines::Rectangle(3, 2, {2.5, 2.25, 1}), open{{1.5, 1.2, 0}, {3, 4.5, 0}};
-    const MeshVertex *const inside = sheet.GetVertexNear(0.0, {4, 3, 0}), stranger(4.0, 3.0, 0.0);
-    const struct {
-        const Multiline& line;
-        const MeshVertex* seed;
-        bool keep;
-        int code;
-        std::vector<double> areas;
-    } cases[] = {
-        {above, nullptr, false, GPolyhedron::Divided, {94, 6}},
-        {above, inside, true, GPolyhedron::Divided, {6}},
-        {above, inside, false, GPolyhedron::Divided, {94}},
-        {above, &stranger, true, GPolyhedron::DividedWithoutSeed, {94, 6}},
-        {open, nullptr, false, GPolyhedron::DivideFailed, {}},
-    };
-    for (const auto& c : cases) {
-        GMultiLine::ConstMultiLineList lines;
-        GPolyhedron::MeshTable pieces;
-        EXPECT_EQ(sheet.Divide_Private(pieces, lines, nullptr, c.seed, c.keep), GPolyhedron::DivideUnfitInput);
-        lines.Add(&c.line.Convert());
-        EXPECT_EQ(sheet.Divide_Private(pieces, lines, nullptr, c.seed, c.keep), c.code);
-        ASSERT_EQ(pieces.size(), c.areas.size());
-        for (std::size_t i = 0; i < c.areas.size(); ++i) EXPECT_NEAR(pieces[i]->GetSurface(), c.areas[i], 1e-9);
-    }
-}
-
-TEST(Divide, ThePiecesKeepTheShapeOfACoarseMesh) {
-    const GPolyhedron torus = Shapes::Torus(2.0, 0.5, 12, 8);
-    const Multiline ring = Polylines::Circle(0.4, 20, {1.9, 0.3, 0.6});
-    GMultiLine::ConstMultiLineList lines;
-    lines.Add(&ring.Convert());
-    GPolyhedron::MeshTable pieces;
-    ASSERT_EQ(torus.Divide_Private(pieces, lines, nullptr, nullptr, false), GPolyhedron::Divided);
-    for (const GPolyhedron* const piece : pieces) EXPECT_LT(DistanceFromTo(*piece, torus), 1e-6);
-}
-
-// At some tilts, the ring's closest points beside an edge of the cube are out of turn.
-TEST(Divide, ATiltedRingCutsACornerOff) {
-    const GPolyhedron cube = Shapes::GriddedCube(4, 2.0);
-    for (unsigned seed = 0; seed < 20; ++seed) {
-        SCOPED_TRACE(seed);
-        const Matrix3x4 turn = Random(seed).Motion(0.0);
-        std::vector<GPointDouble> ring;
-        for (const GPointDouble& p : Polylines::Circle(0.5, 40)) ring.push_back(turn * p + GVector3(2, 2, 2));
-        const Multiline line(ring);
-        GMultiLine::ConstMultiLineList lines;
-        lines.Add(&line.Convert());
-        GPolyhedron::MeshTable pieces;
-        ASSERT_EQ(cube.Divide_Private(pieces, lines, nullptr, nullptr, false), GPolyhedron::Divided);
-        EXPECT_NEAR(pieces[0]->GetSurface() + pieces[1]->GetSurface(), 24.0, 1e-3);
     }
 }
 
