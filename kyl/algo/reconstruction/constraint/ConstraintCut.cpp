@@ -20,8 +20,9 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
+#include "kyl/math/Matrix3x3.h"
+#include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/selection/GCompSel.h"
 
 namespace kyl::Algo::Reconstruction::Constraining {
 
@@ -123,12 +124,29 @@ std::vector<GPointDouble> Voters(const std::vector<const Triangle*>& border, con
     return centres;
 }
 
-bool IsInside(const std::vector<GPointDouble>& voters, Mesh& contour, const GVector3& direction, ContourType type) {
+// What a line encloses, as it is seen along a direction.
+class Inside {
+public:
+    Inside(const Multiline& line, const GVector3& direction) {
+        m_Frame.InitLandmarkZ(direction);
+        std::vector<GPointDouble> seen;
+        for (const GPointDouble& p : line) seen.push_back(Look(p));
+        if (!line.IsClosed()) seen.push_back(seen.front());
+        m_Outline = Partition::Segment::PolylineTree(std::move(seen));
+    }
+    bool Holds(const GPointDouble& p) const { return m_Outline.WindingNumber(Look(p)) != 0; }
+
+private:
+    GPointDouble Look(const GPointDouble& p) const { return GPointDouble(m_Frame * GVector3(p)); }
+
+    Matrix3x3 m_Frame;
+    Partition::Segment::PolylineTree m_Outline;
+};
+
+bool IsInside(const std::vector<GPointDouble>& voters, const Inside& contour, ContourType type) {
     const std::size_t half = voters.size() / 2;
-    const auto hits = std::size_t(std::ranges::count_if(voters, [&](const GPointDouble& p) {
-        Selection::GCompSel pick(p, &direction, 0.0, 0, nullptr, nullptr);
-        return contour.Convert().IsSelected(pick) != 0;
-    }));
+    const auto hits =
+        std::size_t(std::ranges::count_if(voters, [&](const GPointDouble& p) { return contour.Holds(p); }));
     return type == ContourType::Exclusion ? hits > half : hits >= std::max<std::size_t>(1, half);  // a tie keeps it
 }
 
@@ -146,18 +164,21 @@ void DropPieces(std::vector<Mesh>& pieces, const Lines& lines, const Constraints
     ThermProgress steps(progress, double(lines.size()));
     std::optional<GVector3> lastDirection;
     for (const Multiline& line : lines) {
+        if (line.IsEmpty()) continue;
         const GVector3 direction = ContourDirection(group.Mode, input, line);
-        Mesh contour;
-        MeshInside({line}, direction, contour);  // what it leaves out gets no votes
-        if (Dump().IsActivated())
+        if (Dump().IsActivated()) {
+            Mesh contour;
+            MeshInside({line}, direction, contour);
             DumpDirection("ConstrainMesh_DirectionMeshContour2_Direction", contour.ComputeCentroid(), direction);
-        Dump().Multiline("ConstrainMesh_DirectionMeshContour2_Line", line);
-        Dump().Mesh("ConstrainMesh_DirectionMeshContour2_Mesh", contour);
+            Dump().Multiline("ConstrainMesh_DirectionMeshContour2_Line", line);
+            Dump().Mesh("ConstrainMesh_DirectionMeshContour2_Mesh", contour);
+        }
+        const Inside inside(line, direction);
 
         for (Ballot& ballot : ballots) {
             if (ballot.IsInside) continue;
             if (lastDirection != direction) ballot.Voters = Voters(ballot.Border, direction);
-            ballot.IsInside = IsInside(ballot.Voters, contour, direction, group.Type);
+            ballot.IsInside = IsInside(ballot.Voters, inside, group.Type);
         }
         lastDirection = direction;
         steps.Progress(1.0, ProgressMode::Increment);

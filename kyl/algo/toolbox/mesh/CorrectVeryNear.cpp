@@ -100,6 +100,7 @@ GPointDouble PlaceOnBorder(const GPointDouble& p, const std::vector<GPointDouble
 }
 
 void Move(GPolyhedron& mesh, MeshVertex& v, const GPointDouble& to) {
+    if (v.Position == to) return;
     constexpr double LeastShareOfArea = 1e-9;  // what is left below it is rounding
     const std::vector<Triangle*> users = Data::Surface::FindUsers(mesh, nullptr, v);
     const auto isSpoilt = [&](const Triangle* t) {
