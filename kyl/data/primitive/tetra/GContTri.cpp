@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/tetra/GContTri.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cassert>
 #include <cmath>
 #include <memory>
@@ -133,6 +134,13 @@ void AdjacentEdges::MakeAdjacent() {
 // ---- Triangles ----
 
 GContTri::GContTri(TetraVertex* a, TetraVertex* b, TetraVertex* c) : m_Edges{{a, this}, {b, this}, {c, this}} {}
+
+GContTri::GContTri(const GTetFace& f) : Face(f.Face), Tetrah(f.Tetrah), m_Edges{GEdge(this), GEdge(this), GEdge(this)} {
+    for (int i = 0; i < 3; ++i) {
+        m_Edges[i].Vertex = f.GetVertex(i);
+        std::atomic_ref(m_Edges[i].Vertex->HolderCount).fetch_add(1, std::memory_order_relaxed);
+    }
+}
 
 GContTri::~GContTri() {
     for (GEdge& e : m_Edges) {

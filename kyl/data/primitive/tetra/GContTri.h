@@ -35,6 +35,7 @@ public:
 
     GEdge() = default;
     GEdge(TetraVertex* v, GContTri* parent) : Vertex(v), m_Parent(parent) { Vertex->Hold(); }
+    explicit GEdge(GContTri* parent) : m_Parent(parent) {}  // starts nowhere yet
     GEdge(const GEdge&) = delete;
     GEdge& operator=(const GEdge& other);
     ~GEdge() {
@@ -93,6 +94,10 @@ public:
     // For a hole of two elements, this and the next, that run along one edge: makes their twins each other's, and has
     // the vertices forget them. Then they can be deleted.
     void UnlinkHole();
+    void PutBefore(GContElmChn& next) {  // whatever stood there; for whole rings
+        m_Next = &next;
+        next.m_Prev = this;
+    }
 
 private:
     friend class GContHole;
@@ -121,6 +126,8 @@ public:
     static GContTri* New(Surface::GPolyCont& container, TetraVertex* a, TetraVertex* b, TetraVertex* c);
 
     GContTri(TetraVertex* a, TetraVertex* b, TetraVertex* c);  // linked to nothing
+    // The same on a face, for many triangles at once: several threads may make them on the same vertices.
+    explicit GContTri(const GTetFace& f);
     GContTri(const GContTri&) = delete;
     GContTri& operator=(const GContTri&) = delete;
     ~GContTri();  // for whole surfaces: leaves gaps without twins. GContHole::RemoveTriangle takes one triangle out

@@ -10,6 +10,8 @@ class TriangleMap;
 
 namespace kyl::Data::Surface::FindSurface_internal {
 
+class SurePatches;
+
 struct ExtractionOptions {
     bool completeFansOnly = true;    // an open fan doesn't count
     double maxSquaredLength = 1e38;  // of edges
@@ -21,6 +23,7 @@ struct ExtractionOptions {
     // The quality of a face, from the cosine of its angle with the surface and its size.
     std::function<double(double, double)> combineScores = [](double cosine, double size) { return cosine * size; };
     const Algo::Reconstruction::TriangleMap* triangleMap = nullptr;  // not owned; refuses faces, unless it is null
+    SurePatches* patches = nullptr;       // not owned; the surface takes those that it reaches, unless it is null
     bool allowOnSurfaceVertices = false;  // faces may touch what the surface has closed already
 };
 

@@ -1,0 +1,76 @@
+// The parts of a surface that leave no choice. They are found, and put on a contour, on all cores; the advancing front
+// of FindSurface.cpp decides the rest.
+//
+//     SurePatches patches(volume, maxSquaredLength);  // after GPolyVolum::InitTables
+//     if (patches.Place(v, contour, seeds, options)) ...
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "kyl/data/surface/volume/FindSurface_internal.h"
+
+namespace kyl::Data::Surface {
+
+class GPolyVolum;
+
+namespace FindSurface_internal {
+
+class SurePatches {
+public:
+    // No surface stands on the volume yet, and its vertices keep their positions in the table as long as this lives.
+    SurePatches(const GPolyVolum& volume, double maxSquaredLength);
+
+    // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. If the
+    // vertex itself is there, the triangles around it tell on which side the front is; else its normal does, and the
+    // fan may be no larger than the options allow. The vertices along the border become seeds. False when there is no
+    // such patch, or it was placed before: then nothing changes.
+    bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options);
+
+private:
+    struct Face {
+        GTetrah* Tetrah;
+        std::uint32_t Number;                  // in the tetrahedron
+        float Overlap;                         // of the spheres beside it, see the source
+        std::array<std::uint32_t, 3> Corners;  // vertices; anticlockwise, seen from outside of the tetrahedron
+
+        std::pair<std::uint32_t, std::uint32_t> CornersAfter(std::uint32_t v) const {
+            return v == Corners[0]   ? std::pair(Corners[1], Corners[2])
+                   : v == Corners[1] ? std::pair(Corners[2], Corners[0])
+                                     : std::pair(Corners[0], Corners[1]);
+        }
+    };
+    // Positions of faces. Vertex v has its candidates from m_Starts[v] on.
+    std::span<std::uint32_t> CandidatesAt(std::uint32_t v) {
+        return {m_Around.data() + m_Starts[v], m_Around.data() + m_Starts[v + 1]};
+    }
+    std::span<std::uint32_t> FanAt(std::uint32_t v) { return CandidatesAt(v).first(m_FanSizes[v]); }
+
+    void FindCandidates();
+    void FileCandidates();
+    std::size_t FindFan(std::uint32_t v, double maxSquaredLength);
+    bool IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, double maxSquaredLength) const;
+    void FindPatches();
+
+    // Whether the patch of a face at v is to be turned over before it looks to the front; nothing if that isn't known.
+    std::optional<bool> FindTurn(const TetraVertex* v, std::uint32_t face, const ExtractionOptions& options);
+    std::vector<std::uint32_t> TakeFreeFaces(std::uint32_t patch);
+    void MakeTriangles(const std::vector<std::uint32_t>& faces, bool isTurned, GPolyCont& contour);
+    void JoinTriangles(std::uint32_t v);
+    void OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& seeds);
+
+    const GPolyVolum& m_Volume;
+    std::vector<Face> m_Faces;
+    std::vector<std::uint32_t> m_Starts, m_Around;
+    std::vector<std::uint8_t> m_FanSizes;               // of vertices; 0: no fan
+    std::vector<std::uint32_t> m_PatchOf;               // of faces
+    std::vector<bool> m_IsBack;                         // of faces: the first one of the patch shows its other side
+    std::vector<std::vector<std::uint32_t>> m_Patches;  // faces; none once it is placed
+    std::vector<GContTri*> m_Made;                      // on the faces
+};
+
+}  // namespace FindSurface_internal
+}  // namespace kyl::Data::Surface
