@@ -82,6 +82,11 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
                 reportFailure(region.m_StartVertex < 0 ? line.GetFirstPoint() : line[unsigned(region.m_StartVertex)],
                               region.m_EndVertex < 0 ? line.GetLastPoint() : line[unsigned(region.m_EndVertex)]);
         }
+        if (border->m_Line.IsClosed() && !line.IsClosed() && !failsAsWhole) {  // there is no contour beside the gap
+            ++m_NbJunctions;
+            border->m_Status |= KylSetBorders::Status::JointFailed;
+            reportFailure(line.GetLastPoint(), line.GetFirstPoint());
+        }
         if (failsAsWhole) {
             ++m_NbJunctions;
             reportFailure(border->m_Line.GetFirstPoint(), border->m_Line.GetLastPoint());

@@ -9,7 +9,8 @@
 // better or keeps clear of another border's. The distance should span a few triangles, and be larger than the rim's
 // raggedness. Somewhere a line must come within a sixth of it of the mesh.
 //
-// - A closed line needs an unbroken strip of mesh at the band's distance. Where it has one on both sides the outer one
+// - A closed line needs an unbroken strip of mesh at the band's distance. Beside a hole that breaks it the rim stays as
+//   it is, and the gap counts as a junction that failed. Where the line has such a strip on both sides the outer one
 //   stays: a line in the middle of a surface makes a hole, and loose pieces within the hole go too.
 // - An open line needs a band that ends on the mesh's rim. Where it has mesh on both sides, the other side is cut loose
 //   by a gap of one triangle.

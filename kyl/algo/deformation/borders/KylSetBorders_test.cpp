@@ -165,6 +165,17 @@ TEST(KylSetBorders, ALoopOverTwoNotchesIsPartedAtBoth) {
     EXPECT_NEAR(mesh.ComputeSurface(), 4 * Pi - 0.8 * 0.6 - 0.8 * 1.2, 0.3);
 }
 
+TEST(KylSetBorders, AHoleBesideARingCostsOnlyItsStretchOfTheRim) {
+    Mesh mesh = Ragged([](double x, double y) { return std::hypot(x, y) < 2.0 && std::hypot(x - 1.55, y) > 0.3; });
+    const Outcome outcome = SetBorders(mesh, {Circle(2.0)});
+    EXPECT_EQ(outcome.Failures, 1);
+    EXPECT_EQ(outcome.Status, KylSetBorders::Status::JointFailed);
+    ASSERT_EQ(outcome.Points.size(), 2u);
+    for (const GPointDouble& p : outcome.Points) EXPECT_LT((p - GPointDouble(2, 0, 0)).Length(), 0.8);
+    ExpectSound(mesh);
+    EXPECT_LT(FarthestFrom(mesh, {{0, 2, 0}, {-2, 0, 0}, {0, -2, 0}}), 1e-9);
+}
+
 TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {
     for (const auto& [x, failures] : {std::pair(0.85, 0), std::pair(0.6, 1)}) {
         SCOPED_TRACE(x);

@@ -1,9 +1,10 @@
 // The contour of a border is an iso-line of the distance to its line, traced on a copy of the triangles near it. Five
 // distances are tried, from the reconstruction distance down to its half. A closed line takes the first that gives a
-// closed contour, but rather a narrower one that frees its band. Beside an open line the iso-lines may be broken by
-// holes, and run on both sides: each covers an interval of the line, weighted interval scheduling picks those that make
-// the longest contour, and the distance with the longest one wins. The triangles under the other iso-lines are removed,
-// which parts the band from what lies beyond.
+// closed contour, but rather a narrower one that frees its band; where a hole breaks them all, it goes on as an open
+// line without that stretch. Beside an open line the iso-lines may be broken by holes, and run on both sides: each
+// covers an interval of the line, weighted interval scheduling picks those that make the longest contour, and the
+// distance with the longest one wins. The triangles under the other iso-lines are removed, which parts the band from
+// what lies beyond.
 #include <algorithm>
 #include <numbers>
 #include <optional>
@@ -135,6 +136,24 @@ double LengthBeside(const BorderLines& contour, const Multiline& line) {
            LengthBehind(backwards, line.GetLastPoint(), line[line.GetPointCount() - 2]);
 }
 
+// A closed line less the stretch that the longest iso-line beside it doesn't follow. Nothing when that is half of it.
+std::optional<Multiline> WithoutGap(const Multiline& ring, const LineLocator& locator, const BorderLines& isoLines) {
+    if (isoLines.empty() || isoLines[0].GetLength() < 0.5 * ring.GetLength()) return {};
+    const Multiline& longest = isoLines[0];
+    const auto parameterOf = [&](unsigned i) { return locator.ParameterOnPolyline(longest[i]); };
+    const double lap = locator.LastParameter(), middle = parameterOf(longest.GetPointCount() / 2);
+    double start = parameterOf(0), end = parameterOf(longest.GetPointCount() - 1);
+    const auto wayTo = [lap](double from, double to) { return to < from ? to - from + lap : to - from; };
+    if (wayTo(start, middle) > wayTo(start, end)) std::swap(start, end);  // it runs against the line
+
+    std::vector<GPointDouble> points{locator.PointAt(start)};
+    for (double i = std::floor(start) + 1.0; i < start + wayTo(start, end); ++i)
+        points.push_back(locator.PointAt(i < lap ? i : i - lap));
+    points.push_back(locator.PointAt(end));
+    Multiline open(points);
+    return open.IsClosed() || open.GetPointCount() < 2 ? std::nullopt : std::optional(open);
+}
+
 // Puts the lines on a cap before or behind the contour, in the order in which they continue it.
 void AddCapLines(Border& border, BorderLines cap, int side) {
     BorderLines& contour = border.m_ContourLines;
@@ -241,9 +260,14 @@ std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
     }
     if (!m_ContourLines.empty()) return {};
     if (best.Contour.empty()) {
-        // A loop that was closed over a hole of the mesh is open after all.
-        if (!m_SmoothLine.IsClosed() || m_Line.IsClosed() || widest < m_Owner->m_ReconstructionDist) return {};
-        ResetWorkingLine();
+        if (!m_SmoothLine.IsClosed() || widest < m_Owner->m_ReconstructionDist) return {};
+        if (m_Line.IsClosed()) {
+            const std::optional<Multiline> open = WithoutGap(m_SmoothLine, m_Locator, m_CleaningLines);
+            if (!open) return {};
+            m_SmoothLine = *open;
+        } else {  // a loop that was closed over a hole of the mesh
+            ResetWorkingLine();
+        }
         MeasureWorkingLine();
         return ComputeRoughCleaningContour(mesh);
     }
