@@ -6,19 +6,18 @@
 // differently; triangles that are turned against their neighbours are turned back. The results face as MeshA does. They
 // hold places and links only: no colours, normals, textures or extra data. The given meshes are only read.
 //
-// The surfaces must meet. Solids that are apart, or one within the other, give BooleanFailed, even for their union.
-// Where they do meet, further shells of either mesh, such as cavities, are kept or dropped as the operation asks.
-// To take a part out of a block that holds it whole, turn a clone of it inside out by Mesh::FlipTriangleRotation, and
-// add that to the block by AddMesh.
+// The surfaces must meet, if only in a point. Solids that are apart, or one within the other, give BooleanFailed, even
+// for their union, and so does an empty result. Where they do meet, further shells of either mesh, such as cavities,
+// are kept or dropped as the operation asks. To take a part out of a block that holds it whole, turn a clone of it
+// inside out by Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
-// MeshCutOut. Faces that coincide only nearly, as after rounding to floats, may leave thin sheets. Where no curve can
-// be found between them, A counts as larger by up to 4e-7 of the solids' size, and details about as small go; the
-// result has more triangles along the cut then, and in rare cases a few that cross by as little. Equal solids and an
-// empty result always fail. Details below the absolute accuracy may be lost at the cut.
+// MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7
+// of the largest coordinate: A then counts as larger by up to twice as much, and details about as small go. Faces
+// farther apart leave thin sheets. Along the cut, details below the absolute accuracy may be lost.
 //
-// A result of the first three operations is always closed. Where it touches itself along a line, four triangles may
-// share an edge, and a further operation across that line may fail.
+// A result of the first three operations is always closed. Solids that touch in an edge or a point alone come out as
+// one mesh each.
 #pragma once
 
 #include <cstdint>
@@ -47,8 +46,8 @@ enum class MeshBooleanExitCode : std::uint32_t {
     MeshBEmpty = 2,
     MeshANotClosed = 3,
     MeshBNotClosed = 4,
-    BooleanFailed = 5,    // the surfaces don't meet, or their pieces don't fit together
-    ExceptionCaught = 6,  // a requested stop gives this or BooleanFailed
+    BooleanFailed = 5,    // the surfaces don't meet, nothing is left, or a mesh crosses itself
+    ExceptionCaught = 6,  // also after a requested stop
 };
 
 using MeshBooleanResult = Container::Result<MeshBooleanOutput, MeshBooleanExitCode>;

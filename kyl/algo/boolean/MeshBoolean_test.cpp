@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bitset>
 
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Algo::Boolean {
 namespace {
@@ -90,6 +92,80 @@ TEST(MeshBoolean, SolidsThatTouchInAFace) {
     EXPECT_NEAR(AreaOf<MeshUnion>(base, onTop), 28.0, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshSubtract>(base, onTop), 8.0, 1e-9);
     EXPECT_EQ(MeshIntersect::Compute({base, onTop}).ExitCode, ExitCode::BooleanFailed);
+}
+
+constexpr int Side = 5;  // of a block of unit cells
+using Cells = std::bitset<Side * Side * Side>;
+
+// Whether any point of the grid lies on the surfaces of both.
+bool DoMeet(const Cells& a, const Cells& b) {
+    for (int z = 0; z <= Side; ++z) {
+        for (int y = 0; y <= Side; ++y) {
+            for (int x = 0; x <= Side; ++x) {
+                int inA = 0, inB = 0;
+                for (int i = 0; i < 8; ++i) {
+                    const int cell[] = {x - (i & 1), y - (i >> 1 & 1), z - (i >> 2)};
+                    if (std::ranges::any_of(cell, [](int k) { return k < 0 || k == Side; })) continue;
+                    const int index = cell[0] + Side * (cell[1] + Side * cell[2]);
+                    inA += a[std::size_t(index)];
+                    inB += b[std::size_t(index)];
+                }
+                if (inA % 8 != 0 && inB % 8 != 0) return true;
+            }
+        }
+    }
+    return false;
+}
+
+// Boxes are added to a solid, or taken from it. Faces, edges and corners touch in all ways, and the solid comes to
+// touch itself.
+TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
+    for (int trial = 0; trial < 40; ++trial) {
+        SCOPED_TRACE(trial);
+        Random random{unsigned(trial)};
+        const Matrix3x4 motion = trial % 2 ? random.Motion(10.0) : Matrix3x4();
+        const auto randomBox = [&] {
+            int low[3], size[3];
+            for (int k = 0; k < 3; ++k) {
+                size[k] = 1 + int(random.Index(3));
+                low[k] = int(random.Index(std::size_t(Side - size[k] + 1)));
+            }
+            Cells cells;
+            for (int i = 0; i < size[0] * size[1] * size[2]; ++i) {
+                const int x = low[0] + i % size[0], y = low[1] + i / size[0] % size[1],
+                          z = low[2] + i / size[0] / size[1];
+                cells.set(std::size_t(x + Side * (y + Side * z)));
+            }
+            Mesh mesh(Shapes::Box(GVector3(size[0], size[1], size[2]), 1 + int(random.Index(3)),
+                                  GPointDouble(low[0], low[1], low[2])));
+            mesh.Transform(motion);
+            return std::pair(cells, mesh);
+        };
+        auto [solid, mesh] = randomBox();
+        for (int step = 0; step < 5; ++step) {
+            const auto [box, boxMesh] = randomBox();
+            const Cells results[] = {solid | box, solid & box, solid & ~box};
+            const std::size_t operation = random.Index(3);
+            const Cells& expected = results[operation];
+            SCOPED_TRACE(testing::Message() << "operation " << operation << " in step " << step);
+            const auto [output, code] = Operations[operation]({mesh, boxMesh});
+            ASSERT_EQ(code == ExitCode::Success, expected.any() && DoMeet(solid, box));
+            if (code != ExitCode::Success) continue;
+            double volume = 0.0;
+            Mesh all;
+            for (const Mesh& piece : output.Meshes) {
+                ExpectSound(piece);
+                EXPECT_EQ(CountFreeEdges(piece), 0u);
+                EXPECT_EQ(CountPinchedVertices(piece), 0u);
+                EXPECT_FALSE(piece.Convert().HasSelfIntersection(nullptr, nullptr));
+                volume += piece.ComputeVolume();
+                all.AddMesh(piece, false, nullptr);
+            }
+            ASSERT_NEAR(volume, double(expected.count()), 1e-9);
+            solid = expected;
+            mesh = all;
+        }
+    }
 }
 
 TEST(MeshBoolean, ACornerVeryNearTheCutStays) {
@@ -206,7 +282,7 @@ TEST(MeshBoolean, ShellsThatAreNotCutAreNotLost) {
     EXPECT_NEAR(AreaOf<MeshCutIn>(b, a), 3.0, 1e-9);
 }
 
-// A ball whose poles are one vertex. If that passed for a fault of the union, the slower way would part them.
+// A ball whose poles are one vertex.
 TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
     auto [points, triangles] = Shapes::ToArrays(Shapes::Globe(500));
     const auto byHeight = [](const GPointDouble& p, const GPointDouble& q) { return p.z < q.z; };
@@ -221,6 +297,15 @@ TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
     ASSERT_EQ(code, ExitCode::Success);
     ExpectSound(output.Meshes[0]);
     EXPECT_EQ(CountPinchedVertices(output.Meshes[0]), 1u);
+}
+
+TEST(MeshBoolean, NeverSucceedsAfterAStop) {
+    const Mesh a(Shapes::Globe(5000)), b(Shapes::Globe(5000, 1.0, {0.7, 0.3, 0.25}));
+    for (const double fraction : {0.0, 0.1, 0.3}) {
+        SCOPED_TRACE(fraction);
+        StoppingGauge gauge(fraction);
+        EXPECT_EQ(MeshUnion::Compute({a, b, &gauge}).ExitCode, ExitCode::ExceptionCaught);
+    }
 }
 
 TEST(MeshBoolean, Refusals) {

@@ -35,6 +35,8 @@ class Triangulation {
 public:
     Triangulation(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal) {
         FindRings(std::move(sides), places, normal);
+        for (const Node& node : m_Nodes)
+            m_Rounding = std::max({m_Rounding, 1e-14 * std::abs(node.Place.x), 1e-14 * std::abs(node.Place.y)});
         std::vector<Ring> outlines, holes;
         for (const Ring& ring : m_Rings) (ring.Area < 0.0 ? holes : outlines).push_back(ring);
         // From the right to the left, so that a bridge from a hole's rightmost point can't end behind another hole.
@@ -53,6 +55,10 @@ public:
         for (const Ring& outline : outlines) CutEars(outline.Rightmost);
         for (const std::uint32_t ring : m_Lone) CutEars(ring);
         FlipEdges();
+        Result.IsFolded = std::ranges::any_of(Result.Triangles, [&](const RegionTriangle& t) {
+            const auto& [a, b, c] = t.Corners;
+            return IsTurned(m_Flat[a], m_Flat[b], m_Flat[c]);
+        });
     }
 
     Region Result;
@@ -188,23 +194,34 @@ private:
 
     // ---- Ears
 
-    enum class Rule { Clean, Convex, Any };
+    enum class Rule { Clear, Clean, Convex, Any };  // Clear: no other point is in the ear, or as near as rounding
+
+    bool IsNear(const Point2D& p, const Point2D& from, const Point2D& to) const {
+        const double x = to.x - from.x, y = to.y - from.y;
+        const double share = ((p.x - from.x) * x + (p.y - from.y) * y) / (x * x + y * y);
+        const double clamped = share > 0.0 ? std::min(share, 1.0) : 0.0;  // also where both ends are one
+        return std::hypot(from.x + clamped * x - p.x, from.y + clamped * y - p.y) <= m_Rounding;
+    }
+    bool IsLeftOf(const Point2D& from, const Point2D& to, const Point2D& p, Rule rule) const {
+        return Orient(from, to, p) >= 0 || (rule == Rule::Clear && IsNear(p, from, to));
+    }
 
     bool IsEar(std::uint32_t n, Rule rule) const {
         if (rule == Rule::Any) return true;
         const Point2D &a = m_Nodes[m_Nodes[n].Previous].Place, &b = m_Nodes[n].Place,
                       &c = m_Nodes[m_Nodes[n].Next].Place;
+        if (IsNear(a, b, c) || IsNear(c, a, b)) return true;  // a spike without area, or a doubled point
         if (Orient(a, b, c) <= 0) return false;
         if (rule == Rule::Convex) return true;
-        const double left = std::min({a.x, b.x, c.x}), right = std::max({a.x, b.x, c.x});
-        const double low = std::min({a.y, b.y, c.y}), high = std::max({a.y, b.y, c.y});
+        const double left = std::min({a.x, b.x, c.x}) - m_Rounding, right = std::max({a.x, b.x, c.x}) + m_Rounding;
+        const double low = std::min({a.y, b.y, c.y}) - m_Rounding, high = std::max({a.y, b.y, c.y}) + m_Rounding;
         const auto place = [&](std::uint32_t each) { return m_Nodes[each].Place.x; };
         for (auto other = std::ranges::lower_bound(m_FromLeft, left, {}, place); other != m_FromLeft.end(); ++other) {
             const Point2D& p = m_Nodes[*other].Place;
             if (p.x > right) break;
             if (m_Nodes[*other].IsGone || p.y < low || p.y > high) continue;
-            if (AreEqual(p, a) || AreEqual(p, b) || AreEqual(p, c)) continue;
-            if (Orient(a, b, p) >= 0 && Orient(b, c, p) >= 0 && Orient(c, a, p) >= 0) return false;
+            if (IsNear(p, a, a) || IsNear(p, b, b) || IsNear(p, c, c)) continue;
+            if (IsLeftOf(a, b, p, rule) && IsLeftOf(b, c, p, rule) && IsLeftOf(c, a, p, rule)) return false;
         }
         return true;
     }
@@ -214,7 +231,7 @@ private:
         ForEachNode(n, [&](std::uint32_t each) { m_FromLeft.push_back(each); });
         std::uint32_t count = std::uint32_t(m_FromLeft.size());
         if (count > 3) std::ranges::sort(m_FromLeft, {}, [&](std::uint32_t each) { return m_Nodes[each].Place.x; });
-        Rule rule = Rule::Clean;
+        Rule rule = Rule::Clear;
         for (std::uint32_t tried = 0; count > 3;) {
             if (!IsEar(n, rule)) {
                 n = m_Nodes[n].Next;
@@ -235,7 +252,7 @@ private:
             if (2 * --count < m_FromLeft.size())
                 std::erase_if(m_FromLeft, [&](std::uint32_t each) { return m_Nodes[each].IsGone; });
             n = m_Nodes[next].Next;  // two ears side by side make slivers
-            rule = Rule::Clean;
+            rule = Rule::Clear;
             tried = 0;
         }
         const Node &a = m_Nodes[n], &b = m_Nodes[a.Next], &c = m_Nodes[b.Next];
@@ -286,6 +303,16 @@ private:
         }
     }
 
+    // Beyond what rounding does to triangles without area.
+    bool IsTurned(const Point2D& a, const Point2D& b, const Point2D& c) const {
+        constexpr double LeastSlimness = 1e-6, LeastHeight = 1e3;  // the latter in roundings
+        const auto length = [](const Point2D& p, const Point2D& q) { return std::hypot(q.x - p.x, q.y - p.y); };
+        const double longest = std::max({length(a, b), length(b, c), length(c, a)});
+        const double twiceArea = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
+        return twiceArea < -longest * std::max(LeastSlimness * longest, LeastHeight * m_Rounding);
+    }
+
+    double m_Rounding = 0.0;  // above that of the places
     std::vector<Node> m_Nodes;
     std::vector<Ring> m_Rings;
     std::vector<std::uint32_t> m_FromLeft;              // the nodes of the ring whose ears are being cut

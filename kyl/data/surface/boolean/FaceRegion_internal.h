@@ -26,6 +26,7 @@ struct Region {
     std::vector<RegionTriangle> Triangles;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> Slits;  // half-edges with nothing between them
     std::uint32_t NewCount = 0;                                  // of half-edges
+    bool IsFolded = false;                                       // some triangle has turned over
 };
 
 // The sides run around the region with its inside to their left, as seen against the normal, and as many start at a

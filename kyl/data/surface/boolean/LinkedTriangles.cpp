@@ -4,6 +4,8 @@
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
 
 #include <algorithm>
+#include <cmath>
+#include <tuple>
 #include <utility>
 
 namespace kyl::Data::Surface::Details {
@@ -21,12 +23,22 @@ public:
           m_Flips(surface.Corners.size() / 3) {}
 
     void RemoveTraces() {
-        for (std::uint32_t t = 0; t < m_IsWaiting.size(); ++t) Enqueue(3 * t);
+        for (std::uint32_t t = S.FirstCut; t < m_IsWaiting.size(); ++t) Enqueue(3 * t);
         while (!m_Queue.empty()) {
             const std::uint32_t t = m_Queue.back();
             m_Queue.pop_back();
             m_IsWaiting[t] = false;
             Examine(t);
+        }
+    }
+
+    void RemoveIdlePoints(double accuracy, double flatness) {
+        for (int pass = 0; pass < 2; ++pass) {  // neighbours of those that go may follow them
+            std::vector<bool> isDone(S.Corners.size());
+            for (std::uint32_t h = 3 * S.FirstCut; h < S.Corners.size(); ++h) {
+                if (IsGone(h) || isDone[h] || S.Ranks[S.Corners[h]] != LinkedTriangles::New) continue;
+                if (!Absorb(h, accuracy, flatness)) ForEachAround(h, [&](std::uint32_t each) { isDone[each] = true; });
+            }
         }
     }
 
@@ -103,6 +115,72 @@ private:
         }
     }
 
+    static double HeightOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+        return SlimnessOf(a, b, c) *
+               std::sqrt(std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()}));
+    }
+    GVector3 NormalOf(std::uint32_t t) const {
+        if (t >= S.FirstCut) return S.Normals[t - S.FirstCut];
+        return GVector3(S.Places[S.Corners[3 * t]], S.Places[S.Corners[3 * t + 1]], S.Places[S.Corners[3 * t + 2]],
+                        true);
+    }
+
+    // Its height over its longest side.
+    static double SlimnessOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+        const double longest = std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
+        return longest > 0.0 ? Cross(b - a, c - a).Length() / longest : 0.0;
+    }
+
+    // Joins the start of a half-edge to the neighbour for which the surface moves least, if it is little enough.
+    bool Absorb(std::uint32_t start, double accuracy, double flatness) {
+        constexpr double SlimEnough = 0.1, MostTilt = 0.5;
+        const GPointDouble from = S.Places[S.Corners[start]];
+        std::vector<std::uint32_t> around;
+        double slimmest = SlimEnough, most = flatness;
+        ForEachAround(start, [&](std::uint32_t h) {
+            around.push_back(h);
+            const GPointDouble &p = S.Places[S.EndOf(h)], &q = S.Places[S.Corners[S.Previous(h)]];
+            const double slimness = SlimnessOf(from, p, q);
+            slimmest = std::min(slimmest, slimness);
+            if (const double height = HeightOf(from, p, q); height < accuracy) most = std::max(most, height);
+        });
+        std::vector<std::tuple<double, double, std::uint32_t>> targets;  // by how far the surface moves, and the length
+        for (const std::uint32_t target : around) {
+            const GPointDouble to = S.Places[S.EndOf(target)];
+            double farthest = 0.0;
+            const bool isFree = std::ranges::all_of(around, [&](std::uint32_t h) {
+                const std::uint32_t p = S.EndOf(h), q = S.Corners[S.Previous(h)];
+                if (h == target || S.Twins[target] / 3 == h / 3) return true;
+                if (p == S.EndOf(target) || q == S.EndOf(target)) return false;
+                const GVector3 normal = NormalOf(h / 3);
+                if (normal.SquareLength() == 0.0 && HeightOf(from, S.Places[p], S.Places[q]) < accuracy)
+                    return HeightOf(to, S.Places[p], S.Places[q]) < accuracy;
+                farthest = std::max(farthest, std::abs(Dot(to - from, normal)));
+                const GVector3 after = Cross(S.Places[p] - to, S.Places[q] - to);
+                return farthest <= most && Dot(normal, after) > MostTilt * after.Length() &&
+                       SlimnessOf(to, S.Places[p], S.Places[q]) >= slimmest;
+            });
+            if (isFree)
+                targets.emplace_back(farthest > flatness ? farthest : 0.0, Along(target).SquareLength(), target);
+        }
+        std::ranges::sort(targets);
+        for (const auto& target : targets) {
+            if (!IsRoundedBy(std::get<2>(target))) continue;
+            Collapse(std::get<2>(target));
+            return true;
+        }
+        return false;
+    }
+
+    // Whether the ends of an edge have no other common neighbours than its two triangles.
+    bool IsRoundedBy(std::uint32_t h) const {
+        std::vector<std::uint32_t> around;
+        ForEachAround(h, [&](std::uint32_t each) { around.push_back(S.EndOf(each)); });
+        int common = 0;
+        ForEachAround(S.Twins[h], [&](std::uint32_t each) { common += std::ranges::count(around, S.EndOf(each)) > 0; });
+        return common == 2;
+    }
+
     // The start of the half-edge goes to its end.
     void Collapse(std::uint32_t h) {
         const std::uint32_t end = S.EndOf(h), twin = S.Twins[h];
@@ -161,7 +239,8 @@ private:
         const std::uint32_t bc = S.Twins[hNext], ca = S.Twins[hPrevious], ad = S.Twins[gNext], db = S.Twins[gPrevious];
         for (const std::uint32_t each : {bc, ca, ad, db})
             if (c == d || each / 3 == h / 3 || each / 3 == g / 3) return;
-        // h's triangle becomes d, b, c and g's c, a, d.
+        // h's triangle becomes d, b, c and g's c, a, d. As a rule, the first one was thin.
+        if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
         const std::uint32_t a = S.Corners[h], b = S.Corners[g];
         S.Corners[h] = d, S.Corners[hNext] = b, S.Corners[hPrevious] = c;
         S.Corners[g] = c, S.Corners[gNext] = a, S.Corners[gPrevious] = d;
@@ -193,10 +272,14 @@ private:
 
 void LinkedTriangles::RemoveTraces(double tolerance) { Cleaner(*this, tolerance).RemoveTraces(); }
 
+void LinkedTriangles::RemoveIdlePoints(double accuracy, double flatness) {
+    Cleaner(*this, 0.0).RemoveIdlePoints(accuracy, flatness);
+}
+
 void LinkedTriangles::PartDoubledEdges() {
     Cleaner cleaner(*this, 0.0);
     std::vector<bool> isDone(Corners.size());
-    for (std::uint32_t h = 0; h < Corners.size(); ++h) {
+    for (std::uint32_t h = 3 * FirstCut; h < Corners.size(); ++h) {
         if (Corners[h] == Nowhere || isDone[h]) continue;
         cleaner.PartDoubledEdges(h);
         if (Corners[h] == Nowhere) continue;

@@ -3,18 +3,18 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface::Details {
 
-// A new mesh of places and links only; a mesh that faces inwards is the complement of its solid. With onlyOfA, it holds
-// the surface of a outside b, open at the cut.
+// New meshes of places and links only, one for each piece that hangs together by edges, the largest first. A mesh that
+// faces inwards is the complement of its solid. With onlyOfA, they are the surface of a outside b, open at the cut.
 //
-// A counts as larger by the trace, a distance above the noise of the coordinates, and what is about as small goes. So
-// faces that nearly coincide leave no sheets between them, and where they face the same way, that of a stays.
-//
-// Null when nothing is left, and when a mesh isn't closed or crosses itself; but its parts may overlap.
-std::unique_ptr<GPolyhedron> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA, double trace);
+// None when the surfaces don't meet, when nothing is left, and when a mesh isn't closed or crosses itself; but its
+// parts may overlap.
+std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
+                                                      Thermometer* progress);
 
 }  // namespace kyl::Data::Surface::Details

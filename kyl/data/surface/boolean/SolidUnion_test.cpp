@@ -12,7 +12,17 @@ namespace {
 
 using namespace Testing;
 
-constexpr double Trace = 1e-7;
+double VolumeOf(const std::vector<std::unique_ptr<GPolyhedron>>& pieces) {
+    double volume = 0.0;
+    for (const auto& piece : pieces) {
+        ExpectSound(*piece);
+        EXPECT_EQ(CountFreeEdges(*piece), 0u);
+        EXPECT_EQ(CountPinchedVertices(*piece), 0u);
+        EXPECT_FALSE(piece->HasSelfIntersection(nullptr, nullptr));
+        volume += piece->GetVolume(nullptr, false);
+    }
+    return volume;
+}
 
 // In all ways in which two cubes can share corners, edges, faces and parts of them.
 TEST(SolidUnion, CubesOnOneGrid) {
@@ -22,12 +32,7 @@ TEST(SolidUnion, CubesOnOneGrid) {
         SCOPED_TRACE(testing::Message() << shift.x << " " << shift.y << " " << shift.z);
         const GPolyhedron b = Shapes::Cube(2.0, shift);
         const double common = (2.0 - std::abs(shift.x)) * (2.0 - std::abs(shift.y)) * (2.0 - std::abs(shift.z));
-        const auto united = UniteSolids(a, b, /*onlyOfA=*/false, Trace);
-        ASSERT_TRUE(united);
-        ExpectSound(*united);
-        EXPECT_EQ(CountFreeEdges(*united), 0u);
-        EXPECT_EQ(CountPinchedVertices(*united), 0u);
-        EXPECT_NEAR(united->GetVolume(nullptr, false), 16.0 - common, 1e-5);
+        EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), 16.0 - common, 1e-9);
     }
 }
 
@@ -37,13 +42,9 @@ TEST(SolidUnion, PartsThatOverlapCountOnce) {
     const GPolyhedron a =
         Shapes::Together(Shapes::Together(Shapes::Cube(2.0), apart), Shapes::Cube(2.0, {1.0, 0.5, 0.25}));
     const GPolyhedron b = Shapes::Cube(2.0, {0.75, -0.25, 1.1});  // meets both, and where they overlap
-    const auto whole = UniteSolids(a, b, /*onlyOfA=*/false, Trace);
-    ASSERT_TRUE(whole);
-    ExpectSound(*whole);
-    EXPECT_FALSE(whole->HasSelfIntersection(nullptr, nullptr));
     const double ofA = 16.0 - 1.0 * 1.5 * 1.75 + 2.0 - 0.5 * 0.75 * 0.875, withFirst = 1.25 * 1.75 * 0.9,
                  withSecond = 1.75 * 1.25 * 1.15, withBoth = 1.0 * 1.25 * 0.9;
-    EXPECT_NEAR(whole->GetVolume(nullptr, false), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-5);
+    EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-9);
 }
 
 TEST(SolidUnion, RefusesPlacesThatAreNotFinite) {
@@ -51,8 +52,8 @@ TEST(SolidUnion, RefusesPlacesThatAreNotFinite) {
     for (const double value : {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::quiet_NaN()}) {
         GPolyhedron a = Shapes::GriddedCube(4);
         a.Vertices[7]->Position.y = value;
-        EXPECT_FALSE(UniteSolids(a, b, /*onlyOfA=*/false, Trace));
-        EXPECT_FALSE(UniteSolids(b, a, /*onlyOfA=*/false, Trace));
+        EXPECT_TRUE(UniteSolids(a, b, false, nullptr).empty());
+        EXPECT_TRUE(UniteSolids(b, a, false, nullptr).empty());
     }
 }
 

@@ -1,0 +1,63 @@
+// Finds triangles of a closed surface by their boxes.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/Fwd.h"
+
+namespace kyl::Data::Surface::Details {
+
+struct ClosedSurface;
+
+GBBox Widened(GBBox box, double margin);
+double ReachOf(const GBBox& box);  // the largest coordinate, without its sign
+
+// Halved at the middle box along their longest extent. All leaves lie at the same depth, and node i has the children
+// 2 i + 1 and 2 i + 2.
+class BoxTree {
+public:
+    // The boxes are wider than the triangles by the margin.
+    BoxTree(const ClosedSurface& surface, const std::vector<std::uint32_t>& triangles, double margin);
+
+    // Calls visit(triangle).
+    template <class Visit>
+    void ForEachMeeting(const GBBox& box, const Visit& visit) const {
+        std::array<std::size_t, 64> open;
+        std::size_t count = 0;
+        if (!m_Nodes.empty()) open[count++] = 0;
+        while (count > 0) {
+            const std::size_t index = open[--count];
+            const Node& node = m_Nodes[index];
+            if (!node.Box.Intersects(box, false)) continue;
+            if (IsLeaf(index)) {
+                for (std::uint32_t i = node.First; i < node.Last; ++i)
+                    if (m_Items[i].Box.Intersects(box, false)) visit(m_Items[i].Triangle);
+            } else {
+                open[count++] = 2 * index + 2;
+                open[count++] = 2 * index + 1;
+            }
+        }
+    }
+
+private:
+    struct Item {
+        GBBox Box;
+        std::uint32_t Triangle;
+    };
+    struct Node {
+        GBBox Box;
+        std::uint32_t First = 0, Last = 0;
+    };
+
+    bool IsLeaf(std::size_t index) const { return 2 * index + 1 >= m_Nodes.size(); }
+    void Divide(std::size_t index);
+
+    std::vector<Item> m_Items;
+    std::vector<Node> m_Nodes;
+};
+
+}  // namespace kyl::Data::Surface::Details
