@@ -1,5 +1,7 @@
 // Each segment asks a hierarchy of boxes for the later segments near it, and those pairs are tested line against line.
 // The test works relative to the first segment's start: a tolerance of 0 must still hold in map coordinates.
+//
+// A repair searches once. After each cut, only the one or two segments that it has made are tested against the others.
 #include "kyl/algo/toolbox/multiline/AutoIntersections.h"
 
 #include <algorithm>
@@ -26,6 +28,7 @@ constexpr double DefaultLoopShare = 0.25;  // of the length: a longer loop is ta
 // ---- Finding
 
 struct Crossing {
+    unsigned FirstSegment, SecondSegment;
     double First, Second;  // curvilinear coordinates, the lower one first
     GPointDouble Point;
 };
@@ -41,18 +44,22 @@ std::optional<double> ParameterOn(const GVector3& segment, const GVector3& p) {
 
 class CrossingSearch {
 public:
-    CrossingSearch(const Multiline& line, double tolerance)
-        : m_Line(line), m_Epsilon(Rounding * ComputeMeanDistance(line)), m_Tolerance(std::max(m_Epsilon, tolerance)) {
-        Details::ComputeCurvilinearCoordinatesAtVertices(line, m_Coordinates);
+    // A closed polyline repeats its first point.
+    CrossingSearch(std::vector<GPointDouble> points, bool isClosed, double tolerance)
+        : m_Points(std::move(points)), m_IsClosed(isClosed), m_GivenTolerance(tolerance) {
+        Measure();
     }
+    CrossingSearch(const Multiline& line, double tolerance)
+        : CrossingSearch(line.Convert().GetPoints(), line.IsClosed(), tolerance) {}
 
+    const std::vector<GPointDouble>& GetPoints() const { return m_Points; }
     const std::vector<double>& GetCoordinates() const { return m_Coordinates; }
+    double GetLength() const { return m_Coordinates.empty() ? 0.0 : m_Coordinates.back(); }
 
     Crossings FindAll() const {
-        if (Details::GetNumberOfDistinctVertices(m_Line) < FewestVertices) return {};
-        const PolylineTree tree(m_Line.Convert().GetPoints());
-        const unsigned segmentCount = m_Line.GetPointCount() - 1;
-        if (tree.GetSegmentCount() != segmentCount) return {};  // it left out points that aren't valid
+        if (!HasEnoughVertices()) return {};
+        const PolylineTree tree(m_Points);
+        if (tree.GetSegmentCount() != SegmentCount()) return {};  // it left out points that aren't valid
 
         const auto search = [&](const auto& segments, Crossings found) {
             for (const unsigned i : segments) CollectLater(tree, i, found);
@@ -62,28 +69,83 @@ public:
             left.insert(left.end(), right.begin(), right.end());
             return left;
         };
-        return Multithread::TBBHelper::ParallelReduce(Multithread::Indices(0, segmentCount), Crossings(), search, join);
+        return Multithread::TBBHelper::ParallelReduce(Multithread::Indices(0, SegmentCount()), Crossings(), search,
+                                                      join);
+    }
+
+    // Takes other points, and gives the crossings of the polyline as it is then. For each old point, "heirs" tells
+    // which new one is the same, or None. Only segments that weren't there are searched.
+    static constexpr unsigned None = ~0u;
+    Crossings Replace(std::vector<GPointDouble> points, bool isClosed, const std::vector<unsigned>& heirs,
+                      const Crossings& known) {
+        const std::vector<double> before = std::move(m_Coordinates);
+        m_Points = std::move(points);
+        m_IsClosed = isClosed;
+        Measure();
+        if (!HasEnoughVertices()) return {};
+
+        const auto heirOf = [&](unsigned i) {
+            return heirs[i] != None && heirs[i + 1] == heirs[i] + 1 ? heirs[i] : None;
+        };
+        std::vector<bool> isKnown(SegmentCount());
+        for (unsigned i = 0; i + 1 < heirs.size(); ++i)
+            if (const unsigned heir = heirOf(i); heir != None) isKnown[heir] = true;
+        Crossings crossings;
+        for (const Crossing& c : known) {
+            const unsigned i = heirOf(c.FirstSegment), j = heirOf(c.SecondSegment);
+            if (i == None || j == None || AreNeighbours(i, j)) continue;
+            crossings.push_back({i, j, c.First - before[c.FirstSegment] + m_Coordinates[i],
+                                 c.Second - before[c.SecondSegment] + m_Coordinates[j], c.Point});
+        }
+        const std::size_t knownCount = crossings.size();
+        for (unsigned i = 0; i < SegmentCount(); ++i) {
+            if (isKnown[i]) continue;
+            const PolylineTree::Box own = BoxOf(i);
+            for (unsigned j = 0; j < SegmentCount(); ++j) {
+                if ((j < i && !isKnown[j]) || AreNeighbours(std::min(i, j), std::max(i, j)) || !IsNear(own, BoxOf(j)))
+                    continue;
+                if (const auto crossing = Test(std::min(i, j), std::max(i, j))) crossings.push_back(*crossing);
+            }
+        }
+        if (crossings.size() > knownCount)
+            std::ranges::sort(crossings, {},
+                              [](const Crossing& c) { return std::pair(c.FirstSegment, c.SecondSegment); });
+        return crossings;
     }
 
 private:
+    void Measure() {
+        m_Coordinates.assign(m_Points.size(), 0.0);
+        for (std::size_t i = 1; i < m_Points.size(); ++i)
+            m_Coordinates[i] = m_Coordinates[i - 1] + (m_Points[i] - m_Points[i - 1]).Length();
+        m_Epsilon = SegmentCount() > 0 ? Rounding * GetLength() / SegmentCount() : 0.0;
+        m_Tolerance = std::max(m_Epsilon, m_GivenTolerance);
+    }
+    unsigned SegmentCount() const { return m_Points.empty() ? 0 : unsigned(m_Points.size()) - 1; }
+    bool HasEnoughVertices() const { return m_Points.size() >= FewestVertices + (m_IsClosed ? 1 : 0); }
+    // Of two segments, the first one first; a segment is its own neighbour.
+    bool AreNeighbours(unsigned i, unsigned j) const {
+        return j < i + 2 || (m_IsClosed && i == 0 && j + 1 == SegmentCount());
+    }
+    PolylineTree::Box BoxOf(unsigned i) const { return PolylineTree::Box::Around(m_Points[i], m_Points[i + 1]); }
+    bool IsNear(const PolylineTree::Box& a, const PolylineTree::Box& b) const {
+        const double reach = 2.0 * m_Tolerance;
+        return a.SquareDistanceTo(b) <= reach * reach;
+    }
+
     // The crossings of segment i with those after it that aren't its neighbours.
     void CollectLater(const PolylineTree& tree, unsigned i, Crossings& found) const {
-        const std::vector<GPointDouble>& points = tree.GetPoints();
-        const auto boxOf = [&](unsigned k) { return PolylineTree::Box::Around(points[k], points[k + 1]); };
-        const auto isNear = [own = boxOf(i), reach = 2.0 * m_Tolerance](const PolylineTree::Box& box) {
-            return own.SquareDistanceTo(box) <= reach * reach;
-        };
-        const unsigned end = tree.GetSegmentCount() - (m_Line.IsClosed() && i == 0 ? 1 : 0);
+        const auto isNear = [&, own = BoxOf(i)](const PolylineTree::Box& box) { return IsNear(own, box); };
         tree.FindFirst(isNear, [&](unsigned j) {
-            if (j < i + 2 || j >= end || !isNear(boxOf(j))) return false;
+            if (j < i || AreNeighbours(i, j) || !isNear(BoxOf(j))) return false;
             if (const std::optional<Crossing> crossing = Test(i, j)) found.push_back(*crossing);
             return false;  // all are wanted, not the first
         });
     }
 
     std::optional<Crossing> Test(unsigned i, unsigned j) const {
-        const GPointDouble& origin = m_Line[i];
-        const GVector3 a = m_Line[i + 1] - origin, startB = m_Line[j] - origin, b = m_Line[j + 1] - m_Line[j];
+        const GPointDouble& origin = m_Points[i];
+        const GVector3 a = m_Points[i + 1] - origin, startB = m_Points[j] - origin, b = m_Points[j + 1] - m_Points[j];
         GPointDouble middle;
         if (!Math::Intersection::IntLine3D(middle, {}, GPointDouble(a), GPointDouble(startB), GPointDouble(startB + b),
                                            m_Epsilon)) {
@@ -95,11 +157,12 @@ private:
         const GVector3 onA = *u * a, onB = startB + *v * b;
         const double first = m_Coordinates[i] + *u * a.Length(), second = m_Coordinates[j] + *v * b.Length();
         if (second - first < m_Epsilon || (onB - onA).Length() > m_Tolerance) return std::nullopt;
-        return Crossing{first, second, origin + (onA + onB) / 2.0};
+        return Crossing{i, j, first, second, origin + (onA + onB) / 2.0};
     }
 
-    const Multiline& m_Line;
-    double m_Epsilon, m_Tolerance;
+    std::vector<GPointDouble> m_Points;
+    bool m_IsClosed;
+    double m_GivenTolerance, m_Epsilon = 0.0, m_Tolerance = 0.0;
     std::vector<double> m_Coordinates;
 };
 
@@ -111,7 +174,7 @@ struct Loop {
     bool IsComplement;  // all but what lies between the ends
 };
 
-std::optional<Loop> ChooseLoop(const CrossingSearch& search, double maxLength, Policy policy) {
+std::optional<Loop> ChooseLoop(const Crossings& crossings, double lineLength, double maxLength, Policy policy) {
     std::optional<Loop> chosen;
     const auto offer = [&](const Loop& loop) {
         if (!(loop.Length > 0.0 && loop.Length <= maxLength)) return;
@@ -120,44 +183,106 @@ std::optional<Loop> ChooseLoop(const CrossingSearch& search, double maxLength, P
             chosen = loop;
         }
     };
-    for (const Crossing& crossing : search.FindAll()) {
+    for (const Crossing& crossing : crossings) {
         const double between = crossing.Second - crossing.First;
         offer({crossing, between, false});
-        offer({crossing, search.GetCoordinates().back() - between, true});
+        offer({crossing, lineLength - between, true});
     }
     return chosen;
 }
 
-Multiline WithoutLoop(const Multiline& line, const std::vector<double>& coordinates, const Loop& loop,
-                      double tolerance) {
-    const double s = loop.Ends.First, t = loop.Ends.Second;
-    const auto isClearOf = [&](unsigned v, double place) { return std::abs(coordinates[v] - place) >= tolerance; };
+// A polyline and its crossings, which are kept from cut to cut.
+class Tangle {
+public:
+    Tangle(const Multiline& line, double tolerance)
+        : m_Search(line, tolerance),
+          m_Crossings(m_Search.FindAll()),
+          m_IsRing(line.IsClosed()),
+          m_Clearance(std::max(0.0, tolerance)) {}
 
-    Multiline result;
-    bool hasEntered = false, isBridged = false;
-    const auto bridgeAt = [&](double place) {
-        result.InsertBack(Details::GetCurvilinearPoint(line, place, coordinates), 0.0);
-        isBridged = true;
-    };
-    for (unsigned v = 0; v < line.GetPointCount(); ++v) {
-        const double c = coordinates[v];
-        const bool goes = loop.IsComplement ? c <= s || c >= t : c >= s && c <= t;
-        if (goes) {
-            if (!hasEntered && v > 0 && isClearOf(v - 1, s)) bridgeAt(s);
-            hasEntered = true;
-        } else {
-            if (hasEntered && !isBridged && isClearOf(v - 1, t) && isClearOf(v, t)) bridgeAt(t);
-            isBridged = hasEntered;
-            result.InsertBack(line[v], 0.0);
-        }
+    std::optional<Loop> Choose(double maxLength, Policy policy) const {
+        return ChooseLoop(m_Crossings, m_Search.GetLength(), maxLength, policy);
     }
-    return result;
-}
+    Multiline GetLine() const { return Multiline(m_Search.GetPoints()); }
+
+    // False when the loop is all there is.
+    bool Cut(const Loop& loop) {
+        const std::vector<GPointDouble>& old = m_Search.GetPoints();
+        const std::vector<double>& coordinates = m_Search.GetCoordinates();
+        const double s = loop.Ends.First, t = loop.Ends.Second;
+        const auto isClearOf = [&](std::size_t v, double place) {
+            return std::abs(coordinates[v] - place) >= m_Clearance;
+        };
+
+        std::vector<GPointDouble> points;
+        std::vector<unsigned> heirs(old.size(), CrossingSearch::None);
+        const auto append = [&](const GPointDouble& p) {
+            const bool isNew = points.empty() || !p.IsEqual(points.back());
+            if (isNew) points.push_back(p);
+            return isNew;
+        };
+        bool hasEntered = false, isBridged = false;
+        for (std::size_t v = 0; v < old.size(); ++v) {
+            const double c = coordinates[v];
+            const bool goes = loop.IsComplement ? c <= s || c >= t : c >= s && c <= t;
+            if (goes) {
+                if (!hasEntered && v > 0 && isClearOf(v - 1, s)) {
+                    append(PointAt(s));
+                    isBridged = true;
+                }
+                hasEntered = true;
+            } else {
+                if (hasEntered && !isBridged && isClearOf(v - 1, t) && isClearOf(v, t)) append(PointAt(t));
+                isBridged = hasEntered;
+                if (append(old[v])) heirs[v] = unsigned(points.size()) - 1;
+            }
+        }
+        if (points.size() < 2) return false;
+        const bool isClosed = Close(points, heirs);
+        assert(points.size() < old.size());
+        m_Crossings = m_Search.Replace(std::move(points), isClosed, heirs, m_Crossings);
+        return true;
+    }
+
+private:
+    GPointDouble PointAt(double place) const {
+        const std::vector<GPointDouble>& points = m_Search.GetPoints();
+        const std::vector<double>& coordinates = m_Search.GetCoordinates();
+        const auto after = std::upper_bound(coordinates.begin() + 1, coordinates.end() - 1, place);
+        const auto i = std::size_t(after - coordinates.begin()) - 1;
+        const double along = place - coordinates[i], rest = coordinates[i + 1] - place;
+        if (along < Math::Utility::s_AbsoluteAccuracy) return points[i];
+        if (rest < Math::Utility::s_AbsoluteAccuracy) return points[i + 1];
+        return points[i] + along / (along + rest) * (points[i + 1] - points[i]);
+    }
+
+    // As a Multiline does: ends that match become one, and a ring gets its first point again.
+    bool Close(std::vector<GPointDouble>& points, std::vector<unsigned>& heirs) const {
+        if (points.size() < 3) return false;
+        GPointDouble &first = points.front(), &last = points.back();
+        if (first.IsEqual(last)) {
+            const GPointDouble middle = (first + last) * 0.5;
+            for (unsigned& heir : heirs)
+                if ((heir == 0 && (middle - first).SquareLength() > 0.0) ||
+                    (heir + 1 == points.size() && (middle - last).SquareLength() > 0.0))
+                    heir = CrossingSearch::None;
+            first = last = middle;
+            return true;
+        }
+        if (m_IsRing) points.push_back(GPointDouble(first));
+        return m_IsRing;
+    }
+
+    CrossingSearch m_Search;
+    Crossings m_Crossings;
+    bool m_IsRing;
+    double m_Clearance;
+};
 
 // False when there is no loop to cut.
 bool StartBeforeFirstLoop(Multiline& ring, double maxLength, double tolerance, Policy policy) {
     const CrossingSearch search(ring, tolerance);
-    const std::optional<Loop> loop = ChooseLoop(search, maxLength, policy);
+    const std::optional<Loop> loop = ChooseLoop(search.FindAll(), search.GetLength(), maxLength, policy);
     if (!loop) return false;
     const std::vector<double>& coordinates = search.GetCoordinates();
     ring.Convert().ChangeStart(
@@ -198,17 +323,14 @@ std::uint32_t RepairAutoIntersections(const Multiline& input, Multiline& output,
     if (isClosed && policy != Policy::InOrder && !StartBeforeFirstLoop(output, maxLoopLength, tolerance, policy))
         return 0;
 
-    // A cut takes more points than it adds, so this ends.
-    for (std::uint32_t cuts = 0;; ++cuts) {
-        const CrossingSearch search(output, tolerance);
-        const std::optional<Loop> loop = ChooseLoop(search, longest, policy);
-        if (!loop) return cuts;
-        Multiline shorter = WithoutLoop(output, search.GetCoordinates(), *loop, std::max(0.0, tolerance));
-        if (isClosed) shorter.Close();
-        if (shorter.GetPointCount() < 2) return cuts;  // the loop was all there is
-        assert(shorter.GetPointCount() < output.GetPointCount());
-        output = shorter;
+    Tangle tangle(output, tolerance);
+    std::uint32_t cuts = 0;
+    for (;; ++cuts) {  // a cut takes more points than it adds, so this ends
+        const std::optional<Loop> loop = tangle.Choose(longest, policy);
+        if (!loop || !tangle.Cut(*loop)) break;
     }
+    if (cuts > 0) output = tangle.GetLine();
+    return cuts;
 }
 
 std::uint32_t RepairAutoIntersectionsRelative(const Multiline& input, Multiline& output, double tolerance) {

@@ -118,6 +118,27 @@ TEST(RepairAutoIntersections, TheLargerLoopTakesTheSmallerOneInsideItAlong) {
     EXPECT_EQ(repaired, (Multiline{{-50, 0, 0}, {0, 0, 0}, {0, -50, 0}}));
 }
 
+TEST(RepairAutoIntersections, LeavesNoLoopThatIsShortEnough) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        std::vector<GPointDouble> points;  // around a circle, back and forth
+        for (int i = 0; i < 300; ++i) points.push_back(Polar(random.Number(0.8, 1.0), 1.2 * i + random.Number(-3, 3)));
+        const Multiline line = seed % 2 ? Polylines::Polygon(points) : Multiline(points);
+        for (const auto policy : {InOrder, SmallestLoopFirst, LargestLoopFirst}) {
+            const double longest = line.GetLength() / 10;
+            Multiline repaired;
+            EXPECT_GT(RepairAutoIntersections(line, repaired, longest, 1e-9, policy), 10u);
+            std::vector<double> left;
+            ComputeAutoIntersections(repaired, left, 1e-9);
+            for (std::size_t i = 0; i < left.size(); i += 2) {
+                const double loop = left[i + 1] - left[i];
+                EXPECT_GT(std::min(loop, repaired.GetLength() - loop), longest);
+            }
+        }
+    }
+}
+
 TEST(SuppressSmallLines, AddsUpTheSquaresSinceTheLastVertexKept) {
     Multiline line{{0, 0, 0}, {0.7, 0, 0}, {0.8, 0, 0}, {5, 0, 0}, {5, 5, 0}, {5, 5.5, 0}, {0, 0, 0}};
     EXPECT_EQ(SuppressSmallLines(line, line, 1.0), 2u);
