@@ -11,6 +11,7 @@
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
 #include "kyl/algo/extraction/FreePoints_internal.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
+#include "kyl/algo/section/SlabAreas_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -137,32 +138,6 @@ void FillGaps(const std::vector<SelPrcPlane2::Leaf>& leaves, GCloud& guidePoints
     }
 }
 
-// Whether the plane lies in a floor or the like: around most points, many others spread to all sides. On a curve there
-// are some five; more when the slab is thick, but then in a row.
-bool FillsAnArea(const PointCloud& flat, double leafSide) {
-    constexpr std::size_t FewestPoints = 5'000, Samples = 500, FewestAround = 9;
-    constexpr double LeastRoundness = 0.7;  // of the spread: 1 for a disk, 0 for a line
-    const std::size_t count = flat.GetPointCount();
-    if (count < FewestPoints) return false;
-    const Partition::Octree3D::KDTree tree(flat);
-    std::size_t inArea = 0;
-    for (std::size_t i = 0; i < Samples; ++i) {
-        Partition::Octree3D::RadiusResultSet around(AroundSides * leafSide);
-        tree.RadiusSearch(flat.GetPoint(i * (count / Samples)), around, false);
-        if (around.Results.size() < FewestAround) continue;
-        const GPointDouble origin = around.Results[0].Point;
-        const double n = double(around.Results.size());
-        double x = 0.0, y = 0.0, xx = 0.0, xy = 0.0, yy = 0.0;
-        for (const auto& found : around.Results) {
-            const GVector3 d = found.Point - origin;
-            x += d.x / n, y += d.y / n, xx += d.x * d.x / n, xy += d.x * d.y / n, yy += d.y * d.y / n;
-        }
-        xx -= x * x, xy -= x * y, yy -= y * y;
-        inArea += 4.0 * (xx * yy - xy * xy) >= LeastRoundness * (xx + yy) * (xx + yy);
-    }
-    return inArea >= Samples * 8 / 10;
-}
-
 Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
     using Chaining = CloudExtractChainMultiline;
     auto [output, code] = Chaining::Compute({.Cloud = flat,
@@ -176,23 +151,6 @@ Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
         throw Exception::ImpossibleOperation();
     }
     return std::move(output.Multilines);
-}
-
-// With a limit, the chaining would take up each of the many gaps in an area by itself. One way through all points is
-// found much sooner, and hardly ever makes a longer step than it must.
-Lines HatchArea(const PointCloud& flat, double limit, Thermometer* progress) {
-    Lines chains = Chain(flat, 0.0, progress), parts;
-    if (limit == 0.0) return chains;
-    for (const Multiline& chain : chains) {
-        std::vector<GPointDouble> run;
-        for (unsigned i = 0; i < chain.GetPointCount(); ++i) {
-            run.push_back(chain[i]);
-            if (i + 1 < chain.GetPointCount() && (chain[i + 1] - chain[i]).Length() <= limit) continue;
-            if (run.size() >= 2) parts.emplace_back(run);
-            run.clear();
-        }
-    }
-    return parts;
 }
 
 // The points of the leaves, by the curves that they are on: no link leads from one to another through points of the
@@ -346,10 +304,8 @@ Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafS
     PointCloud flat;
     for (const GPointDouble& p : leaves) flat.AddPoint(toPlane * p);
     Lines chains;
-    const bool isArea = iParam.EnableNoiseReduction && FillsAnArea(flat, leafSide);
     if (iParam.EnableNoiseReduction) {
-        chains = isArea ? HatchArea(flat, iParam.ChainingDistance, progress)
-                        : Chain(flat, iParam.ChainingDistance, progress);
+        chains = Chain(flat, iParam.ChainingDistance, progress);
     } else {
         std::vector<GPointDouble> flatSlab;
         for (const GPointDouble& p : slab) flatSlab.push_back(toPlane * p);
@@ -358,7 +314,7 @@ Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafS
     std::erase_if(chains, [&](const Multiline& chain) {
         return chain.GetPointCount() < std::max(2u, iParam.MinPointsInExtractedLine);
     });
-    if (iParam.EnableNoiseReduction && !isArea)
+    if (iParam.EnableNoiseReduction)
         for (Multiline& chain : chains) Untangle(chain, leafSide);
     return chains;
 }
@@ -367,6 +323,7 @@ void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iPara
            Lines& output) {
     SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Cloud), selection, nullptr, nullptr, nullptr, nullptr);
+    ReduceAreasToOutlines(selection);
     if (!iParam.EnableNoiseReduction) FillGaps(selection.m_Leaves, *selection.m_Representatives);
     const PointCloud slab(std::move(selection.m_Projected)), leaves(std::move(selection.m_Representatives));
     if (leaves.GetPointCount() < 2) return;

@@ -3,8 +3,8 @@
 //
 // The way of a polyline is found from one point for each leaf of the cloud's octree that has three or more near the
 // plane. With noise reduction, a slab too thin for that leaves gaps; without it, leaves with fewer fill them, unless
-// they lie alone. Where a face lies in the plane or nearly so, its points fill an area, and polylines run to and fro
-// through them; a smaller thickness helps if the face is inclined. 2 million points of a floor take some seconds.
+// they lie alone. Where a face lies in the plane or nearly so, as a floor may, its points fill an area: of that the
+// outline is given, with its holes, and the points within are left out.
 #pragma once
 
 #include <cstdint>

@@ -109,18 +109,30 @@ TEST(CloudPlaneSection, HolesNearARimStayRingsOfTheirOwn) {
     }
 }
 
-TEST(CloudPlaneSection, APlaneInALargeFloorIsHatchedWithinTheChainingDistance) {
+// The top of a box with a round hole, which leads down into it.
+TEST(CloudPlaneSection, OfAFaceInThePlaneTheOutlineIsGiven) {
+    constexpr double Radius = 0.8;
+    constexpr GPointDouble Hole(2.5, 2.0, 0.0);
     Random random;
-    PointCloud floor;
-    for (int i = 0; i < 100'000; ++i) floor.AddPoint(random.Point({0, 0, -0.005}, {10, 8, 0.005}));
-    const auto lines = CloudPlaneSection::Compute({floor, Up, {}, 1, 0, 0, 0.01, 0.3, true}).Output.Multilines;
-    double length = 0.0;
-    for (const Multiline& line : lines) {
-        length += line.GetLength();
-        for (unsigned i = 1; i < line.GetPointCount(); ++i) ASSERT_LE((line[i] - line[i - 1]).Length(), 0.3001);
+    PointCloud box;
+    for (int i = 0; i < 40'000; ++i) {
+        const GPointDouble p = random.Point({0, 0, 0}, {5, 4, 0});
+        if ((p - Hole).Length() > Radius) box.AddPoint(p + GVector3(0, 0, random.Gaussian(0.003)));
+        box.AddPoint(i % 2 ? GPointDouble(p.x, i % 4 == 1 ? 0 : 4, -p.y) : GPointDouble(i % 4 ? 0 : 5, p.y, -p.x));
     }
-    EXPECT_GT(length, 400.0);
-    EXPECT_LT(lines.size(), 20u);
+    for (const bool reducesNoise : {false, true}) {
+        const auto lines =
+            CloudPlaneSection::Compute({box, Up, {}, 1, 0, 0, 0.01, 0.4, reducesNoise}).Output.Multilines;
+        ASSERT_EQ(lines.size(), 2u);
+        for (const Multiline& line : lines) {
+            const bool isHole = line.GetLength() < 10;
+            EXPECT_NEAR(line.GetLength(), isHole ? 2 * pi * Radius : 18, 1);
+            for (const GPointDouble& p : line) {
+                const double toSide = std::min({p.x, 5 - p.x, p.y, 4 - p.y});
+                ASSERT_NEAR(isHole ? (p - Hole).Length() - Radius : toSide, 0, 0.12);
+            }
+        }
+    }
 }
 
 TEST(CloudPlaneSection, AThinSlabKeepsAllItsPointsInOrderButNoStray) {
