@@ -191,6 +191,18 @@ GPolyhedron Torus(double radius, double tube, int around, int across) {
     return FromArrays(points, triangles);
 }
 
+GPolyhedron CrumpledFan(int triangles) {
+    std::vector<GPointDouble> points{{}};
+    std::vector<Corners> fan;
+    for (int i = 0; i < triangles; ++i) {
+        const double angle = 2.0 * std::numbers::pi * (i + 20.0 * std::sin(7.0 * i)) / triangles;
+        const double length = 5.0 + std::sin(11.0 * i);
+        points.push_back({length * std::cos(angle), length * std::sin(angle), 0.1 * std::cos(13.0 * i)});
+        fan.push_back({0, unsigned(i + 1), unsigned((i + 1) % triangles + 1)});
+    }
+    return FromArrays(points, fan);
+}
+
 GPolyhedron Sheet(int columns, int rows, const std::function<double(double, double)>& height) {
     std::vector<GPointDouble> points;
     std::vector<Corners> triangles;

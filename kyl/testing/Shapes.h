@@ -41,6 +41,8 @@ GPolyhedron Globe(int triangles, double radius = 1.0, const GPointDouble& centre
 GPolyhedron Tube(double radius, double height, int around = 32, int along = 8);
 GPolyhedron Cylinder(double radius, double height, int around = 32, int along = 8);
 GPolyhedron Torus(double radius = 2.0, double tube = 0.5, int around = 24, int across = 12);  // about the z axis
+// Slivers around the origin, whose spokes are out of order, so that many cross each other.
+GPolyhedron CrumpledFan(int triangles);
 // Over the unit grid from 0 to columns and rows: two triangles to a square.
 GPolyhedron Sheet(int columns, int rows, const std::function<double(double x, double y)>& height = {});
 // Any surface over the square from 0 to 1, such as a sheet of another size, or a folded one.

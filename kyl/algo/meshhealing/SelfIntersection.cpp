@@ -16,6 +16,8 @@
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
 
+using Data::Surface::Details::NearbyPairs;
+using Data::Surface::Details::NearbyTriangles;
 using Multithread::Indices;
 namespace TBBHelper = Multithread::TBBHelper;
 
@@ -42,15 +44,15 @@ std::vector<Bounds> BoundTriangles(const GPolyhedron& mesh, double tol) {
     return all;
 }
 
-void AddPairs(std::span<Triangle* const> leaf, const std::vector<Bounds>& bounds, double tol,
-              std::vector<Pair>& pairs) {
-    for (std::size_t i = 0; i < leaf.size(); ++i) {
-        const Bounds& a = bounds[leaf[i]->TableIndex];
+void AddPairs(const NearbyTriangles& near, const std::vector<Bounds>& bounds, double tol, std::vector<Pair>& pairs) {
+    for (std::size_t i = 0; i < near.FirstCount; ++i) {
+        const Triangle* const first = near.All[i];
+        const Bounds& a = bounds[first->TableIndex];
         if (a.sphere.IsNull(tol)) continue;
-        for (const Triangle* const other : leaf.subspan(i + 1)) {
+        for (const Triangle* const other : near.All.subspan(i + 1)) {
             const Bounds& b = bounds[other->TableIndex];
             if (a.box.Intersects(b.box, false) && b.sphere.IsNotNull(tol) && a.sphere.Intersects(b.sphere, 2.0 * tol))
-                pairs.emplace_back(std::minmax(leaf[i]->TableIndex, other->TableIndex));
+                pairs.emplace_back(std::minmax(first->TableIndex, other->TableIndex));
         }
     }
 }
@@ -62,13 +64,12 @@ void SortWithoutRepeats(List& list, const Key& key) {
 }
 
 template <class Keep>
-Candidates FindCandidates(const Mesh& mesh, double tol, const Keep& keep, Thermometer* progress) {
-    ThrowIfStopped(progress);
-    const auto leaves = Data::Surface::Details::GatherNearbyTriangles(mesh.Convert());
+Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol, const Keep& keep,
+                          Thermometer* progress) {
     const std::vector<Bounds> bounds = BoundTriangles(mesh.Convert(), tol);
     const auto search = [&](const auto& chunk, Candidates kept) {
         std::vector<Pair> pairs;
-        for (const std::span<Triangle* const> leaf : chunk) AddPairs(leaf, bounds, tol, pairs);
+        for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, pairs);
         SortWithoutRepeats(pairs, std::identity());
         for (const auto& [first, second] : pairs) {
             PotentialIntersection candidate = MakeCandidate(mesh.GetTriangle(first), mesh.GetTriangle(second), tol);
@@ -80,8 +81,8 @@ Candidates FindCandidates(const Mesh& mesh, double tol, const Keep& keep, Thermo
         std::ranges::move(right, std::back_inserter(left));
         return left;
     };
-    Candidates all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(leaves, LeavesPerChunk),
-                                                            Candidates(), search, join, progress);
+    Candidates all = TBBHelper::ParallelDeterministicReduce(
+        TBBHelper::MakeBlockedRange(near.GetGroups(), LeavesPerChunk), Candidates(), search, join, progress);
     SortWithoutRepeats(all,
                        [](const PotentialIntersection& c) { return Pair(c.First->TableIndex, c.Second->TableIndex); });
     return all;
@@ -105,8 +106,9 @@ double ComputeMinTriangleDimension(const Mesh& mesh) {
 
 void IntersectionTriTri::GetPotentialIntersections(const Mesh& mesh, std::vector<PotentialIntersection>& out,
                                                    Thermometer* progress, double tol) {
+    ThrowIfStopped(progress);
     const auto any = [](const PotentialIntersection&) { return true; };
-    std::ranges::move(FindCandidates(mesh, tol, any, progress), std::back_inserter(out));
+    std::ranges::move(FindCandidates(mesh, NearbyPairs(mesh.Convert()), tol, any, progress), std::back_inserter(out));
 }
 
 std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
@@ -114,7 +116,9 @@ std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType 
                                                   Thermometer* progress) {
     if (mesh.IsEmpty()) return SearchResult::EmptyMesh;
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
-    for (const PotentialIntersection& hit : FindCandidates(mesh, tol, touches, progress))
+    ThrowIfStopped(progress);
+    for (const PotentialIntersection& hit :
+         FindCandidates(mesh, NearbyPairs(mesh.Convert(), tol), tol, touches, progress))
         out.push_back(FromPotentialIntersection(hit));
     mesh.Convert().OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
     return SearchResult::Done;

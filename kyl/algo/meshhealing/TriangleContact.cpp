@@ -275,17 +275,22 @@ bool AreConnectedAroundVertex(const PotentialIntersection& record) {
     const int corner = ContactLocation::VertexOf(record.Points[0].LocationOnFirst);
     if (corner < 0) return false;
     const MeshVertex* const pivot = record.First->Vertex[corner];
-    for (const bool forward : {true, false}) {
-        // Broken links may lead into a loop anywhere: Brent's cycle detection.
-        const Triangle *t = record.First, *checkpoint = t;
-        for (std::size_t steps = 1;; ++steps) {
+    // Both ways in turn, since the second triangle is often a few steps away, but the whole vertex may have thousands.
+    // Broken links may lead into a loop anywhere: Brent's cycle detection.
+    struct Walk {
+        const Triangle *At, *Checkpoint;
+    };
+    Walk walks[] = {{record.First, record.First}, {record.First, record.First}};
+    for (std::size_t steps = 1; walks[0].At || walks[1].At; ++steps)
+        for (const int back : {0, 1}) {
+            auto& [t, checkpoint] = walks[back];
+            if (!t) continue;
             const int k = t->FindVertexIndex(pivot);
-            t = k < 0 ? nullptr : t->Neighbor[forward ? k : PreviousCorner(k)];
+            t = k < 0 ? nullptr : t->Neighbor[back ? PreviousCorner(k) : k];
             if (t == record.Second) return true;
-            if (!t || t == checkpoint) break;
+            if (t == checkpoint) t = nullptr;
             if ((steps & (steps - 1)) == 0) checkpoint = t;
         }
-    }
     return false;
 }
 

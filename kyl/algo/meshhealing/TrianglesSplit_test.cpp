@@ -51,22 +51,23 @@ double LengthOfEdges(const Mesh& mesh, std::size_t triangles) {
 }
 
 TEST(SelfIntersection, FindsThePairsThatTestingAllFinds) {
-    const Mesh mesh = RandomTriangles(500, 0.25);
-    Pairs expected, found;
-    for (std::uint32_t a = 0; a < 500; ++a)
-        for (std::uint32_t b = a + 1; b < 500; ++b) {
-            PotentialIntersection pair = MakeCandidate(mesh.GetTriangle(a), mesh.GetTriangle(b), 1e-6);
-            if (TestCandidate(ComputeIntersectionTriTriType::All, pair, 1e-6)) expected.emplace_back(a, b);
-        }
-    std::vector<IntersectionTriTri> hits;
-    IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType::All, mesh, hits, 1e-6, nullptr);
-    for (const IntersectionTriTri& hit : hits) found.emplace_back(hit.First->TableIndex, hit.Second->TableIndex);
-    EXPECT_GT(expected.size(), 100u);
-    EXPECT_EQ(found, expected);
+    for (const Mesh& mesh : {RandomTriangles(500, 0.25), Mesh(CrumpledFan(500))}) {
+        Pairs expected, found;
+        for (std::uint32_t a = 0; a < 500; ++a)
+            for (std::uint32_t b = a + 1; b < 500; ++b) {
+                PotentialIntersection pair = MakeCandidate(mesh.GetTriangle(a), mesh.GetTriangle(b), 1e-6);
+                if (TestCandidate(ComputeIntersectionTriTriType::All, pair, 1e-6)) expected.emplace_back(a, b);
+            }
+        std::vector<IntersectionTriTri> hits;
+        IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType::All, mesh, hits, 1e-6, nullptr);
+        for (const IntersectionTriTri& hit : hits) found.emplace_back(hit.First->TableIndex, hit.Second->TableIndex);
+        EXPECT_GT(expected.size(), 100u);
+        EXPECT_EQ(found, expected);
 
-    std::vector<PotentialIntersection> candidates;
-    IntersectionTriTri::GetPotentialIntersections(mesh, candidates, nullptr);
-    EXPECT_GT(candidates.size(), hits.size());
+        std::vector<PotentialIntersection> candidates;
+        IntersectionTriTri::GetPotentialIntersections(mesh, candidates, nullptr);
+        EXPECT_GT(candidates.size(), hits.size());
+    }
     EXPECT_EQ(ComputeMinTriangleDimension(Box({3, 2, 4})), 2.0);
 }
 

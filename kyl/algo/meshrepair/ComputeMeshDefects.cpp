@@ -16,6 +16,7 @@
 namespace kyl::Algo::MeshRepair {
 
 using Defects = ComputeMeshDefects::Defects;
+using Data::Surface::Details::NearbyTriangles;
 using ExitCode = ComputeMeshDefects::ExitCode;
 namespace TBBHelper = Multithread::TBBHelper;
 
@@ -58,16 +59,16 @@ void FindOriginals(const GPolyhedron& mesh, double tolerance, std::vector<Triang
     }
 }
 
-// Appends the pairs of a leaf that may cut each other.
-void PairUp(std::span<Triangle* const> leaf, const std::vector<TriangleState>& states, std::vector<Pair>& pairs) {
-    for (const Triangle* const first : leaf) {
-        const TriangleState& a = states[first->TableIndex];
-        if (a.isDegenerate || a.original != None) continue;
-        for (const Triangle* const second : leaf) {
-            if (second->TableIndex <= first->TableIndex) continue;
-            const TriangleState& b = states[second->TableIndex];
-            if (!b.isDegenerate && b.original > first->TableIndex && a.box.Intersects(b.box, false))
-                pairs.emplace_back(first->TableIndex, second->TableIndex);
+// Appends the pairs that may cut each other.
+void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, std::vector<Pair>& pairs) {
+    for (std::size_t i = 0; i < near.FirstCount; ++i) {
+        const std::uint32_t a = near.All[i]->TableIndex;
+        if (states[a].isDegenerate) continue;
+        for (const Triangle* const other : near.All.subspan(i + 1)) {
+            const auto [first, second] = std::minmax(a, other->TableIndex);
+            if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
+                states[second].original > first && states[first].box.Intersects(states[second].box, false))
+                pairs.emplace_back(first, second);
         }
     }
 }
@@ -78,7 +79,7 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
                           Thermometer* progress) {
     const auto searchLeaves = [&](const auto& chunk, Defects found) {
         std::vector<Pair> pairs;  // leaves that lie side by side share many
-        for (const std::span<Triangle* const> leaf : chunk) PairUp(leaf, states, pairs);
+        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, pairs);
         std::ranges::sort(pairs);
         pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
         for (const auto& [i, j] : pairs) {
@@ -91,8 +92,8 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
         left.Append(std::move(right));
         return left;
     };
-    const auto leaves = Data::Surface::Details::GatherNearbyTriangles(mesh);
-    Defects all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(leaves, 256), Defects(),
+    const Data::Surface::Details::NearbyPairs near(mesh, tolerance);
+    Defects all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(near.GetGroups(), 256), Defects(),
                                                          searchLeaves, join, progress);
 
     std::vector<Intersections>& records = all.TriangleIntersections;

@@ -29,20 +29,23 @@ TEST(ComputeMeshDefects, FindsWhatTestingAllPairsFinds) {
         for (int k = 0; k < 3; ++k) soup.points.push_back(place + GVector3{within(1.5), within(1.5), within(1.5)});
         soup.triangles.push_back({i, i + 1, i + 2});
     }
-    const Mesh mesh = WithTree(Shapes::FromArrays(soup.points, soup.triangles));
-    std::set<std::pair<std::uint32_t, std::uint32_t>> expected;
-    for (unsigned j = 0; j < 500; ++j)
-        for (unsigned i = 0; i < j; ++i)
-            if (!ComputeIntersections(mesh.GetTriangle(i), mesh.GetTriangle(j), 1e-6).Segments.empty())
-                expected.emplace(i, j);
-    ASSERT_GT(expected.size(), 100u);
+    for (const Mesh& mesh :
+         {WithTree(Shapes::FromArrays(soup.points, soup.triangles)), WithTree(Shapes::CrumpledFan(500))}) {
+        std::set<std::pair<std::uint32_t, std::uint32_t>> expected;
+        for (unsigned j = 0; j < 500; ++j)
+            for (unsigned i = 0; i < j; ++i)
+                if (!ComputeIntersections(mesh.GetTriangle(i), mesh.GetTriangle(j), 1e-6).Segments.empty())
+                    expected.emplace(i, j);
+        ASSERT_GT(expected.size(), 100u);
 
-    const auto [defects, code] = ComputeMeshDefects::Compute({mesh, 1e-6});
-    EXPECT_EQ(code, ExitCode::Success);
-    EXPECT_EQ(defects.IntersectingPairs, expected);
-    EXPECT_TRUE(std::ranges::equal(defects.TriangleIntersections, expected, [](const auto& record, const auto& pair) {
-        return std::pair(record.TriangleIndex1, record.TriangleIndex2) == pair;
-    }));
+        const auto [defects, code] = ComputeMeshDefects::Compute({mesh, 1e-6});
+        EXPECT_EQ(code, ExitCode::Success);
+        EXPECT_EQ(defects.IntersectingPairs, expected);
+        EXPECT_TRUE(
+            std::ranges::equal(defects.TriangleIntersections, expected, [](const auto& record, const auto& pair) {
+                return std::pair(record.TriangleIndex1, record.TriangleIndex2) == pair;
+            }));
+    }
 }
 
 TEST(ComputeMeshDefects, RepeatedAndDegenerateTriangles) {

@@ -23,8 +23,9 @@ namespace {
 // The tree may have moved with its mesh since an element was inserted, and each of them was rounded.
 constexpr double LaterMargin = 1000.0;
 
-// A triangle that would lie in more cells of a size than this is no reason to make them smaller.
-constexpr double MostCells = 128;
+// A triangle that would lie in more cells of a size than this is no reason to make them smaller. In a fan of thousands
+// of slivers each halving doubles the lists, but spares searches ever less.
+constexpr double MostCells = 32;
 
 // A triangle lies in about length / side + area / side² cells.
 bool IsSmallBeside(const Triangle& t, const TriangleTree::Box& cell) {
@@ -206,9 +207,10 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
         }
         if (!isRemoved) return false;
         for (const MeshVertex* const v : t->Vertex) {
-            if (IsUsed(v, others)) continue;
+            const bool isHere = Holds(*v, cell);
+            if ((!isHere && !VerticesOf(*node).IsPresent(v)) || IsUsed(v, others)) continue;
             VerticesOf(*node).RemoveElm(static_cast<const void*>(v), 1);
-            if (Holds(*v, cell)) AppendTwins(*v, others, heirs);
+            if (isHere) AppendTwins(*v, others, heirs);
         }
         return false;
     }

@@ -45,15 +45,6 @@ namespace {
 
 using Crossings = std::vector<iS3_IntersectionTriTri>;
 
-void GatherLeaves(const VoxOctree3D* node, std::vector<std::span<Triangle* const>>& leaves) {
-    if (!node) return;
-    if (node->IsInternal()) {
-        for (const VoxOctree3D* const child : node->children) GatherLeaves(child, leaves);
-    } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
-        leaves.push_back(TriangleTree::TrianglesOf(*node));
-    }
-}
-
 // Appends the triangles of all leaves that reach into a box.
 void GatherTriangles(const VoxOctree3D* node, const TriangleTree::Box& cell, const GPointDouble& low,
                      const GPointDouble& high, std::vector<Triangle*>& found) {
@@ -252,15 +243,18 @@ std::size_t GatherPlane(std::span<Candidate> candidates) {
     return std::size_t(end - candidates.begin());
 }
 
-void FindCrossings(std::span<Triangle* const> triangles, const TriangleSearchOctree& octree,
+void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSearchOctree& octree,
                    std::vector<Candidate>& candidates, RecentPairs& recent, Crossings& found) {
     candidates.clear();
-    for (const Triangle* const t : triangles)
-        if (HasArea(*t)) candidates.emplace_back(*t);
+    std::size_t firstCount = 0;
+    for (std::size_t i = 0; i < triangles.All.size(); ++i) {
+        if (HasArea(*triangles.All[i])) candidates.emplace_back(*triangles.All[i]);
+        if (i + 1 == triangles.FirstCount) firstCount = candidates.size();
+    }
     // No octree parts triangles that lie on each other, but those of one plane needn't be paired.
-    const bool isCrowded = candidates.size() > 2 * TriangleTree::MostTriangles;
-    for (std::size_t i = 0, planeEnd = 0; i < candidates.size(); ++i) {
-        if (i == planeEnd) planeEnd += isCrowded ? GatherPlane(std::span(candidates).subspan(i)) : 1;
+    const bool isCrowded = firstCount > 2 * TriangleTree::MostTriangles;
+    for (std::size_t i = 0, planeEnd = 0; i < firstCount; ++i) {
+        if (i == planeEnd) planeEnd += isCrowded ? GatherPlane(std::span(candidates).first(firstCount).subspan(i)) : 1;
         for (std::size_t j = planeEnd; j < candidates.size(); ++j) {
             const Candidate &a = candidates[i], &b = candidates[j];
             if (a.IsApartFrom(b)) continue;
@@ -275,13 +269,6 @@ void FindCrossings(std::span<Triangle* const> triangles, const TriangleSearchOct
 }
 
 }  // namespace
-
-std::vector<std::span<Triangle* const>> Details::GatherNearbyTriangles(const GPolyhedron& mesh) {
-    std::vector<std::span<Triangle* const>> leaves;
-    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-    if (octree) GatherLeaves(octree->GetFirstVoxel(), leaves);
-    return leaves;
-}
 
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
                                           const Primitive::TriangleSearchOctree& octree) {
@@ -313,17 +300,17 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     if (crossing.size() != mesh.Triangles.size())
         crossing = Collection::QuickTableOfBit(mesh.Triangles.size());  // all off
 
-    const auto leaves = Details::GatherNearbyTriangles(mesh);
+    const Details::NearbyPairs pairs(mesh, s_AbsoluteAccuracy);
     const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
 
     constexpr std::size_t grain = 256;
     Crossings all = TBBHelper::ParallelReduce(
-        TBBHelper::MakeBlockedRange(leaves, grain), Crossings(),
+        TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), Crossings(),
         [octree](const auto& chunk, Crossings crossings) {
             std::vector<Candidate> candidates;
             RecentPairs recent;
-            for (const std::span<Triangle* const> leaf : chunk)
-                FindCrossings(leaf, *octree, candidates, recent, crossings);
+            for (const Details::NearbyTriangles& triangles : chunk)
+                FindCrossings(triangles, *octree, candidates, recent, crossings);
             return crossings;
         },
         [](Crossings left, const Crossings& right) {

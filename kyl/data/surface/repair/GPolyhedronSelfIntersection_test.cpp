@@ -64,6 +64,7 @@ TEST(GPolyhedronSelfIntersection, PairsAreThoseOfAllPairs) {
     meshes.push_back({"two spheres", Shapes::Sphere(3)});
     Add(meshes.back().mesh, Shapes::Sphere(3), {0.7, 0.1, 0.05});
     meshes.push_back({"torus through itself", Shapes::Torus(1.0, 1.3)});
+    meshes.push_back({"crumpled fan", Shapes::CrumpledFan(500)});
     meshes.push_back({"crumpled sheet", Shapes::Sheet(9, 9)});
     for (std::size_t i = 0; i < meshes.back().mesh.Vertices.size(); ++i) {
         GPointDouble& p = meshes.back().mesh.Vertices[i]->Position;

@@ -8,8 +8,30 @@
 
 namespace kyl::Data::Surface::Details {
 
-// The triangles of each leaf of the mesh's search octree that has more than one. Two triangles that meet stand together
-// in some leaf, often in several. The octree is built if the mesh has none; the lists are good as long as it stays.
-std::vector<std::span<Triangle* const>> GatherNearbyTriangles(const GPolyhedron& mesh);
+// Triangles to be paired: each of the first ones with all that stand behind it.
+struct NearbyTriangles {
+    std::span<Triangle* const> All;
+    std::size_t FirstCount;
+};
+
+// Two triangles that meet stand together in some leaf of the mesh's search octree, often in several. The octree is
+// built if the mesh has none; the lists are good as long as it and this object stay.
+class NearbyPairs {
+public:
+    explicit NearbyPairs(const GPolyhedron& mesh);  // all pairs of each leaf
+    // Leaves out pairs that are linked around a common vertex with very many triangles, and keep farther apart than the
+    // tolerance everywhere else. They have nothing in common but that vertex, yet all stand in one leaf.
+    NearbyPairs(const GPolyhedron& mesh, double tolerance);
+    NearbyPairs(const NearbyPairs&) = delete;
+    NearbyPairs& operator=(const NearbyPairs&) = delete;
+
+    const std::vector<NearbyTriangles>& GetGroups() const { return m_Groups; }
+
+private:
+    void AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount);
+
+    std::vector<NearbyTriangles> m_Groups;
+    std::vector<std::vector<Triangle*>> m_Own;  // the lists that aren't those of a leaf
+};
 
 }  // namespace kyl::Data::Surface::Details

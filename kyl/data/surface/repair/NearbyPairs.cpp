@@ -1,0 +1,176 @@
+// The tip of a cone may have 100,000 triangles, and no octree can part them there: that would make billions of pairs.
+// But two triangles with a common vertex are convex, so if they meet anywhere else, they meet all the way from there to
+// the vertex, and some direction from the vertex leads into both. So the triangles of such a fan are seen from its
+// centre, as short arcs on the unit sphere, and only those are paired whose arcs come close to each other.
+//
+// For that, the boxes of the arcs are swept along the axis on which they are spread most.
+#include "kyl/data/surface/repair/NearbyPairs_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
+
+namespace kyl::Data::Surface::Details {
+
+using Partition::Octree3D::TriangleTree;
+using Partition::Octree3D::VoxOctree3D;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+
+namespace {
+
+constexpr std::uint32_t FewAroundVertex = 100;
+constexpr std::uint32_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
+constexpr std::uint32_t NoFan = ~0u;
+
+void GatherLeaves(const VoxOctree3D* node, std::vector<NearbyTriangles>& leaves) {
+    if (!node) return;
+    if (node->IsInternal()) {
+        for (const VoxOctree3D* const child : node->children) GatherLeaves(child, leaves);
+    } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
+        leaves.push_back({TriangleTree::TrianglesOf(*node), TriangleTree::TrianglesOf(*node).size()});
+    }
+}
+
+// What a triangle covers of the unit sphere around one of its corners.
+struct Arc {
+    Triangle* Of;
+    GVector3 Low, High;
+
+    bool Meets(const Arc& other) const {
+        for (const std::size_t axis : {0, 1, 2})
+            if (Low[axis] > other.High[axis] || other.Low[axis] > High[axis]) return false;
+        return true;
+    }
+};
+
+// None for a triangle that is too wide or too small there.
+std::optional<Arc> FindArc(Triangle& t, int corner, double tolerance) {
+    constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
+    constexpr double MostWidth = 0.5;
+    const GPointDouble &centre = t.Corner(corner), &a = t.Corner(NextCorner(corner)),
+                       &b = t.Corner(PreviousCorner(corner));
+    const GVector3 toA = (a - centre).Normalized(), toB = (b - centre).Normalized();
+    const double width = (toB - toA).Length();
+    // The nearer the far side, the wider the angle within which another triangle may still touch it.
+    const double reach = Safety * tolerance / std::sqrt(Math::Distance::SquareDistPtLine3D(centre, a, b));
+    if (!(width + reach < MostWidth)) return {};
+
+    const double margin = reach + width * width / 4;  // an arc rises over its chord by about an eighth of the square
+    Arc arc{&t, toA, toA};
+    for (const std::size_t axis : {0, 1, 2}) {
+        arc.Low[axis] = std::min(toA[axis], toB[axis]) - margin;
+        arc.High[axis] = std::max(toA[axis], toB[axis]) + margin;
+    }
+    return arc;
+}
+
+// The triangles linked around each vertex that has very many, but for those without an arc.
+class Fans {
+public:
+    Fans(const GPolyhedron& mesh, double tolerance) : m_FanOf(mesh.Triangles.size(), NoFan) {
+        std::vector<std::uint32_t> counts(mesh.Vertices.size());
+        for (const Triangle* const t : mesh.Triangles)
+            if (TriangleTree::IsUsable(t))
+                for (const MeshVertex* const v : t->Vertex)
+                    if (mesh.Vertices.IsPresent(v)) ++counts[v->TableIndex];
+        for (std::uint32_t v = 0; v < counts.size(); ++v)
+            if (counts[v] > FewAroundVertex) Add(mesh, *mesh.Vertices[v], tolerance);
+    }
+
+    bool IsEmpty() const { return m_Arcs.empty(); }
+    std::uint32_t Of(const Triangle* t) const { return m_FanOf[t->TableIndex]; }
+
+    // Hands out each triangle with those after it on the sweep that it may meet.
+    template <class Visit>
+    void ForEachNeighbourhood(const Visit& visit) {
+        for (std::vector<Arc>& arcs : m_Arcs) {
+            GVector3 low = arcs[0].Low, high = low;
+            for (const Arc& arc : arcs)
+                for (const std::size_t axis : {0, 1, 2}) {
+                    low[axis] = std::min(low[axis], arc.Low[axis]);
+                    high[axis] = std::max(high[axis], arc.Low[axis]);
+                }
+            const GVector3 spread = high - low;
+            const std::size_t axis = spread.x >= std::max(spread.y, spread.z) ? 0 : spread.y >= spread.z ? 1 : 2;
+            std::ranges::stable_sort(arcs, {}, [axis](const Arc& arc) { return arc.Low[axis]; });
+            for (std::size_t i = 0; i < arcs.size(); ++i) {
+                std::vector<Triangle*> near{arcs[i].Of};
+                for (std::size_t j = i + 1; j < arcs.size() && arcs[j].Low[axis] <= arcs[i].High[axis]; ++j)
+                    if (arcs[i].Meets(arcs[j])) near.push_back(arcs[j].Of);
+                if (near.size() > 1) visit(std::move(near));
+            }
+        }
+    }
+
+private:
+    // A triangle between two such vertices belongs to the fan of the first.
+    void Add(const GPolyhedron& mesh, const MeshVertex& v, double tolerance) {
+        std::vector<Arc> arcs;
+        Primitive::WalkFan(v.TriUsing, &v, [&](Triangle& t, int corner) {
+            if (corner < 0 || !mesh.Triangles.IsPresent(&t) || Of(&t) != NoFan || !TriangleTree::IsUsable(&t)) return;
+            const std::optional<Arc> arc = FindArc(t, corner, tolerance);
+            if (!arc) return;
+            m_FanOf[t.TableIndex] = std::uint32_t(m_Arcs.size());
+            arcs.push_back(*arc);
+        });
+        if (!arcs.empty()) m_Arcs.push_back(std::move(arcs));
+    }
+
+    std::vector<std::uint32_t> m_FanOf;  // by the index of the triangle
+    std::vector<std::vector<Arc>> m_Arcs;
+};
+
+}  // namespace
+
+NearbyPairs::NearbyPairs(const GPolyhedron& mesh) {
+    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    if (octree) GatherLeaves(octree->GetFirstVoxel(), m_Groups);
+}
+
+NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance) : NearbyPairs(mesh) {
+    Fans fans(mesh, tolerance);
+    if (fans.IsEmpty()) return;
+
+    const std::vector<NearbyTriangles> leaves = std::exchange(m_Groups, {});
+    std::vector<std::uint32_t> present;
+    for (const NearbyTriangles& leaf : leaves) {
+        present.clear();
+        if (leaf.All.size() > FewInLeaf)
+            for (const Triangle* const t : leaf.All)
+                if (fans.Of(t) != NoFan) present.push_back(fans.Of(t));
+        if (present.size() <= FewInLeaf) {
+            m_Groups.push_back(leaf);
+            continue;
+        }
+        // The triangles of the largest fan go behind the others, where they aren't paired with each other.
+        std::ranges::sort(present);
+        std::uint32_t largest = NoFan;
+        std::size_t most = 0;
+        for (auto first = present.begin(); first != present.end();) {
+            const auto end = std::upper_bound(first, present.end(), *first);
+            if (std::size_t(end - first) > most) most = std::size_t(end - first), largest = *first;
+            first = end;
+        }
+        std::vector<Triangle*> triangles(leaf.All.begin(), leaf.All.end());
+        const auto behind = std::stable_partition(triangles.begin(), triangles.end(),
+                                                  [&](const Triangle* t) { return fans.Of(t) != largest; });
+        const std::size_t firstCount = std::size_t(behind - triangles.begin());
+        if (firstCount > 0) AddOwn(std::move(triangles), firstCount);
+    }
+    fans.ForEachNeighbourhood([this](std::vector<Triangle*> near) { AddOwn(std::move(near), 1); });
+}
+
+void NearbyPairs::AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount) {
+    m_Own.push_back(std::move(triangles));
+    m_Groups.push_back({m_Own.back(), firstCount});
+}
+
+}  // namespace kyl::Data::Surface::Details
