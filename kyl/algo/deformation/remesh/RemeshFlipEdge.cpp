@@ -25,7 +25,7 @@ constexpr int IdealBorderValence = 4;
 
 // The triangles (c, d, a) and (d, c, b). A flip makes (a, c, b) and (a, b, d) of them.
 struct Quad {
-    const MeshVertex *a, *b, *c, *d;
+    MeshVertex *a, *b, *c, *d;
 };
 
 // The edge that starts at the corner, and the one that ends there if no other triangle counts it.
@@ -65,14 +65,37 @@ bool IsDelaunay(const Quad& q) {
     return !(angleAt(q.a) + angleAt(q.b) > std::numbers::pi);
 }
 
+GVector3 NormalOf(const MeshVertex* u, const MeshVertex* v, const MeshVertex* w) {
+    return Cross(v->Position - u->Position, w->Position - u->Position);
+}
+
 bool KeepsOrientation(const Quad& q) {
-    const auto normal = [](const MeshVertex* u, const MeshVertex* v, const MeshVertex* w) {
-        return Cross(v->Position - u->Position, w->Position - u->Position);
-    };
-    for (const GVector3& before : {normal(q.c, q.d, q.a), normal(q.c, q.b, q.d)})
-        for (const GVector3& after : {normal(q.a, q.c, q.b), normal(q.a, q.b, q.d)})
+    for (const GVector3& before : {NormalOf(q.c, q.d, q.a), NormalOf(q.c, q.b, q.d)})
+        for (const GVector3& after : {NormalOf(q.a, q.c, q.b), NormalOf(q.a, q.b, q.d)})
             if (Dot(before, after) < 0.0) return false;
     return true;
+}
+
+// Whether a new triangle would have two sharp edges. Beside the rim of a bore it would lie on the face around that,
+// back to back with its triangles.
+bool CutsSharpCorner(const Quad& q) {
+    const auto isCorner = [&q](MeshVertex* v) {
+        return SharpLinksOf(v).contains(q.a) && SharpLinksOf(v).contains(q.b);
+    };
+    return isCorner(q.c) || isCorner(q.d);
+}
+
+// The same where no edge counts as sharp: whether a new triangle would lie back to back with one beside it.
+bool MakesFold(const Quad& q, const Triangle& atA, int k, const Triangle& atB, int back) {
+    constexpr double Folded = -0.9;
+    const auto isFolded = [](const GVector3& normal, const Triangle* beside) {
+        if (!beside) return false;
+        const GVector3 other = beside->GetNormal(0);
+        return Dot(normal, other) < Folded * normal.Length() * other.Length();
+    };
+    const GVector3 atC = NormalOf(q.a, q.c, q.b), atD = NormalOf(q.a, q.b, q.d);
+    return isFolded(atC, atA.Neighbor[PreviousCorner(k)]) || isFolded(atC, atB.Neighbor[NextCorner(back)]) ||
+           isFolded(atD, atA.Neighbor[NextCorner(k)]) || isFolded(atD, atB.Neighbor[PreviousCorner(back)]);
 }
 
 ExitCode FlipEdges(const Input& iParam, Mesh& mesh, Valences& valences, Thermometer* gauge) {
@@ -93,7 +116,8 @@ ExitCode FlipEdges(const Input& iParam, Mesh& mesh, Valences& valences, Thermome
             if (back < 0) return ExitCode::NoCommonEdge;
 
             const Quad q{t->Vertex[PreviousCorner(k)], n->Vertex[PreviousCorner(back)], c, d};
-            if (!EvensValences(q, valences) || IsDelaunay(q) || MayBeJoined(q, *t, valences) || !KeepsOrientation(q))
+            if (!EvensValences(q, valences) || IsDelaunay(q) || MayBeJoined(q, *t, valences) || !KeepsOrientation(q) ||
+                MakesFold(q, *t, k, *n, back) || (iParam.UseSharpEdges && CutsSharpCorner(q)))
                 continue;
             if (!mesh.Convert().FlipEdge(*t, k, *n, back)) return ExitCode::NoCommonEdge;
             for (const MeshVertex* const v : {q.a, q.b}) ++valences[v->TableIndex];

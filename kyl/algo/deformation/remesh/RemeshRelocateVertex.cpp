@@ -126,8 +126,26 @@ void Project(Mesh& mesh, const Mesh& reference, Thermometer* gauge) {
     ParallelForEach(MakeBlockedRange(vertices), project, gauge);
 }
 
+// Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. Then all
+// its corners go back to where they were.
+void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
+    const auto formerPlace = [&before](const MeshVertex* v) { return before[v->TableIndex]; };
+    for (bool isFolded = true; isFolded;) {
+        isFolded = false;
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            const GVector3 formerNormal(formerPlace(t->Vertex[0]), formerPlace(t->Vertex[1]), formerPlace(t->Vertex[2]),
+                                        false);
+            if (!(Dot(formerNormal, t->GetNormal(0)) < 0.0)) continue;
+            for (MeshVertex* const v : t->Vertex) v->Position = formerPlace(v);
+            isFolded = true;
+        }
+    }
+}
+
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    std::vector<GPointDouble> before;
+    for (const MeshVertex* const v : mesh.GetVertices()) before.push_back(v->Position);
     const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
     DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
 
@@ -136,6 +154,7 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     Relax(iParam, mesh, candidates, stages.Next());
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
     if (iParam.ReferenceMesh && !isReferenceEmpty) Project(mesh, *iParam.ReferenceMesh, stages.Next());
+    TakeBackFolds(mesh, before);
     mesh.UpdateNormals();
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
 }

@@ -207,6 +207,34 @@ TEST(RemeshFlipEdge, FlipsWhatIsNeitherRegularNorDelaunay) {
     EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.0, 1.2), 1.0);
 }
 
+TEST(RemeshFlipEdge, FoldsNoTriangleOntoTheFaceBesideARim) {
+    // The rim runs through 0, 1 and 2, between a level face and a steep wall that ends in vertex 3.
+    Mesh mesh = Shapes::FromArrays({{-0.1, 0, 0},
+                                    {0, -0.05, 0},
+                                    {0.1, 0, 0},
+                                    {0, 1, -3},
+                                    {-0.3, 0, -0.1},
+                                    {0.3, 0, -0.1},
+                                    {0.1, 2, 0},
+                                    {0.05, 2, 0},
+                                    {0, 2, 0},
+                                    {-0.05, 2, 0},
+                                    {-0.1, 2, 0}},
+                                   {{1, 0, 3},
+                                    {2, 1, 3},
+                                    {0, 4, 3},
+                                    {5, 2, 3},
+                                    {1, 2, 6},
+                                    {1, 6, 7},
+                                    {1, 7, 8},
+                                    {1, 8, 9},
+                                    {1, 9, 10},
+                                    {1, 10, 0}});
+    mesh.Convert().SetAttribFreeEdge();
+    EXPECT_EQ(Apply<RemeshFlipEdge>(mesh, {}), 0);
+    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(RemeshRelocateVertex, MovesTowardsTheMeanOfItselfAndItsNeighbours) {
     Mesh mesh = Shapes::FromArrays({{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}, {0.5, 0, 0}},
                                    {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
