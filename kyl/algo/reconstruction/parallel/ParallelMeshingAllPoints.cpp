@@ -6,6 +6,7 @@
 #include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <numeric>
 #include <queue>
@@ -66,34 +67,43 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
 
 }  // namespace
 
+// A cut pays off if it takes more points off the larger part than both parts have twice. Where points are spread
+// evenly, that is so for boxes longer than four margins. But most points of a scan lie near the scanner, and a cut
+// beside it only makes two tasks that are nearly as large as one.
 std::vector<MeshingTask> ParallelMeshing::Internal::CreateMeshingTasksKDTree(const PointCloud& cloud,
                                                                              std::uint64_t pointsPerTask, double margin,
                                                                              Thermometer* progress) {
     struct Pending {
         GBBox Box;
-        std::uint64_t Count;
+        std::uint64_t Count, CountWithMargin;
         int Depth;
+    };
+    const auto countIn = [&](const GBBox& box, double sides) {
+        return CloudToolbox::ComputeNumberOfPointsInBBox(cloud, Widened(box, sides));
     };
     std::vector<MeshingTask> tasks;
     General::ThermProgress steps(progress, 2.0 * double(cloud.GetPointCount()) / double(pointsPerTask));
     std::queue<Pending> pending;
-    pending.push({cloud.ComputeBoundingBox(), cloud.GetPointCount(), 0});
+    pending.push({cloud.ComputeBoundingBox(), cloud.GetPointCount(), cloud.GetPointCount(), 0});
     for (; !pending.empty(); pending.pop()) {
-        const auto [box, count, depth] = pending.front();
+        const auto [box, count, countWithMargin, depth] = pending.front();
         if (count == 0) continue;
         const GVector3 half = box.GetHalfExtents();
         const int axis = LongestAxis(half);
-        if (count <= pointsPerTask || 2.0 * margin >= half[axis] || depth >= DeepestCut) {
+        std::array parts = {box, box};
+        parts[0].GetUpperPt()[axis] = parts[1].GetLowerPt()[axis] = box.GetCenter()[axis];
+        std::array<std::uint64_t, 2> counts = {};
+        const auto paysOff = [&] {
+            std::ranges::transform(parts, counts.begin(), [&](const GBBox& part) { return countIn(part, margin); });
+            return counts[0] + counts[1] + std::max(counts[0], counts[1]) <= 2 * countWithMargin;
+        };
+        if (count <= pointsPerTask || 2.0 * margin >= half[axis] || depth >= DeepestCut || !paysOff()) {
             tasks.push_back({Mesh(), Widened(box, margin), count});
             steps.Progress(1.0, ProgressMode::Increment);
             continue;
         }
-        GBBox lower = box, upper = box;
-        lower.GetUpperPt()[axis] = upper.GetLowerPt()[axis] = box.GetCenter()[axis];
-        for (const GBBox& part : {lower, upper}) {
-            const GBBox withSides = Widened(part, Math::Utility::s_AbsoluteAccuracy);
-            pending.push({part, CloudToolbox::ComputeNumberOfPointsInBBox(cloud, withSides), depth + 1});
-        }
+        for (std::size_t i = 0; i < 2; ++i)
+            pending.push({parts[i], countIn(parts[i], Math::Utility::s_AbsoluteAccuracy), counts[i], depth + 1});
     }
     return tasks;
 }

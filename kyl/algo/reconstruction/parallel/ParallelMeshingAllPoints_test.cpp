@@ -76,6 +76,17 @@ TEST(ParallelMeshingAllPoints, CutsAlongTheLongestSideUntilTheMarginStopsIt) {
     EXPECT_EQ(tasks[1].Status, Mesh3D::ExitCode::NotEnoughPoints);
 }
 
+// The margins of both halves would hold nearly all of it.
+TEST(ParallelMeshingAllPoints, DoesNotCutBesideACluster) {
+    for (const auto& [place, taskCount] : {std::pair{5.5, 1u}, {8.0, 2u}}) {
+        SCOPED_TRACE(place);
+        PointCloud cloud = Clouds::From({{0, 0, 0}, {10, 1, 1}});
+        for (int i = 0; i < 8; ++i) cloud.AddPoint({place, 0.1 * i, 0.5});
+        cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+        EXPECT_EQ(CreateMeshingTasksKDTree(cloud, 8, 1.0, nullptr).size(), taskCount);
+    }
+}
+
 TEST(HardClouds, ParallelMeshingAllPoints) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const std::size_t count = cloud.GetPointCount();
