@@ -120,10 +120,11 @@ bool DoMeet(const Cells& a, const Cells& b) {
 // Boxes are added to a solid, or taken from it. Faces, edges and corners touch in all ways, and the solid comes to
 // touch itself.
 TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
-    for (int trial = 0; trial < 40; ++trial) {
+    for (int trial = 0; trial < 45; ++trial) {
         SCOPED_TRACE(trial);
         Random random{unsigned(trial)};
-        const Matrix3x4 motion = trial % 2 ? random.Motion(10.0) : Matrix3x4();
+        const bool isOnMap = trial % 3 == 2;  // where coordinates are good to 1e-9
+        const Matrix3x4 motion = trial % 3 > 0 ? random.Motion(10.0) : Matrix3x4();
         const auto randomBox = [&] {
             int low[3], size[3];
             for (int k = 0; k < 3; ++k) {
@@ -139,6 +140,7 @@ TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
             Mesh mesh(Shapes::Box(GVector3(size[0], size[1], size[2]), 1 + int(random.Index(3)),
                                   GPointDouble(low[0], low[1], low[2])));
             mesh.Transform(motion);
+            if (isOnMap) mesh.Translate(GVector3(HardInput::MapOrigin));
             return std::pair(cells, mesh);
         };
         auto [solid, mesh] = randomBox();
@@ -152,18 +154,18 @@ TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
             ASSERT_EQ(code == ExitCode::Success, expected.any() && DoMeet(solid, box));
             if (code != ExitCode::Success) continue;
             double volume = 0.0;
-            Mesh all;
+            GPolyhedron all;
             for (const Mesh& piece : output.Meshes) {
                 ExpectSound(piece);
                 EXPECT_EQ(CountFreeEdges(piece), 0u);
                 EXPECT_EQ(CountPinchedVertices(piece), 0u);
                 EXPECT_FALSE(piece.Convert().HasSelfIntersection(nullptr, nullptr));
                 volume += piece.ComputeVolume();
-                all.AddMesh(piece, false, nullptr);
+                all = Shapes::Together(all, piece.Convert());
             }
-            ASSERT_NEAR(volume, double(expected.count()), 1e-9);
+            ASSERT_NEAR(volume, double(expected.count()), isOnMap ? 1e-5 : 1e-9);
             solid = expected;
-            mesh = all;
+            mesh = Mesh(std::move(all));
         }
     }
 }

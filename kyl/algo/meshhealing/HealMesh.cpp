@@ -16,6 +16,8 @@
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+#include "kyl/data/surface/boolean/SolidUnion_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -185,6 +187,27 @@ bool FacesBothWays(const Mesh& mesh, double tolerance) {
     return Details::FaultyEdges(welded.Output.Mesh).TurnedLength > 0.0;
 }
 
+bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
+    constexpr double MostMoved = 10.0;    // the steps may move the surface by so many tolerances
+    constexpr double MostCreases = 10.0;  // by their length, to the root of the area
+    const double area = united.GetSurface();
+    return std::abs(mesh.ComputeVolume() - united.GetVolume()) <= MostMoved * tolerance * area &&
+           std::abs(mesh.ComputeSurface() - area) <= MostMoved * tolerance * MostCreases * std::sqrt(area) &&
+           mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold;
+}
+
+// Of solids there is one right union. Where the steps have missed it, it takes the place of what they made, though it
+// has places and links only.
+void CorrectUnion(const Mesh& mesh, double tolerance, HealMesh::Output& output, Thermometer* progress) {
+    if (!mesh.IsClosed() || mesh.CountPieces(false) < 2) return;
+    auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
+    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, tolerance)) ||
+        united->HasSelfIntersection(nullptr, progress))
+        return;
+    output = {Mesh(std::move(united)), 0};
+    output.Mesh.UpdateNormals();
+}
+
 }  // namespace
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
@@ -202,6 +225,7 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
             .UndoHarm = true,
         });
         if (code != Details::HealMesh::ExitCode::Success) return {{}, ExitCode::Error};
+        CorrectUnion(*iParam.Mesh, iParam.Tolerance, output, iParam.ProgressBar);
         // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
         if (output.FailedPartCount > 0 &&
             Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(*iParam.Mesh)))

@@ -50,10 +50,12 @@ struct HealMesh {
 namespace Experimental {
 
 // Welds vertices, removes doubled triangles and sheets, closes cracks, cuts the mesh where it crosses itself, and
-// orients each piece alike. Of solids that cross or touch, their union stays, with an edge for each where they only
-// touch in one; of other sheets, the two largest of those that meet in an edge. Where triangles of the mesh contradict
-// each other, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills holes nor
-// removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+// orients each piece alike. Of solids that cross or touch, their union stays, with an edge or a vertex for each where
+// they only touch in one; of other sheets, the two largest of those that meet in an edge. Where triangles of the mesh
+// contradict each other, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills
+// holes nor removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+//
+// When a mesh consists of solids and the steps miss their union, a Boolean makes it anew, with places and links only.
 //
 // A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It keeps its
 // crossings, and counts as failed, when resolving them would open it or leave it less manifold, as where the line of a

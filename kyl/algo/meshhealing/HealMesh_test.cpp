@@ -77,6 +77,8 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
         {"three cubes", Together(Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), Cube(1.0, {0.3, 0.6, 0.5})), 1e-6,
          2.238},
         {"a beam that goes on in another", Together(Cube(), Cube(1.0, {0.75, 0.0, 0.0})), 1e-6, 1.75},
+        {"a box that fills most of another one", Together(Box({4, 2, 4}), Box({4, 2, 3})), 1e-6, 32.0},
+        {"a bar in the corner of another one", Together(Box({3, 2, 1}), Box({3, 2, 2}, 3)), 1e-6, 12.0},
         {"one cube meshed twice", Together(Cube(), GriddedCube(2)), 1e-6, 1.0},
         {"a round boss on a plate", Together(Box({4, 4, 1}, 1, {-2, -2, -1}), Cylinder(1.0, 1.0, 64)), 1e-6, 19.1365},
         {"corners that rounding has set apart", Together(Cube(), Box({1, 2, 1}, 1, {1.0 - 3e-8, 2e-8, -1e-8})), 1e-6,
@@ -106,6 +108,12 @@ TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
         EXPECT_NEAR(healed.ComputeVolume(), 16.5, 1e-9);
         mesh.FlipTriangleRotation(true, false);
     }
+}
+
+TEST(HealMesh, GivesSolidsThatTouchInACornerOneEach) {
+    const Mesh healed = Healed(Together(Cube(2.0), Box({3, 1, 2}, 1, {2, 2, 2})), 1e-6);
+    ExpectSolid(healed, 4);
+    EXPECT_NEAR(healed.ComputeVolume(), 14.0, 1e-9);
 }
 
 TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "kyl/data/primitive/Triangle.h"
@@ -53,10 +54,13 @@ Push PushOut(const std::vector<GVector3>& normals) {
 
 }  // namespace
 
-ClosedSurface::ClosedSurface(const GPolyhedron& mesh)
-    : Places(mesh.Vertices.size()), Edges(3 * std::size_t{mesh.Triangles.size()}), m_OwnCount(mesh.Vertices.size()) {
+ClosedSurface::ClosedSurface(const GPolyhedron& mesh, const GVector3& origin)
+    : Places(mesh.Vertices.size()),
+      Edges(3 * std::size_t{mesh.Triangles.size()}),
+      m_Mesh(mesh),
+      m_OwnCount(mesh.Vertices.size()) {
     TBBHelper::ParallelForEach(Multithread::Indices(Places), [&](std::size_t v) {
-        const GPointDouble& p = Places[v] = mesh.Vertices[v]->Position;
+        const GPointDouble& p = Places[v] = mesh.Vertices[v]->Position - origin;
         if (!std::isfinite(p.x) || !std::isfinite(p.y) || !std::isfinite(p.z)) throw Exception::TopologyError();
     });
     TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
@@ -67,6 +71,13 @@ ClosedSurface::ClosedSurface(const GPolyhedron& mesh)
             Edges[3 * t->TableIndex + k] = {start, end, 3 * t->Neighbor[k]->TableIndex + twin};
         }
     });
+    const GBBox box = Box();
+    Rounding = std::numeric_limits<double>::epsilon() *
+               std::max(GVector3(box.GetLowerPt() + origin).MaxAbs(), GVector3(box.GetUpperPt() + origin).MaxAbs());
+}
+
+const GPointDouble& ClosedSurface::FinalPlace(std::uint32_t v) const {
+    return m_Mesh.Vertices[IsAtTip(v) ? SaddleOf(v) : v]->Position;
 }
 
 GBBox ClosedSurface::BoxAround(std::uint32_t triangle) const {

@@ -17,11 +17,13 @@ struct ClosedSurface {
         std::uint32_t Start, End, Twin;
         bool IsFirst() const { return Start < End; }  // of the two that make an edge
     };
-    std::vector<GPointDouble> Places;  // by which all is decided
+    std::vector<GPointDouble> Places;  // by which all is decided. They are relative to the origin
     std::vector<HalfEdge> Edges;
+    double Rounding;  // of the mesh's own coordinates, which may lie far from the world's origin
 
-    // Throws for a mesh that is open, whose neighbours face differently, or with a vertex that isn't finite.
-    explicit ClosedSurface(const GPolyhedron& mesh);
+    // The mesh must live as long. Throws for one that is open, whose neighbours face differently, or with a vertex that
+    // isn't finite.
+    ClosedSurface(const GPolyhedron& mesh, const GVector3& origin);
 
     std::uint32_t CountTriangles() const { return std::uint32_t(Edges.size() / 3); }
     std::uint32_t CornerOf(std::uint32_t triangle, std::uint32_t k) const { return Edges[3 * triangle + k].Start; }
@@ -36,11 +38,11 @@ struct ClosedSurface {
     bool Swell(double distance, const GBBox& where);
     static constexpr double SaddleReach = 8.0;
 
-    // Where a vertex was before. With the vertices that cut a tip off, what the tip was cut from.
     const GPointDouble& UnswollenPlace(std::uint32_t v) const {
         return m_Originals.empty() ? Places[v] : m_Originals[v];
     }
-    const GPointDouble& FinalPlace(std::uint32_t v) const { return UnswollenPlace(IsAtTip(v) ? SaddleOf(v) : v); }
+    // In the mesh. For the vertices that cut a tip off, it is that of the saddle.
+    const GPointDouble& FinalPlace(std::uint32_t v) const;
     bool HasTips() const { return !m_Saddles.empty(); }
     bool IsAtTip(std::uint32_t v) const { return v >= m_OwnCount; }
 
@@ -49,6 +51,7 @@ private:
     GVector3 NormalOf(std::uint32_t triangle) const;
     void CutTipsOff(std::uint32_t saddle, const std::vector<std::uint32_t>& spokes, double distance);
 
+    const GPolyhedron& m_Mesh;
     std::uint32_t m_OwnCount;  // of the vertices that are the mesh's
     std::vector<GPointDouble> m_Originals;
     std::vector<std::uint32_t> m_Saddles;  // of the vertices beyond those

@@ -261,7 +261,7 @@ public:
           m_BoxOfB(b.Box()),
           m_MostNoise(mostNoise),
           m_Progress(progress) {
-        m_Margin = 1e-14 * std::max(ReachOf(m_BoxOfA), ReachOf(m_BoxOfB));
+        m_Margin = 1e-14 * std::max(ReachOf(m_BoxOfA), ReachOf(m_BoxOfB)) + std::max(a.Rounding, b.Rounding);
         m_Reach = std::max(m_Margin, m_MostNoise);
     }
 

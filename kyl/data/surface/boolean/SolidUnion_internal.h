@@ -17,4 +17,8 @@ namespace kyl::Data::Surface::Details {
 std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
                                                       Thermometer* progress);
 
+// The parts of a mesh, which are solids that may cross or touch, as one mesh without what lies within others. Solids
+// that touch no other stay, wherever they are. Null when a part isn't closed, crosses itself, or faces differently.
+std::unique_ptr<GPolyhedron> UniteTouchingParts(const GPolyhedron& mesh, Thermometer* progress);
+
 }  // namespace kyl::Data::Surface::Details
