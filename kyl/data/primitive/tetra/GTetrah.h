@@ -108,13 +108,17 @@ public:
     void Init(const GTetrah& other);
     void Detach();   // lets go of vertices and neighbours, as the destructor does
     void Forget() {  // becomes as new, without a word to the neighbours
+        for (TetraVertex* v : Vertex)
+            if (v) v->LetGo();
+        ForgetLinks();
+        TableIndex = NoTableIndex;
+    }
+    void ForgetLinks() {  // the same, but keeps the position in the table, and doesn't let go of the vertices
         for (int i = 0; i < 4; ++i) {
-            if (Vertex[i]) Vertex[i]->LetGo();
             Vertex[i] = nullptr;
             Neighbor[i] = nullptr;
             Info[i] = {};
         }
-        TableIndex = NoTableIndex;
         m_ContTris.Clear();
     }
     void UpdateNormalSph();  // the sphere, after vertices moved; stays as it is when they lie in a plane

@@ -15,10 +15,10 @@ class GTetrah;
 class TetraVertex final : public VertexBase, public PooledObject {
 public:
     // What every insertion touches comes first and shares a cache line with the position.
-    GTetrah* Tetrah = nullptr;      // one that has this vertex
-    std::uint32_t CavityIndex = 0;  // among the vertices around the insertion under way
-    std::uint16_t VoxelLevel = 0;   // of the cloud's octree, where the point came from
-    double VoxelSize = 0.0;         // the same
+    GTetrah* Tetrah = nullptr;     // one that has this vertex
+    std::uint32_t Ticket = 0;      // of those who made it, while many points go in side by side
+    std::uint16_t VoxelLevel = 0;  // of the cloud's octree, where the point came from
+    double VoxelSize = 0.0;        // the same
     Math::Algebra::GVector3 AccumulatedNormal;
 
     // The normal of the vertex itself, GetCompressedNormal, is the direction from which its point was scanned.

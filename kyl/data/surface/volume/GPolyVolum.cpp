@@ -143,13 +143,14 @@ GPolyVolum::GPolyVolum(const std::vector<GTetrah*>& tetras) : m_IsDelaunay(false
 
 GPolyVolum::~GPolyVolum() {
     for (TetraVertex* v : Vertices) v->Scratch = nullptr;
-    for (GTetrah& t : m_Storage) t.Forget();
+    for (Storage& storage : m_Storage)
+        for (GTetrah& t : storage) t.Forget();
 }
 
 // ---- Tables ----
 
 GPolyVolum::GTetrah* GPolyVolum::NewTetra() {
-    if (FreeTetras.empty()) return m_Storage.New();
+    if (FreeTetras.empty()) return m_Storage.front().New();
     GTetrah* const t = FreeTetras.back();
     FreeTetras.pop_back();
     return t;
@@ -180,8 +181,17 @@ void GPolyVolum::TetraDel(GTetrah* t) {
     FreeTetras.push_back(t);
 }
 
+const TetraVertexOctree& GPolyVolum::GetSearch() const {
+    if (!m_IsOctreeComplete) {
+        for (TetraVertex* v : Vertices)
+            if (!v->GetAttribInternal()) m_Octree.Insert(v);
+        m_IsOctreeComplete = true;
+    }
+    return m_Octree;
+}
+
 int GPolyVolum::PointToIndex(const GPointDouble& p) const {
-    const TetraVertex* const near = m_Octree.FindNear(p);
+    const TetraVertex* const near = GetSearch().FindNear(p);
     if (near && (near->Position - p).SquareLength() == 0.0) return int(near->TableIndex);
     const auto found = std::find_if(Vertices.begin(), Vertices.end(), [&](const TetraVertex* v) {
         return (v->Position - p).SquareLength() <= s_AbsoluteAccuracySquare;
@@ -215,11 +225,7 @@ double GPolyVolum::MakeRecords() {
         GTetrah* Tetrah = nullptr;
     };
     std::vector<Smallest> smallest(Vertices.size());
-    for (std::size_t k = 0; k < m_Storage.size(); ++k) {  // as they lie in memory
-        if (const GTetrah* const later = m_Storage.GetElm(k + 8))
-            for (const TetraVertex* v : later->Vertex) __builtin_prefetch(v);
-        GTetrah& t = m_Storage[k];
-        if (t.TableIndex == Primitive::NoTableIndex) continue;  // a free one
+    const auto compare = [&](GTetrah& t) {
         for (int i = 0; i < 4; ++i) {
             Smallest& best = smallest[t.Vertex[i]->TableIndex];
             if (!best.Tetrah || t.SquareRadius < best.SquareRadius ||
@@ -229,7 +235,13 @@ double GPolyVolum::MakeRecords() {
                 for (int f = 0; f < 4; ++f)
                     if (f != (i + 1) % 4) t.Info[f].Set(GTetInfo::Excluded);
         }
-    }
+    };
+    for (Storage& storage : m_Storage)
+        for (std::size_t k = 0; k < storage.size(); ++k) {  // as they lie in memory
+            if (const GTetrah* const later = storage.GetElm(k + 8))
+                for (const TetraVertex* v : later->Vertex) __builtin_prefetch(v);
+            if (storage[k].TableIndex != Primitive::NoTableIndex) compare(storage[k]);  // else a free one
+        }
     double sum = 0.0;
     for (TetraVertex* v : Vertices) {
         BlocInfoExtrSfr1* const record = v->Scratch ? v->ExtractionBlock() : m_Records.New();

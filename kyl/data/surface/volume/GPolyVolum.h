@@ -11,6 +11,7 @@
 //
 //   GPolyVolum.cpp           construction, tables
 //   GPolyVolumInsertion.cpp  where a point lies, and how it becomes a vertex
+//   GPolyVolumCrowd.cpp      many points at once, on all cores
 //   GPolyVolumTriangles.cpp  triangles of meshes that are faces
 //   GPolyVolumIntegrity.cpp  what must hold between operations
 #pragma once
@@ -93,10 +94,11 @@ public:
                                       double minSquareVertexDistance, const GVector3* direction,
                                       const VoxBaseMulti* cloudOctree, const GPointDouble* lookupPoint,
                                       GPolyCont* contour, std::set<Primitive::GContTri*>* touched);
-    // Many at once, without distances, in an order that makes it about twice as fast. Returns the positions of those
-    // that did not become vertices, in ascending order.
+    // Many at once, without distances, on all cores: the result is the same on any number of them. Returns the
+    // positions of those that did not become vertices, in ascending order.
     std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
-    // That order, as positions in the list, for callers who insert the points themselves. Also makes room for them.
+    // An order in which one by one takes half the time, as positions in the list, for callers who insert the points
+    // themselves. Also makes room for them.
     std::vector<std::uint32_t> PrepareInsertion(std::span<const GPointDouble> points);
     struct LocalInsertion {
         enum : unsigned {
@@ -172,7 +174,10 @@ public:
     // ---- Extracting the surface
 
     // Frees what finds a vertex near a point, 70 bytes for each. Later insertions have a longer way to walk.
-    void DropSearch() { m_Octree.Clear(); }
+    void DropSearch() {
+        m_Octree.Clear();
+        m_IsOctreeComplete = true;
+    }
 
     // Puts a surface through the vertices into an empty contour. maxSquaredLength limits its edges; negative: any
     // length. To make the surface watertight, it also takes doubtful triangles. The preparation is included.
@@ -192,10 +197,15 @@ public:
 private:
     static constexpr double SphereMargin = 1e-10;  // of the squared radius: nearer points need a closer look
 
+    class Crowd;  // points that are inserted side by side
+
     void InitFromBBox(const GBBox& box);
     void SetRounding(const GBBox& box);
+    void MakeRoom(std::size_t pointCount);
     GTetrah* NewTetra();
-    GTetrah* Walk(const GPointDouble& p, GTetrah* t) const;
+    const TetraVertexOctree& GetSearch() const;
+    template <class Marks>
+    int FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity, Marks& marks) const;
     GTetrah* FindBySphere(const GPointDouble& p) const;
     // The stored sphere tells, unless the point is within its margin or the sphere is coarse.
     bool IsInSphere(const GTetrah& t, const GPointDouble& p) const {
@@ -208,10 +218,12 @@ private:
                                   const GPointDouble* lookupPoint);
     double MakeRecords();  // gives the mean of the squared radii of the vertices' smallest spheres
 
-    Collection::TableClusterOf<GTetrah> m_Storage;
+    using Storage = Collection::TableClusterOf<GTetrah>;
+    std::vector<Storage> m_Storage = std::vector<Storage>(1);  // the first one, and others for points side by side
     Collection::TableClusterOf<BlocInfoExtrSfr1> m_Records;
-    TetraVertexOctree m_Octree;
-    Cavity m_Cavity;           // kept, since one insertion follows another
+    mutable TetraVertexOctree m_Octree;
+    mutable bool m_IsOctreeComplete = true;  // false while it lacks vertices that nobody has looked for yet
+    Cavity m_Cavity;                         // kept, since one insertion follows another
     double m_Rounding = 0.0;   // squared distances from the centres of spheres are never more exact than this
     bool m_IsDelaunay = true;  // false once something else than the insertion has changed tetrahedra
 };

@@ -12,7 +12,6 @@
 //
 // The vertex opposite to face f of a tetrahedron is (f + 3) % 4, and the face opposite to vertex v is (v + 1) % 4.
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cassert>
 #include <cmath>
@@ -20,12 +19,11 @@
 
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
-#include "kyl/math/geometry/Predicates.h"
+#include "kyl/data/surface/volume/GPolyVolumCavity_internal.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface {
 
@@ -41,43 +39,9 @@ using TetraVertex = Primitive::TetraVertex;
 
 constexpr int NearVertexDepth = 100;  // tetrahedra that the search for a near vertex goes through; only a bound
 
-bool IsInCavity(const GTetrah& t) { return t.Info[0].Has(GTetInfo::InCavity); }
-
-const GPointDouble& Corner(const GTetrah& t, int face, int k) { return t.GetVertex2(face, k)->Position; }
-
-int SideOfFace(const GTetrah& t, int face, const GPointDouble& p) {  // 1: outside
-    return Predicates::Orient(Corner(t, face, 0), Corner(t, face, 1), Corner(t, face, 2), p);
-}
-
-bool IsOnVertex(int location) {
-    return location >= GTetrah::Location::FirstVertex && location < GTetrah::Location::FirstEdge;
-}
-
 }  // namespace
 
 // ---- Where a point lies ----
-
-// Visibility walk: crosses any face that has the point on its outer side. In a Delaunay tetrahedrization that can't go
-// in circles. In others it can, so the face that is tried first changes from step to step.
-GTetrah* GPolyVolum::Walk(const GPointDouble& p, GTetrah* t) const {
-    constexpr int longest = 20000;  // steps; a straight way across a billion tetrahedra takes some thousand
-    int from = -1;
-    for (unsigned step = 0; step < longest; ++step) {
-        int exit = -1;
-        for (unsigned k = 0; k < 4; ++k) {
-            const int f = int((k + step) % 4);
-            if (f != from && SideOfFace(*t, f, p) > 0) {
-                exit = f;
-                break;
-            }
-        }
-        if (exit < 0) return t;
-        if (!t->Neighbor[exit]) return nullptr;
-        from = t->Info[exit].GetMatch();
-        t = t->Neighbor[exit];
-    }
-    return nullptr;
-}
 
 // For points outside, and volumes with gaps.
 GTetrah* GPolyVolum::FindBySphere(const GPointDouble& p) const {
@@ -89,14 +53,10 @@ GTetrah* GPolyVolum::FindBySphere(const GPointDouble& p) const {
 GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVector3* direction, int* location,
                                              double minSquareVertexDistance, double tolerance,
                                              double& squareFaceDistance, int& face) const {
-    // The GTetrah::Location, by the set of faces that the point is on, bit f for face f: two faces meet in an edge,
-    // three in a vertex.
-    constexpr std::int8_t places[] = {0, 11, 12, 6, 13, 7, 9, 3, 14, 5, 8, 2, 10, 1, 4, 0};
-    const double squareTolerance = tolerance == 0.0 ? s_AbsoluteAccuracySquare : tolerance * tolerance;
-
+    const double squareTolerance = SquareToleranceOf(tolerance);
     if (Tetras.empty() || !IsFinite(p)) return nullptr;
     GTetrah* start = Tetras[0];
-    if (const TetraVertex* const near = m_Octree.FindNear(p); near && near->Tetrah) {
+    if (const TetraVertex* const near = GetSearch().FindNear(p); near && near->Tetrah) {
         start = near->Tetrah;
         const double squareDistance = (near->Position - p).SquareLength();
         if (squareDistance < squareTolerance) {
@@ -111,18 +71,28 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
         }
     }
 
-    GTetrah* const t = Walk(p, start);
+    FlagMarks marks;
+    GTetrah* const t = WalkTo(p, start, marks);
     if (!t) {
         GTetrah* const found = location ? FindBySphere(p) : nullptr;
         if (found) *location = found->WhereIsPoint(p, tolerance, squareFaceDistance, face);
         return found;
     }
 
+    const int place = LocateIn(*t, p, squareTolerance, squareFaceDistance, face);
+    if (location) *location = place;
+    return t;
+}
+
+int LocateIn(const GTetrah& t, const GPointDouble& p, double squareTolerance, double& squareFaceDistance, int& face) {
+    // The GTetrah::Location, by the set of faces that the point is on, bit f for face f: two faces meet in an edge,
+    // three in a vertex.
+    constexpr std::int8_t places[] = {0, 11, 12, 6, 13, 7, 9, 3, 14, 5, 8, 2, 10, 1, 4, 0};
     unsigned on = 0;
     squareFaceDistance = 1e100;
     for (int f : {0, 2, 3, 1}) {
-        const GVector3 normal = t->GetNormal(f);
-        const double height = Dot(normal, p - Corner(*t, f, 0));
+        const GVector3 normal = t.GetNormal(f);
+        const double height = Dot(normal, p - Corner(t, f, 0));
         const double squareDistance = height * height / normal.SquareLength();
         if (squareDistance <= squareTolerance) on |= 1u << f;
         if (squareDistance < squareFaceDistance) {
@@ -130,16 +100,11 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
             face = f;
         }
     }
-    if (location) {
-        *location = places[on];
-        if (std::popcount(on) > 2) {  // near a vertex, or just in a tetrahedron that is thin there
-            *location = GTetrah::Location::FirstFace + face;
-            for (int i = 3; i >= 0; --i)
-                if ((t->Vertex[i]->Position - p).SquareLength() <= squareTolerance)
-                    *location = GTetrah::Location::FirstVertex + i;
-        }
-    }
-    return t;
+    if (std::popcount(on) <= 2) return places[on];
+    // Near a vertex, or just in a tetrahedron that is thin there.
+    for (int i = 0; i < 4; ++i)
+        if ((t.Vertex[i]->Position - p).SquareLength() <= squareTolerance) return GTetrah::Location::FirstVertex + i;
+    return GTetrah::Location::FirstFace + face;
 }
 
 // ---- The cavity ----
@@ -195,138 +160,12 @@ bool GPolyVolum::IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, doub
 }
 
 int GPolyVolum::VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& cavity) const {
-    const GPointDouble& p = v.Position;
-    auto& [tetras, border] = cavity;
-    tetras.clear();
-    border.clear();
-    const auto take = [&](GTetrah* t) {
-        t->Info[0].Set(GTetInfo::InCavity);
-        tetras.push_back(t);
-        for (const GTetrah* neighbour : t->Neighbor) __builtin_prefetch(neighbour);
-    };
-    const auto refuse = [&] {
-        for (GTetrah* t : tetras) t->Info[0].Set(GTetInfo::InCavity, false);
-        return 0;
-    };
-
-    assert(!IsInCavity(*start));  // the last insertion left no marks
-    // A true Delaunay cavity has all its vertices on its border. One that was enlarged may have swallowed some.
-    bool mayEnclose = !m_IsDelaunay;
-    take(start);
-    for (std::size_t i = 0; i < tetras.size(); ++i) {
-        GTetrah* const t = tetras[i];
-        for (int f = 0; f < 4; ++f) {
-            GTetrah* const neighbour = t->Neighbor[f];
-            if (neighbour) {
-                if (IsInCavity(*neighbour)) continue;
-                if (IsInSphere(*neighbour, p)) {
-                    take(neighbour);
-                    continue;
-                }
-            }
-            const TetraSphere sphere(Corner(*t, f, 0), Corner(*t, f, 1), Corner(*t, f, 2), p);
-            // Rounding changes the determinant by less than 1e-15 times the root of its bound.
-            const bool isClear = sphere.Determinant * sphere.Determinant > 1e-22 * sphere.SquareBound;
-            if (isClear ? sphere.Determinant > 0.0 : SideOfFace(*t, f, p) < 0) {
-                border.push_back({t, neighbour, nullptr, f, t->Info[f].GetMatch(), sphere});
-            } else {
-                // On the outer boundary the point divides the face.
-                if (!neighbour && SideOfFace(*t, f, p) > 0) return refuse();
-                if (neighbour) take(neighbour);
-                mayEnclose = true;
-            }
-        }
-    }
-    if (mayEnclose) {
-        // Faces may have ended up between two tetrahedra of the cavity, and vertices among them: those would be lost.
-        std::erase_if(border, [](const Cavity::Face& f) { return f.Outside && IsInCavity(*f.Outside); });
-        std::vector<const TetraVertex*> outer;
-        for (const Cavity::Face& face : border)
-            for (int k = 0; k < 3; ++k) outer.push_back(face.Inside->GetVertex2(face.InsideFace, k));
-        std::sort(outer.begin(), outer.end());
-        for (const GTetrah* t : tetras)
-            for (const TetraVertex* corner : t->Vertex)
-                if (!std::binary_search(outer.begin(), outer.end(), corner)) return refuse();
-    }
-    return border.empty() ? refuse() : int(border.size());
+    FlagMarks marks;
+    assert(!marks.Has(*start));  // the last insertion left no marks
+    return FindCavity(v.Position, start, cavity, marks);
 }
 
 namespace {
-
-// In a tetrahedron with the new vertex as number 3 and a face of the border as face 0: the faces behind the edges 01,
-// 12 and 20.
-constexpr std::array<int, 3> FaceOfEdge = {3, 1, 2};
-
-// Two new tetrahedra meet where their faces of the border do. Each edge of a closed border runs both ways, once in each
-// of two faces: a table by its ends finds the other one.
-class EdgeTable {
-public:
-    void Add(const GTetrah& t) {  // in the order of the border
-        if (m_VertexCount > Most || m_FaceCount == MostFaces) return void(m_VertexCount = Most + 1);
-        std::uint8_t* const numbers = m_Numbers[m_FaceCount];
-        for (int k = 0; k < 3; ++k) numbers[k] = GetNumber(t.Vertex[k]);
-        for (unsigned e = 0; e < 3; ++e)  // what isn't written is never read
-            m_Edges[numbers[e]][numbers[NextOf[e]]] = std::uint16_t(m_FaceCount << 2 | e);
-        ++m_FaceCount;
-    }
-    bool Link(const std::vector<GPolyVolum::Cavity::Face>& border) const {
-        // By Euler's formula, a closed border without handles has 2 V - 4 triangles.
-        if (m_VertexCount > Most || border.size() != 2 * m_VertexCount - 4) return false;
-        for (std::size_t i = 0; i < border.size(); ++i)
-            for (int e = 0; e < 3; ++e) {
-                const unsigned other = m_Edges[m_Numbers[i][NextOf[e]]][m_Numbers[i][e]];
-                border[i].New->Neighbor[FaceOfEdge[e]] = border[other >> 2].New;
-                border[i].New->Info[FaceOfEdge[e]].SetMatch(FaceOfEdge[other & 3]);
-            }
-        return true;
-    }
-
-private:
-    static constexpr unsigned Most = 64, MostFaces = 2 * Most - 4;  // seldom are there more than 40 vertices
-    static constexpr std::array<std::uint8_t, 3> NextOf = {1, 2, 0};
-
-    std::uint8_t GetNumber(TetraVertex* v) {
-        if (m_VertexCount <= Most && v->CavityIndex < m_VertexCount && m_Vertices[v->CavityIndex] == v)
-            return std::uint8_t(v->CavityIndex);
-        if (m_VertexCount >= Most) {
-            m_VertexCount = Most + 1;
-            return 0;
-        }
-        m_Vertices[m_VertexCount] = v;
-        return std::uint8_t(v->CavityIndex = m_VertexCount++);
-    }
-
-    unsigned m_VertexCount = 0, m_FaceCount = 0;
-    const TetraVertex* m_Vertices[Most];
-    std::uint8_t m_Numbers[MostFaces][3];
-    std::uint16_t m_Edges[Most][Most];  // position of the face << 2 | number of the edge
-};
-
-// The slower way, for large borders and open ones: turns around the edge, through the cavity, whose faces at the border
-// lead to the new tetrahedra.
-void LinkByTurning(const std::vector<GPolyVolum::Cavity::Face>& border) {
-    for (const auto& face : border) face.Inside->Neighbor[face.InsideFace] = face.New;
-    for (const auto& face : border)
-        for (int e = 0; e < 3; ++e) {
-            GTetrah* const t = face.New;
-            const TetraVertex *const a = t->Vertex[e], *const b = t->Vertex[(e + 1) % 3];
-            const GTetrah* inside = face.Inside;
-            unsigned f = unsigned(face.InsideFace);
-            GTetrah* next;
-            do {
-                const unsigned opposite = (f + 3) % 4;
-                // The four vertex numbers add up to 6. The way on leads through the other face at the edge.
-                const unsigned third = 6 - opposite - inside->FindVertexIndex(a) - inside->FindVertexIndex(b);
-                const unsigned out = (third + 1) % 4;
-                next = inside->Neighbor[out];
-                f = unsigned(inside->Info[out].GetMatch());
-                inside = next;
-            } while (next && IsInCavity(*next));
-            if (!next) continue;  // on the outer boundary
-            const int k = next->Vertex[0] == b ? 0 : next->Vertex[1] == b ? 1 : 2;
-            t->Link(FaceOfEdge[e], *next, FaceOfEdge[k]);
-        }
-}
 
 [[maybe_unused]] bool NeighboursLinkBack(const GPolyVolum::Cavity::Face& face) {
     const GTetrah& t = *face.New;
@@ -339,26 +178,14 @@ void LinkByTurning(const std::vector<GPolyVolum::Cavity::Face>& border) {
 
 void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
     auto& [tetras, border] = cavity;
-
-    EdgeTable edges;
-    for (Cavity::Face& face : border) {
-        GTetrah* const t = face.New = NewTetra();
-        for (int k = 0; k < 3; ++k) {
-            TetraVertex* const corner = t->Vertex[k] = face.Inside->GetVertex2(face.InsideFace, k);
-            corner->Hold();
-            corner->Tetrah = t;
-        }
-        t->Vertex[3] = v;
-        v->Hold();
-        t->Centre = face.Sphere.Centre;
-        t->SquareRadius = face.Sphere.SquareRadius;
-        t->Info[1].Set(GTetInfo::Flattish, face.Sphere.IsCoarse());
-        if (face.Outside) t->Link(0, *face.Outside, face.OutsideFace);
-        edges.Add(*t);
-    }
-    v->Tetrah = border.front().New;
-    if (!edges.Link(border)) LinkByTurning(border);
+    const auto join = [](TetraVertex& corner, GTetrah& t) {
+        corner.Hold();
+        corner.Tetrah = &t;
+    };
+    FillCavity(
+        v, border, FlagMarks(), [this] { return NewTetra(); }, join);
     assert(std::ranges::all_of(border, NeighboursLinkBack));
+    v->HolderCount += std::uint32_t(border.size());
 
     // New tetrahedra take the places of old ones in the table.
     std::size_t placed = 0;
@@ -478,10 +305,8 @@ int GPolyVolum::InsertNewPointUpdateGPolyCont(const GPointDouble& p, double minS
     GVector3 normal;
     if (direction) {
         normal = *direction;
-    } else if (location == GTetrah::Location::Inside ||
-               location >= GTetrah::Location::FirstFace) {  // a refused point still tells how the surface turns
-        normal = t->GetNormal(face);
-        normal /= normal.MaxAbs();
+    } else if (TellsNormal(location)) {  // also where the point is refused
+        normal = DirectionOf(*t, face);
         for (int k = 0; k < 3; ++k) t->GetVertex2(face, k)->UpdateNormal(normal);
     }
     if (!isFree) return Refused;
@@ -517,75 +342,6 @@ unsigned GPolyVolum::InsertNewPointLocally(const GPointDouble& p, double toleran
     }
     m_Octree.Insert(v);
     return LocalInsertion::Inserted;
-}
-
-// ---- Many points ----
-//
-// A biased randomized insertion order (BRIO). Neighbours should come one after another, so that memory is near; but
-// early points should be spread over the whole, so that few tetrahedra are built in vain. So the points are dealt at
-// random into rounds, each eight times as large as the one before, and within a round they follow the Morton curve.
-
-namespace {
-
-// The lower 16 bits of a number with two zeros between one and the next.
-std::uint64_t Spread(std::uint64_t bits) {
-    bits = (bits | bits << 16) & 0x0000ff0000ff;
-    bits = (bits | bits << 8) & 0x00f00f00f00f;
-    bits = (bits | bits << 4) & 0x0c30c30c30c3;
-    return (bits | bits << 2) & 0x249249249249;
-}
-
-std::vector<std::uint32_t> OrderOfInsertion(std::span<const GPointDouble> points) {
-    GPointDouble low(1e300, 1e300, 1e300), high(-1e300, -1e300, -1e300);
-    for (const GPointDouble& p : points) {
-        if (!IsFinite(p)) continue;
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
-    const double scale = 65535.0 / std::max((high - low).MaxAbs(), 1e-300);
-    const auto cell = [&](double d) { return std::uint32_t(std::clamp(d * scale, 0.0, 65535.0)); };
-
-    struct Entry {
-        std::uint64_t place;
-        std::uint32_t point, round;
-    };
-    std::vector<Entry> entries;
-    entries.reserve(points.size());
-    AdviseLargePages(entries.data(), points.size() * sizeof entries[0]);
-    for (std::size_t i = 0; i < points.size(); ++i) {
-        const GVector3 d = IsFinite(points[i]) ? points[i] - low : GVector3();
-        // The steps of SplitMix64 make a random number of the index. Each three leading zeros, with a chance of an
-        // eighth, move the point to an earlier round.
-        const std::uint64_t random = (i + 1) * 0x9e3779b97f4a7c15u;
-        entries.push_back({Spread(cell(d.x)) << 2 | Spread(cell(d.y)) << 1 | Spread(cell(d.z)), std::uint32_t(i),
-                           std::uint32_t(std::countl_zero((random ^ random >> 29) * 0xbf58476d1ce4e5b9u) / 3)});
-    }
-    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
-        return a.round != b.round ? a.round > b.round : a.place != b.place ? a.place < b.place : a.point < b.point;
-    });
-    std::vector<std::uint32_t> order(points.size());
-    std::transform(entries.begin(), entries.end(), order.begin(), [](const Entry& e) { return e.point; });
-    return order;
-}
-
-}  // namespace
-
-std::vector<std::uint32_t> GPolyVolum::PrepareInsertion(std::span<const GPointDouble> points) {
-    const auto makeRoom = [](auto& table, std::size_t count) {
-        table.Reallocate(table.size() + count, false);
-        AdviseLargePages(table.end(), count * sizeof table[0]);
-    };
-    makeRoom(Vertices, points.size());
-    makeRoom(Tetras, 8 * points.size());  // as many as most surfaces need
-    return OrderOfInsertion(points);
-}
-
-std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
-    std::vector<std::uint32_t> refused;
-    for (const std::uint32_t i : PrepareInsertion(points))
-        if (InsertNewPoint(points[i], 0.0, 0.0, 0.0, nullptr, nullptr, nullptr) != Inserted) refused.push_back(i);
-    std::sort(refused.begin(), refused.end());
-    return refused;
 }
 
 }  // namespace kyl::Data::Surface

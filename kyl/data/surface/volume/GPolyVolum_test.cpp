@@ -13,6 +13,7 @@
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/testing/SmallVolume.h"
 #include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -169,6 +170,51 @@ TEST(GPolyVolum, TiesDontAddUpInSlivers) {
     const auto volume = Around(points);
     EXPECT_TRUE(volume->InsertNewPoints(points).empty());
     EXPECT_EQ(Fault(*volume), "");
+}
+
+// Beyond some thousands, points go in side by side. The tables and normals don't tell on how many threads.
+TEST(GPolyVolum, TakesManyPointsOnAnyNumberOfThreads) {
+    constexpr int count = 13'000;
+    std::vector<GPointDouble> grid, twice = RandomPoints(7, count), far = RandomPoints(8, count);
+    for (int i = 0; i < count; ++i) {
+        grid.push_back(GPointDouble(i % 24, i / 24 % 24, i / 24 / 24) / 10.0);
+        far[i] += GVector3(4312345.678, 5612345.678, 312.5);
+        if (i % 2) twice[i] = twice[i - 1];
+    }
+    twice.push_back({0.0, std::nan(""), 0.0});
+    const struct {
+        const char* name;
+        std::vector<GPointDouble> points;
+        std::size_t refused;
+    } cases[] = {
+        {"scattered", RandomPoints(6, count), 0},
+        {"every point twice, and one that isn't finite", twice, count / 2 + 1},
+        {"map coordinates", far, 0},
+        {"grid", grid, 0},
+        {"noisy surface", Testing::SurfacePoints::BumpyBall(count, 0.01), 0},
+        {"sphere", Testing::SurfacePoints::Sphere(count), 0},
+        {"torus", Testing::SurfacePoints::Torus(count), 0},
+    };
+    for (const auto& [name, points, refused] : cases) {
+        SCOPED_TRACE(name);
+        const auto insert = [&, &points = points, refused = refused] {
+            const auto volume = Around(points);
+            EXPECT_EQ(volume->InsertNewPoints(points).size(), refused);
+            EXPECT_EQ(volume->Vertices.size(), 8 + points.size() - refused);
+            EXPECT_EQ(Fault(*volume), "");
+            EXPECT_EQ(Insert(*volume, points[count / 3]), GPolyVolum::Refused);
+            std::vector<double> all;
+            for (const GTetrah* t : volume->Tetras)
+                for (const TetraVertex* v : t->Vertex) all.push_back(v->TableIndex);
+            for (const TetraVertex* v : volume->Vertices) {
+                const GVector3& n = v->AccumulatedNormal;
+                all.insert(all.end(), {v->Position.x, n.x, n.y, n.z, double(v->Tetrah->TableIndex)});
+            }
+            return all;
+        };
+        const auto [one, eight] = Testing::OnOneAndEightThreads(insert);
+        EXPECT_TRUE(one == eight);
+    }
 }
 
 TEST(GPolyVolum, IsDelaunayAfterEveryPoint) {

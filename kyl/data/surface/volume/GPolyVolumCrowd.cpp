@@ -1,0 +1,530 @@
+// Many points at once, on all cores, with the same result on any number of them ("deterministic reservations").
+//
+// The first thousands go in one by one. Then the tetrahedrization is large enough for insertions in many places. Each
+// round of the order is a curve through the whole, and is cut into stretches, one for each seat; their number depends
+// on the vertices alone. In each step every seat takes the next run of points from its stretch:
+//
+//   1. It finds all the tetrahedra that may give way to these points, and those next to them: the territory of the run.
+//      It puts its ticket on them. Where territories overlap, the smaller ticket stays.
+//   2. It inserts the points one after the other, as long as they touch nothing but its own territory. The others try
+//      again in the next step.
+//
+// The first half only reads the tetrahedra, apart from the tickets. In the second, each seat reads and writes its own,
+// and of those next to them it only reads the ticket, which stays: nobody replaces a tetrahedron without owning those
+// around. Where points get into each other's way all the time, as inside a perfect tube, fewer seats take part.
+//
+// Vertices may be shared by territories, so who holds how many is counted at the end. A vertex is told a new
+// tetrahedron only by the one who deletes its old one. What points add to the normals of older vertices waits for the
+// end of the step.
+//
+// Some points wait for the very end, when they are inserted alone: those outside, and those without a sound cavity.
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <memory>
+#include <numeric>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/GPolyVolumCavity_internal.h"
+#include "kyl/data/surface/volume/InsertionOrder_internal.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Vectors_internal.h"
+#include "kyl/platform/LargePages.h"
+
+namespace kyl::Data::Surface {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::InvokeInIsolatedTBBContext;
+using Multithread::TBBHelper::ParallelForEach;
+using Primitive::GTetInfo;
+using Primitive::GTetrah;
+using Primitive::NoTableIndex;
+using Primitive::TetraVertex;
+
+namespace {
+
+// ---- Tickets ----
+
+// A tetrahedron bears its ticket in place of its position in the table. Those of earlier steps are larger. Tickets are
+// even; what a seat makes or frees itself gets the odd number above its own.
+std::uint32_t TicketOf(const GTetrah& t) {
+    return std::atomic_ref(const_cast<std::uint32_t&>(t.TableIndex)).load(std::memory_order_relaxed);
+}
+void SetTicket(GTetrah& t, std::uint32_t ticket) {
+    std::atomic_ref(t.TableIndex).store(ticket, std::memory_order_relaxed);
+}
+void OfferTicket(GTetrah& t, std::uint32_t ticket) {  // the smaller one stays
+    const std::atomic_ref shared(t.TableIndex);
+    std::uint32_t old = shared.load(std::memory_order_relaxed);
+    while (ticket < old && !shared.compare_exchange_weak(old, ticket, std::memory_order_relaxed)) {
+    }
+}
+
+// The marks of an insertion that keeps to the territory of a ticket.
+struct TerritoryMarks : FlagMarks {
+    std::uint32_t Ticket;
+    bool IsAlone;  // then all is its territory
+    bool WasBlocked = false;
+
+    TerritoryMarks(std::uint32_t ticket, bool isAlone) : Ticket(ticket), IsAlone(isAlone) {}
+    bool Owns(const GTetrah& t) const { return IsAlone || (TicketOf(t) | 1u) == (Ticket | 1u); }
+    bool MayTouch(const GTetrah& t) {
+        if (Owns(t)) return true;
+        WasBlocked = true;
+        return false;
+    }
+};
+
+// ---- Territories ----
+
+// Points along a curve, under boxes around each eight, and around each eight of these.
+class PointTree {
+public:
+    void Clear() { m_Points.clear(); }
+    void Add(const GPointDouble& p) { m_Points.push_back(p); }
+    void Build() {
+        m_Last = 0;
+        m_Levels.clear();
+        m_Levels.emplace_back(ParentCount(m_Points.size()));
+        for (std::size_t i = 0; i < m_Points.size(); ++i) m_Levels[0][i / Width].Update(m_Points[i]);
+        while (m_Levels.back().size() > 1) {
+            const std::vector<GBBox>& lower = m_Levels.back();
+            std::vector<GBBox> upper(ParentCount(lower.size()));
+            for (std::size_t i = 0; i < lower.size(); ++i) upper[i / Width].Update(lower[i]);
+            m_Levels.push_back(std::move(upper));
+        }
+    }
+
+    // Whether isWanted(point) holds for any. It must hold for none farther from the centre.
+    template <class IsWanted>
+    bool HasAny(const GPointDouble& centre, double squareDistance, const IsWanted& isWanted) {
+        if (m_Points.empty()) return false;
+        const auto hasLeafAny = [&](std::size_t leaf) {
+            const auto first = m_Points.begin() + std::ptrdiff_t(leaf * Width);
+            return std::any_of(first, first + std::min<std::ptrdiff_t>(Width, m_Points.end() - first), isWanted);
+        };
+        if (hasLeafAny(m_Last)) return true;
+        const auto search = [&](const auto& self, std::size_t level, std::size_t i) {
+            if (SquareDistance(centre, m_Levels[level][i]) > squareDistance) return false;
+            if (level == 0) {
+                if (i == m_Last || !hasLeafAny(i)) return false;
+                m_Last = i;
+                return true;
+            }
+            const std::size_t end = std::min(m_Levels[level - 1].size(), (i + 1) * Width);
+            for (std::size_t child = i * Width; child < end; ++child)
+                if (self(self, level - 1, child)) return true;
+            return false;
+        };
+        return search(search, m_Levels.size() - 1, 0);
+    }
+
+private:
+    static constexpr std::size_t Width = 8;
+    static std::size_t ParentCount(std::size_t count) { return (count + Width - 1) / Width; }
+    static double SquareDistance(const GPointDouble& p, const GBBox& box) {
+        const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
+        const double x = std::max(std::max(low.x - p.x, p.x - high.x), 0.0);
+        const double y = std::max(std::max(low.y - p.y, p.y - high.y), 0.0);
+        const double z = std::max(std::max(low.z - p.z, p.z - high.z), 0.0);
+        return x * x + y * y + z * z;
+    }
+
+    std::vector<GPointDouble> m_Points;
+    std::vector<std::vector<GBBox>> m_Levels;  // the lowest one first
+    std::size_t m_Last = 0;                    // the leaf that had one last: the next question is about a place nearby
+};
+
+// Which new vertex a tetrahedron gave way to.
+class Successors {
+public:
+    void Clear(std::size_t most) {
+        m_Entries.assign(std::bit_ceil(2 * most + 2), {});  // half of it stays empty, so that searches are short
+        m_Shift = 64 - std::countr_zero(m_Entries.size());
+    }
+    void Set(const GTetrah* t, TetraVertex* v) { At(t) = {t, v}; }
+    TetraVertex* Get(const GTetrah* t) { return At(t).second; }
+
+private:
+    using Entry = std::pair<const GTetrah*, TetraVertex*>;
+    Entry& At(const GTetrah* t) {
+        std::size_t i = SpreadAddress(t, 64 - m_Shift);
+        while (m_Entries[i].first && m_Entries[i].first != t) i = (i + 1) % m_Entries.size();
+        return m_Entries[i];
+    }
+
+    std::vector<Entry> m_Entries;
+    int m_Shift = 0;
+};
+
+}  // namespace
+
+// ---- The crowd ----
+
+class GPolyVolum::Crowd {
+public:
+    Crowd(GPolyVolum& volume, std::span<const GPointDouble> points, std::span<const std::uint32_t> order)
+        : m_Volume(volume),
+          m_Order(order),
+          m_Points(MakeLarge<GPointDouble>(order.size())),
+          m_FirstVertex(volume.Vertices.size()),
+          m_Seats(MostSeats) {
+        ParallelForEach(Indices(order), [&](std::size_t i) { m_Points[i] = points[order[i]]; });
+        const std::size_t clusterSize = std::bit_floor(TetrasPerPoint * order.size() / MostSeats + 1);
+        while (volume.m_Storage.size() <= MostSeats) volume.m_Storage.emplace_back(0, clusterSize);
+        for (std::size_t i = 0; i < MostSeats; ++i) m_Seats[i].Storage = &volume.m_Storage[i + 1];
+        volume.Vertices.Reallocate(m_FirstVertex + order.size(), true);
+
+        m_Seats.front().Free.swap(volume.FreeTetras);
+        volume.m_IsOctreeComplete = false;
+        for (GTetrah* t : volume.Tetras) {
+            t->TableIndex = NoTableIndex;
+            for (TetraVertex* v : t->Vertex) --v->HolderCount;
+        }
+        for (std::size_t i = 0; i < m_FirstVertex; ++i) volume.Vertices[i]->Ticket = NoTableIndex;
+    }
+
+    // The points of a round, from first up to, not including, end in the order.
+    void Insert(std::size_t first, std::size_t end) {
+        const std::size_t count = end - first;
+        const std::size_t seats = std::clamp<std::size_t>((m_FirstVertex + first) / VerticesPerSeat, 1, MostSeats);
+        for (std::size_t i = 0; i < seats; ++i) {
+            m_Seats[i].Next = std::uint32_t(first + count * i / seats);
+            m_Seats[i].End = std::uint32_t(first + count * (i + 1) / seats);
+            m_Seats[i].Last = nullptr;
+        }
+        m_RunLength = std::clamp(count / seats / RunsPerRound, ShortestRun, LongestRun);
+
+        const auto isBusy = [](const Seat& seat) { return seat.Next != seat.End || !seat.Run.empty(); };
+        while (std::any_of(m_Seats.begin(), m_Seats.begin() + std::ptrdiff_t(seats), isBusy)) {
+            ++m_Step;
+            m_FirstTicket -= 2 * std::uint32_t(seats);
+            const bool isAlone = m_Stride >= seats;
+            const auto forEachSeat = [&](auto work) {
+                ParallelForEach(Indices<std::size_t>(0, seats, 1), [&](std::size_t i) {
+                    // The tickets go round, so that each seat has the smallest one at times.
+                    const auto ticket = m_FirstTicket + 2 * std::uint32_t((i + m_Step) % seats);
+                    if ((i + m_Step) % m_Stride == 0 && isBusy(m_Seats[i]))
+                        work(m_Seats[i], TerritoryMarks(ticket, isAlone));
+                });
+            };
+            forEachSeat([&](Seat& seat, const TerritoryMarks& marks) { Claim(seat, marks); });
+            forEachSeat([&](Seat& seat, const TerritoryMarks& marks) { Fill(seat, marks); });
+
+            std::size_t done = 0, blocked = 0;
+            for (std::size_t i = 0; i < seats; ++i) {
+                Seat& seat = m_Seats[i];
+                done += std::exchange(seat.Done, 0);
+                blocked += std::exchange(seat.Blocked, 0);
+                for (const auto& [v, normal] : seat.Normals) v->UpdateNormal(normal);
+                seat.Normals.clear();
+            }
+            if (blocked > done)
+                m_Stride = std::min(2 * m_Stride, std::bit_ceil(seats));
+            else if (8 * blocked < done && m_Step % StepsUntilMore == 0)
+                m_Stride = std::max<std::size_t>(m_Stride / 2, 1);
+        }
+    }
+
+    // Makes the tables whole again.
+    void Finish() {
+        std::vector<Storage>& storages = m_Volume.m_Storage;
+        std::vector<std::size_t> counts;  // of tetrahedra in use
+        for (const Storage& storage : storages) counts.push_back(storage.size());
+        for (Seat& seat : m_Seats)
+            for (GTetrah* t : seat.Free) {
+                t->TableIndex = NoTableIndex;
+                const auto isHome = [&](const Storage& storage) { return storage.GetIndex(t) >= 0; };
+                --counts[std::size_t(std::ranges::find_if(storages, isHome) - storages.begin())];
+                m_Volume.FreeTetras.push_back(t);
+            }
+        std::vector<std::size_t> firsts(counts.size());
+        std::exclusive_scan(counts.begin(), counts.end(), firsts.begin(), std::size_t(0));
+        m_Volume.Tetras.Reallocate(firsts.back() + counts.back(), true);
+        ParallelForEach(Indices<std::size_t>(0, counts.size(), 1), [&](std::size_t i) {
+            std::size_t position = firsts[i];
+            for (GTetrah& t : storages[i]) {
+                if (!t.Vertex[0]) continue;  // a free one
+                m_Volume.Tetras.SetElm(position++, &t);
+                for (TetraVertex* v : t.Vertex) std::atomic_ref(v->HolderCount).fetch_add(1, std::memory_order_relaxed);
+            }
+        });
+
+        VertexTable& vertices = m_Volume.Vertices;
+        std::size_t kept = std::size_t(std::find(vertices.begin(), vertices.end(), nullptr) - vertices.begin());
+        for (std::size_t i = kept; i < vertices.size(); ++i)
+            if (TetraVertex* const v = vertices[i]) vertices.SetElm(kept++, v);
+        vertices.Reallocate(kept, true);
+    }
+
+    // Positions in the list of points: vertices already, and those that are still to be inserted alone.
+    std::vector<std::uint32_t> GetRefused() const { return Gather(&Seat::Refused); }
+    std::vector<std::uint32_t> GetPostponed() const { return Gather(&Seat::Postponed); }
+
+private:
+    static constexpr std::size_t MostSeats = 32;
+    static constexpr std::size_t VerticesPerSeat = 2000;  // with fewer, territories meet too often
+    static constexpr std::size_t RunsPerRound = 20;       // of a seat
+    // The longer a run, the smaller its territory for each point; but the cache should hold it.
+    static constexpr std::size_t ShortestRun = 32, LongestRun = 2000;
+    static constexpr std::size_t TetrasPerPoint = 7;
+    static constexpr std::size_t StepsUntilMore = 32;  // seats take part again
+    static constexpr int MostTries = 10;               // of a seat, without inserting any point
+
+    struct Candidate {
+        std::uint32_t Position;     // in the order
+        GTetrah* Around = nullptr;  // when the step began
+    };
+    struct Seat {
+        std::uint32_t Next = 0, End = 0;  // the rest of the stretch, as positions in the order
+        std::vector<Candidate> Run;       // first those that earlier steps left over
+        TetraVertex* Last = nullptr;      // that it inserted
+        int Tries = 0;
+        std::size_t Done = 0, Blocked = 0;  // points of this step
+
+        GPolyVolum::Storage* Storage = nullptr;
+        std::vector<GTetrah*> Free;
+        std::vector<std::uint32_t> Refused, Postponed;  // positions in the list of points
+        std::vector<std::pair<TetraVertex*, GVector3>> Normals;
+
+        // Working space
+        PointTree Points;
+        std::vector<GTetrah*> Territory, Affected;  // all, and those that may give way
+        std::unordered_set<const GTetrah*> Known;
+        Successors Gone;
+        GPolyVolum::Cavity Cavity;
+    };
+
+    const GPointDouble& PointOf(const Candidate& c) const { return m_Points[c.Position]; }
+    void Postpone(Seat& seat, const Candidate& c) const { seat.Postponed.push_back(m_Order[c.Position]); }
+
+    GTetrah* GetStart(const Seat& seat, const GPointDouble& p) const {
+        const TetraVertex* const v = seat.Last ? seat.Last : m_Volume.m_Octree.FindNear(p);
+        return v ? v->Tetrah : m_Volume.Vertices[0]->Tetrah;
+    }
+
+    // ---- First half of a step
+
+    void Claim(Seat& seat, const TerritoryMarks& marks) {
+        while (seat.Run.size() < m_RunLength && seat.Next != seat.End) seat.Run.push_back({seat.Next++});
+        if (marks.IsAlone) return;
+        GTetrah* near = nullptr;
+        seat.Points.Clear();
+        std::erase_if(seat.Run, [&](Candidate& c) {
+            const GPointDouble& p = PointOf(c);
+            FlagMarks open;
+            c.Around = IsFinite(p) ? WalkTo(p, near ? near : GetStart(seat, p), open) : nullptr;
+            if (!c.Around) return Postpone(seat, c), true;
+            near = c.Around;
+            seat.Points.Add(p);
+            return false;
+        });
+        seat.Points.Build();
+        FindTerritory(seat, marks.Ticket);
+        seat.Gone.Clear(seat.Affected.size());
+    }
+
+    // A flood from the tetrahedra around the points over all whose spheres hold one. It must not depend on the tickets
+    // of others, which come and go meanwhile: so it also passes where smaller ones are.
+    void FindTerritory(Seat& seat, std::uint32_t ticket) const {
+        auto &territory = seat.Territory, &affected = seat.Affected;
+        territory.clear();
+        affected.clear();
+        seat.Known.clear();
+        const auto isKnown = [&](GTetrah* t) {
+            seat.Known.insert(territory.begin() + std::ptrdiff_t(seat.Known.size()), territory.end());
+            return seat.Known.contains(t);
+        };
+        const auto claim = [&](GTetrah* t, bool isAffected) {
+            const std::uint32_t other = TicketOf(*t);
+            if (other == ticket || (other < ticket && isKnown(t))) return;
+            OfferTicket(*t, ticket);
+            territory.push_back(t);
+            if (!isAffected && !MayGiveWay(*t, seat.Points)) return;
+            affected.push_back(t);
+            for (const GTetrah* neighbour : t->Neighbor) __builtin_prefetch(neighbour);
+        };
+        for (const Candidate& c : seat.Run) claim(c.Around, true);
+        const std::size_t most = 40 * m_RunLength;  // in sound data, there are five for each point
+        for (std::size_t i = 0; i < affected.size() && territory.size() < most; ++i)
+            for (GTetrah* neighbour : affected[i]->Neighbor)
+                if (neighbour) claim(neighbour, false);
+    }
+
+    // Whether the sphere holds a point, as far as that is cheap to tell.
+    bool MayGiveWay(const GTetrah& t, PointTree& points) const {
+        constexpr double coarseMargin = 1e-6;
+        const double margin =
+            t.SquareRadius * (t.Info[1].Has(GTetInfo::Flattish) ? coarseMargin : SphereMargin) + m_Volume.m_Rounding;
+        int closeLooks = 4;  // where all points lie on one sphere, there would be no end of them
+        return points.HasAny(t.Centre, t.SquareRadius + margin, [&](const GPointDouble& p) {
+            const double power = (p - t.Centre).SquareLength() - t.SquareRadius;
+            return std::abs(power) > margin ? power < 0.0 : closeLooks-- > 0 && IsInSphereUpClose(t, p);
+        });
+    }
+
+    // ---- Second half
+
+    void Fill(Seat& seat, const TerritoryMarks& marks) {
+        const std::size_t before = seat.Run.size();
+        std::erase_if(seat.Run, [&](const Candidate& c) { return Treat(seat, c, marks); });
+        seat.Blocked = seat.Run.size();
+        seat.Done = before - seat.Blocked;
+        if (seat.Done > 0 || before == 0) {
+            seat.Tries = 0;
+        } else if (++seat.Tries >= MostTries) {
+            Postpone(seat, seat.Run.front());
+            seat.Run.erase(seat.Run.begin());
+        }
+    }
+
+    // The tetrahedron around a candidate as it is now.
+    GTetrah* Find(Seat& seat, const Candidate& c, TerritoryMarks& marks) const {
+        const GPointDouble& p = PointOf(c);
+        if (marks.IsAlone) return IsFinite(p) ? WalkTo(p, GetStart(seat, p), marks) : nullptr;
+        if (!marks.MayTouch(*c.Around)) return nullptr;
+        if (TicketOf(*c.Around) == marks.Ticket) return c.Around;
+        return WalkTo(p, seat.Gone.Get(c.Around)->Tetrah, marks);
+    }
+
+    // Whether the point is done with, one way or the other.
+    bool Treat(Seat& seat, const Candidate& c, TerritoryMarks marks) {
+        const GPointDouble& p = PointOf(c);
+        GTetrah* const t = Find(seat, c, marks);
+        if (!t && marks.WasBlocked) return false;
+        if (!t) return Postpone(seat, c), true;
+        marks.WasBlocked = false;
+
+        double squareFaceDistance = 0.0;
+        int face = 0;
+        const int location = LocateIn(*t, p, SquareToleranceOf(0.0), squareFaceDistance, face);
+        if (IsOnVertex(location)) return seat.Refused.push_back(m_Order[c.Position]), true;
+        if (m_Volume.FindCavity(p, t, seat.Cavity, marks) == 0) {
+            if (!marks.WasBlocked) Postpone(seat, c);
+            return !marks.WasBlocked;
+        }
+
+        // Whatever needs memory comes first, so that a failure leaves the tetrahedra as they were.
+        auto& [tetras, border] = seat.Cavity;
+        while (seat.Free.size() < border.size()) seat.Free.push_back(seat.Storage->New());
+        if (seat.Free.capacity() < seat.Free.size() + tetras.size())
+            seat.Free.reserve(2 * (seat.Free.size() + tetras.size()));
+        GVector3 normal;
+        if (TellsNormal(location)) {
+            normal = DirectionOf(*t, face);
+            for (int k = 0; k < 3; ++k) {
+                TetraVertex* const corner = t->GetVertex2(face, k);
+                if (corner->Ticket == marks.Ticket)  // then it lies within the territory
+                    corner->UpdateNormal(normal);
+                else
+                    seat.Normals.emplace_back(corner, normal);
+            }
+        }
+        auto* const v = new TetraVertex(p);
+        v->Ticket = marks.Ticket;
+        v->UpdateNormal(normal);
+        Replace(seat, v, marks);
+        m_Volume.Vertices.SetElm(m_FirstVertex + c.Position, v);
+        seat.Last = v;
+        return true;
+    }
+
+    static void Replace(Seat& seat, TetraVertex* v, const TerritoryMarks& marks) {
+        auto& [tetras, border] = seat.Cavity;
+        const auto takeFree = [&] {
+            GTetrah* const t = seat.Free.back();
+            seat.Free.pop_back();
+            SetTicket(*t, marks.Ticket | 1u);
+            return t;
+        };
+        // Another seat may do the same at a shared corner, with tetrahedra that it just made.
+        const auto join = [&](TetraVertex& corner, GTetrah& t) {
+            const std::atomic_ref link(corner.Tetrah);
+            const GTetrah& old = *link.load(std::memory_order_acquire);
+            if (marks.Owns(old) && marks.Has(old)) link.store(&t, std::memory_order_release);
+        };
+        FillCavity(v, border, marks, takeFree, join);
+        for (GTetrah* t : tetras) {
+            if (!marks.IsAlone && TicketOf(*t) == marks.Ticket) seat.Gone.Set(t, v);
+            SetTicket(*t, marks.Ticket | 1u);
+            t->ForgetLinks();
+            seat.Free.push_back(t);
+        }
+    }
+
+    std::vector<std::uint32_t> Gather(std::vector<std::uint32_t> Seat::*list) const {
+        std::vector<std::uint32_t> all;
+        for (const Seat& seat : m_Seats) all.insert(all.end(), (seat.*list).begin(), (seat.*list).end());
+        return all;
+    }
+
+    GPolyVolum& m_Volume;
+    std::span<const std::uint32_t> m_Order;
+    std::vector<GPointDouble> m_Points;  // in their order
+    std::size_t m_FirstVertex;           // in the table
+    std::vector<Seat> m_Seats;
+    std::size_t m_RunLength = 0;
+    std::size_t m_Step = 0;
+    std::size_t m_Stride = 1;  // every how manyth seat takes part
+    std::uint32_t m_FirstTicket = NoTableIndex;
+};
+
+// ---- Insertion ----
+
+void GPolyVolum::MakeRoom(std::size_t pointCount) {
+    const auto makeRoom = [](auto& table, std::size_t count) {
+        table.Reallocate(table.size() + count, false);
+        AdviseLargePages(table.end(), count * sizeof table[0]);
+    };
+    makeRoom(Vertices, pointCount);
+    makeRoom(Tetras, 8 * pointCount);  // as many as most surfaces need
+}
+
+std::vector<std::uint32_t> GPolyVolum::PrepareInsertion(std::span<const GPointDouble> points) {
+    MakeRoom(points.size());
+    return InsertionOrder(points).Points;
+}
+
+std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
+    constexpr std::size_t fewestVertices = 4000;  // for points side by side
+    MakeRoom(points.size());
+    const InsertionOrder order(points);
+    std::vector<std::uint32_t> refused;
+    const auto insertAlone = [&](std::uint32_t i) {
+        if (InsertNewPoint(points[i], 0.0, 0.0, 0.0, nullptr, nullptr, nullptr) != Inserted) refused.push_back(i);
+    };
+    // A crowd goes over the whole volume at its start and its end: not for a few points more.
+    const auto isWorthCrowd = [&](std::size_t count) {
+        return Vertices.size() >= fewestVertices && count >= Vertices.size() / 4 && m_IsDelaunay;
+    };
+    std::size_t done = 0;
+    while (done < points.size() && !isWorthCrowd(points.size() - done)) insertAlone(order.Points[done++]);
+    if (done < points.size()) {
+        Crowd crowd(*this, points, std::span(order.Points).subspan(done));
+        try {
+            std::size_t first = 0;
+            for (const std::size_t end : order.RoundEnds) {
+                if (end <= done + first) continue;
+                crowd.Insert(first, end - done);
+                first = end - done;
+            }
+        } catch (...) {
+            InvokeInIsolatedTBBContext([&] { crowd.Finish(); });
+            throw;
+        }
+        InvokeInIsolatedTBBContext([&] { crowd.Finish(); });
+        const std::vector<std::uint32_t> others = crowd.GetRefused();
+        refused.insert(refused.end(), others.begin(), others.end());
+        for (const std::uint32_t i : crowd.GetPostponed()) insertAlone(i);
+    }
+    std::sort(refused.begin(), refused.end());
+    return refused;
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,68 @@
+// A biased randomized insertion order (BRIO). Neighbours should come one after another, so that memory is near; but
+// early points should be spread over the whole, so that few tetrahedra are built in vain. So the points are dealt at
+// random into rounds, each eight times as large as the one before, and within a round they follow the Morton curve.
+#include <oneapi/tbb/parallel_sort.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "kyl/data/surface/volume/InsertionOrder_internal.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Vectors_internal.h"
+#include "kyl/platform/LargePages.h"
+
+namespace kyl::Data::Surface {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
+namespace {
+
+// The lower 16 bits of a number with two zeros between one and the next.
+std::uint64_t Spread(std::uint64_t bits) {
+    bits = (bits | bits << 16) & 0x0000ff0000ff;
+    bits = (bits | bits << 8) & 0x00f00f00f00f;
+    bits = (bits | bits << 4) & 0x0c30c30c30c3;
+    return (bits | bits << 2) & 0x249249249249;
+}
+
+struct Entry {
+    std::uint64_t Place;
+    std::uint32_t Point, Round;
+};
+
+}  // namespace
+
+InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
+    GPointDouble low(1e300, 1e300, 1e300), high(-1e300, -1e300, -1e300);
+    for (const GPointDouble& p : points) {
+        if (!IsFinite(p)) continue;
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    constexpr double last = 65535.0;  // cell on each axis
+    const double scale = last / std::max((high - low).MaxAbs(), 1e-300);
+    const auto cell = [&](double d) { return std::uint32_t(std::clamp(d * scale, 0.0, last)); };
+
+    std::vector<Entry> entries = MakeLarge<Entry>(points.size());
+    ParallelForEach(Indices(points), [&](std::size_t i) {
+        const GVector3 d = IsFinite(points[i]) ? points[i] - low : GVector3();
+        // The steps of SplitMix64 make a random number of the index. Each three leading zeros, with a chance of an
+        // eighth, move the point to an earlier round.
+        const std::uint64_t random = (i + 1) * 0x9e3779b97f4a7c15u;
+        entries[i] = {Spread(cell(d.x)) << 2 | Spread(cell(d.y)) << 1 | Spread(cell(d.z)), std::uint32_t(i),
+                      std::uint32_t(std::countl_zero((random ^ random >> 29) * 0xbf58476d1ce4e5b9u) / 3)};
+    });
+    tbb::parallel_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+        return a.Round != b.Round ? a.Round > b.Round : a.Place != b.Place ? a.Place < b.Place : a.Point < b.Point;
+    });
+
+    Points.reserve(points.size());
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        Points.push_back(entries[i].Point);
+        if (i + 1 == entries.size() || entries[i].Round != entries[i + 1].Round)
+            RoundEnds.push_back(std::uint32_t(i + 1));
+    }
+}
+
+}  // namespace kyl::Data::Surface
