@@ -1,10 +1,10 @@
-// The points are searched in one frame with the axes of the world, however the subsets of the cloud are turned. The
-// moments of the neighbours are summed, and no list of them is kept.
+// The moments of the neighbours give their mean plane; near a scanner, where there are thousands, most are added in
+// whole cells of a tree.
 #include "kyl/algo/analysis/CloudSlope.h"
 
 #include "kyl/algo/analysis/LocalPlane_internal.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
-#include "kyl/algo/approximation/LocalMoments_internal.h"
+#include "kyl/algo/approximation/BallTree_internal.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -18,7 +18,8 @@ namespace kyl::Algo::Analysis {
 
 using namespace Data::Cloud;
 using namespace Inspection_internal;
-using Approximation::Details::LocalMoments;
+using Approximation::Details::BallTree;
+using Approximation::Details::CovarianceAccumulator;
 using ExitCode = CloudSlope::ExitCode;
 
 namespace {
@@ -31,12 +32,20 @@ bool HasFinitePoint(const PointCloud& cloud) {
     return false;
 }
 
-std::optional<float> SlopeAt(const GPointDouble& p, const LocalMoments& points, double distance) {
-    if (!p.IsValid()) return {};
-    const auto moments = points.Within(p, distance * distance);
+std::optional<float> SlopeOfPlane(const CovarianceAccumulator& moments) {
     if (moments.TotalWeight < FewestNeighbors) return {};
     const GVector3 normal = Details::UpwardNormal(moments);
     return normal.IsValid() ? std::optional(Details::SlopeOf(normal)) : std::nullopt;
+}
+
+// By point index.
+std::vector<float> SlopesOf(const PointCloud& cloud, double distance, Thermometer* progress) {
+    std::vector<float> slopes(cloud.GetPointCount(), NoValue);
+    const auto measure = [&](const BallTree::Point& p, const CovarianceAccumulator& ball) {
+        slopes[p.Index] = SlopeOfPlane(ball).value_or(NoValue);
+    };
+    BallTree(cloud).ForEachBall(distance * distance, measure, progress);
+    return slopes;
 }
 
 void StoreAsValues(const std::vector<float>& slopes, const ValueRange& range, GCloud& cloud) {
@@ -65,14 +74,10 @@ ExitCode Run(const CloudSlope::Input& iParam, PointCloud& cloud) {
     const double distance =
         iParam.NeighborDistance > 0.0 ? iParam.NeighborDistance : 2.0 * CloudToolbox::ComputeMeanDistance(cloud);
 
-    const LocalMoments points(cloud);
-    std::vector<float> slopes(cloud.GetPointCount());
-    const auto measure = [&](const InspectedPoint& point) {
-        const std::optional<float> slope = SlopeAt(point.Position, points, distance);
-        slopes[point.Index] = slope.value_or(NoValue);
-        return Deviation{.Value = slope};
-    };
-    const ValueRange range = MeasurePoints(cloud.Convert(), Order::ByPlace, measure, iParam.ProgressBar);
+    const std::vector<float> slopes = SlopesOf(cloud, distance, iParam.ProgressBar);
+    ValueRange range;
+    for (const float slope : slopes)
+        if (slope != NoValue) range.Add(slope);
 
     if (typeId == CloudSlope::AsCloudValues)
         StoreAsValues(slopes, range.OrZero(), cloud.Convert());

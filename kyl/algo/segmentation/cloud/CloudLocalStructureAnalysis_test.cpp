@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/testing/Clouds.h"
@@ -52,6 +53,35 @@ TEST(CloudLocalStructureAnalysis, TellsWireWallAndBlockOnTheMap) {
             EXPECT_GT(expected == Linear ? along : expected == Planar ? across : 1.0, 0.99);
         }
         EXPECT_GT(right, 0.8 * count);  // not those at the borders
+    }
+}
+
+// As near a scanner. Each point is compared with the weighted covariance of all within the radius.
+TEST(CloudLocalStructureAnalysis, IsExactAmongThousandsOfNeighbours) {
+    constexpr double Radius = 0.7;
+    Random random;
+    PointCloud cloud;
+    for (int i = 0; i < 9000; ++i)
+        cloud.AddPoint(HardInput::MapOrigin + GVector3(random.Point({-0.5, -0.3, 0.0}, {0.5, 0.3, 0.1})));
+    ASSERT_EQ(Analyse(cloud, Radius, 9000), Success);
+    const std::vector<GPointDouble> points = Clouds::PointsOf(cloud);
+    const std::vector<LocalStructure> shapes = ShapesOf(cloud);
+    for (std::size_t i = 0; i < points.size(); i += 500) {
+        Approximation::Details::CovarianceAccumulator sums;
+        sums.Reference = points[i];
+        for (const GPointDouble& p : points) {
+            const double share = (p - points[i]).SquareLength() / (Radius * Radius);
+            if (share < 1.0) sums.Add(p, 1.0 - share * share);
+        }
+        ASSERT_GT(sums.TotalWeight, 2000.0);
+        const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
+        const GVector3 d = shapes[i].MajorDirection;
+        const GVector3 image(xx * d.x + xy * d.y + xz * d.z, xy * d.x + yy * d.y + yz * d.z,
+                             xz * d.x + yz * d.y + zz * d.z);
+        EXPECT_LT(Cross(image, d).Length(), 1e-6 * image.Length());
+        const double size = std::sqrt(xx * xx + yy * yy + zz * zz + 2.0 * (xy * xy + xz * xz + yz * yz));
+        EXPECT_NEAR(shapes[i].MajorValue, image.Length() / size, 1e-6);
+        EXPECT_NEAR(shapes[i].MajorValue + shapes[i].MiddleValue + shapes[i].MinorValue, (xx + yy + zz) / size, 1e-6);
     }
 }
 
