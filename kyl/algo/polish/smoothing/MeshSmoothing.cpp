@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
@@ -13,6 +14,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -33,6 +35,44 @@ constexpr int MostEqualisations = 10;
 constexpr double VolumeLeft = 0.01;  // of what a step has swept: no more needs to be given back
 constexpr int MostFinalPasses = 20;
 constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
+
+// Marks the edges that are sharper than an angle, so that flips leave them, and takes the marks away again. Folds
+// aren't marked, since flips may mend them. The triangles of an edge change meanwhile, but not its vertices.
+class SharpEdgeMarks {
+public:
+    SharpEdgeMarks(GPolyhedron& mesh, std::optional<Unit::Radian> sharpAngle) : m_Mesh(mesh) {
+        if (!sharpAngle) return;
+        const double sharpCosine = std::cos(sharpAngle->Value);
+        for (Triangle* const t : mesh.Triangles) {
+            for (int k = 0; k < 3; ++k) {
+                const int back = Data::Surface::EdgeBack(*t, k);
+                if (back < 0 || t->Neighbor[k]->TableIndex < t->TableIndex || t->GetAttribEdge(k)) continue;
+                const double cosine = Dot(t->GetNormal(1), std::as_const(*t->Neighbor[k]).GetNormal(1));
+                if (!(cosine < sharpCosine && cosine > iS3_SmoothInfoVrtx::FoldCosine)) continue;
+                t->SetAttribEdge(k, 1);
+                t->Neighbor[k]->SetAttribEdge(back, 1);
+                m_Marked.insert(EndsOf(*t, k));
+            }
+        }
+    }
+    ~SharpEdgeMarks() {
+        if (m_Marked.empty()) return;
+        for (Triangle* const t : m_Mesh.Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (t->GetAttribEdge(k) && m_Marked.contains(EndsOf(*t, k))) t->SetAttribEdge(k, 0);
+    }
+    SharpEdgeMarks(const SharpEdgeMarks&) = delete;
+    SharpEdgeMarks& operator=(const SharpEdgeMarks&) = delete;
+
+private:
+    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // table indices, the lower one first
+    static Ends EndsOf(const Triangle& t, int k) {
+        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
+    }
+
+    GPolyhedron& m_Mesh;
+    std::set<Ends> m_Marked;
+};
 
 bool IsRefining(const Input& in) { return in.RefineDeviation >= 0.0 || in.RefineMaxAngle; }
 
@@ -142,6 +182,7 @@ private:
     bool Flip(std::uint32_t firstIndex) {
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
+        const SharpEdgeMarks marks(m_Mesh, m_In.RefineSharpEdgeAngle);
         return iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
                                            nullptr, firstIndex) == iS3_ReorgInfoTri::ReorgResult::Done;
     }

@@ -38,6 +38,7 @@ public:
         MeshSmoothing::DistanceMode DistanceMode = MeshSmoothing::DistanceMode::Projection;
         bool IsComplexSurface = false;  // projects on the smooth patches over OriginalMesh and its vertices' normals
         // With it edges are flipped, in chains that may make things worse so many times on their way; 2 or 3 is usual.
+        // Only sharp edges stay: on a machined part, give their angle too.
         std::optional<std::uint32_t> NeighborLevel = {};
         Unit::Radian MinTriangleAngle{1.0471975511965978e-4};  // that flips and the decimation may make; not 0
 

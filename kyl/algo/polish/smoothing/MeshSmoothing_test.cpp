@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MeshJudge.h"
@@ -135,6 +136,15 @@ TEST(MeshSmoothing, KeepsACubeWithSharpEdges) {
     input.RefineDeviation = 0.002;
     EXPECT_LT(DistanceBetween(Smoothed(cube, input), cube), 1e-9);
     EXPECT_GT(DistanceBetween(Smoothed(cube, {.Intensity = 10}), cube), 0.1);
+}
+
+TEST(MeshSmoothing, FlipsNoSharpEdgeOfABore) {
+    const Mesh block = Shapes::Box({4, 6, 3}, 1, {-2, -2, 1}), drill = Shapes::Cylinder(1.8, 5.0, 8, 1);
+    const std::vector<Mesh> bored = Boolean::MeshSubtract::Compute({block, drill}).Output.Meshes;
+    ASSERT_EQ(bored.size(), 1u);
+    const Mesh smoothed = Smoothed(bored[0], {.NeighborLevel = 2, .RefineSharpEdgeAngle = Degrees(30)});
+    EXPECT_LT(DistanceBetween(smoothed, bored[0]), 1e-9);
+    for (const Triangle* const t : smoothed.GetTriangles()) EXPECT_EQ(t->Flags & Triangle::EdgeFlags, 0);
 }
 
 TEST(MeshSmoothing, RefinesOntoTheSmoothSurface) {

@@ -23,7 +23,6 @@ using State = iS3_ReorgInfoTri::RefinementState;
 
 namespace {
 
-constexpr double FoldCosine = -0.9;  // between normals: 154 degrees
 // A third of what its triangles have lost is a vertex's own. It takes a little less, and comes again.
 constexpr double VolumeShare = 0.274;
 constexpr double MostGrowth = 3.0;   // of the area around a vertex that is pushed

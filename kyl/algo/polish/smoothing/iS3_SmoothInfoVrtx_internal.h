@@ -40,6 +40,7 @@ struct iS3_SmoothInfoVrtx {
     static void ResetVtxNormalFromTri(GPolyhedron& mesh);         // of all corners of triangles with records
     static void RemoveVrtxData(GPolyhedron& mesh);                // detaches them, and resets these vertices' normals
 
+    static constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, any edge is sharp
     // Sets the flags above, and the RefinementState of the edges, from the normals in the triangles' records. An angle
     // of 0 leaves only folds sharp. For a refinement with fixed borders, slivers at what is locked are locked too.
     static void DetectFreeAndSharpEdge(GPolyhedron& mesh, Unit::Radian sharpAngle, bool smoothFreeBorders, bool refine);
