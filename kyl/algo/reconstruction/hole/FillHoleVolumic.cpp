@@ -13,6 +13,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -40,7 +41,7 @@ std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vect
 }
 
 // One by one, so that only those stay flat which would come to cut the mesh.
-void CurvePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tension) {
+void CurvePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tension, const Thermometer* gauge) {
     GPolyhedron& polyhedron = mesh.Convert();
     std::vector<bool> isClosed(polyhedron.Triangles.size(), true);  // to the floods
     for (const Triangle* const t : added) isClosed[t->TableIndex] = false;
@@ -49,10 +50,12 @@ void CurvePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tensio
         if (!isClosed[t->TableIndex])
             patches.push_back(Data::Surface::FloodTriangles(
                 t, [](const Triangle&, int) { return true; }, isClosed));
-    for (std::vector<Triangle*>& patch : patches)
+    for (std::vector<Triangle*>& patch : patches) {
+        ThrowIfStopped(gauge);
         Data::Surface::GPolyhedron2::ReplaceContinuous(
             polyhedron, patch, tension, nullptr, nullptr, nullptr,
             [&](const GPolyhedron& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
+    }
 }
 
 Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iParam, Mesh& mesh) {
@@ -75,10 +78,12 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     const HoleVertices vertices = GetTetraVerticesLyingOnHole(volume, contour, holes);
     MarkInternalVertices(volume, vertices);
-    MarkFacesCrossingMesh(volume, mesh, contour);
+    MarkFacesCrossingMesh(volume, mesh, contour, iParam.ProgressBar);
     FillHoleVolumic_internal::InOut growing{&volume, &contour};
     const auto growth =
         FillHoleVolumic_internal::Compute({&vertices, iParam.MaxSqEdgeLength, false, progress.Next()}, growing);
+
+    ThrowIfStopped(iParam.ProgressBar);  // the mesh is as it was
 
     Mesh filled = FindFilledSurface(contour);
     const std::vector<Triangle*> added = FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch);
@@ -86,7 +91,7 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     FillHoleVolumic::Output output{GPolyhedron(contour), CountOpenEdges(iParam.Holes, added)};
     for (MeshVertex* const v : output.Mesh.Convert().Vertices) v->SetAttribInternal(0);
-    if (iParam.Tension != 0.0) CurvePatches(mesh, added, iParam.Tension);
+    if (iParam.Tension != 0.0) CurvePatches(mesh, added, iParam.Tension, iParam.ProgressBar);
     return {output, ExitCode::Success};
 }
 

@@ -15,6 +15,7 @@
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -88,7 +89,8 @@ GTetFace FindEar(const GEdge& e, const ExtractionOptions& options) {
 }
 
 // The smallest ears first. Each takes an edge from a hole, so this ends.
-void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, const ExtractionOptions& options) {
+void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, const ExtractionOptions& options,
+             const Thermometer* gauge) {
     const auto smallestAt = [&](const TetraVertex* v) {
         GTetFace best(nullptr, 0, 0, HUGE_VAL);
         if (Block(v).HoleCount <= 0) return best;
@@ -104,6 +106,7 @@ void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, cons
     };
     std::ranges::for_each(vertices, offer);
     while (!waiting.empty()) {
+        ThrowIfStopped(gauge);
         const auto [radius, v] = *waiting.begin();
         waiting.erase(waiting.begin());
         GTetFace ear = smallestAt(v);
@@ -115,8 +118,9 @@ void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, cons
 }
 
 // Takes away the edges of tetrahedra that pierce the corners of small holes, which then may be faces.
-void ClearCorners(const std::vector<TetraVertex*>& vertices, GPolyVolum& volume) {
+void ClearCorners(const std::vector<TetraVertex*>& vertices, GPolyVolum& volume, const Thermometer* gauge) {
     for (const TetraVertex* const v : vertices) {
+        ThrowIfStopped(gauge);
         const auto* const e = Block(v).HoleCount > 0 ? Block(v).GetChainElm() : nullptr;
         if (!e || e->GetSize(SmallHole + 1) > SmallHole) continue;
         GTetFace before = e->Prev()->Twin->GetParentTriangle()->GetFace(),
@@ -162,10 +166,10 @@ ExitCode Grow(const FillHoleVolumic_internal::Input& iParam, GPolyVolum& volume,
         contour.ExtendContour_New(front, hasGrown, failed, options, progress);
         if (hasGrown) DumpContour("FillHoleVolumic_internal_oPolyCont", contour);
     }
-    CutEars(iParam.HoleVertices->first, contour, options);
+    CutEars(iParam.HoleVertices->first, contour, options, iParam.ProgressBar);
     for (int round = 0; round < ClearingRounds; ++round) {
-        ClearCorners(iParam.HoleVertices->first, volume);
-        CutEars(iParam.HoleVertices->first, contour, options);
+        ClearCorners(iParam.HoleVertices->first, volume, iParam.ProgressBar);
+        CutEars(iParam.HoleVertices->first, contour, options, iParam.ProgressBar);
     }
     return ExitCode::Success;
 }
@@ -178,7 +182,8 @@ void MarkInternalVertices(GPolyVolum& tetrahedrization, const HoleVertices& hole
         for (TetraVertex* const v : *list) v->SetAttribInternal(0);
 }
 
-void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container) {
+void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container,
+                           const Thermometer* gauge) {
     std::unordered_set<const Triangle*> refused;
     if (container.triangleMap)
         refused.insert(container.triangleMap->triangles.begin(), container.triangleMap->triangles.end());
@@ -187,7 +192,8 @@ void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPoly
         return FillHoleVolumic_internal_helper::CrossesMesh(Triangle(&a, &b, &c), mesh,
                                                             [&](const Triangle* t) { return refused.contains(t); });
     };
-    for (GTetrah* const t : tetrahedrization.Tetras)
+    for (GTetrah* const t : tetrahedrization.Tetras) {
+        ThrowIfStopped(gauge);
         for (int f = 0; f < 4; ++f) {
             GTetrah* const neighbour = t->Neighbor[f];
             if (neighbour && neighbour->TableIndex > t->TableIndex) continue;  // it has its turn there
@@ -196,6 +202,7 @@ void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPoly
             t->Info[f].Set(GTetInfo::Excluded);
             if (neighbour) neighbour->Info[t->Info[f].GetMatch()].Set(GTetInfo::Excluded);
         }
+    }
 }
 
 ExitCode FillHoleVolumic_internal::Compute(const Input& iParam, InOut& ioParam) {

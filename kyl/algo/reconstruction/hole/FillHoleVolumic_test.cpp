@@ -135,14 +135,16 @@ TEST(FillHoleVolumic, APatchIsStitchedWhereverItMeetsTheMesh) {
     EXPECT_EQ(CountFreeEdges(mesh), 6u);  // of the gap, and of the triangle that lends the mesh its tip
 }
 
-TEST(FillHoleVolumic, AStopLeavesTheMeshSound) {
+TEST(FillHoleVolumic, AStopLeavesTheMeshAsItWas) {
     const HandledExceptions handled;
     for (const double fraction : {0.0, 0.1, 0.5}) {
         Mesh mesh(SphereWithTwentyHoles());
+        const std::size_t count = mesh.GetTriangles().size();
         StoppingGauge gauge(fraction);
         FillHoleVolumic::InOut inOut{mesh};
         EXPECT_EQ(FillHoleVolumic::Compute({.Holes = MeshHole::AllOf(mesh), .ProgressBar = &gauge}, inOut).ExitCode,
                   ExitCode::ExceptionOccurred);
+        EXPECT_EQ(mesh.GetTriangles().size(), count);
         ExpectSound(mesh);
     }
 }
