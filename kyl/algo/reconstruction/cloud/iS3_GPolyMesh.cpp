@@ -51,13 +51,6 @@ std::vector<PointInfo> AllPoints(const Partition::Octree3D::VoxBaseMulti& octree
     return points;
 }
 
-std::vector<Math::Algebra::GPointDouble> PositionsOf(const std::vector<PointInfo>& points) {
-    std::vector<Math::Algebra::GPointDouble> positions;
-    positions.reserve(points.size());
-    for (const PointInfo& point : points) positions.push_back(PointOf(point).Position);
-    return positions;
-}
-
 void AddDirection(iS3_GPolyMesh::VoxelPoint& point, iS3_GPolyMesh::SubsetScanDirType& subset) {
     if (subset.Subset != point.Reference.Subset)
         subset = {point.Reference.Subset, point.Reference.Subset->FindScanDirStorage()};
@@ -117,6 +110,11 @@ void iS3_GPolyMesh::AddPointsTetra(int mode, bool, int& inserted, Thermometer* p
 void iS3_GPolyMesh::AddAllPointsInTetra(Thermometer* progress, PointSelection& refused, int& inserted,
                                         std::uint64_t limit, int options) {
     const bool usesDirections = !(options & IgnoreScanDir) && m_Cloud.IsScanningDirectionDefinedOnAllPoints();
+    if (m_IsSpacingAutomatic && limit == 0 && MinimumSquareDistance == 0.0 && m_EqualityAccuracy == 0.0) {
+        inserted += InsertAllTogether(usesDirections, refused, progress);
+        return;
+    }
+
     ThermProgress steps(progress, double(m_Cloud.GetPointCount()));
     SubsetScanDirType subset;
     const auto withDirection = [&](const PointInfo& reference) {
@@ -129,21 +127,35 @@ void iS3_GPolyMesh::AddAllPointsInTetra(Thermometer* progress, PointSelection& r
         inserted += Insert(withDirection(reference), refused);
     };
 
-    if (m_IsSpacingAutomatic && limit == 0) {
-        if (MinimumSquareDistance != 0.0) {
-            for (VoxBaseMultiPointCursor coarse(m_Octree, 0, nullptr, nullptr, false); !coarse.IsAtEnd(); coarse.Next())
-                inserted += InsertIfLonely(withDirection(coarse.GetCurrent()));
-        } else if (m_EqualityAccuracy == 0.0) {
-            // Only duplicates keep each other out, so any order gives the same tetrahedra. This one is twice as fast.
-            const std::vector<PointInfo> points = AllPoints(*m_Octree);
-            for (const std::uint32_t i : m_Volume->PrepareInsertion(PositionsOf(points))) insert(points[i]);
-            return;
-        }
-    }
+    if (m_IsSpacingAutomatic && limit == 0 && MinimumSquareDistance != 0.0)
+        for (VoxBaseMultiPointCursor coarse(m_Octree, 0, nullptr, nullptr, false); !coarse.IsAtEnd(); coarse.Next())
+            inserted += InsertIfLonely(withDirection(coarse.GetCurrent()));
     for (VoxBaseMultiPointCursor cursor(m_Octree, 1, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
         insert(cursor.GetCurrent());
         if (limit != 0 && std::uint64_t(inserted) > limit) return;
     }
+}
+
+// Where only duplicates keep each other out, any order gives the same tetrahedra.
+int iS3_GPolyMesh::InsertAllTogether(bool usesDirections, PointSelection& refused, Thermometer* progress) {
+    const std::vector<PointInfo> references = AllPoints(*m_Octree);
+    std::vector<GPointDouble> inCloud, points;
+    std::vector<GVector3> directions;
+    SubsetScanDirType subset;
+    for (const PointInfo& reference : references) {
+        VoxelPoint point = PointOf(reference);
+        inCloud.push_back(point.Position);
+        points.push_back(point.Position + m_Translation);
+        if (!usesDirections) continue;
+        AddDirection(point, subset);
+        directions.push_back(point.Direction);
+    }
+    const auto results =
+        m_Volume->InsertNewPoints(points, {directions, m_Octree, inCloud}, m_SquareVolumicTolerance, progress);
+    for (std::size_t i = 0; i < results.size(); ++i)
+        if (results[i] == GPolyVolum::NotInsertable)
+            refused.select(GCloudPointRef{references[i].Subset->GetIndexInCloud(), references[i].Index});
+    return int(std::ranges::count(results, GPolyVolum::Inserted));
 }
 
 void iS3_GPolyMesh::ParallelAddOneOrMorePointsPerVoxelInTetra(Thermometer* progress, PointSelection& refused,

@@ -105,8 +105,9 @@ public:
     double MinimumSquareDistance;
 
 private:
-    int Insert(const VoxelPoint& point, PointSelection& refused);  // 1 or 0
-    int InsertIfLonely(const VoxelPoint& point);                   // the same
+    int Insert(const VoxelPoint& point, PointSelection& refused);                                // 1 or 0
+    int InsertIfLonely(const VoxelPoint& point);                                                 // the same
+    int InsertAllTogether(bool usesDirections, PointSelection& refused, Thermometer* progress);  // how many
     int Offer(const VoxelPoint& point, double squareFaceDistance, double squareVertexDistance);
     void Smooth(VoxelPoint& point) const;
 

@@ -97,6 +97,15 @@ public:
     // Many at once, without distances, on all cores: the result is the same on any number of them. Returns the
     // positions of those that did not become vertices, in ascending order.
     std::vector<std::uint32_t> InsertNewPoints(std::span<const GPointDouble> points);
+    // What a cloud knows of its points, for all or none of them; see InsertNewPoint.
+    struct PointOrigins {
+        std::span<const GVector3> Directions;  // a null vector where there is none
+        const VoxBaseMulti* CloudOctree = nullptr;
+        std::span<const GPointDouble> LookupPoints;
+    };
+    // Returns what became of each point. A stop throws E_Escape and leaves a sound volume.
+    std::vector<Insertion> InsertNewPoints(std::span<const GPointDouble> points, const PointOrigins& origins,
+                                           double minSquareVertexDistance, General::Thermometer* progress);
     // An order in which one by one takes half the time, as positions in the list, for callers who insert the points
     // themselves. Also makes room for them.
     std::vector<std::uint32_t> PrepareInsertion(std::span<const GPointDouble> points);

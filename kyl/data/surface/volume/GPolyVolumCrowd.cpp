@@ -36,6 +36,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
 
@@ -169,9 +170,14 @@ private:
 
 class GPolyVolum::Crowd {
 public:
-    Crowd(GPolyVolum& volume, std::span<const GPointDouble> points, std::span<const std::uint32_t> order)
+    // The results are for the positions in the list.
+    Crowd(GPolyVolum& volume, std::span<const GPointDouble> points, std::span<const std::uint32_t> order,
+          const PointOrigins& origins, double minSquareVertexDistance, std::span<Insertion> results)
         : m_Volume(volume),
           m_Order(order),
+          m_Origins(origins),
+          m_MinSquareVertexDistance(minSquareVertexDistance),
+          m_Results(results),
           m_Points(MakeLarge<GPointDouble>(order.size())),
           m_FirstVertex(volume.Vertices.size()),
           m_Seats(MostSeats) {
@@ -191,7 +197,7 @@ public:
     }
 
     // The points of a round, from first up to, not including, end in the order.
-    void Insert(std::size_t first, std::size_t end) {
+    void Insert(std::size_t first, std::size_t end, General::ThermProgress& progress) {
         const std::size_t count = end - first;
         const std::size_t seats = std::clamp<std::size_t>((m_FirstVertex + first) / VerticesPerSeat, 1, MostSeats);
         for (std::size_t i = 0; i < seats; ++i) {
@@ -229,6 +235,7 @@ public:
                 m_Stride = std::min(2 * m_Stride, std::bit_ceil(seats));
             else if (8 * blocked < done && m_Step % StepsUntilMore == 0)
                 m_Stride = std::max<std::size_t>(m_Stride / 2, 1);
+            progress.Progress(double(done), General::ProgressMode::Increment);
         }
     }
 
@@ -263,9 +270,12 @@ public:
         vertices.Reallocate(kept, true);
     }
 
-    // Positions in the list of points: vertices already, and those that are still to be inserted alone.
-    std::vector<std::uint32_t> GetRefused() const { return Gather(&Seat::Refused); }
-    std::vector<std::uint32_t> GetPostponed() const { return Gather(&Seat::Postponed); }
+    // Positions in the list of those that are still to be inserted alone.
+    std::vector<std::uint32_t> GetPostponed() const {
+        std::vector<std::uint32_t> all;
+        for (const Seat& seat : m_Seats) all.insert(all.end(), seat.Postponed.begin(), seat.Postponed.end());
+        return all;
+    }
 
 private:
     static constexpr std::size_t MostSeats = 32;
@@ -290,7 +300,7 @@ private:
 
         GPolyVolum::Storage* Storage = nullptr;
         std::vector<GTetrah*> Free;
-        std::vector<std::uint32_t> Refused, Postponed;  // positions in the list of points
+        std::vector<std::uint32_t> Postponed;  // positions in the list of points
         std::vector<std::pair<TetraVertex*, GVector3>> Normals;
 
         // Working space
@@ -404,10 +414,17 @@ private:
         double squareFaceDistance = 0.0;
         int face = 0;
         const int location = LocateIn(*t, p, SquareToleranceOf(0.0), squareFaceDistance, face);
-        if (IsOnVertex(location)) return seat.Refused.push_back(m_Order[c.Position]), true;
+        const std::uint32_t i = m_Order[c.Position];
+        if (IsOnVertex(location)) return m_Results[i] = Refused, true;
         if (m_Volume.FindCavity(p, t, seat.Cavity, marks) == 0) {
             if (!marks.WasBlocked) Postpone(seat, c);
             return !marks.WasBlocked;
+        }
+        const GVector3* const direction =
+            m_Origins.Directions.empty() || m_Origins.Directions[i].equals({}) ? nullptr : &m_Origins.Directions[i];
+        if (IsNearVertex(seat.Cavity, p, direction)) {
+            marks.GiveBack(seat.Cavity.Tetras);
+            return m_Results[i] = Refused, true;
         }
 
         // Whatever needs memory comes first, so that a failure leaves the tetrahedra as they were.
@@ -416,7 +433,9 @@ private:
         if (seat.Free.capacity() < seat.Free.size() + tetras.size())
             seat.Free.reserve(2 * (seat.Free.size() + tetras.size()));
         GVector3 normal;
-        if (TellsNormal(location)) {
+        if (direction) {
+            normal = *direction;
+        } else if (TellsNormal(location)) {
             normal = DirectionOf(*t, face);
             for (int k = 0; k < 3; ++k) {
                 TetraVertex* const corner = t->GetVertex2(face, k);
@@ -426,13 +445,28 @@ private:
                     seat.Normals.emplace_back(corner, normal);
             }
         }
-        auto* const v = new TetraVertex(p);
+        auto* const v = NewVertex(p, direction, m_Origins.CloudOctree,
+                                  m_Origins.LookupPoints.empty() ? nullptr : &m_Origins.LookupPoints[i]);
         v->Ticket = marks.Ticket;
         v->UpdateNormal(normal);
         Replace(seat, v, marks);
         m_Volume.Vertices.SetElm(m_FirstVertex + c.Position, v);
         seat.Last = v;
         return true;
+    }
+
+    // The nearest vertex is always at the cavity. Those that were scanned from the other side don't count.
+    bool IsNearVertex(const GPolyVolum::Cavity& cavity, const GPointDouble& p, const GVector3* direction) const {
+        if (m_MinSquareVertexDistance == 0.0) return false;
+        const auto isNear = [&](const TetraVertex& v) {
+            return (v.Position - p).SquareLength() < m_MinSquareVertexDistance && !v.GetAttribInternal() &&
+                   !(direction && v.IsScanningDirectionSet() && Dot(v.GetCompressedNormal(), *direction) < 0.0);
+        };
+        return std::ranges::any_of(cavity.Border, [&](const GPolyVolum::Cavity::Face& face) {
+            for (int k = 0; k < 3; ++k)
+                if (isNear(*face.Inside->GetVertex2(face.InsideFace, k))) return true;
+            return false;
+        });
     }
 
     static void Replace(Seat& seat, TetraVertex* v, const TerritoryMarks& marks) {
@@ -458,14 +492,11 @@ private:
         }
     }
 
-    std::vector<std::uint32_t> Gather(std::vector<std::uint32_t> Seat::*list) const {
-        std::vector<std::uint32_t> all;
-        for (const Seat& seat : m_Seats) all.insert(all.end(), (seat.*list).begin(), (seat.*list).end());
-        return all;
-    }
-
     GPolyVolum& m_Volume;
     std::span<const std::uint32_t> m_Order;
+    const PointOrigins& m_Origins;
+    double m_MinSquareVertexDistance;
+    std::span<Insertion> m_Results;
     std::vector<GPointDouble> m_Points;  // in their order
     std::size_t m_FirstVertex;           // in the table
     std::vector<Seat> m_Seats;
@@ -492,12 +523,28 @@ std::vector<std::uint32_t> GPolyVolum::PrepareInsertion(std::span<const GPointDo
 }
 
 std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
+    const std::vector<Insertion> results = InsertNewPoints(points, {}, 0.0, nullptr);
+    std::vector<std::uint32_t> refused;
+    for (std::size_t i = 0; i < results.size(); ++i)
+        if (results[i] != Inserted) refused.push_back(std::uint32_t(i));
+    return refused;
+}
+
+std::vector<GPolyVolum::Insertion> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points,
+                                                               const PointOrigins& origins,
+                                                               double minSquareVertexDistance,
+                                                               General::Thermometer* progress) {
     constexpr std::size_t fewestVertices = 4000;  // for points side by side
     MakeRoom(points.size());
     const InsertionOrder order(points);
-    std::vector<std::uint32_t> refused;
+    std::vector<Insertion> results(points.size(), Inserted);
+    General::ThermProgress steps(progress, double(points.size()));
     const auto insertAlone = [&](std::uint32_t i) {
-        if (InsertNewPoint(points[i], 0.0, 0.0, 0.0, nullptr, nullptr, nullptr) != Inserted) refused.push_back(i);
+        const bool hasDirection = !origins.Directions.empty() && !origins.Directions[i].equals({});
+        results[i] = Insertion(InsertNewPoint(points[i], 0.0, 0.0, minSquareVertexDistance,
+                                              hasDirection ? &origins.Directions[i] : nullptr, origins.CloudOctree,
+                                              origins.LookupPoints.empty() ? nullptr : &origins.LookupPoints[i]));
+        steps.Progress(1.0, General::ProgressMode::Increment);
     };
     // A crowd goes over the whole volume at its start and its end: not for a few points more.
     const auto isWorthCrowd = [&](std::size_t count) {
@@ -505,26 +552,23 @@ std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDou
     };
     std::size_t done = 0;
     while (done < points.size() && !isWorthCrowd(points.size() - done)) insertAlone(order.Points[done++]);
-    if (done < points.size()) {
-        Crowd crowd(*this, points, std::span(order.Points).subspan(done));
-        try {
-            std::size_t first = 0;
-            for (const std::size_t end : order.RoundEnds) {
-                if (end <= done + first) continue;
-                crowd.Insert(first, end - done);
-                first = end - done;
-            }
-        } catch (...) {
-            InvokeInIsolatedTBBContext([&] { crowd.Finish(); });
-            throw;
+    if (done == points.size()) return results;
+
+    Crowd crowd(*this, points, std::span(order.Points).subspan(done), origins, minSquareVertexDistance, results);
+    try {
+        std::size_t first = 0;
+        for (const std::size_t end : order.RoundEnds) {
+            if (end <= done + first) continue;
+            crowd.Insert(first, end - done, steps);
+            first = end - done;
         }
+    } catch (...) {
         InvokeInIsolatedTBBContext([&] { crowd.Finish(); });
-        const std::vector<std::uint32_t> others = crowd.GetRefused();
-        refused.insert(refused.end(), others.begin(), others.end());
-        for (const std::uint32_t i : crowd.GetPostponed()) insertAlone(i);
+        throw;
     }
-    std::sort(refused.begin(), refused.end());
-    return refused;
+    InvokeInIsolatedTBBContext([&] { crowd.Finish(); });
+    for (const std::uint32_t i : crowd.GetPostponed()) insertAlone(i);
+    return results;
 }
 
 }  // namespace kyl::Data::Surface
