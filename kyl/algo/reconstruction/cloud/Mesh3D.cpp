@@ -18,13 +18,14 @@ namespace kyl::Algo::Reconstruction {
 
 using ExitCode = Mesh3D::ExitCode;
 
-// Each piece is turned to the side to which it bulges: outwards, if it is closed. Land hardly bulges, and to either
-// side; it was seen from above.
+// Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land
+// hardly bulges, and to either side; it was seen from above.
 void Details::FaceOutwards(GPolyhedron& mesh) {
     struct Piece {  // sums over its triangles
         GPointDouble Start;
         GVector3 Moment, AreaVector;  // the first from the start
         double Area = 0.0, VolumeFromStart = 0.0;
+        double Told = 0.0;  // the area that faces as its vertices tell, less that which doesn't
 
         void Add(const Triangle& t) {
             const GVector3 areaVector = t.GetNormal(0) * 0.5;
@@ -34,9 +35,11 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             AreaVector += areaVector;
             Moment += middle * area;
             VolumeFromStart += Dot(middle, areaVector) / 3.0;
+            for (const MeshVertex* const v : t.Vertex)
+                if (v->GetCompressedNormalType() >= 0) Told += Dot(v->GetCompressedNormal(), areaVector) / 3.0;
         }
         bool IsUpsideDown() const {  // the volume of a ball is 0.094 of the measure, that of a bowl 0.1
-            if (!(Area > 0.0)) return false;
+            if (Told != 0.0 || !(Area > 0.0)) return Told < 0.0;
             const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;  // from the centroid
             const bool isLand = std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
             return (isLand ? AreaVector.z : volume) < 0.0;
@@ -83,6 +86,8 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     work.FillHoles();
     finishStage();
     if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
+    if (work.KnowsWalls)
+        for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
     work.RefinePoly();
     finishStage();
     work.PostTreatment();

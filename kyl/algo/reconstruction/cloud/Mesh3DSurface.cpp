@@ -8,6 +8,7 @@
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
+#include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
 #include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -51,12 +52,25 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
             Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
         }
     };
+    const auto walls = UsesScanningDirections ? decltype(FindThinWalls(*Volume))() : FindThinWalls(*Volume);
+    const auto directWalls = [&] {
+        for (const auto& [v, outwards] : walls) {
+            v->AccumulatedNormal = outwards;
+            v->SetCompressedNormal(outwards, 2);
+        }
+    };
+    directWalls();
     extract();
     const Sides sides = UsesScanningDirections ? Sides::Kept : FindSides(*Volume, *Contour, &m_Progress);
     FacesOutwards = sides == Sides::Outwards;
     if (sides != Sides::Kept) {
+        directWalls();  // they know better
         extract();
+    }
+    if (!UsesScanningDirections) {
         for (Data::Primitive::TetraVertex* const v : Volume->Vertices) v->ResetCompressedNormal();
+        directWalls();
+        KnowsWalls = !walls.empty();
     }
     if (withMesh)
         ContourMirror::Of(*Contour)->Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);

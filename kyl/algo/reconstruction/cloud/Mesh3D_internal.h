@@ -89,6 +89,7 @@ public:
     std::uint64_t InsertionLimit = 0;     // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
     bool FacesOutwards = false;  // all of the contour, for sure
+    bool KnowsWalls = false;     // vertices of the contour in thin walls have the outward direction as their normal
     std::unique_ptr<Data::Surface::GPolyCont> Contour;
     std::unique_ptr<Data::Surface::GPolyVolum> Volume;
 
@@ -113,7 +114,8 @@ constexpr unsigned AlwaysFilled = 5;  // edges of a hole
 
 void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole);  // a failure changes nothing
 void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles);           // with their vertices
-void FaceOutwards(GPolyhedron& mesh);        // for when nobody knows on which side the scanner was
+// For when nobody knows on which side the scanner was. Vertices that have a normal tell where outside is.
+void FaceOutwards(GPolyhedron& mesh);
 bool KnowsScanner(const GCloud& cloud);      // the scanning direction of some points at least
 GVector3 NormalAround(const MeshVertex& v);  // of the triangles there, whatever normal it bears
 

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <tuple>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
@@ -446,7 +447,7 @@ std::pair<double, double> AreasUpAndDown(const Mesh& mesh, Condition isMeant) {
 // Nobody knows from where they were scanned, and many points are nearer to the other side than to each other.
 TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
     constexpr int side = 40;
-    for (const double thickness : {0.3, 0.5, 0.7}) {
+    for (const double thickness : {0.05, 0.2, 0.3, 0.5, 0.7}) {
         SCOPED_TRACE(thickness);
         Random random;
         Points points;
@@ -461,11 +462,25 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
     }
 }
 
+// The shell is a quarter as thick as its points are apart. But noise makes no walls.
+TEST(Mesh3D, ThinShellsAreBent) {
+    Points points = SurfacePoints::Sphere(4000);
+    for (const GPointDouble& p : SurfacePoints::Sphere(4000, 9.85)) points.emplace_back(-p.x, -p.y, -p.z);
+    const Mesh shell = MeshOf(points, 0.0);
+    const double sphere = 4.0 * std::numbers::pi * 100.0;
+    EXPECT_NEAR(shell.ComputeSurface(), 2.0 * sphere, 0.04 * sphere);
+    EXPECT_LT(CountFreeEdges(shell), 30u);
+
+    const Mesh rough = MeshOf(SurfacePoints::Sphere(8000, 10.0, 0.04), 0.0);
+    EXPECT_NEAR(rough.ComputeSurface(), sphere, 0.1 * sphere);
+}
+
 // A house that was scanned from outside, so without a floor, with a thin wall on its roof.
 TEST(Mesh3D, ThinWallOnAnOpenBody) {
     constexpr int side = 30;
-    constexpr double middle = side / 2.0, thickness = 0.7, height = 8.0;
+    constexpr double middle = side / 2.0, height = 8.0;
     for (unsigned seed = 1; seed < 6; ++seed) {
+        const double thickness = seed % 2 ? 0.7 : 0.2;
         SCOPED_TRACE(seed);
         Random random(seed);
         Points points;

@@ -185,7 +185,7 @@ bool SurePatches::IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, do
     if (!centre.IsScanningDirectionSet()) return true;
     const double side = Dot(centre.GetCompressedNormal(), normal);
     return std::ranges::all_of(
-        rim, [&](std::uint32_t w) { return side * Dot(m_Volume.Vertices[w]->GetCompressedNormal(), normal) > 0.0; });
+        rim, [&](std::uint32_t w) { return side * Dot(m_Volume.Vertices[w]->GetCompressedNormal(), normal) >= 0.0; });
 }
 
 // ---- Patches

@@ -1,0 +1,26 @@
+// The sides of thin walls, told by the points around each vertex.
+//
+// Where a wall is thinner than its points are apart, the nearest neighbours of a point lie on both sides, and a surface
+// through them runs to and fro. But if noise is well below the thickness, the neighbours lie in two clear layers.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "kyl/Fwd.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Data::Primitive {
+class TetraVertex;
+}
+namespace kyl::Data::Surface {
+class GPolyVolum;
+}
+
+namespace kyl::Algo::Reconstruction {
+
+// Vertices in thin walls, each with the direction away from the other side. None when only a few look as if they were.
+// Two scans of one surface that clearly don't agree look like a wall, too.
+std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(const Data::Surface::GPolyVolum& volume);
+
+}  // namespace kyl::Algo::Reconstruction
