@@ -8,6 +8,8 @@
 #include "kyl/data/surface/volume/ConstraintLinesExtractor_internal.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/OrientedClouds.h"
+#include "kyl/testing/Polylines.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -85,6 +87,61 @@ TEST(MeshWithConstraintLines, SolidsGetTheirSharpEdges) {
         EXPECT_TRUE(output.NonInsertedLines.empty());
         EXPECT_GT(double(output.TrianglesAroundLines.size()), 2.0 * LengthOf(lines));
         EXPECT_TRUE(MeshWithConstraintLines::Compute({cloud, lines, 1.0}).Output.Mesh.IsClosed());  // without filling
+    }
+}
+
+// At the corners of an octagonal bore through a plate, one of the three faces fills more than half a turn.
+TEST(MeshWithConstraintLines, ABoreGetsItsEdges) {
+    constexpr double Half = 10.0, Bore = 4.0, Top = 3.0;
+    const double halfWall = Bore * std::tan(pi / 8);
+    const auto wallAt = [](int eighth) { return GVector3(std::cos(eighth * pi / 4), std::sin(eighth * pi / 4), 0); };
+
+    Random random(1);
+    Clouds::Points points;
+    std::vector<GVector3> normals;
+    const auto scatter = [&](const GVector3& outwards, double distance, double halfWidth, double sign) {
+        const GVector3 along = Cross(GVector3::ZDir, outwards);
+        for (int i = 0; i < 60 * halfWidth; ++i) {
+            points.push_back(GPointDouble(outwards * distance) + along * random.Number(-halfWidth, halfWidth) +
+                             GVector3::ZDir * random.Number(-Top, Top));
+            normals.push_back(outwards * sign);
+        }
+    };
+    for (int i = 0; i < 8; ++i) scatter(wallAt(i), Bore, halfWall, -1);
+    for (int i = 0; i < 8; i += 2) scatter(wallAt(i), Half, Half, 1);
+    for (int i = 0; i < 4000; ++i) {
+        const GPointDouble p = random.Point({-Half, -Half, 0}, {Half, Half, 0});
+        if (std::max({std::abs(p.x), std::abs(p.y), (std::abs(p.x) + std::abs(p.y)) / std::sqrt(2.0)}) < Bore) continue;
+        const GVector3 up(0, 0, i % 2 ? Top : -Top);
+        points.push_back(p + up);
+        normals.push_back(up);
+    }
+
+    std::vector<Multiline> lines;
+    const auto addEdges = [&](const std::vector<GPointDouble>& outline) {
+        std::vector<GPointDouble> below, above;
+        for (const GPointDouble& p : outline) {
+            below.push_back(p - GVector3(0, 0, Top));
+            above.push_back(p + GVector3(0, 0, Top));
+            lines.push_back({below.back(), above.back()});
+        }
+        lines.insert(lines.end(), {Polylines::Polygon(below), Polylines::Polygon(above)});
+    };
+    std::vector<GPointDouble> ring;
+    for (int i = 0; i < 8; ++i) ring.emplace_back(wallAt(i) * Bore + Cross(GVector3::ZDir, wallAt(i)) * halfWall);
+    addEdges(ring);
+    addEdges({{-Half, -Half, 0}, {Half, -Half, 0}, {Half, Half, 0}, {-Half, Half, 0}});
+
+    const PointCloud cloud = Clouds::WithNormals(
+        Clouds::From(points), [&, next = 0u](const GPointDouble&) mutable { return normals[next++]; });
+    const double volume = 2.0 * Top * (4.0 * Half * Half - 8.0 * Bore * halfWall);
+    for (const double distance : {1.0, 2.0, 3.0}) {
+        SCOPED_TRACE(distance);
+        const auto [output, code] = MeshWithConstraintLines::Compute({cloud, lines, distance, 0.0, true});
+        ASSERT_EQ(code, ExitCode::Success);
+        ExpectSolid(output.Mesh, 0);
+        EXPECT_TRUE(output.NonInsertedLines.empty());
+        EXPECT_NEAR(output.Mesh.ComputeVolume(), volume, 0.03 * volume);
     }
 }
 

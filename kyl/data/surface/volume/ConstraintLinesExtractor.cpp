@@ -19,6 +19,7 @@
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -39,6 +40,34 @@ bool IsNull(const GVector3& v) { return !(v.SquareLength() >= Math::Utility::s_A
 bool IsCircle(const Multiline& line) {
     return line.IsClosed() && line.IsPlanar() == Planarity::Planar &&
            Algo::MultilineToolbox::ComputeCircularity(line) > 0.0;
+}
+
+// Where lines meet at their vertices, a fan must keep to them all, and not only to the two edges of one piece.
+std::vector<Multiline> CutWhereLinesMeet(const Multiline& line, const Partition::RemainingPoints& allPoints) {
+    const auto isMeeting = [&](const GPointDouble& p) {
+        int count = 0;
+        if (p.IsValid())
+            allPoints.ForEachWithin(p, Math::Utility::s_AbsoluteAccuracySquare,
+                                    [&](std::uint32_t, double) { ++count; });
+        return count > 1;
+    };
+    std::vector<GPointDouble> points(line.begin(), line.end()), stretch;
+    if (line.IsClosed()) {
+        points.pop_back();
+        const auto first = std::ranges::find_if(points, isMeeting);
+        if (first == points.end()) return {line};
+        std::ranges::rotate(points, first);
+        points.push_back(GPointDouble(points.front()));
+    }
+    std::vector<Multiline> stretches;
+    for (const GPointDouble& p : points) {
+        stretch.push_back(p);
+        if (stretch.size() < 2 || !isMeeting(p)) continue;
+        stretches.emplace_back(stretch);
+        stretch = {p};
+    }
+    if (stretch.size() > 1) stretches.emplace_back(stretch);
+    return stretches;
 }
 
 Multiline ChordOf(const Multiline& line) { return {line.GetFirstPoint(), line.GetLastPoint()}; }
@@ -150,7 +179,13 @@ bool ConstraintLinesExtractor_Internal::PrepareExtraction(const std::vector<Mult
                                                           std::vector<Multiline>& nonInserted,
                                                           std::vector<TetraEdges>& edges, double maxSegmentLength) {
     if (!(maxSegmentLength > 0.0)) return false;
-    for (const Multiline& line : lines) ReassembleMulti(line, pieces);
+    std::vector<GPointDouble> points;
+    for (const Multiline& line : lines)
+        for (unsigned i = line.IsClosed() ? 1 : 0; i < line.GetPointCount(); ++i)
+            if (i == 0 || !line[i].IsEqual(line[i - 1])) points.push_back(line[i]);  // a repeated point is no meeting
+    const Partition::RemainingPoints allPoints(std::move(points));
+    for (const Multiline& line : lines)
+        for (const Multiline& stretch : CutWhereLinesMeet(line, allPoints)) ReassembleMulti(stretch, pieces);
     const GBBox box = BoxOf(volume);
     std::vector<Multiline> sampled;
     std::vector<std::vector<TetraVertex*>> vertices;

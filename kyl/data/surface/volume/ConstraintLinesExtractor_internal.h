@@ -15,8 +15,8 @@ void ReassembleMulti(const Multiline& line, std::vector<Multiline>& pieces);
 void InsertLineInTetrahedrisation(const Multiline& line, GPolyVolum& volume, TetraEdges& edges,
                                   std::vector<Multiline>& nonInserted, double maxSegmentLength);
 
-// Both for all lines, with long segments divided, and then the tables of the extraction. False, and nothing happens,
-// unless the length is positive.
+// Both for all lines, cut where they meet, with long segments divided; and then the tables of the extraction. False,
+// and nothing happens, unless the length is positive.
 bool PrepareExtraction(const std::vector<Multiline>& lines, GPolyVolum& volume, std::vector<Multiline>& pieces,
                        std::vector<Multiline>& nonInserted, std::vector<TetraEdges>& edges, double maxSegmentLength);
 
