@@ -38,13 +38,15 @@ struct VirtualEdge {
 
 class VirtualEdges {
 public:
-    explicit VirtualEdges(const Mesh& mesh) : m_Edges(3 * std::size_t(mesh.GetTriangleCount())) {
+    explicit VirtualEdges(const Mesh& mesh)
+        : m_Edges(3 * std::size_t(mesh.GetTriangleCount())), m_HasAny(mesh.GetVertexCount()) {
         for (const MeshVertex* const v : mesh.GetVertices())
             WalkFan(v->TriUsing, v, [&](const Triangle& t, int corner) {
                 if (corner >= 0) SplitIfObtuse(t, corner);
             });
     }
     const VirtualEdge& At(const Triangle& t, int corner) const { return m_Edges[SlotOf(t, corner)]; }
+    bool HasAny(const MeshVertex& v) const { return m_HasAny[v.TableIndex]; }
 
 private:
     // A vertex of the strip, and where it comes to lie in the plane z = 0. The obtuse corner is the origin there, and
@@ -59,7 +61,9 @@ private:
     }
 
     void AddUnlessTaken(const Triangle& t, int corner, const VirtualEdge& edge) {
-        if (!At(t, corner).Far) m_Edges[SlotOf(t, corner)] = edge;
+        if (At(t, corner).Far) return;
+        m_Edges[SlotOf(t, corner)] = edge;
+        m_HasAny[t.Vertex[corner]->TableIndex] = true;
     }
 
     // The image of the third corner of the triangle beyond an edge.
@@ -101,6 +105,7 @@ private:
     }
 
     std::vector<VirtualEdge> m_Edges;  // three for each triangle
+    std::vector<bool> m_HasAny;        // by vertex
 };
 
 // ---- The front in one triangle
@@ -207,33 +212,51 @@ private:
             if (!m_IsFinal[v->TableIndex]) Recompute(*v, Edges::Real);
     }
 
+    // The centre has just become final. What its neighbours are offered by triangles without it, they know already; a
+    // virtual edge may have changed that, since it leads from afar.
     void RecomputeAround(const MeshVertex& centre) {
         ForEachNeighbor(centre, [&](const MeshVertex& v) {
-            if (!m_IsFinal[v.TableIndex]) Recompute(v, Edges::RealAndVirtual);
+            if (!m_IsFinal[v.TableIndex] && m_VirtualEdges.HasAny(v)) Recompute(v, Edges::RealAndVirtual);
+        });
+        ForEachCorner(centre, [&](const Triangle& t, int corner) {
+            for (const int k : {NextCorner(corner), PreviousCorner(corner)}) {
+                const MeshVertex& v = *t.Vertex[k];
+                if (m_IsFinal[v.TableIndex] || m_VirtualEdges.HasAny(v)) continue;
+                const double before = m_Distances[v.TableIndex];
+                Offer(t, k, Edges::Real);
+                PutInBand(v, before);
+            }
         });
     }
 
-    // A distance never grows again: what a repair has found stays, even if the virtual edges offer nothing.
     void Recompute(const MeshVertex& v, Edges edges) {
+        const double before = m_Distances[v.TableIndex];
+        ForEachCorner(v, [&](const Triangle& t, int corner) { Offer(t, corner, edges); });
+        PutInBand(v, before);
+    }
+
+    void PutInBand(const MeshVertex& v, double before) {
         const std::uint32_t i = v.TableIndex;
-        const double before = m_Distances[i];
+        if (m_Distances[i] < before) m_Band.emplace(m_Distances[i], i);
+    }
+
+    // A distance never grows again: what a repair has found stays, even if the virtual edges offer nothing.
+    void Offer(const Triangle& t, int corner, Edges edges) {
+        const MeshVertex& v = *t.Vertex[corner];
+        const std::uint32_t i = v.TableIndex;
         const auto offer = [&](double distance, const Source& nearer) {
             if (distance < m_Distances[i]) m_Distances[i] = distance, m_Starts[i] = nearer.Start;
         };
-        ForEachCorner(v, [&](const Triangle& t, int corner) {
-            const auto p = SourceFor(v, *t.Vertex[NextCorner(corner)]),
-                       q = SourceFor(v, *t.Vertex[PreviousCorner(corner)]);
-            if (!p && !q) return;
-            const VirtualEdge& bridge = m_VirtualEdges.At(t, corner);
-            if (edges == Edges::Real || !bridge.Far) {
-                if (p && q) offer(Arrival(*p, *q), p->Length < q->Length ? *p : *q);
-            } else if (auto far = SourceFor(v, *bridge.Far)) {
-                far->Length = bridge.Length;
-                if (p) offer(Arrival(*p, *far), p->Length < far->Length ? *p : *far);
-                if (q) offer(Arrival(*far, *q), q->Length < far->Length ? *q : *far);
-            }
-        });
-        if (m_Distances[i] < before) m_Band.emplace(m_Distances[i], i);
+        const auto p = SourceFor(v, *t.Vertex[NextCorner(corner)]), q = SourceFor(v, *t.Vertex[PreviousCorner(corner)]);
+        if (!p && !q) return;
+        const VirtualEdge& bridge = m_VirtualEdges.At(t, corner);
+        if (edges == Edges::Real || !bridge.Far) {
+            if (p && q) offer(Arrival(*p, *q), p->Length < q->Length ? *p : *q);
+        } else if (auto far = SourceFor(v, *bridge.Far)) {
+            far->Length = bridge.Length;
+            if (p) offer(Arrival(*p, *far), p->Length < far->Length ? *p : *far);
+            if (q) offer(Arrival(*far, *q), q->Length < far->Length ? *q : *far);
+        }
     }
 
     std::optional<Source> SourceFor(const MeshVertex& v, const MeshVertex& other) const {

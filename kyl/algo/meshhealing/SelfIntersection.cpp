@@ -16,6 +16,7 @@
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
 
+using Data::Surface::Details::CommonCorner;
 using Data::Surface::Details::NearbyPairs;
 using Data::Surface::Details::NearbyTriangles;
 using Multithread::Indices;
@@ -118,7 +119,7 @@ std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType 
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
     ThrowIfStopped(progress);
     for (const PotentialIntersection& hit :
-         FindCandidates(mesh, NearbyPairs(mesh.Convert(), tol), tol, touches, progress))
+         FindCandidates(mesh, NearbyPairs(mesh.Convert(), tol, CommonCorner::Linked), tol, touches, progress))
         out.push_back(FromPotentialIntersection(hit));
     mesh.Convert().OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
     return SearchResult::Done;

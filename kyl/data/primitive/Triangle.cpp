@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <unordered_set>
 #include <utility>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -281,17 +282,25 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
     if (stop && FindVertexIndex(stop) >= 0) return FanResult::Found;
 
     TableSimpleOf<MeshVertex> ring;
-    if (out && out->empty()) ring.Swap(*out);  // for its memory
+    if (out && out->empty()) ring.Swap(*out);     // for its memory
+    std::unordered_set<const MeshVertex*> known;  // the ring, once it is long
+    const auto isNew = [&](const MeshVertex* w) {
+        constexpr std::uint32_t ShortRing = 64;
+        if (ring.size() < ShortRing) return std::find(ring.begin(), ring.end(), w) == ring.end();
+        if (known.empty()) known.insert(ring.begin(), ring.end());
+        return known.insert(w).second;
+    };
     const auto enter = [&](const Triangle& t) {
         if (stop && t.FindVertexIndex(stop) >= 0) return int(FanResult::Found);
         if (out)
             for (MeshVertex* const w : t.Vertex)
-                if (w != v && std::find(ring.begin(), ring.end(), w) == ring.end()) ring.Add(w);
+                if (w != v && isNew(w)) ring.Add(w);
         return 0;
     };
     const auto restart = [&] {
         if (!out) return;
         ring.Clear();
+        known.clear();
         enter(*this);
     };
 

@@ -208,7 +208,11 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     suppressed.reserve(2);
     if (!EdgeCollapseFillInformation(a, b, iTriangle, around, neighbors, suppressed)) return false;
 
-    Data::Surface::MeshEdit edit(*iTriangle.Owner, around);
+    // Where b stays, so do the triangles that only b has: they may be thousands.
+    TriangleList changing = around;
+    if ((iFinalPosition - b->Position).SquareLength() == 0.0)
+        std::erase_if(changing, [a](const Triangle* t) { return t->FindVertexIndex(a) < 0; });
+    Data::Surface::MeshEdit edit(*iTriangle.Owner, changing);
     edit.SkipCheck();  // a pinched vertex loses its TriUsing with one of its fans
     if (a->GetAttribFreeEdge()) {
         if (!suppressed.empty()) HandOverBorder(a, b, around, suppressed);

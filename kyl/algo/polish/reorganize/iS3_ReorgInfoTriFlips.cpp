@@ -9,7 +9,7 @@
 #include <cmath>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
@@ -236,13 +236,7 @@ private:
         return true;
     }
 
-    bool IsNewEdge() const {
-        bool isDouble = false;
-        const auto end = WalkFan(&t1, &a, [&](const Triangle& t, int) {
-            return isDouble = &t != &t1 && &t != &t2 && t.FindVertexIndex(&b) >= 0;
-        });
-        return !isDouble && end != TriangleFanCursor::State::Broken;
-    }
+    bool IsNewEdge() const { return FindCommonEdge(t1, &a, t2, &b, &t1, &t2) == Data::Primitive::Joined::No; }
 
     // What a triangle around the two had at its edge towards them.
     struct Outer {

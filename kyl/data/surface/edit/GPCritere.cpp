@@ -295,7 +295,8 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
         for (Triangle* const t : patch) search->InsertTriangle(t);
     }
     for (MeshVertex* const w : neighbours) {
-        std::erase_if(RecordOf(*w)->Fan, [v](const Triangle* t) { return t->FindVertexIndex(v) >= 0; });
+        for (const Triangle* const t : fan)
+            if (t->FindVertexIndex(w) >= 0) std::erase(RecordOf(*w)->Fan, t);
         std::erase(RecordOf(*w)->Neighbours, v);
     }
     lifted.Commit();
@@ -305,7 +306,7 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     for (Triangle* const t : patch) AjoutTriangle(*t, Borders::Fix);
     for (MeshVertex* const w : neighbours) {
         w->SetAttribCorner(1);
-        CalculCriterePoint(*w);
+        if (RecordOf(*w)->State != GPCritereData::Rejected) CalculCriterePoint(*w);  // else nobody asks any more
     }
     return 1;
 }

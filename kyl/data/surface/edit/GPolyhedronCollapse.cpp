@@ -4,6 +4,7 @@
 // The best neighbour is found by trying each one: a few samples of the old fan are measured against the fan that would
 // replace it, and the smallest sum of squared distances wins.
 #include <algorithm>
+#include <limits>
 #include <optional>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -35,6 +36,8 @@ struct Wedge {
     GVector3 Normal() const { return NormalFrom(Of->Corner(Corner)); }
 };
 using Fan = std::vector<Wedge>;
+
+constexpr double NoLimit = 1e38;
 
 // Empty when the links around the vertex are broken.
 Fan GatherFan(const Triangle* start, const MeshVertex* v) {
@@ -136,10 +139,10 @@ bool WouldSpoilATriangle(const Fan& fan, const MeshVertex* target, bool sparesNo
     });
 }
 
-// The sum of the squared distances of the samples from the new fan. Empty when one of them is above the limit.
+// The sum of the squared distances of the samples from the new fan. Empty when one of them is above the maximum, or
+// when the sum isn't below the limit.
 std::optional<double> DeviationOf(const Fan& fan, const MeshVertex* target, const std::vector<GPointDouble>& samples,
-                                  double maximumSquareDistance) {
-    constexpr double NoLimit = 1e38;
+                                  double maximumSquareDistance, double limit) {
     MeshVertex corners[3];
     Triangle replacement(&corners[0], &corners[1], &corners[2]);
     corners[0].Position = target->Position;
@@ -156,6 +159,7 @@ std::optional<double> DeviationOf(const Fan& fan, const MeshVertex* target, cons
         }
         if (nearest == NoLimit || nearest > maximumSquareDistance) return std::nullopt;
         sum += nearest;
+        if (sum >= limit) return std::nullopt;
     }
     return sum;
 }
@@ -205,12 +209,12 @@ int GPolyhedron::CollapseVertexToBestNeighbour_Private(MeshVertex* v, int flags,
 
     const std::vector<GPointDouble> samples = SamplesOf(fan, v->Position);
     const Wedge* best = nullptr;
-    double least = 0.0;
+    double least = std::numeric_limits<double>::infinity();
     for (const Wedge& wedge : fan) {
         if (isOnBorder && !wedge.StartsFree()) continue;  // a border vertex goes along its border
         if (WouldSpoilATriangle(fan, wedge.Next(), flags & CollapseSparesNormals)) continue;
-        const std::optional<double> deviation = DeviationOf(fan, wedge.Next(), samples, maximumSquareDistance);
-        if (!deviation || (best && *deviation >= least) || WouldDoubleAnEdge(fan, wedge)) continue;
+        const std::optional<double> deviation = DeviationOf(fan, wedge.Next(), samples, maximumSquareDistance, least);
+        if (!deviation || WouldDoubleAnEdge(fan, wedge)) continue;
         best = &wedge;
         least = *deviation;
     }

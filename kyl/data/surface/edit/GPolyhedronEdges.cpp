@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -149,10 +150,9 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
     if (t1->GetAttribEdge(edge1) || t2->GetAttribEdge(edge2)) return SwitchResult::Forbidden;
 
     const MeshVertex *const c = t1->Vertex[PreviousCorner(edge1)], *const d = t2->Vertex[PreviousCorner(edge2)];
-    bool areJoined = false;
-    const auto state = WalkFan(t1, c, [&](const Triangle& t, int) { areJoined |= t.FindVertexIndex(d) >= 0; });
-    if (state == TriangleFanCursor::State::Broken) return SwitchResult::BrokenLinks;
-    if (areJoined) return SwitchResult::Forbidden;
+    const Primitive::Joined joined = FindCommonEdge(*t1, c, *t2, d);
+    if (joined == Primitive::Joined::Unknown) return SwitchResult::BrokenLinks;
+    if (joined == Primitive::Joined::Yes) return SwitchResult::Forbidden;
     const GVector3 diagonal = c->Position - d->Position;
     for (const GVector3& side : {d->Position - t1->Corner(edge1), c->Position - t2->Corner(edge2)})
         if (GVector3().VectProdParal(side, diagonal, SmallestSine)) return SwitchResult::Flat;

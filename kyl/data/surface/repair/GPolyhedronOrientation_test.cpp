@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
 #include <random>
 #include <set>
 
@@ -124,6 +126,24 @@ TEST(SwitchEdge, Refusals) {
     GPolyhedron roof = Shapes::FromArrays({{0, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {1, 0, 0}}, {{0, 1, 2}, {1, 0, 3}});
     EXPECT_EQ(GPolyhedron2::SwitchEdge(roof.Triangles[0], roof.Triangles[1], 0), 3);
     EXPECT_EQ(GPolyhedron2::SwitchEdge(roof.Triangles[0], tetrahedron.Triangles[1], 0), 1);
+}
+
+TEST(SwitchEdge, JoinsTwoTipsWithHundredsOfTrianglesOnlyOnce) {
+    constexpr unsigned Around = 300, Top = Around, Bottom = Around + 1;
+    std::vector<GPointDouble> points;
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Around; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Around;
+        points.push_back({std::cos(angle), std::sin(angle), 0.0});
+        triangles.push_back({Top, i, (i + 1) % Around});
+        triangles.push_back({Bottom, (i + 1) % Around, i});
+    }
+    points.insert(points.end(), {{0, 0, 1}, {0, 0, -1}});
+    const GPolyhedron mesh = Shapes::FromArrays(points, triangles);
+    EXPECT_EQ(GPolyhedron2::SwitchEdge(mesh.Triangles[0], mesh.Triangles[1], 0), GPolyhedron2::SwitchResult::Done);
+    for (const unsigned far : {2u, Around, 2 * Around - 2})
+        EXPECT_EQ(GPolyhedron2::SwitchEdge(mesh.Triangles[far], mesh.Triangles[far + 1], 0),
+                  GPolyhedron2::SwitchResult::Forbidden);
 }
 
 }  // namespace

@@ -300,7 +300,7 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     if (crossing.size() != mesh.Triangles.size())
         crossing = Collection::QuickTableOfBit(mesh.Triangles.size());  // all off
 
-    const Details::NearbyPairs pairs(mesh, s_AbsoluteAccuracy);
+    const Details::NearbyPairs pairs(mesh, s_AbsoluteAccuracy, Details::CommonCorner::AnyAtOnePlace);
     const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
 
     constexpr std::size_t grain = 256;

@@ -1,14 +1,16 @@
 // The tip of a cone may have 100,000 triangles, and no octree can part them there: that would make billions of pairs.
-// But two triangles with a common vertex are convex, so if they meet anywhere else, they meet all the way from there to
-// the vertex, and some direction from the vertex leads into both. So the triangles of such a fan are seen from its
-// centre, as short arcs on the unit sphere, and only those are paired whose arcs come close to each other.
+// But triangles are convex. So if two with a common corner meet anywhere else, they meet all the way from there to the
+// corner, and some direction from the corner leads into both. So the triangles of such a fan are seen from its centre,
+// as short arcs on the unit sphere, and only those are paired whose arcs come close to each other.
 //
 // For that, the boxes of the arcs are swept along the axis on which they are spread most.
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -26,8 +28,8 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-constexpr std::uint32_t FewAroundVertex = 100;
-constexpr std::uint32_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
+constexpr std::size_t FewAroundCorner = 100;
+constexpr std::size_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
 constexpr std::uint32_t NoFan = ~0u;
 
 void GatherLeaves(const VoxOctree3D* node, std::vector<NearbyTriangles>& leaves) {
@@ -72,17 +74,43 @@ std::optional<Arc> FindArc(Triangle& t, int corner, double tolerance) {
     return arc;
 }
 
-// The triangles linked around each vertex that has very many, but for those without an arc.
+// The triangles around each place that is the corner of very many, but for those without an arc. One between two such
+// places belongs to the fan of the first.
 class Fans {
+    struct CornerOf {
+        Triangle* Of;
+        int Corner;
+        const GPointDouble& Place() const { return Of->Corner(Corner); }
+    };
+
 public:
-    Fans(const GPolyhedron& mesh, double tolerance) : m_FanOf(mesh.Triangles.size(), NoFan) {
-        std::vector<std::uint32_t> counts(mesh.Vertices.size());
-        for (const Triangle* const t : mesh.Triangles)
-            if (TriangleTree::IsUsable(t))
-                for (const MeshVertex* const v : t->Vertex)
-                    if (mesh.Vertices.IsPresent(v)) ++counts[v->TableIndex];
-        for (std::uint32_t v = 0; v < counts.size(); ++v)
-            if (counts[v] > FewAroundVertex) Add(mesh, *mesh.Vertices[v], tolerance);
+    // All triangles of such a fan are in the leaf of its centre.
+    Fans(const GPolyhedron& mesh, std::span<const NearbyTriangles> leaves, double tolerance, CommonCorner kind)
+        : m_FanOf(mesh.Triangles.size(), NoFan) {
+        std::vector<CornerOf> corners;
+        std::vector<bool> isTaken(mesh.Triangles.size());
+        for (const NearbyTriangles& leaf : leaves) {
+            if (leaf.All.size() <= FewAroundCorner) continue;
+            for (Triangle* const t : leaf.All) {
+                if (isTaken[t->TableIndex]) continue;
+                isTaken[t->TableIndex] = true;
+                for (const int k : {0, 1, 2}) corners.push_back({t, k});
+            }
+        }
+        std::ranges::stable_sort(corners, std::less<GPointDouble>(), &CornerOf::Place);
+
+        for (auto first = corners.begin(); first != corners.end();) {
+            const auto end = std::find_if(first, corners.end(), [&](const CornerOf& corner) {
+                return std::less<GPointDouble>()(first->Place(), corner.Place());
+            });
+            if (std::size_t(end - first) > FewAroundCorner) {
+                if (kind == CommonCorner::AnyAtOnePlace)
+                    AddFan({first, end}, tolerance);
+                else
+                    AddLinkedFans({first, end}, tolerance);
+            }
+            first = end;
+        }
     }
 
     bool IsEmpty() const { return m_Arcs.empty(); }
@@ -111,17 +139,29 @@ public:
     }
 
 private:
-    // A triangle between two such vertices belongs to the fan of the first.
-    void Add(const GPolyhedron& mesh, const MeshVertex& v, double tolerance) {
+    void AddFan(std::span<const CornerOf> corners, double tolerance) {
         std::vector<Arc> arcs;
-        Primitive::WalkFan(v.TriUsing, &v, [&](Triangle& t, int corner) {
-            if (corner < 0 || !mesh.Triangles.IsPresent(&t) || Of(&t) != NoFan || !TriangleTree::IsUsable(&t)) return;
-            const std::optional<Arc> arc = FindArc(t, corner, tolerance);
-            if (!arc) return;
-            m_FanOf[t.TableIndex] = std::uint32_t(m_Arcs.size());
+        for (const auto& [t, corner] : corners) {
+            if (Of(t) != NoFan) continue;
+            const std::optional<Arc> arc = FindArc(*t, corner, tolerance);
+            if (!arc) continue;
+            m_FanOf[t->TableIndex] = std::uint32_t(m_Arcs.size());
             arcs.push_back(*arc);
-        });
+        }
         if (!arcs.empty()) m_Arcs.push_back(std::move(arcs));
+    }
+
+    void AddLinkedFans(std::span<const CornerOf> corners, double tolerance) {
+        std::unordered_set<const Triangle*> left;
+        for (const CornerOf& corner : corners) left.insert(corner.Of);
+        for (const CornerOf& start : corners) {
+            if (!left.contains(start.Of)) continue;
+            std::vector<CornerOf> fan;
+            Primitive::WalkFan(start.Of, start.Of->Vertex[start.Corner], [&](Triangle& t, int corner) {
+                if (left.erase(&t) > 0) fan.push_back({&t, corner});
+            });
+            if (fan.size() > FewAroundCorner) AddFan(fan, tolerance);
+        }
     }
 
     std::vector<std::uint32_t> m_FanOf;  // by the index of the triangle
@@ -135,8 +175,8 @@ NearbyPairs::NearbyPairs(const GPolyhedron& mesh) {
     if (octree) GatherLeaves(octree->GetFirstVoxel(), m_Groups);
 }
 
-NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance) : NearbyPairs(mesh) {
-    Fans fans(mesh, tolerance);
+NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind) : NearbyPairs(mesh) {
+    Fans fans(mesh, m_Groups, tolerance, kind);
     if (fans.IsEmpty()) return;
 
     const std::vector<NearbyTriangles> leaves = std::exchange(m_Groups, {});

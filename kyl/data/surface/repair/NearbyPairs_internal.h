@@ -14,14 +14,20 @@ struct NearbyTriangles {
     std::size_t FirstCount;
 };
 
+// Which triangles have nothing in common but a corner, if no direction leads from there into both.
+enum class CommonCorner {
+    Linked,  // those that are linked around a vertex
+    AnyAtOnePlace,
+};
+
 // Two triangles that meet stand together in some leaf of the mesh's search octree, often in several. The octree is
 // built if the mesh has none; the lists are good as long as it and this object stay.
 class NearbyPairs {
 public:
     explicit NearbyPairs(const GPolyhedron& mesh);  // all pairs of each leaf
-    // Leaves out pairs that are linked around a common vertex with very many triangles, and keep farther apart than the
-    // tolerance everywhere else. They have nothing in common but that vertex, yet all stand in one leaf.
-    NearbyPairs(const GPolyhedron& mesh, double tolerance);
+    // Where thousands of triangles have a common corner, all stand in one leaf. This leaves out most pairs that have
+    // nothing else in common, and keep farther apart than the tolerance everywhere else.
+    NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind);
     NearbyPairs(const NearbyPairs&) = delete;
     NearbyPairs& operator=(const NearbyPairs&) = delete;
 
