@@ -187,19 +187,22 @@ bool FacesBothWays(const Mesh& mesh, double tolerance) {
     return Details::FaultyEdges(welded.Output.Mesh).TurnedLength > 0.0;
 }
 
+// A mesh with a smaller surface has been welded across gaps.
 bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
     constexpr double MostMoved = 10.0;    // the steps may move the surface by so many tolerances
     constexpr double MostCreases = 10.0;  // by their length, to the root of the area
-    const double area = united.GetSurface();
+    const double area = united.GetSurface(), excess = mesh.ComputeSurface() - area;
+    const double slack = MostMoved * tolerance * MostCreases * std::sqrt(area);
     return std::abs(mesh.ComputeVolume() - united.GetVolume()) <= MostMoved * tolerance * area &&
-           std::abs(mesh.ComputeSurface() - area) <= MostMoved * tolerance * MostCreases * std::sqrt(area) &&
-           mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold;
+           (excess < -slack || (excess <= slack && mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold));
 }
 
 // Of solids there is one right union. Where the steps have missed it, it takes the place of what they made, though it
 // has places and links only.
 void CorrectUnion(const Mesh& mesh, double tolerance, HealMesh::Output& output, Thermometer* progress) {
-    if (!mesh.IsClosed() || mesh.CountPieces(false) < 2) return;
+    const bool isChanged = output.FailedPartCount > 0 || output.Mesh.GetTriangleCount() != mesh.GetTriangleCount() ||
+                           output.Mesh.GetVertexCount() != mesh.GetVertexCount();
+    if (!isChanged || !mesh.IsClosed() || mesh.CountPieces(false) < 2) return;
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, tolerance)) ||
         united->HasSelfIntersection(nullptr, progress))

@@ -43,9 +43,15 @@ Push PushOut(const std::vector<GVector3>& normals) {
     constexpr int Rounds = 20;
     constexpr double Farthest = 8.0;  // at a sharp corner
     Push push;
-    for (int round = 0; round < Rounds; ++round)
-        for (const GVector3& normal : normals)
-            if (const double lack = 1.0 - Dot(push.Way, normal); lack > 0.0) push.Way += lack * normal;
+    bool isBeyond = false;
+    for (int round = 0; round < Rounds && !isBeyond; ++round) {
+        isBeyond = true;
+        for (const GVector3& normal : normals) {
+            const double lack = 1.0 - Dot(push.Way, normal);
+            if (lack > 0.0) push.Way += lack * normal;
+            isBeyond = isBeyond && lack < 1e-3;
+        }
+    }
     push.Way *= std::min(1.0, Farthest / std::max(push.Way.Length(), 1.0));
     for (const GVector3& normal : normals)
         if (normal.SquareLength() > 0.0) push.LeastHeight = std::min(push.LeastHeight, Dot(push.Way, normal));
