@@ -182,7 +182,7 @@ public:
           m_FirstVertex(volume.Vertices.size()),
           m_Seats(MostSeats) {
         ParallelForEach(Indices(order), [&](std::size_t i) { m_Points[i] = points[order[i]]; });
-        const std::size_t clusterSize = std::bit_floor(TetrasPerPoint * order.size() / MostSeats + 1);
+        const std::size_t clusterSize = std::bit_ceil(TetrasPerPoint * order.size() / MostSeats);
         while (volume.m_Storage.size() <= MostSeats) volume.m_Storage.emplace_back(0, clusterSize);
         for (std::size_t i = 0; i < MostSeats; ++i) m_Seats[i].Storage = &volume.m_Storage[i + 1];
         volume.Vertices.Reallocate(m_FirstVertex + order.size(), true);
