@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -15,7 +16,7 @@ namespace kyl::Data::Surface::Details {
 namespace {
 
 struct Pieces {
-    std::vector<std::uint32_t> Of;      // which piece a triangle belongs to
+    std::vector<std::uint32_t> Of;      // which piece a triangle belongs to; empty when there is only one
     std::vector<std::uint32_t> Counts;  // of triangles
 };
 
@@ -29,6 +30,15 @@ Pieces FindPieces(const GPolyhedron& mesh) {
             if (n && n->TableIndex < t->TableIndex && mesh.Triangles.IsPresent(n))
                 sets.unite_lock_free(t->TableIndex, n->TableIndex);
     });
+
+    const std::uint32_t root = sets.size() == 0 ? 0 : sets.find(0);
+    const auto findOther = [&](const auto& chunk) {
+        const bool isFound =
+            std::any_of(chunk.begin(), chunk.end(), [&](std::uint32_t i) { return sets.find(i) != root; });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    if (!BreakableParallelForRange(Multithread::Indices<std::uint32_t>(0, sets.size()), findOther))
+        return {{}, {sets.size()}};  // as it is mostly
 
     constexpr std::uint32_t Unnumbered = ~0u;
     Pieces pieces{MakeLarge<std::uint32_t>(sets.size()), {}};

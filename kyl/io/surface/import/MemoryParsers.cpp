@@ -11,6 +11,7 @@ class GlArrays : public MeshLineParser {
 public:
     explicit GlArrays(const GlPolyArrays& arrays) : m_Arrays(arrays) {
         Total = ExpectedTriangles = std::uint64_t(std::max(0, arrays.TriangleCount));
+        IsPlain = !arrays.TextureCoordinates;
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
         for (; Consumed < Total; ++ErrorCount) {
@@ -69,6 +70,7 @@ public:
     explicit IndexedTriangles(IndexedTriangleSet& set) : m_Set(set) {
         Total = ExpectedTriangles = set.Triangles.size();
         if (set.HasValues) ValueType = 1;
+        IsPlain = false;
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
         if (Consumed == Total) return false;

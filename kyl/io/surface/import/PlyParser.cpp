@@ -3,7 +3,9 @@
 
 #include "kyl/io/surface/import/FaceCutter_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
@@ -25,23 +27,37 @@ public:
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
-        while (m_Cutter.HasMore() || NextFace()) {
-            const std::array<std::uint32_t, 3> v = m_Cutter.Cut();
-            if (std::ranges::any_of(v, [this](std::uint32_t i) { return i >= m_Vertices.Points.size(); })) {
-                ++ErrorCount;
-                continue;
-            }
-            for (std::size_t i = 0; i < 3; ++i) {
-                corners[i].Position = m_Vertices.Points[v[i]];
-                info.VertexNumbers[i] = v[i];
-                if (!m_Vertices.Values.empty()) corners[i].Colour = m_Vertices.Values[v[i]];
-            }
-            return true;
+        std::array<std::uint32_t, 3> v;
+        if (!NextTriangle(v)) return false;
+        for (std::size_t i = 0; i < 3; ++i) {
+            corners[i].Position = m_Vertices.Points[v[i]];
+            info.VertexNumbers[i] = v[i];
+            if (!m_Vertices.Values.empty()) corners[i].Colour = m_Vertices.Values[v[i]];
         }
-        return false;
+        return true;
+    }
+
+    void TakeAll(TriangleSoup& soup, General::Thermometer*) override {
+        const auto isMissing = [this](std::uint32_t i) { return i >= m_Vertices.Points.size(); };
+        if (m_Faces.Ends.empty() && std::ranges::none_of(m_Faces.Indices, isMissing)) {
+            soup.Corners = std::move(m_Faces.Indices);
+        } else {
+            for (std::array<std::uint32_t, 3> v; NextTriangle(v);)
+                for (const std::uint32_t corner : v) AppendLarge(soup.Corners, corner);
+        }
+        if (soup.Corners.empty()) return;
+        soup.Points = std::move(m_Vertices.Points);
+        soup.Colours = std::move(m_Vertices.Values);
     }
 
 private:
+    bool NextTriangle(std::array<std::uint32_t, 3>& v) {
+        for (; m_Cutter.HasMore() || NextFace(); ++ErrorCount) {
+            v = m_Cutter.Cut();
+            if (std::ranges::all_of(v, [this](std::uint32_t i) { return i < m_Vertices.Points.size(); })) return true;
+        }
+        return false;
+    }
     bool NextFace() {
         for (; Consumed < Total; ++ErrorCount)
             if (m_Cutter.Begin(m_Faces.GetFace(Consumed++))) return true;

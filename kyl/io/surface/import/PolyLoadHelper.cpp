@@ -1,5 +1,6 @@
-// One triangle after the other finds its corners and its neighbours on the border of what was read before, see
-// OpenBorder_internal.h.
+// Mostly all triangles are read at once, and linked on all cores, see TriangleSoup_internal.h. Those that carry more
+// than places and values, or that are to be reduced, come one after the other, and find their corners and neighbours on
+// the border of what was read before, see OpenBorder_internal.h. Both ways give the same mesh.
 //
 // Huge files can be reduced while they are read. Then the triangles go into pieces, and when all pieces are full they
 // are reduced and moved into the result. Triangles at the border of a piece stay as they are, since others hang on to
@@ -18,9 +19,11 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/PoolReserve.h"
@@ -35,6 +38,8 @@ using IO::MeshImport::MeshImportFormat;
 using IO::MeshImport::MeshLineParser;
 using IO::MeshImport::MeshReport;
 using IO::MeshImport::ParsedTriangleInfo;
+using IO::MeshImport::SoupLinks;
+using IO::MeshImport::TriangleSoup;
 using Multithread::Indices;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
@@ -66,11 +71,42 @@ void Reserve(Collection::TableIndexOf<Element>& table, std::size_t count) {
 class Loader {
 public:
     Loader(const LoadParameters& parameters, MeshLineParser& source, MeshReport& report, Cloud::GCloud* cloud)
-        : m_Parameters(parameters), m_Source(source), m_Report(report), m_Cloud(cloud) {
+        : m_Parameters(parameters),
+          m_Source(source),
+          m_Report(report),
+          m_Cloud(cloud),
+          m_VertexCount(source.VertexCount) {
         m_Pieces.push_back(std::make_unique<GPolyhedron>());
     }
 
     LoadResult Run(General::Thermometer* progress) {
+        if (MayBuildAtOnce()) {
+            ProgressStages stages(progress, {1, 1});
+            TriangleSoup soup;
+            m_Source.TakeAll(soup, stages.Next());
+            stages.Next();
+            BuildAtOnce(soup);
+        } else {
+            AddOneByOne(progress);
+            if (!m_IsReducing) SelectInnerTriangles(Piece());
+        }
+        m_Result.Code += m_Source.ErrorCount;
+        if (m_IsReducing) {
+            ReducePieces(true);
+        } else {
+            m_Result.Mesh = std::move(m_Pieces.front());
+        }
+        return std::move(m_Result);
+    }
+
+private:
+    bool MayBuildAtOnce() const {
+        const double* const deviation = m_Parameters.ReductionDeviation;
+        return m_Source.IsPlain && !(m_Parameters.Flags & CountOnly) && !m_Parameters.TriangleStep &&
+               !(deviation && *deviation >= 0.0);
+    }
+
+    void AddOneByOne(General::Thermometer* progress) {
         General::ThermProgress steps(progress, double(m_Source.Total));
         PoolReserve reserve;
         MeshVertex corners[3];
@@ -85,58 +121,157 @@ public:
                 steps.Progress(double(m_Source.Consumed), ProgressMode::Position);
                 reserve.TopUp(BytesToCome(count));
             }
-            if (IsUsable(corners))
-                Add(corners, info);
-            else
-                ++m_Result.Code;
+            if (IsUsable(corners[0].Position, corners[1].Position, corners[2].Position)) Add(corners, info);
         }
-        m_Result.Code += m_Source.ErrorCount;
-        if (m_Parameters.Flags & CountOnly) {
-            m_Result.Code = std::uint32_t(count);
-            m_Result.Status = LoadResult::Status::Counted;
-        }
-        if (m_IsReducing) {
-            ReducePieces(true);
-        } else {
-            SelectInnerTriangles(*m_Pieces.front());
-            m_Result.Mesh = std::move(m_Pieces.front());
-        }
-        return std::move(m_Result);
+        if (!(m_Parameters.Flags & CountOnly)) return;
+        m_Result.Code = std::uint32_t(count);
+        m_Result.Status = LoadResult::Status::Counted;
     }
 
-private:
     // ---- Which triangles are taken
 
-    bool IsUsable(const MeshVertex (&corners)[3]) {
-        const GPointDouble &p0 = corners[0].Position, &p1 = corners[1].Position, &p2 = corners[2].Position;
-        for (const GPointDouble& p : {p0, p1, p2}) {
-            if (std::abs(p.x) <= MostCoordinate && std::abs(p.y) <= MostCoordinate && std::abs(p.z) <= MostCoordinate)
-                continue;
-            Report("Triangle has some infinite coordinates\n", corners);
-            return false;
-        }
+    enum class Flaw { None, Infinite, Aligned, NearlyAligned, Size };
+
+    Flaw FindFlaw(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) const {
+        for (const GPointDouble& p : {p0, p1, p2})
+            if (!(std::abs(p.x) <= MostCoordinate && std::abs(p.y) <= MostCoordinate &&
+                  std::abs(p.z) <= MostCoordinate))
+                return Flaw::Infinite;
         const GVector3 a = p1 - p0, b = p2 - p0;
-        if (std::max(a.SquareLength(), b.SquareLength()) > MostCoordinate * MostCoordinate) return false;
-        if (AreAligned(a, b)) {
-            const bool isExact = GVector3().VectProdParal(p0 - p1, p0 - p2) != 0;
-            Report(isExact ? "This triangle has 3 vertice aligned\n"
-                           : "This triangle has 3 vertices aligned (nearly to accuracy)\n",
-                   corners);
-            return false;
-        }
+        if (std::max(a.SquareLength(), b.SquareLength()) > MostCoordinate * MostCoordinate) return Flaw::Size;
+        if (AreAligned(a, b))
+            return GVector3().VectProdParal(p0 - p1, p0 - p2) != 0 ? Flaw::Aligned : Flaw::NearlyAligned;
         const double accuracy = m_Parameters.Accuracy;
         const double squareAccuracy = accuracy == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : accuracy * accuracy;
-        return (p1 - p0).SquareLength() > squareAccuracy && (p2 - p0).SquareLength() > squareAccuracy &&
-               (p2 - p1).SquareLength() > squareAccuracy;
+        const bool isLarge = (p1 - p0).SquareLength() > squareAccuracy && (p2 - p0).SquareLength() > squareAccuracy &&
+                             (p2 - p1).SquareLength() > squareAccuracy;
+        return isLarge ? Flaw::None : Flaw::Size;
     }
 
-    void Report(const char* message, const MeshVertex (&corners)[3]) {
-        m_Report.Print("%s", message);
-        for (const MeshVertex& v : corners) m_Report.Print("%g,%g,%g\n", v.Position.x, v.Position.y, v.Position.z);
+    // Counts and reports those that aren't.
+    bool IsUsable(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) {
+        const Flaw flaw = FindFlaw(p0, p1, p2);
+        if (flaw == Flaw::None) return true;
+        ++m_Result.Code;
+        if (flaw == Flaw::Size) return false;
+        m_Report.Print("%s", flaw == Flaw::Infinite  ? "Triangle has some infinite coordinates\n"
+                             : flaw == Flaw::Aligned ? "This triangle has 3 vertice aligned\n"
+                                                     : "This triangle has 3 vertices aligned (nearly to accuracy)\n");
+        for (const GPointDouble& p : {p0, p1, p2}) m_Report.Print("%g,%g,%g\n", p.x, p.y, p.z);
         m_Report.Print("It has been suppressed from the polyhedron\n\n");
+        return false;
     }
 
-    // ---- Building
+    // ---- Building at once
+
+    void BuildAtOnce(TriangleSoup& soup) {
+        RemoveUnusable(soup);
+        if (soup.GetTriangleCount() == 0) return;
+        if (m_Source.ValueType >= 0) TakeType();
+        const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
+        if (const auto links =
+                soup.GetTriangleCount() > SoupLinks::MostTriangles ? std::nullopt : LinkSoup(soup, forgets)) {
+            MakeVertices(soup, *links);
+            soup = {};  // its memory is needed again
+            MakeTriangles(*links);
+        } else {
+            AddOneByOne(soup);
+            SelectInnerTriangles(Piece());
+        }
+    }
+
+    // Mostly there are none or few.
+    void RemoveUnusable(TriangleSoup& soup) {
+        const auto place = [&](std::size_t t, std::size_t k) { return soup.GetPlace(soup.GetPoint(3 * t + k)); };
+        using Numbers = std::vector<std::size_t>;
+        const Numbers unusable = Multithread::TBBHelper::ParallelDeterministicReduce(
+            Indices<std::size_t>(0, soup.GetTriangleCount(), 4096), Numbers(),
+            [&](const auto& chunk, Numbers found) {
+                for (const std::size_t t : std::ranges::subrange(chunk.begin(), chunk.end()))
+                    if (FindFlaw(place(t, 0), place(t, 1), place(t, 2)) != Flaw::None) found.push_back(t);
+                return found;
+            },
+            [](Numbers a, const Numbers& b) {
+                a.insert(a.end(), b.begin(), b.end());
+                return a;
+            });
+        if (unusable.empty()) return;
+        for (const std::size_t t : unusable) IsUsable(place(t, 0), place(t, 1), place(t, 2));
+        const auto remove = [&](auto& elements) {  // tells how many are left
+            if (elements.empty()) return std::size_t(0);
+            std::size_t kept = 3 * unusable[0];
+            for (std::size_t i = 0; i < unusable.size(); ++i) {
+                const std::size_t first = 3 * unusable[i] + 3;
+                const std::size_t end = i + 1 < unusable.size() ? 3 * unusable[i + 1] : elements.size() / 3 * 3;
+                std::copy(elements.begin() + std::ptrdiff_t(first), elements.begin() + std::ptrdiff_t(end),
+                          elements.begin() + std::ptrdiff_t(kept));
+                kept += end - first;
+            }
+            return kept;
+        };
+        if (soup.Corners.empty()) {
+            soup.Points.resize(remove(soup.Points));
+            soup.Colours.resize(remove(soup.Colours));
+            soup.SinglePoints.Truncate(remove(soup.SinglePoints));
+        } else {
+            soup.Corners.resize(remove(soup.Corners));
+            if (soup.Corners.empty()) soup = {};
+        }
+    }
+
+    void MakeVertices(const TriangleSoup& soup, const SoupLinks& links) {
+        Piece().Vertices.Reallocate(links.FirstCorners.size(), true);
+        ParallelForEach(Indices(links.FirstCorners), [&](std::size_t i) {
+            const std::size_t point = soup.GetPoint(links.FirstCorners[i]);
+            auto* const v = new MeshVertex(soup.GetPlace(point));
+            if (!soup.Colours.empty()) v->Colour = soup.Colours[point];
+            Piece().Vertices.SetElm(i, v);
+        });
+        if (!m_Cloud) return;
+        for (const MeshVertex* const v : Piece().Vertices) m_Cloud->AddPointInMemory(v->Position);
+    }
+
+    void MakeTriangles(const SoupLinks& links) {
+        const auto& triangles = Piece().Triangles;
+        Piece().Triangles.Reallocate(links.Vertices.size() / 3, true);
+        ParallelForEach(Indices(triangles), [&](std::size_t i) {
+            auto* const t = new Triangle;
+            t->Owner = &Piece();
+            for (std::size_t k = 0; k < 3; ++k) {
+                const std::uint32_t vertex = links.Vertices[3 * i + k];
+                t->Vertex[k] = Piece().Vertices[vertex];
+                if (links.FirstCorners[vertex] == 3 * i + k) t->Vertex[k]->TriUsing = t;
+            }
+            Piece().Triangles.SetElm(i, t);
+        });
+        ParallelForEach(Indices(triangles), [&](std::size_t i) {
+            Triangle& t = *triangles[i];
+            for (std::size_t k = 0; k < 3; ++k) {
+                const std::uint32_t n = links.Neighbors[3 * i + k];
+                if (n != SoupLinks::None)
+                    t.Neighbor[k] = triangles[n];
+                else
+                    t.Flags &= std::uint8_t(~Triangle::SelectedFlag);  // as SelectInnerTriangles does
+            }
+        });
+    }
+
+    void AddOneByOne(const TriangleSoup& soup) {
+        m_VertexCount = soup.Corners.empty() ? 0 : soup.GetPointCount();
+        MeshVertex corners[3];
+        ParsedTriangleInfo info;
+        for (std::size_t t = 0; t < soup.GetTriangleCount(); ++t) {
+            for (std::size_t k = 0; k < 3; ++k) {
+                const std::size_t point = soup.GetPoint(3 * t + k);
+                info.VertexNumbers[k] = std::uint32_t(point);
+                corners[k].Position = soup.GetPlace(point);
+                if (!soup.Colours.empty()) corners[k].Colour = soup.Colours[point];
+            }
+            Add(corners, info);
+        }
+    }
+
+    // ---- Building one by one
 
     void Add(MeshVertex (&corners)[3], const ParsedTriangleInfo& info) {
         if (m_Type < 0 && m_Source.ValueType >= 0) TakeType();
@@ -159,7 +294,7 @@ private:
     // With the first triangle it is known what the source holds.
     void Start() {
         m_IsStarted = true;
-        m_LastFound = MakeLarge<OpenBorder::Number>(m_Source.VertexCount, OpenBorder::None);
+        m_LastFound = MakeLarge<OpenBorder::Number>(m_VertexCount, OpenBorder::None);
         const bool isObj = m_Parameters.Format == MeshImportFormat::Obj;
         double* const deviation = m_Parameters.ReductionDeviation;
         if (isObj && deviation) *deviation = -1.0;
@@ -178,7 +313,7 @@ private:
     GPolyhedron& Piece() { return *m_Pieces.back(); }
 
     OpenBorder::Number FindOrAddVertex(MeshVertex& corner, std::uint32_t number) {
-        if (m_Source.VertexCount == 0) return AddUnlessKnown(corner, m_Border.Find(corner.Position));
+        if (m_VertexCount == 0) return AddUnlessKnown(corner, m_Border.Find(corner.Position));
         OpenBorder::Number& last = m_LastFound[number];  // mostly it is still there, and needs no search
         if (!m_Border.IsOpenAt(last, corner.Position)) last = m_Border.Find(corner.Position);
         return last = AddUnlessKnown(corner, last);
@@ -329,6 +464,7 @@ private:
     LoadResult m_Result;
     std::vector<std::unique_ptr<GPolyhedron>> m_Pieces;  // the last one grows; without reduction the only one
     OpenBorder m_Border;
+    std::size_t m_VertexCount;                    // of the source's vertex numbers, or 0
     std::vector<OpenBorder::Number> m_LastFound;  // for each of the source's vertex numbers
     int m_Type = -1;                              // the mesh's value type, once the source knows it
     bool m_IsStarted = false, m_IsReducing = false;

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <limits>
+#include <random>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -94,6 +96,42 @@ TEST(PolyLoadHelper, WhatIsShared) {
     std::vector<Source::Corners> cubes = CornersOf(Shapes::Cube());
     for (const Source::Corners& corners : CornersOf(Shapes::Cube(1.0, {1, 1, 1}))) cubes.push_back(corners);
     EXPECT_EQ(Load(Source(cubes)).Mesh->Vertices.size(), 16u);
+}
+
+// In steps of one triangle, they are added one by one.
+TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
+    std::vector<Source::Corners> soup;
+    for (const auto& [name, mesh] : Shapes::AllMeshes())
+        for (const Source::Corners& corners : CornersOf(mesh)) soup.push_back(corners);
+    for (const GPointDouble& lowest : {GPointDouble(9, 9, 9), {10, 10, 9}, {10, 9, 10}, {11, 9, 9}, {12, 10, 10}})
+        for (const Source::Corners& corners : CornersOf(Shapes::Cube(1.0, lowest))) soup.push_back(corners);
+    soup.push_back({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}});
+    const auto describe = [](const LoadResult& result) {
+        std::vector<double> numbers{double(result.Code)};
+        for (const MeshVertex* const v : result.Mesh->Vertices) {
+            numbers.insert(numbers.end(), {v->Position.x, v->Position.y, v->Position.z});
+            numbers.insert(numbers.end(), {double(v->TriUsing->TableIndex), double(v->Colour.Word)});
+        }
+        for (const Triangle* const t : result.Mesh->Triangles) {
+            for (const MeshVertex* const v : t->Vertex) numbers.push_back(v->TableIndex);
+            for (const Triangle* const n : t->Neighbor) numbers.push_back(n ? n->TableIndex : -1.0);
+            numbers.push_back(t->Flags);
+        }
+        return numbers;
+    };
+    std::mt19937 random(7);
+    for (int round = 0; round < 12; ++round) {
+        SCOPED_TRACE(round);
+        if (round == 8) soup.insert(soup.end(), soup.begin(), soup.begin() + 50);  // some come twice
+        Source source(soup);
+        if (round % 2) source.ValueType = GPolyhedron::FloatValue;
+        const int step = 1;
+        LoadParameters oneByOne;
+        oneByOne.TriangleStep = &step;
+        const LoadResult slow = Load(std::move(source), oneByOne), fast = Load(std::move(source));
+        EXPECT_EQ(describe(fast), describe(slow));
+        std::ranges::shuffle(soup, random);
+    }
 }
 
 TEST(PolyLoadHelper, UnfitTrianglesAreReported) {

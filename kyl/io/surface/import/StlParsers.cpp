@@ -1,7 +1,12 @@
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 
+#include "kyl/io/FilePieces_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
 
@@ -39,7 +44,8 @@ private:
 
 class BinaryStl : public MeshLineParser {
 public:
-    explicit BinaryStl(const FilePath& path) : m_File(OpenToRead(path, EFileOpenMode::BinaryRead)), m_Reader(m_File) {
+    explicit BinaryStl(const FilePath& path)
+        : m_Path(path), m_File(OpenToRead(path, EFileOpenMode::BinaryRead)), m_Reader(m_File) {
         Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
         Consumed = BinaryStlReader::HeaderSize;
         m_Count = m_Reader.GetCount();
@@ -61,7 +67,29 @@ public:
         return true;
     }
 
+    void TakeAll(TriangleSoup& soup, General::Thermometer* progress) override {
+        constexpr std::size_t HeaderSize = BinaryStlReader::HeaderSize, RecordSize = BinaryStlReader::RecordSize;
+        if (Total < HeaderSize) return MeshLineParser::TakeAll(soup, progress);  // a pipe has no size
+        const std::size_t count = std::min<std::size_t>(m_Count, (Total - HeaderSize) / RecordSize);
+        soup.SinglePoints = LargeArray<std::array<float, 3>>(3 * count);
+        General::ThermProgress steps(progress, double(count));
+        FilePieces file(m_Path, HeaderSize);
+        std::size_t done = 0;
+        while (done < count && file.Next(FilePieces::AfterRecords(RecordSize))) {
+            const char* const start = file.Get(0).data();
+            file.ForEach([&](std::size_t, std::string_view records) {
+                std::size_t t = done + std::size_t(records.data() - start) / RecordSize;
+                for (; records.size() >= RecordSize && t < count; records.remove_prefix(RecordSize), ++t)
+                    std::memcpy(&soup.SinglePoints[3 * t], records.data() + offsetof(StlFacet, Vertex), 36);
+            });
+            for (std::size_t i = 0; i < file.GetCount(); ++i) done += file.Get(i).size() / RecordSize;
+            steps.Progress(double(std::min(done, count)), ProgressMode::Position);
+        }
+        soup.SinglePoints.Truncate(3 * done);  // the file may have become shorter
+    }
+
 private:
+    FilePath m_Path;
     FileContainer m_File;
     BinaryStlReader m_Reader;
     std::uint32_t m_Count = 0, m_Delivered = 0;

@@ -24,6 +24,7 @@ public:
         ExpectedTriangles = Total;
         if (!m_File->Colours.empty() && AnyCorner([this](Corner c) { return HasColour(c); })) ValueType = 2;
         if (m_File->TextureCoordinates.empty() || !AnyCorner([](Corner c) { return c.Texture >= 0; })) return;
+        IsPlain = false;
         TextureCoordinates = m_File->TextureCoordinates;
         if (m_File->Materials) m_Materials = &*m_File->Materials;
     }

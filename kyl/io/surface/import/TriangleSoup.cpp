@@ -1,0 +1,305 @@
+// Places are found in one table of hashes, into which all threads enter their points. Then each place gets the list of
+// its corners, and can be worked on by itself: the triangles at an edge stand in the lists of both its ends.
+//
+// All results are the lowest of several numbers, or come from sorted lists. So they don't depend on the threads.
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
+#include <utility>
+
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::IO::MeshImport {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+using Multithread::TBBHelper::ParallelForRange;
+
+namespace {
+
+constexpr std::size_t LongGrain = 1 << 14;  // for elements that take less than a nanosecond
+
+// ---- Places
+
+// In a slot, more of the point's hash stands above its number. So other points are told apart without a look at them,
+// and of those at the same place the first one has the lowest slot.
+using Slot = std::uint64_t;
+constexpr Slot EmptySlot = ~Slot(0);
+std::uint32_t PointOf(Slot slot) { return std::uint32_t(slot); }
+std::uint32_t TagOf(Slot slot) { return std::uint32_t(slot >> 32); }
+
+using Coordinates = std::array<std::uint64_t, 3>;  // as bits, so that even what isn't a number equals itself
+
+Coordinates CoordinatesOf(const GPointDouble& p) {
+    return {std::bit_cast<std::uint64_t>(p.x + 0.0), std::bit_cast<std::uint64_t>(p.y + 0.0),
+            std::bit_cast<std::uint64_t>(p.z + 0.0)};  // -0 is 0
+}
+
+std::uint64_t Hash(const GPointDouble& p) {
+    std::uint64_t hash = 0;
+    for (const std::uint64_t c : CoordinatesOf(p)) {
+        hash = (hash ^ c) * 0x9E3779B97F4A7C15u;
+        hash ^= hash >> 32;
+    }
+    return hash;
+}
+
+class PlaceTable {
+public:
+    PlaceTable(const TriangleSoup& soup, std::size_t slots) : m_Soup(soup), m_Slots(slots) {
+        ParallelForEach(Indices<std::size_t>(0, slots, LongGrain), [this](std::size_t i) { m_Slots[i] = EmptySlot; });
+    }
+
+    void Prefetch(std::uint64_t hash) const { __builtin_prefetch(&m_Slots[hash & (m_Slots.size() - 1)], 1); }
+
+    // The slot of the point's place. Nothing when the table is crowded.
+    std::optional<std::uint32_t> Enter(std::uint32_t point, std::uint64_t hash, std::size_t mostSteps) {
+        const Slot own = hash >> 32 << 32 | point;
+        const std::size_t mask = m_Slots.size() - 1;
+        std::size_t i = hash & mask;
+        for (std::size_t step = 0; step < mostSteps; ++step, i = (i + 1) & mask) {
+            const std::atomic_ref slot(m_Slots[i]);
+            Slot present = slot.load(std::memory_order_relaxed);
+            while (present == EmptySlot || IsSamePlace(present, own)) {
+                if (present <= own || slot.compare_exchange_weak(present, own, std::memory_order_relaxed))
+                    return std::uint32_t(i);
+            }
+        }
+        return std::nullopt;
+    }
+    std::uint32_t GetFirstPoint(std::uint32_t slot) const { return PointOf(m_Slots[slot]); }
+
+private:
+    bool IsSamePlace(Slot a, Slot b) const {
+        return TagOf(a) == TagOf(b) &&
+               CoordinatesOf(m_Soup.GetPlace(PointOf(a))) == CoordinatesOf(m_Soup.GetPlace(PointOf(b)));
+    }
+
+    const TriangleSoup& m_Soup;
+    LargeArray<Slot> m_Slots;
+};
+
+// Neighbouring triangles mostly stand near each other in the file. So most corners are found among the last few
+// thousand, in a small table that stays in the processor's cache.
+class RecentPlaces {
+public:
+    explicit RecentPlaces(const TriangleSoup& soup) : m_Soup(soup), m_Points(2 * LongGrain, SoupLinks::None) {}
+
+    // The first point from begin on that lies at the same place; the point itself, if there is none.
+    std::uint32_t FindOrAdd(std::uint32_t point, std::uint64_t hash, std::uint32_t begin) {
+        for (std::size_t i = hash % m_Points.size();; i = (i + 1) % m_Points.size()) {
+            const std::uint32_t known = m_Points[i];
+            if (known == SoupLinks::None || known < begin) return m_Points[i] = point;  // of an earlier run
+            if (CoordinatesOf(m_Soup.GetPlace(known)) == CoordinatesOf(m_Soup.GetPlace(point))) return known;
+        }
+    }
+
+private:
+    const TriangleSoup& m_Soup;
+    std::vector<std::uint32_t> m_Points;
+};
+
+// False when the table is too small.
+bool TryTable(const TriangleSoup& soup, std::size_t slots, LargeArray<std::uint32_t>& first) {
+    constexpr std::size_t Ahead = 32;           // the table doesn't fit into the caches: its memory is fetched early
+    constexpr std::uint32_t IsSlot = 1u << 31;  // else the number of a point that comes before
+    const std::size_t mostSteps = slots >= 2 * first.size() ? slots : 64;
+    PlaceTable table(soup, slots);
+    std::atomic<bool> isCrowded = false;
+    const auto blocks = Indices<std::size_t>(0, (first.size() + LongGrain - 1) / LongGrain, 1);
+    const auto endOf = [&](std::size_t block) { return std::min(first.size(), (block + 1) * LongGrain); };
+    ParallelForRange(blocks, [&](const auto& chunk) {
+        RecentPlaces recent(soup);
+        struct Waiting {
+            std::uint32_t point;
+            std::uint64_t hash;
+        } waiting[Ahead];
+        std::size_t added = 0, entered = 0;
+        const auto enter = [&] {
+            const auto [point, hash] = waiting[entered++ % Ahead];
+            const auto slot = table.Enter(point, hash, mostSteps);
+            if (!slot) isCrowded = true;
+            first[point] = slot.value_or(0) | IsSlot;
+        };
+        for (const std::size_t block : std::ranges::subrange(chunk.begin(), chunk.end())) {
+            const auto begin = std::uint32_t(block * LongGrain);
+            for (std::uint32_t i = begin; i < endOf(block) && !isCrowded.load(std::memory_order_relaxed); ++i) {
+                const std::uint64_t hash = Hash(soup.GetPlace(i));
+                first[i] = recent.FindOrAdd(i, hash, begin);
+                if (first[i] != i) continue;
+                table.Prefetch(hash);
+                waiting[added++ % Ahead] = {i, hash};
+                if (added - entered == Ahead) enter();
+            }
+        }
+        while (entered < added) enter();
+    });
+    if (isCrowded) return false;
+    ParallelForEach(blocks, [&](std::size_t block) {
+        for (std::size_t i = block * LongGrain; i < endOf(block); ++i)
+            first[i] = first[i] & IsSlot ? table.GetFirstPoint(first[i] & ~IsSlot) : first[first[i]];
+    });
+    return true;
+}
+
+// For each point the first one at the same place, mostly itself.
+LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup) {
+    const std::size_t count = soup.GetPointCount(), inClosedMesh = count / 6;
+    LargeArray<std::uint32_t> first(count);
+    std::size_t slots = std::bit_ceil(2 * (soup.Corners.empty() ? inClosedMesh : count) + 1024);
+    while (!TryTable(soup, slots, first)) slots *= 4;
+    return first;
+}
+
+// ---- Links
+
+std::uint32_t NextIn(std::uint32_t corner) { return corner % 3 == 2 ? corner - 2 : corner + 1; }
+std::uint32_t PreviousIn(std::uint32_t corner) { return corner % 3 == 0 ? corner + 2 : corner - 1; }
+
+using Places = std::span<const std::uint32_t>;  // of the corners: each a point that lies there
+
+// Each corner names another one at the same place.
+class CornersOfPlaces {
+public:
+    CornersOfPlaces(Places places, std::size_t count) : m_Last(count), m_Others(places.size()) {
+        ParallelForEach(Indices<std::size_t>(0, count, LongGrain), [this](std::size_t i) { m_Last[i] = None; });
+        ParallelForEach(Indices(places), [&](std::size_t c) {
+            m_Others[c] = std::atomic_ref(m_Last[places[c]]).exchange(std::uint32_t(c), std::memory_order_relaxed);
+        });
+    }
+    void Get(std::size_t place, std::vector<std::uint32_t>& corners) const {  // in order
+        corners.clear();
+        for (std::uint32_t c = m_Last[place]; c != None; c = m_Others[c]) corners.push_back(c);
+        std::ranges::sort(corners);
+    }
+
+private:
+    static constexpr std::uint32_t None = SoupLinks::None;
+    LargeArray<std::uint32_t> m_Last, m_Others;
+};
+
+// An edge, below the place where it ends.
+using EdgeTo = std::uint64_t;
+std::uint32_t PlaceOf(EdgeTo edge) { return std::uint32_t(edge >> 32); }
+std::uint32_t CornerOf(EdgeTo edge) { return std::uint32_t(edge); }
+
+// Neighbours at one edge. False when two triangles have the same corners.
+bool LinkEdge(std::span<const EdgeTo> edges, Places places, SoupLinks& links) {
+    const auto thirdPlace = [&](EdgeTo edge) { return places[PreviousIn(CornerOf(edge))]; };
+    if (edges.size() == 2 && thirdPlace(edges[0]) == thirdPlace(edges[1])) return false;
+    if (edges.size() > 2) {
+        std::vector<std::uint32_t> thirds;
+        for (const EdgeTo edge : edges) thirds.push_back(thirdPlace(edge));
+        std::ranges::sort(thirds);
+        if (std::ranges::adjacent_find(thirds) != thirds.end()) return false;
+    }
+    for (std::size_t i = 1; i < edges.size(); i += 2) {
+        const std::uint32_t a = CornerOf(edges[i - 1]), b = CornerOf(edges[i]);
+        links.Neighbors[a] = b / 3;
+        links.Neighbors[b] = a / 3;
+    }
+    return true;
+}
+
+// The edges at a place that end at a higher one.
+bool LinkEdgesAt(std::uint32_t place, std::span<const std::uint32_t> corners, Places places, std::vector<EdgeTo>& edges,
+                 SoupLinks& links) {
+    edges.clear();
+    for (const std::uint32_t c : corners) {
+        const std::uint32_t next = places[NextIn(c)], before = PreviousIn(c);
+        if (next > place) edges.push_back(EdgeTo(next) << 32 | c);
+        if (places[before] > place) edges.push_back(EdgeTo(places[before]) << 32 | before);
+    }
+    std::ranges::sort(edges);
+    for (auto first = edges.begin(); first != edges.end();) {
+        const auto end = std::find_if(first, edges.end(), [&](EdgeTo e) { return PlaceOf(e) != PlaceOf(*first); });
+        if (!LinkEdge({first, end}, places, links)) return false;
+        first = end;
+    }
+    return true;
+}
+
+// Gives each corner at a place the first one of the same vertex. An edge is open until its second triangle comes.
+void DivideIntoVertices(std::span<const std::uint32_t> corners, bool forgets, SoupLinks& links) {
+    int open = 0;
+    std::uint32_t first = SoupLinks::None;
+    for (const std::uint32_t c : corners) {
+        if (open == 0) first = c;
+        links.Vertices[c] = first;
+        if (!forgets) {
+            open = 1;
+            continue;
+        }
+        for (const std::uint32_t edge : {c, PreviousIn(c)}) open += links.Neighbors[edge] < c / 3 ? -1 : 1;
+    }
+}
+
+// In the order of their first corners, which the corners know so far.
+void NumberVertices(SoupLinks& links) {
+    LargeArray<std::uint32_t>& first = links.Vertices;
+    const auto forEachFirst = [&](std::size_t block, auto visit) {
+        const std::size_t end = std::min(first.size(), (block + 1) * LongGrain);
+        for (std::size_t c = block * LongGrain; c < end; ++c)
+            if (first[c] == c) visit(std::uint32_t(c));
+    };
+    std::vector<std::uint32_t> starts((first.size() + LongGrain - 1) / LongGrain);
+    const auto blocks = Indices<std::size_t>(0, starts.size(), 1);
+    ParallelForEach(blocks, [&](std::size_t b) { forEachFirst(b, [&](std::uint32_t) { ++starts[b]; }); });
+    std::uint32_t count = 0;
+    for (std::uint32_t& start : starts) start = std::exchange(count, count + start);
+
+    links.FirstCorners = LargeArray<std::uint32_t>(count);
+    LargeArray<std::uint32_t> numbers(first.size());  // only of first corners
+    ParallelForEach(blocks, [&](std::size_t b) {
+        forEachFirst(b, [&, number = starts[b]](std::uint32_t c) mutable {
+            links.FirstCorners[number] = c;
+            numbers[c] = number++;
+        });
+    });
+    ParallelForEach(Indices(first), [&](std::size_t c) { first[c] = numbers[first[c]]; });
+}
+
+}  // namespace
+
+std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
+    const std::size_t pointCount = soup.GetPointCount();
+    LargeArray<std::uint32_t> found = FindFirstAtPlaces(soup);
+    if (!soup.Corners.empty()) {
+        LargeArray<std::uint32_t> ofCorners(soup.Corners.size());
+        ParallelForEach(Indices(ofCorners), [&](std::size_t c) { ofCorners[c] = found[soup.Corners[c]]; });
+        found = std::move(ofCorners);
+    }
+    const Places places(found.begin(), found.end());
+
+    SoupLinks links;
+    links.Neighbors = LargeArray<std::uint32_t>(places.size());
+    ParallelForEach(Indices(places), [&](std::size_t edge) { links.Neighbors[edge] = SoupLinks::None; });
+    const CornersOfPlaces all(places, pointCount);
+    const auto allPlaces = Indices<std::uint32_t>(0, std::uint32_t(pointCount));
+    std::atomic<bool> isAnyRepeated = false;
+    ParallelForRange(allPlaces, [&](const auto& chunk) {
+        std::vector<std::uint32_t> corners;
+        std::vector<EdgeTo> edges;
+        for (const std::uint32_t place : std::ranges::subrange(chunk.begin(), chunk.end())) {
+            all.Get(place, corners);
+            if (!LinkEdgesAt(place, corners, places, edges, links)) isAnyRepeated = true;
+        }
+    });
+    if (isAnyRepeated) return std::nullopt;
+
+    links.Vertices = LargeArray<std::uint32_t>(places.size());
+    ParallelForRange(allPlaces, [&](const auto& chunk) {
+        std::vector<std::uint32_t> corners;
+        for (const std::uint32_t place : std::ranges::subrange(chunk.begin(), chunk.end())) {
+            all.Get(place, corners);
+            DivideIntoVertices(corners, forgets, links);
+        }
+    });
+    NumberVertices(links);
+    return links;
+}
+
+}  // namespace kyl::IO::MeshImport
