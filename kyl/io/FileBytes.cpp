@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "kyl/io/FilePieces_internal.h"
+
 namespace kyl::IO {
 
 namespace {
@@ -29,11 +31,16 @@ bool FileBytes::Fill(std::size_t count) {
 }
 
 bool FileBytes::TakeLine(std::string_view& line) {
+    if (m_LineEnd == 0 && LookAhead(1)) {
+        const TextStart start({reinterpret_cast<const char*>(m_Next), std::size_t(m_End - m_Next)});
+        if (GetPosition() == 0) m_Next += start.MarkSize;
+        m_LineEnd = start.LineEnd;
+    }
     std::size_t length = 0;
     const void* end = nullptr;
     do {
         const auto all = std::size_t(m_End - m_Next);
-        end = std::memchr(m_Next + length, '\n', all - length);
+        end = std::memchr(m_Next + length, m_LineEnd, all - length);
         length = end ? std::size_t(static_cast<const std::byte*>(end) - m_Next) : all;
     } while (!end && Fill(length + 1));
     if (!end && length == 0) return false;

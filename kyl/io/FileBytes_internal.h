@@ -24,7 +24,8 @@ public:
     const std::byte* LookAhead(std::size_t count) {  // at what Take would give
         return std::size_t(m_End - m_Next) >= count || Fill(count) ? m_Next : nullptr;
     }
-    // Without its end; false at the end of the file. The line is good until the next call.
+    // Without its end; false at the end of the file. The line is good until the next call. A byte order mark is no part
+    // of the first one.
     bool TakeLine(std::string_view& line);
     std::int64_t GetPosition() const { return m_File.GetPosition() - (m_End - m_Next); }
     std::int64_t GetFileSize() const { return m_File.GetFileSize(); }
@@ -35,6 +36,7 @@ private:
     FileContainer m_File;
     std::vector<std::byte> m_Buffer;
     const std::byte *m_Next = nullptr, *m_End = nullptr;
+    char m_LineEnd = 0;  // 0: not known yet
 };
 
 }  // namespace kyl::IO

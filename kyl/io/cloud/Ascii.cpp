@@ -1,5 +1,9 @@
 // Text with a point in each line. There are two readers: one splits lines at the separators that it is told, and drops
 // those that don't fit the format; the other picks the numbers out of whatever stands there.
+#include <array>
+#include <bit>
+#include <optional>
+
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -24,19 +28,52 @@ namespace {
 bool HasAny(std::string_view format, std::string_view letters) { return format.find_first_of(letters) != format.npos; }
 bool IsIntensity(char letter) { return letter == 'I' || letter == 'i'; }
 
+// Where the numbers of a column go.
+enum Slot : int { Place = 0, Colour = 3, Direction = 6, Intensity = 9, Nowhere = 10, SlotCount = 11 };
+
+Slot SlotOf(char letter) {
+    constexpr std::string_view Letters = "XYZxyzRGBrgbUVWIi";
+    const std::size_t i = Letters.find(letter);
+    if (i < 6) return Slot(Place + i % 3);
+    if (i < 12) return Slot(Colour + i % 3);
+    if (i < 15) return Slot(Direction + i % 3);
+    return i < Letters.size() ? Intensity : Nowhere;
+}
+
+// What a line says.
+struct Line {
+    enum class Kind { Point, Header, TooShort, Other };
+
+    std::string_view Text;
+    std::optional<std::string_view> Name;
+    Kind Is;
+    std::uint32_t Slots;  // a bit for each one that the line sets
+    std::array<double, SlotCount> Numbers;
+
+    void Begin(std::string_view text) {
+        Text = text;
+        Name.reset();
+        Slots = 0;
+    }
+    void Set(Slot slot, double number) {
+        Numbers[slot] = number;
+        Slots |= 1u << slot;
+    }
+};
+
 // Makes points of the columns of lines. What a line leaves out, but for its place, stays as the one before had it.
 class PointBuilder {
 public:
     PointBuilder(GCloud& cloud, std::string_view format, bool withDirections, bool withNames, unsigned maxPoints)
         : m_Cloud(cloud),
-          m_Appender(cloud, maxPoints),
+          m_Appender(cloud, maxPoints, PointAppender::Ranges::AreSetLater),
           m_HasColour(HasAny(format, "RGBrgb")),
           m_HasFractions(HasAny(format, "rgb")),
           m_HasIntensity(HasAny(format, "Ii")) {
         GCloudPointData& record = m_Appender.Record;
         record.HasColor = m_HasColour || m_HasIntensity;
         if (withDirections && HasAny(format, "UVW")) record.AddExtraData<ExtraData::CloudScanDirExtraData>(m_Direction);
-        if (withNames && HasAny(format, "O")) record.AddExtraData<ExtraData::CloudNameExtraData>(Name);
+        if (withNames && HasAny(format, "O")) record.AddExtraData<ExtraData::CloudNameExtraData>(m_Name);
         if (m_HasColour && m_HasIntensity) record.AddExtraData<CloudIntensityTempExtraData>(m_StoredIntensity);
         std::ranges::fill(m_Colour, m_HasFractions ? 0.5 : 128.0);
         if (!m_HasColour && cloud.GetType() == GCloud::FloatValue && cloud.GetNumber() > 0) {
@@ -44,18 +81,31 @@ public:
         }
     }
 
-    KylString Name;
-
-    // Where the number of a column goes; to no purpose for letters that mean nothing.
-    double& operator[](char letter) {
-        constexpr std::string_view Letters = "XYZxyzRGBrgbUVWIi";
-        const std::size_t i = Letters.find(letter);
-        if (i < 6) return m_Appender.Point[i % 3];
-        if (i < 12) return m_Colour[i % 3];
-        if (i < 15) return m_Direction[i % 3];
-        return i < Letters.size() ? m_Intensity : m_Ignored;
+    // Lines that are no points leave their mark, too.
+    void Take(const Line& line) {
+        m_Appender.Point = {};
+        for (std::uint32_t left = line.Slots; left != 0; left &= left - 1) {
+            const auto slot = Slot(std::countr_zero(left));
+            (*this)[slot] = line.Numbers[slot];
+        }
+        if (line.Name) m_Name = *line.Name;
+        if (line.Is == Line::Kind::Point) AddPoint();
     }
-    void BeginLine() { m_Appender.Point = {}; }
+    void Flush() { m_Appender.Flush(); }  // before the cloud gets a stripe
+
+    void Finish() {
+        m_Appender.Finish();
+        SettleIntensities();
+        m_IfBrokenOff.Drop();
+    }
+
+private:
+    double& operator[](Slot slot) {
+        if (slot < Colour) return m_Appender.Point[std::size_t(slot)];
+        if (slot < Direction) return m_Colour[std::size_t(slot - Colour)];
+        if (slot < Intensity) return m_Direction[std::size_t(slot - Direction)];
+        return slot == Intensity ? m_Intensity : m_Ignored;
+    }
 
     void AddPoint() {
         const auto [r, g, b] = m_Colour;
@@ -71,16 +121,10 @@ public:
         m_Appender.Add();
     }
 
-    void Finish() {
-        m_Appender.Finish();
-        SettleIntensities();
-        m_IfBrokenOff.Drop();
-    }
-
-private:
     // Beside a colour, an intensity is stored as a step within the range of all. Until that is known it waits as extra
     // data of its point.
     void SettleIntensities() {
+        m_Appender.Flush();
         if (!m_HasIntensity) return;
         const ValueRange range = m_Range.IsEmpty() ? ValueRange{0.0f, 0.0f} : m_Range;
         if (!m_HasColour) {
@@ -105,6 +149,7 @@ private:
     PointAppender m_Appender;
     const bool m_HasColour, m_HasFractions, m_HasIntensity;
     std::array<double, 3> m_Colour;
+    KylString m_Name;
     double m_Intensity = 0.0, m_Ignored = 0.0;
     float m_StoredIntensity = 0.0f;
     GVector3 m_Direction;
@@ -114,13 +159,14 @@ private:
 
 struct Column {
     char Letter;
-    double* Target;
+    Slot Target;
 };
 
 // Letters that the reader doesn't know are as good as none.
-std::vector<Column> ColumnsOf(std::string_view format, std::string_view unknown, PointBuilder& point) {
+std::vector<Column> ColumnsOf(std::string_view format, std::string_view unknown) {
     std::vector<Column> columns;
-    for (const char letter : format) columns.push_back({letter, &point[HasAny(unknown, {&letter, 1}) ? '?' : letter]});
+    for (const char letter : format)
+        columns.push_back({letter, HasAny(unknown, {&letter, 1}) ? Nowhere : SlotOf(letter)});
     return columns;
 }
 
@@ -132,18 +178,18 @@ std::string_view Trimmed(std::string_view text, char c) {
     return text;
 }
 
-bool ReadFields(Fields fields, std::span<const Column> columns, char trimmed, PointBuilder& point) {
+bool ReadFields(Fields fields, std::span<const Column> columns, char trimmed, Line& line) {
     for (const auto& [letter, target] : columns) {
         std::string_view field;
         const bool isThere = fields.Next(field);
         if (letter == '?') continue;
         if (!isThere) return false;
         if (letter == 'O') {
-            point.Name = Trimmed(field, trimmed);
+            line.Name = Trimmed(field, trimmed);
         } else if (IsIntensity(letter) && field.size() == 1 && field[0] == LooseNumbers::Gap) {
-            *target = ColorValue::NoValue;
+            line.Set(target, ColorValue::NoValue);
         } else if (const std::optional<double> number = ParseNumberField(field)) {
-            *target = *number;
+            line.Set(target, *number);
         } else {
             return false;
         }
@@ -162,13 +208,13 @@ void BeginStripe(GCloud& cloud, const StripeHeader& header, int& patchId) {
 
 // ---- With any separators
 
-std::size_t ReadNumbers(std::string_view line, std::span<const Column> columns) {  // returns how many there were
+std::size_t ReadNumbers(std::span<const Column> columns, Line& line) {  // returns how many there were
     std::size_t count = 0;
-    for (LooseNumbers numbers(line, true); count < columns.size() && numbers.Find(); ++count) {
+    for (LooseNumbers numbers(line.Text, true); count < columns.size() && numbers.Find(); ++count) {
         const auto& [letter, target] = columns[count];
         const bool hasNoValue = IsIntensity(letter) && numbers.IsGap();
-        *target = letter == 'R' || letter == 'G' || letter == 'B' ? numbers.Take<int>() : numbers.Take();
-        if (hasNoValue) *target = ColorValue::NoValue;
+        const double number = letter == 'R' || letter == 'G' || letter == 'B' ? numbers.Take<int>() : numbers.Take();
+        line.Set(target, hasNoValue ? double(ColorValue::NoValue) : number);
     }
     return count;
 }
@@ -203,28 +249,35 @@ int GCloud::LoadCloudAscii(const KylString& path, const char* format, const char
                            Thermometer* progress, unsigned maxPoints) {
     constexpr std::size_t MostColumns = 1000;
     const std::string_view letters = format ? format : "", between = separators ? separators : "";
-    LineReader lines(path, progress);
-    if (letters.size() < 2 || !lines.IsOpen()) return 1;
+    if (letters.size() < 2 || !IO::FileExists(path)) return 1;
     const bool hasTitle = options & 1;
     const std::size_t shortest = (letters.size() - 1) * between.size() + letters.size();  // with the end of the line
+    const std::vector<Column> columns = ColumnsOf(letters.substr(0, MostColumns), "xyz");
+    StripeHeader header;
+    std::string_view first;
+    const bool hasHeaders = LineReader(path, nullptr).Next(first) && ParseStripeHeaderLine(header, first);
+    ParsedLines<Line> lines(path, progress, [&](std::string_view text, Line& line) {
+        StripeHeader ignored;
+        line.Begin(text);
+        line.Is = text.size() + 1 < shortest                            ? Line::Kind::TooShort
+                  : hasHeaders && ParseStripeHeaderLine(ignored, text)  ? Line::Kind::Header
+                  : ReadFields({text, between}, columns, trimmed, line) ? Line::Kind::Point
+                                                                        : Line::Kind::Other;
+    });
+    if (!lines.IsOpen()) return 1;
 
     PointBuilder point(*this, letters, true, true, maxPoints);
-    const std::vector<Column> columns = ColumnsOf(letters.substr(0, MostColumns), "xyz", point);
-    StripeHeader header;
-    bool hasHeaders = false;
     int patchId = -1, shortLines = 0;
-    for (std::string_view line; lines.Next(line);) {
-        if (lines.GetLineNumber() == 1) {
-            hasHeaders = ParseStripeHeaderLine(header, line);
-            if (hasTitle && !hasHeaders) continue;
-        }
-        point.BeginLine();
-        if (line.size() + 1 < shortest) {
-            ++shortLines;
-        } else if (hasHeaders && ParseStripeHeaderLine(header, line)) {
+    bool isTitle = hasTitle && !hasHeaders;
+    while (const Line* const line = lines.Next()) {
+        if (std::exchange(isTitle, false)) continue;
+        shortLines += line->Is == Line::Kind::TooShort;
+        if (line->Is == Line::Kind::Header) {
+            point.Flush();
+            ParseStripeHeaderLine(header, line->Text);
             BeginStripe(*this, header, patchId);
-        } else if (ReadFields({line, between}, columns, trimmed, point)) {
-            point.AddPoint();
+        } else {
+            point.Take(*line);
         }
     }
     point.Finish();
@@ -235,22 +288,27 @@ void GCloud::LoadCloudAscii(const KylString& path, Thermometer* progress, unsign
                             unsigned options) {
     const bool withScanner = options & AsciiOption::KeepScanner, takesShortLines = options & AsciiOption::ShortLines,
                keepsPatches = options & AsciiOption::NoMorePatches;
-    LineReader lines(path, progress);
-    lines.RequireOpen();
     const AsciiLayout layout = format ? AsciiLayout{format} : AsciiLayout::Detect(path);
     if (layout.Format.empty()) throw Exception::EFileError::E_UnknownFormat(path, nullptr);
+    const std::vector<Column> columns = ColumnsOf(layout.Format, "");
+    const std::size_t fewest = takesShortLines ? 1 : columns.size();
+    ParsedLines<Line> lines(path, progress, [&](std::string_view text, Line& line) {
+        line.Begin(text);
+        line.Is = layout.IsHeader(text)                                             ? Line::Kind::Header
+                  : !layout.IsComment(text) && ReadNumbers(columns, line) >= fewest ? Line::Kind::Point
+                                                                                    : Line::Kind::Other;
+    });
+    if (!lines.IsOpen()) throw Exception::EFileError::E_ImpossibleToOpenFile(path);
 
     const int patch = General::GetFactoryTypeId<Attribute::CloudPatch>();
     StripeReader stripes(*this, layout.HasDirections, !keepsPatches || GetTotalAttributeCount(patch, false) == 0);
     PointBuilder point(*this, layout.Format, withScanner, false, maxPoints);
-    const std::vector<Column> columns = ColumnsOf(layout.Format, "", point);
-    const std::size_t fewest = takesShortLines ? 1 : columns.size();
-    for (std::string_view line; lines.Next(line);) {
-        point.BeginLine();
-        if (layout.IsHeader(line)) {
-            if (withScanner) stripes.Begin(line);
-        } else if (!layout.IsComment(line) && ReadNumbers(line, columns) >= fewest) {
-            point.AddPoint();
+    while (const Line* const line = lines.Next()) {
+        if (line->Is != Line::Kind::Header) {
+            point.Take(*line);
+        } else if (withScanner) {
+            point.Flush();
+            stripes.Begin(line->Text);
         }
     }
     point.Finish();

@@ -176,6 +176,27 @@ TEST_F(Ascii, BigFilesShowProgressAndCanBeStopped) {
     EXPECT_NEAR(double(cloud.GetNumber()), 5500.0, 500.0);
 }
 
+// With a maximum, even one that isn't reached, points are stored one by one.
+TEST_F(Ascii, ManyPointsAreStoredAsOneByOne) {
+    std::string text = "first##4##4##0##0##2##1##2##3\n";
+    for (int i = 0; i < 140'000; ++i) {
+        if (i == 70'000) text += "second##5##5##0##3##0\n";
+        text += std::to_string(1e6 + i * 0.5) + (i % 1000 == 0 ? " 1e38" : " 2") + " 3 " + std::to_string(i % 77);
+        text += " " + std::to_string(i % 256) + " 0 9\n";
+    }
+    FileWith(text);
+    for (const char* const format : {static_cast<const char*>(nullptr), "XYZ", "XYZI"}) {
+        SCOPED_TRACE(format ? format : "found out, with headers");
+        GCloud many, oneByOne;
+        many.LoadCloudAscii(m_Path, nullptr, 0, format, 1);
+        oneByOne.LoadCloudAscii(m_Path, nullptr, 1'000'000, format, 1);
+        EXPECT_GE(many.GetNumber(), 140'000u);
+        EXPECT_TRUE(GCloud::IsEqual(many, oneByOne));
+        EXPECT_EQ(many.GetLowerPoint(), oneByOne.GetLowerPoint());
+        EXPECT_EQ(many.GetUpperPoint(), oneByOne.GetUpperPoint());
+    }
+}
+
 TEST_F(Ascii, Failures) {
     GCloud cloud;
     EXPECT_THROW(cloud.LoadCloudAscii(m_Missing, nullptr, 0, nullptr, 0), E_ImpossibleToOpenFile);

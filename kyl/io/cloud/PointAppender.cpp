@@ -3,18 +3,94 @@
 #include <algorithm>
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
+#include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::IO::Cloud {
 
-PointAppender::PointAppender(Data::Cloud::GCloud& cloud, unsigned maxPoints) : m_Cloud(cloud), m_MaxPoints(maxPoints) {
+using Data::Cloud::GCloudExtraDataContainer;
+
+PointAppender::PointAppender(Data::Cloud::GCloud& cloud, unsigned maxPoints, Ranges ranges)
+    : m_Ranges(ranges), m_Cloud(cloud), m_MaxPoints(maxPoints) {
     Record.Point = &Point;
     Record.Color = &Value;
     m_Count = cloud.GetNumber();
     m_CrowdedAt = maxPoints == 0 ? std::numeric_limits<std::uint64_t>::max() : 2 * std::uint64_t(maxPoints);
 }
 
+// The points before a damaged place stay.
+PointAppender::~PointAppender() {
+    try {
+        Flush();
+    } catch (...) {
+        HandleException();
+    }
+}
+
+// A normal table judges each point by itself, and values of other types come in many forms.
+bool PointAppender::MayWait() const {
+    const int intensity = General::GetFactoryTypeId<Data::ExtraData::CloudIntensityTempExtraData>();
+    return m_MaxPoints == 0 && m_Ranges == Ranges::AreSetLater && !m_Cloud.NormalTableGet() &&
+           std::ranges::all_of(Record.ExtraData, [&](const auto& entry) { return entry.Type == intensity; });
+}
+
 void PointAppender::Add() {
-    if (m_Cloud.AddPoint(Record, true) >= 0 && ++m_Count > m_CrowdedAt) ThinOut();
+    constexpr std::size_t Batch = 1 << 17;
+    if (m_Places.empty()) {
+        if (!MayWait()) {
+            if (m_Cloud.AddPoint(Record, true) >= 0 && ++m_Count > m_CrowdedAt) ThinOut();
+            return;
+        }
+        m_Intensity = Record.ExtraData.empty() ? nullptr : static_cast<const float*>(Record.ExtraData[0].Value);
+    }
+    m_Places.push_back(Point);
+    if (Record.HasColor) m_Colours.push_back(Value.Word);
+    if (m_Intensity) m_Intensities.push_back(*m_Intensity);
+    if (m_Places.size() == Batch) Flush();
+}
+
+// The first point finds the subset for all.
+void PointAppender::Flush() {
+    if (m_Places.empty()) return;
+    if (!m_WithoutOctree) m_WithoutOctree.emplace(m_Cloud);
+    // Taken out, so that none is added twice when memory ends.
+    std::vector<Math::Algebra::GPointDouble> places = std::exchange(m_Places, {});
+    std::vector<std::uint32_t> colours = std::exchange(m_Colours, {});
+    std::vector<float> intensities = std::exchange(m_Intensities, {});
+
+    Data::Primitive::ColorValue value;
+    if (!colours.empty()) value.Word = colours[0];
+    Data::Cloud::GCloudPointData first = Record;
+    first.Point = places.data();
+    first.Color = &value;
+    if (!intensities.empty()) first.ExtraData[0].Value = intensities.data();
+    m_Cloud.AddPoint(first, true);
+    Record.Subset = first.Subset;
+
+    Data::Cloud::GCloudSubset& subset = *m_Cloud.GetSubsets()[std::size_t(first.Subset)];
+    const std::size_t start = subset.GetTotalNumber() - 1;
+    subset.AddPointsInMemory(std::span(places).subspan(1));
+    const auto store = [&](const std::shared_ptr<GCloudExtraDataContainer>& container, const auto& valueOf) {
+        if (!container) return;
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(1, places.size(), 8192),
+                                                [&](std::size_t i) { container->SetElement(start + i, valueOf(i)); });
+    };
+    const auto colourContainer = subset.GetColorExtraData();
+    const void* const whatOthersGet =
+        colourContainer ? colourContainer->GetElm(start) : nullptr;  // of points without one
+    store(colourContainer, [&](std::size_t i) { return colours.empty() ? whatOthersGet : &colours[i]; });
+    if (!intensities.empty())
+        store(subset.GetExtraData(first.ExtraData[0].Type), [&](std::size_t i) { return &intensities[i]; });
+
+    const auto giveBack = [](auto& memory, auto& elements) {
+        elements.clear();
+        memory.swap(elements);
+    };
+    giveBack(m_Places, places);
+    giveBack(m_Colours, colours);
+    giveBack(m_Intensities, intensities);
 }
 
 void PointAppender::ThinOut() {

@@ -3,13 +3,18 @@
 //     PointAppender appender(cloud, maxPoints);
 //     while (Read(appender.Point)) appender.Add();
 //     appender.Finish();
+//
+// Unless there is a maximum, they get there in thousands.
 #pragma once
 
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <optional>
+#include <vector>
 
 #include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
@@ -18,7 +23,11 @@ namespace kyl::IO::Cloud {
 
 class PointAppender {
 public:
-    PointAppender(Data::Cloud::GCloud& cloud, unsigned maxPoints);  // 0: any number
+    enum class Ranges { FollowValues, AreSetLater };  // those of the cloud's values, with each point or by the caller
+
+    PointAppender(Data::Cloud::GCloud& cloud, unsigned maxPoints,  // 0: any number
+                  Ranges ranges = Ranges::FollowValues);
+    ~PointAppender();
     PointAppender(const PointAppender&) = delete;
     PointAppender& operator=(const PointAppender&) = delete;
 
@@ -27,11 +36,24 @@ public:
     Data::Primitive::ColorValue Value;
     Data::Cloud::GCloudPointData Record;
 
-    void Add();                   // thins the cloud out when it has more than twice the maximum
-    void Finish() { ThinOut(); }  // leaves the maximum at most
+    void Add();      // thins the cloud out when it has more than twice the maximum
+    void Finish() {  // leaves the maximum at most
+        Flush();
+        ThinOut();
+    }
+    void Flush();  // now the cloud has all points so far. To be called before it gets anything else
 
 private:
     void ThinOut();
+    bool MayWait() const;
+
+    // Those that wait for the next Flush.
+    std::vector<Math::Algebra::GPointDouble> m_Places;
+    std::vector<std::uint32_t> m_Colours;  // when the record has them
+    std::vector<float> m_Intensities;      // when they are its extra data
+    const float* m_Intensity = nullptr;
+    std::optional<Data::Cloud::ScopeOctreeRegen> m_WithoutOctree;
+    const Ranges m_Ranges;
 
     Data::Cloud::GCloud& m_Cloud;
     unsigned m_MaxPoints;

@@ -51,13 +51,15 @@ void SetColour(ColorValue& value, const double* rgb, bool& areFractions) {
 // Each step is false when the file is damaged.
 class PtsReader {
 public:
-    PtsReader(LineReader& lines, unsigned maxPoints) : m_Lines(lines), m_MaxPoints(maxPoints) {}
+    using Line = LineNumbers<MostNumbers>;
+
+    PtsReader(ParsedLines<Line>& lines, unsigned maxPoints) : m_Lines(lines), m_MaxPoints(maxPoints) {}
 
     bool ReadAll(bool splitBlocks, Collection::TableSimpleOf<GCloud>& clouds) {
-        for (std::string_view line; m_Lines.NextWithText(line);) {
-            double numbers[2];
-            if (ScanLineNumbers(line, numbers) != 1 || numbers[0] <= -1.0) return false;
-            const std::uint64_t count = ToCount(numbers[0]);
+        while (const Line* const line = m_Lines.Next()) {
+            if (line->IsBlank) continue;
+            if (line->Count != 1 || line->Values[0] <= -1.0) return false;
+            const std::uint64_t count = ToCount(line->Values[0]);
             if (count > 0 && !(ReadBlock(count) && (!splitBlocks || FinishCloud(clouds)))) return false;
         }
         return splitBlocks || FinishCloud(clouds);
@@ -65,23 +67,21 @@ public:
 
 private:
     bool ReadBlock(std::uint64_t count) {
-        std::array<double, MostNumbers> numbers{};
-        const auto readLine = [&] {
-            std::string_view line;
-            return m_Lines.Next(line) ? ScanLineNumbers(line, numbers) : 0;
-        };
-        const std::size_t width = readLine();
+        const Line* line = m_Lines.Next();
+        const std::size_t width = line ? line->Count : 0;
         const int type = TypeOfLine[width];
         if (type == Refused) return false;
         if (type != GCloud::NoValue) m_Cloud->SetType(type, 0.0f, 0.0f, nullptr, true);
 
-        PointAppender appender(*m_Cloud, m_MaxPoints);
+        PointAppender appender(*m_Cloud, m_MaxPoints, PointAppender::Ranges::AreSetLater);
         float intensity = 0.0f;
         bool areFractions = true;
         appender.Record.HasColor = type != GCloud::NoValue;
         if (type == GCloud::Intensity) appender.Record.AddExtraData<CloudIntensityTempExtraData>(intensity);
         for (std::uint64_t i = 0; i < count; ++i) {
-            if (i > 0 && readLine() != width) return false;
+            if (i > 0) line = m_Lines.Next();
+            if (!line || line->Count != width) return false;
+            const std::array<double, MostNumbers>& numbers = line->Values;
             appender.Point = {numbers[0], numbers[1], numbers[2]};
             if (type == GCloud::FloatValue || type == GCloud::Intensity) m_Range.Widen(intensity = float(numbers[3]));
             if (type == GCloud::FloatValue) appender.Value.SetValueFloat(intensity);
@@ -126,7 +126,7 @@ private:
         return m_Cloud->TransferFloatDataToColorVal(0.0f, 1.0f) == 0;
     }
 
-    LineReader& m_Lines;
+    ParsedLines<Line>& m_Lines;
     const unsigned m_MaxPoints;
     std::unique_ptr<GCloud> m_Cloud = std::make_unique<GCloud>();
     ValueRange m_Range;  // of all blocks so far
@@ -142,7 +142,8 @@ int ToFileIntensity(float value, float min, float max) {
 int GCloud::LoadCloudPts(const KylString& path, int splitBlocks, Collection::TableSimpleOf<GCloud>*& clouds,
                          Thermometer* progress, unsigned maxPoints) try {
     clouds = nullptr;
-    LineReader lines(path, progress);
+    ParsedLines<PtsReader::Line> lines(path, progress,
+                                       [](std::string_view text, PtsReader::Line& line) { line.Scan(text); });
     if (!lines.IsOpen()) return LoadResult::NotOpened;
     Collection::TableSimpleDOf<GCloud> read;
     if (!PtsReader(lines, maxPoints).ReadAll(splitBlocks != 0, read)) return LoadResult::Damaged;

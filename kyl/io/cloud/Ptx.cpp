@@ -31,17 +31,26 @@ namespace {
 
 enum ReadResult : int { Read = 0, Incomplete = 1, Failed = 2, IntensitiesMissing = 3 };
 
-double TakeNumber(TextScanner& text) {  // 0 when there is none
-    double value = 0.0;
-    text.Take(value);
-    return value;
-}
+// The numbers that a line begins with; 0 behind them.
+struct Line {
+    std::array<double, 7> Numbers;
+    bool IsBlank, HasColour;  // more than four words
 
-GVector3 TakeVector(TextScanner& text) { return {TakeNumber(text), TakeNumber(text), TakeNumber(text)}; }
+    void Parse(std::string_view line) {
+        TextScanner text(line);
+        const std::size_t count = text.TakeUpTo(Numbers);
+        std::fill(Numbers.begin() + std::ptrdiff_t(count), Numbers.end(), 0.0);
+        const bool hasMore = !text.TakeWord().empty();
+        IsBlank = count == 0 && !hasMore;
+        HasColour = count > 4 || hasMore;
+    }
+    GVector3 GetVector() const { return {Numbers[0], Numbers[1], Numbers[2]}; }
+};
+using Lines = ParsedLines<Line>;
 
-std::uint8_t TakeChannel(TextScanner& text) {
+std::uint8_t ToChannel(double number) {
     constexpr double Brightest = 250.0;
-    return LowByte(std::clamp(TakeNumber(text), 0.0, Brightest));
+    return LowByte(std::clamp(number, 0.0, Brightest));
 }
 
 struct ScanHeader {
@@ -49,25 +58,17 @@ struct ScanHeader {
     Math::Algebra::Matrix3x4 Placement;
 };
 
-std::optional<ScanHeader> ReadHeader(std::string_view line, LineReader& lines) {  // from its first line on
+std::optional<ScanHeader> ReadHeader(const Line* line, Lines& lines) {  // from its first line on
     ScanHeader header;
     double cells = 1.0;
     for (int i = 0; i < 10; ++i) {
-        if (i > 0 && !lines.Next(line)) return std::nullopt;
-        TextScanner text(line);
-        if (i < 2) cells *= double(ToCount(TakeNumber(text)));
-        if (i >= 6 && i < 9) header.Placement.SetColumn(i - 6, TakeVector(text));
-        if (i == 9) header.Placement.t = TakeVector(text);
+        if (i > 0 && !(line = lines.Next())) return std::nullopt;
+        if (i < 2) cells *= double(ToCount(line->Numbers[0]));
+        if (i >= 6 && i < 9) header.Placement.SetColumn(i - 6, line->GetVector());
+        if (i == 9) header.Placement.t = line->GetVector();
     }
     header.CellCount = ToCount(cells);
     return header;
-}
-
-bool HasColour(std::string_view line) {  // after the intensity
-    TextScanner text(line);
-    TakeVector(text);
-    TakeNumber(text);
-    return !text.TakeWord().empty();
 }
 
 // Intensities that are all the same tell nothing, and are dropped.
@@ -84,27 +85,27 @@ ReadResult SettleIntensities(GCloud& cloud, const ValueRange& range) {
     return Read;
 }
 
-ReadResult ReadCells(LineReader& lines, const ScanHeader& header, GCloud& cloud, unsigned maxPoints) {
-    std::string_view line;
-    if (header.CellCount == 0 || !lines.Next(line)) return Incomplete;
-    const bool hasColours = HasColour(line);
+ReadResult ReadCells(Lines& lines, const ScanHeader& header, GCloud& cloud, unsigned maxPoints) {
+    const Line* line = header.CellCount == 0 ? nullptr : lines.Next();
+    if (!line) return Incomplete;
+    const bool hasColours = line->HasColour;
     cloud.SetType(hasColours ? GCloud::RgbColor : GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
 
-    PointAppender appender(cloud, maxPoints);
+    PointAppender appender(cloud, maxPoints, PointAppender::Ranges::AreSetLater);
     float intensity = 0.0f;
     ValueRange range;
     appender.Record.HasColor = true;
     if (hasColours) appender.Record.AddExtraData<CloudIntensityTempExtraData>(intensity);
     for (std::uint64_t cell = 0; cell < header.CellCount; ++cell) {
-        if (cell > 0 && !lines.Next(line)) return Incomplete;
-        TextScanner text(line);
-        const GPointDouble point(TakeVector(text));
+        if (cell > 0 && !(line = lines.Next())) return Incomplete;
+        const GPointDouble point(line->GetVector());
         if (point.x == 0.0 && point.y == 0.0 && point.z == 0.0) continue;
         appender.Point = header.Placement * point;
-        intensity = float(TakeNumber(text));
+        intensity = float(line->Numbers[3]);
         range.Widen(intensity);
         if (hasColours) {
-            const std::uint8_t rgb[] = {TakeChannel(text), TakeChannel(text), TakeChannel(text)};
+            const std::uint8_t rgb[] = {ToChannel(line->Numbers[4]), ToChannel(line->Numbers[5]),
+                                        ToChannel(line->Numbers[6])};
             appender.Value.SetRGB(rgb);
         } else {
             appender.Value.SetValueFloat(intensity);
@@ -115,10 +116,10 @@ ReadResult ReadCells(LineReader& lines, const ScanHeader& header, GCloud& cloud,
     return SettleIntensities(cloud, range);
 }
 
-ReadResult ReadScans(LineReader& lines, Collection::TableSimpleOf<GCloud>& clouds, unsigned maxPoints,
-                     bool withPatches) {
+ReadResult ReadScans(Lines& lines, Collection::TableSimpleOf<GCloud>& clouds, unsigned maxPoints, bool withPatches) {
     std::size_t number = 0;
-    for (std::string_view line; lines.NextWithText(line); ++number) {
+    while (const Line* const line = lines.Next()) {
+        if (line->IsBlank) continue;
         const std::optional<ScanHeader> header = ReadHeader(line, lines);
         if (!header) return Incomplete;
         auto cloud = std::make_unique<GCloud>();
@@ -127,6 +128,7 @@ ReadResult ReadScans(LineReader& lines, Collection::TableSimpleOf<GCloud>& cloud
         if (const ReadResult result = ReadCells(lines, *header, *cloud, maxPoints); result != Read) return result;
         clouds.Add(cloud.get());
         (void)cloud.release();
+        ++number;
     }
     return Read;
 }
@@ -199,7 +201,7 @@ void WriteScan(LineWriter& out, const GCloud& cloud, const Station& station, Gen
 int GCloud::LoadCloudPtx(const KylString& path, Collection::TableSimpleOf<GCloud>& clouds, Thermometer* progress,
                          unsigned maxPoints, unsigned options) {
     try {
-        LineReader lines(path, progress);
+        Lines lines(path, progress, [](std::string_view text, Line& line) { line.Parse(text); });
         return lines.IsOpen() ? ReadScans(lines, clouds, maxPoints, options & 1) : Incomplete;
     } catch (const Exception::E_Escape&) {
     } catch (...) {

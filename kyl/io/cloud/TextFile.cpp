@@ -13,10 +13,14 @@ using namespace Exception::EFileError;
 
 // ---- Reading
 
+General::Thermometer* GaugeForText(std::int64_t fileSize, General::Thermometer* progress) {
+    return fileSize >= 1'000'000 ? progress : nullptr;
+}
+
 LineReader::LineReader(const FilePath& path, General::Thermometer* progress)
     : m_Path(path),
       m_File(path),
-      m_Progress(m_File.GetFileSize() >= 1'000'000 ? progress : nullptr, double(m_File.GetFileSize())) {}
+      m_Progress(GaugeForText(m_File.GetFileSize(), progress), double(m_File.GetFileSize())) {}
 
 void LineReader::RequireOpen() const {
     if (!IsOpen()) throw E_ImpossibleToOpenFile(m_Path.ToUtf8());

@@ -7,13 +7,17 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "kyl/io/FileBytes_internal.h"
+#include "kyl/io/FilePieces_internal.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/TextNumbers.h"
@@ -21,6 +25,8 @@
 namespace kyl::IO::Cloud {
 
 // ---- Reading
+
+General::Thermometer* GaugeForText(std::int64_t fileSize, General::Thermometer* progress);  // null for small files
 
 class LineReader {
 public:
@@ -39,6 +45,66 @@ private:
     FileBytes m_File;
     General::ThermProgress m_Progress;
     std::uint32_t m_LineNumber = 0;
+};
+
+// The lines of a large file with what was parsed in them, which is done on all cores:
+//
+//     ParsedLines<Numbers> lines(path, progress, [](std::string_view line, Numbers& numbers) { ... });
+//     while (const Numbers* numbers = lines.Next()) ...
+//
+// The objects serve again: parsing sets all that is asked for later.
+template <class Parsed>
+class ParsedLines {
+public:
+    using Parse = std::function<void(std::string_view line, Parsed& parsed)>;
+
+    ParsedLines(const FilePath& path, General::Thermometer* progress, Parse parse)  // small files report no progress
+        : m_File(path),
+          m_Progress(GaugeForText(m_File.GetFileSize(), progress), double(m_File.GetFileSize())),
+          m_Parse(std::move(parse)) {}
+    bool IsOpen() const { return m_File.IsOpen(); }
+
+    // Null at the end of the file. It is good until the next call, and so is the text of the line. Throws E_Escape, and
+    // E_FileError when the device fails.
+    const Parsed* Next() {
+        while (m_Line == m_Counts[m_Piece]) {
+            m_Line = 0;
+            if (++m_Piece >= m_File.GetCount() && !NextPieces()) return nullptr;
+        }
+        constexpr std::size_t LinesPerReport = 256;
+        if (m_Line % LinesPerReport == 0) Report();
+        return &m_Parsed[m_Piece][m_Line++];
+    }
+
+private:
+    void Report() {
+        const std::string_view piece = m_File.Get(m_Piece), last = m_File.Get(m_File.GetCount() - 1);
+        const double inPiece = double(piece.size()) * double(m_Line) / double(m_Counts[m_Piece]);
+        m_Progress.Progress(double(m_File.GetPosition() - (last.end() - piece.begin())) + inPiece,
+                            ProgressMode::Position);
+    }
+    bool NextPieces() {
+        m_Piece = m_Line = 0;
+        m_Counts = {};
+        m_Progress.Progress(double(m_File.GetPosition()), ProgressMode::Position);
+        if (!m_File.NextLines()) return false;
+        m_File.ForEach([this](std::size_t piece, std::string_view text) {
+            std::vector<Parsed>& all = m_Parsed[piece];
+            std::size_t& count = m_Counts[piece];
+            for (std::string_view line; m_File.TakeLine(text, line); ++count) {
+                if (count == all.size()) all.resize(std::max<std::size_t>(64, 2 * count));
+                m_Parse(line, all[count]);
+            }
+        });
+        return true;
+    }
+
+    FilePieces m_File;
+    General::ThermProgress m_Progress;
+    Parse m_Parse;
+    std::array<std::vector<Parsed>, FilePieces::MostAtOnce> m_Parsed;
+    std::array<std::size_t, FilePieces::MostAtOnce> m_Counts{};  // of lines
+    std::size_t m_Piece = 0, m_Line = 0;                         // the next one
 };
 
 // The fields of a line between any of some characters. Empty ones don't count.
@@ -89,8 +155,24 @@ private:
     bool m_WithGaps;
 };
 
+// The loose numbers of a line, as many as fit; 0 behind them.
+template <std::size_t Most>
+struct LineNumbers {
+    std::array<double, Most> Values;
+    std::uint32_t Count;
+    bool IsBlank;  // white space at most
+
+    void Scan(std::string_view line);
+};
+
 // As many of the loose numbers as fit; returns how many there were.
 std::size_t ScanLineNumbers(std::string_view line, std::span<double> values);
+template <std::size_t Most>
+void LineNumbers<Most>::Scan(std::string_view line) {
+    Count = std::uint32_t(ScanLineNumbers(line, Values));
+    std::fill(Values.begin() + Count, Values.end(), 0.0);
+    IsBlank = Count == 0 && General::TextScanner(line).TakeWord().empty();
+}
 // The same for formats that tell lines apart by their numbers: the count ends before a sign or a point that begins no
 // finite number, and "1-2" are two.
 std::size_t ScanSoundNumbers(std::string_view line, std::span<double> values);

@@ -3,6 +3,7 @@
 #include <cassert>
 #include <cstring>
 
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Memory.h"
 #include "kyl/platform/table/TableDetails.h"
 
@@ -147,8 +148,10 @@ void TableCluster::Reserve(std::size_t count) {
         Details::ThrowNotEnoughMemory();
     };
     while (b > m_BlockCount) {
-        std::byte* const block = static_cast<std::byte*>(Malloc((GetClusterSize() << (b - 1)) * m_ElementSize));
+        const std::size_t size = (GetClusterSize() << (b - 1)) * m_ElementSize;
+        std::byte* const block = static_cast<std::byte*>(Malloc(size));
         if (!block) giveUp();
+        AdviseLargePages(block, size);
         added[--b] = block;
     }
     if (blocks > 1) {
