@@ -116,15 +116,8 @@ private:
 };
 
 // Append a number as "%.<precision>f", "%.<precision>g" and "%.<precision>G" write it.
-inline void AppendFixed(std::string& text, double value, int precision) {
-    char digits[512];  // the greatest double has 309 of them before the point
-    text.append(digits, std::to_chars(digits, digits + sizeof digits, value, std::chars_format::fixed, precision).ptr);
-}
-inline void AppendSignificant(std::string& text, double value, int precision) {
-    char digits[64];
-    text.append(digits,
-                std::to_chars(digits, digits + sizeof digits, value, std::chars_format::general, precision).ptr);
-}
+void AppendFixed(std::string& text, double value, int precision);
+void AppendSignificant(std::string& text, double value, int precision);
 inline void AppendGeneral(std::string& text, double value, int precision) {
     const std::size_t first = text.size();
     AppendSignificant(text, value, precision);

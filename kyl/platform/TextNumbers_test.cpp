@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <cmath>
+#include <cstdio>
 #include <random>
 
 namespace kyl::General {
@@ -25,6 +27,56 @@ TEST(TextScanner, ReadsRealNumbersAsTheCLibraryDoes) {
         ASSERT_EQ(scanner.Take(value), end != text.c_str()) << text;
         ASSERT_EQ(std::bit_cast<std::uint64_t>(value), std::bit_cast<std::uint64_t>(expected)) << text;
         ASSERT_EQ(scanner.GetRest(), end) << text;
+    }
+}
+
+TEST(TextNumbers, WritesRealNumbersAsTheCLibraryDoes) {
+    std::vector<double> values = {0.0,
+                                  0.5,
+                                  1.5,
+                                  2.5,
+                                  0.125,
+                                  9.5,
+                                  99.995,
+                                  999999.5,
+                                  1e15,
+                                  1e-4,
+                                  1e-5,
+                                  1e22,
+                                  1e300,
+                                  5e-324,
+                                  1.0 / 3,
+                                  0.1,
+                                  1e19,
+                                  1.8446744073709552e19,
+                                  1e308,
+                                  2e-16,
+                                  1e14,
+                                  999999999999999.9,
+                                  9.9999999999999995e-5,
+                                  0x1p63,
+                                  INFINITY};
+    std::mt19937_64 random;
+    for (int i = 0; i < 20000; ++i) {
+        values.push_back(
+            std::bit_cast<double>((random() & ~(std::uint64_t(0x7FF) << 52)) | (1000 + random() % 80) << 52));
+        values.push_back(double(random() % 100'000) / 1000.0);
+        values.push_back(double(random() % 4096) / 4096.0);  // many lie in the middle
+    }
+    int precision = 0;
+    for (const double size : values) {
+        for (const double value : {size, -size}) {
+            precision = precision == 19 ? 0 : precision + 1;
+            char expected[400];
+            std::string text;
+            std::snprintf(expected, sizeof expected, "%.*f", precision, value);
+            AppendFixed(text, value, precision);
+            ASSERT_EQ(text, expected) << precision;
+            text.clear();
+            std::snprintf(expected, sizeof expected, "%.*g", precision, value);
+            AppendSignificant(text, value, precision);
+            ASSERT_EQ(text, expected) << precision;
+        }
     }
 }
 

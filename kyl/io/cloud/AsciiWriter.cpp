@@ -53,8 +53,10 @@ public:
             const CloudStripe& stripe = m_Stripes[m_Stripe];
             const GVector3& direction = stripe.Orientation;
             const int id = PatchIdAt(point);
-            out.GetFile().Print("%s##%d##%d##%f##%f##%f\n", OnOneLine(stripe.Name).c_str(), id, id, direction.x,
-                                direction.y, direction.z);
+            std::string line = OnOneLine(stripe.Name);
+            for (const int number : {id, id}) line += "##" + std::to_string(number);
+            for (const double c : {direction.x, direction.y, direction.z}) AppendFixed(line += "##", c, 6);
+            out.Put(line += '\n');
         }
     }
 
@@ -100,32 +102,41 @@ int GCloud::SaveAscii(const General::KylString& path, unsigned short separator, 
 
     return WriteTextFile(path, false, [&](LineWriter& out) {
         General::ThermProgress steps(progress, double(GetNumber()));
+        const PointsToWrite points(*this, PointsToWrite::Values::All);
         std::optional<StripeHeaders> headers;
         if (contents.Stripes) headers.emplace(*this);
-        auto scanner = CloudRange(*this, Component::CloudScanningInfo()).begin();
-        auto names = CloudRange(*this, Component::ReadExtraData<CloudNameExtraData>()).begin();
-        std::uint64_t index = 0;
-        std::string line, name;
-        GVector3 direction;
-        PointsToWrite(*this, PointsToWrite::Values::All).ForEach(0, GetNumber(), [&](const PointToWrite& point) {
-            steps.Progress(1.0, ProgressMode::Increment);
-            if (headers) headers->WriteBefore(index++, out);
-            if (contents.Directions) {
-                direction = (*scanner).GetScanningDirection();
-                ++scanner;
-            }
-            if (contents.Names) {
-                name = OnOneLine((*names).ToUTF8());
-                ++names;
-            }
-            line.clear();
-            for (const char letter : columns) {
-                AppendColumn(line, letter, point, direction, name, decimals);
-                line += char(separator);
-            }
-            line.back() = '\n';
-            out.Put(line);
-        });
+        const auto write = [&](std::size_t first, std::size_t end, LineWriter& lines) {
+            auto scanner = CloudRange(*this, first, end, Component::CloudScanningInfo()).begin();
+            auto names = CloudRange(*this, first, end, Component::ReadExtraData<CloudNameExtraData>()).begin();
+            std::string line, name;
+            GVector3 direction;
+            points.ForEach(first, end, [&](const PointToWrite& point) {
+                if (headers) {
+                    steps.Progress(1.0, ProgressMode::Increment);
+                    headers->WriteBefore(first++, lines);
+                }
+                if (contents.Directions) {
+                    direction = (*scanner).GetScanningDirection();
+                    ++scanner;
+                }
+                if (contents.Names) {
+                    name = OnOneLine((*names).ToUTF8());
+                    ++names;
+                }
+                line.clear();
+                for (const char letter : columns) {
+                    AppendColumn(line, letter, point, direction, name, decimals);
+                    line += char(separator);
+                }
+                line.back() = '\n';
+                lines.Put(line);
+            });
+        };
+        if (headers) {  // which follow one another
+            write(0, GetNumber(), out);
+        } else {
+            out.PutRows(GetNumber(), write, steps);
+        }
     });
 }
 

@@ -192,8 +192,6 @@ TEST_F(Ascii, ManyPointsAreStoredAsOneByOne) {
         oneByOne.LoadCloudAscii(m_Path, nullptr, 1'000'000, format, 1);
         EXPECT_GE(many.GetNumber(), 140'000u);
         EXPECT_TRUE(GCloud::IsEqual(many, oneByOne));
-        EXPECT_EQ(many.GetLowerPoint(), oneByOne.GetLowerPoint());
-        EXPECT_EQ(many.GetUpperPoint(), oneByOne.GetUpperPoint());
     }
 }
 

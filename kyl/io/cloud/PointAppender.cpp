@@ -1,6 +1,7 @@
 #include "kyl/io/cloud/PointAppender_internal.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
@@ -38,20 +39,26 @@ bool PointAppender::MayWait() const {
 
 void PointAppender::Add() {
     constexpr std::size_t Batch = 1 << 17;
-    if (m_Places.empty()) {
-        if (!MayWait()) {
-            if (m_Cloud.AddPoint(Record, true) >= 0 && ++m_Count > m_CrowdedAt) ThinOut();
-            return;
-        }
-        m_Intensity = Record.ExtraData.empty() ? nullptr : static_cast<const float*>(Record.ExtraData[0].Value);
+    if (m_Places.empty() && (!IsSettled() || !MayWait())) {
+        if (m_Cloud.AddPoint(Record, true) >= 0 && ++m_Count > m_CrowdedAt) ThinOut();
+        return;
     }
     m_Places.push_back(Point);
-    if (Record.HasColor) m_Colours.push_back(Value.Word);
-    if (m_Intensity) m_Intensities.push_back(*m_Intensity);
+    if (Record.HasColor) m_Colours.push_back(Record.Color->Word);
+    if (!Record.ExtraData.empty()) m_Intensities.push_back(*static_cast<const float*>(Record.ExtraData[0].Value));
     if (m_Places.size() == Batch) Flush();
 }
 
-// The first point finds the subset for all.
+// The frame of a subset follows its first points, as long as they aren't many at different places.
+bool PointAppender::IsSettled() {
+    constexpr std::size_t MostFirstPoints = 16;
+    if (m_PlacesSeen < MostFirstPoints && std::memcmp(&Point, &m_LastPlace, sizeof Point) != 0) {
+        ++m_PlacesSeen;
+        m_LastPlace = Point;
+    }
+    return m_PlacesSeen == MostFirstPoints && Record.Subset >= 0;
+}
+
 void PointAppender::Flush() {
     if (m_Places.empty()) return;
     if (!m_WithoutOctree) m_WithoutOctree.emplace(m_Cloud);
@@ -60,29 +67,23 @@ void PointAppender::Flush() {
     std::vector<std::uint32_t> colours = std::exchange(m_Colours, {});
     std::vector<float> intensities = std::exchange(m_Intensities, {});
 
-    Data::Primitive::ColorValue value;
-    if (!colours.empty()) value.Word = colours[0];
-    Data::Cloud::GCloudPointData first = Record;
-    first.Point = places.data();
-    first.Color = &value;
-    if (!intensities.empty()) first.ExtraData[0].Value = intensities.data();
-    m_Cloud.AddPoint(first, true);
-    Record.Subset = first.Subset;
-
-    Data::Cloud::GCloudSubset& subset = *m_Cloud.GetSubsets()[std::size_t(first.Subset)];
-    const std::size_t start = subset.GetTotalNumber() - 1;
-    subset.AddPointsInMemory(std::span(places).subspan(1));
-    const auto store = [&](const std::shared_ptr<GCloudExtraDataContainer>& container, const auto& valueOf) {
-        if (!container) return;
-        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(1, places.size(), 8192),
-                                                [&](std::size_t i) { container->SetElement(start + i, valueOf(i)); });
+    Data::Cloud::GCloudSubset& subset = *m_Cloud.GetSubsets()[std::size_t(Record.Subset)];
+    const std::size_t start = subset.GetTotalNumber();
+    m_Locals.resize(places.size());
+    const auto forEach = [&](const auto& call) {
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, places.size(), 8192), call);
     };
-    const auto colourContainer = subset.GetColorExtraData();
-    const void* const whatOthersGet =
-        colourContainer ? colourContainer->GetElm(start) : nullptr;  // of points without one
-    store(colourContainer, [&](std::size_t i) { return colours.empty() ? whatOthersGet : &colours[i]; });
-    if (!intensities.empty())
-        store(subset.GetExtraData(first.ExtraData[0].Type), [&](std::size_t i) { return &intensities[i]; });
+    forEach([&](std::size_t i) { m_Locals[i] = subset.GetInverseMatrix() * places[i]; });
+    subset.AddPointsInMemory(m_Locals);
+
+    if (const auto container = subset.GetColorExtraData()) {
+        const void* const last = container->GetElm(start - 1);  // what points without a colour get
+        forEach([&](std::size_t i) { container->SetElement(start + i, colours.empty() ? last : &colours[i]); });
+    }
+    if (!intensities.empty()) {
+        const auto container = subset.GetExtraData(Record.ExtraData[0].Type);
+        forEach([&](std::size_t i) { container->SetElement(start + i, &intensities[i]); });
+    }
 
     const auto giveBack = [](auto& memory, auto& elements) {
         elements.clear();

@@ -18,6 +18,7 @@
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/GPointSimple.h"
 
 namespace kyl::IO::Cloud {
 
@@ -46,12 +47,15 @@ public:
 private:
     void ThinOut();
     bool MayWait() const;
+    bool IsSettled();
 
     // Those that wait for the next Flush.
     std::vector<Math::Algebra::GPointDouble> m_Places;
     std::vector<std::uint32_t> m_Colours;  // when the record has them
     std::vector<float> m_Intensities;      // when they are its extra data
-    const float* m_Intensity = nullptr;
+    std::vector<Math::Algebra::GPointSimple> m_Locals;
+    std::size_t m_PlacesSeen = 0;
+    Math::Algebra::GPointDouble m_LastPlace;
     std::optional<Data::Cloud::ScopeOctreeRegen> m_WithoutOctree;
     const Ranges m_Ranges;
 

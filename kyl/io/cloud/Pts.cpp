@@ -163,13 +163,15 @@ int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) 
         std::size_t count = 0;
         for (const GPointDouble& p : CloudRange(*this, Component::Coordinate())) count += p.IsValid();
         (out << count).EndLine();
-        points.ForEach(0, GetNumber(), [&](const PointToWrite& point) {
-            steps.Progress(1.0, ProgressMode::Increment);
-            if (!point.Position.IsValid()) return;
-            out << point.Position << (point.Value ? ToFileIntensity(*point.Value, points.Min, points.Max) : 0);
-            if (m_Type == RgbColor || m_Type == Intensity) out << point.Rgb[0] << point.Rgb[1] << point.Rgb[2];
-            out.EndLine();
-        });
+        const auto write = [&](std::size_t first, std::size_t end, LineWriter& lines) {
+            points.ForEach(first, end, [&](const PointToWrite& point) {
+                if (!point.Position.IsValid()) return;
+                lines << point.Position << (point.Value ? ToFileIntensity(*point.Value, points.Min, points.Max) : 0);
+                if (m_Type == RgbColor || m_Type == Intensity) lines << point.Rgb[0] << point.Rgb[1] << point.Rgb[2];
+                lines.EndLine();
+            });
+        };
+        out.PutRows(GetNumber(), write, steps);
     });
 }
 

@@ -177,23 +177,26 @@ std::uint64_t WriteHeader(LineWriter& out, const Station& station) {
 void WriteScan(LineWriter& out, const GCloud& cloud, const Station& station, General::ThermProgress& steps) {
     constexpr double UnknownIntensity = 0.5;
     const bool hasColours = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
-    const auto writeCell = [&](const GPointDouble& point, double intensity, const std::array<std::uint8_t, 3>& rgb) {
-        out << point << intensity;
-        if (hasColours) out << rgb[0] << rgb[1] << rgb[2];
-        out.EndLine();
+    const auto writeCell = [&](LineWriter& lines, const GPointDouble& point, double intensity,
+                               const std::array<std::uint8_t, 3>& rgb) {
+        lines << point << intensity;
+        if (hasColours) lines << rgb[0] << rgb[1] << rgb[2];
+        lines.EndLine();
     };
 
     const std::uint64_t cells = WriteHeader(out, station);
     const PointsToWrite points(cloud);
-    for (const auto& [first, count] : station.Ranges) {
-        points.ForEach(first, first + count, [&](const PointToWrite& point) {
-            steps.Progress(1.0, ProgressMode::Increment);
-            const double intensity =
-                point.Value ? (*point.Value - points.Min) / (points.Max - points.Min) : UnknownIntensity;
-            writeCell(GPointDouble(point.Position - station.Position), intensity, point.Rgb);
-        });
+    for (const auto& [start, count] : station.Ranges) {
+        const auto write = [&, start = start](std::size_t first, std::size_t end, LineWriter& lines) {
+            points.ForEach(start + first, start + end, [&](const PointToWrite& point) {
+                const double intensity =
+                    point.Value ? (*point.Value - points.Min) / (points.Max - points.Min) : UnknownIntensity;
+                writeCell(lines, GPointDouble(point.Position - station.Position), intensity, point.Rgb);
+            });
+        };
+        out.PutRows(count, write, steps);
     }
-    for (std::uint64_t cell = station.Total; cell < cells; ++cell) writeCell({}, UnknownIntensity, {});
+    for (std::uint64_t cell = station.Total; cell < cells; ++cell) writeCell(out, {}, UnknownIntensity, {});
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/io/surface/RecordWriter_internal.h"
 
 namespace kyl::IO::Cloud {
 
@@ -65,16 +66,27 @@ std::uint8_t LowByte(double number) { return std::abs(number) < 0x1p63 ? std::ui
 
 // ---- Writing
 
-LineWriter& LineWriter::operator<<(double number) {
-    General::AppendFixed(m_Line, number, 6);
-    m_Line += ' ';
-    return *this;
+void LineWriter::EndLine() {
+    m_Text.back() = '\n';
+    if (!m_File) return;
+    m_File->Write(m_Text.data(), 1, m_Text.size());
+    m_Text.clear();
 }
 
-void LineWriter::EndLine() {
-    m_Line.back() = '\n';
-    m_File.Write(m_Line.data(), 1, m_Line.size());
-    m_Line.clear();
+void LineWriter::Put(std::string_view text) {
+    if (m_File)
+        m_File->Write(text.data(), 1, text.size());
+    else
+        m_Text += text;
+}
+
+void LineWriter::PutRows(std::size_t count, const WriteRows& write, General::ThermProgress& steps) {
+    constexpr std::size_t UsualLength = 50;
+    const auto append = [&](std::size_t first, std::size_t end, std::string& text) {
+        LineWriter lines(text);
+        write(first, end, lines);
+    };
+    WriteChunks(*m_File, count, UsualLength, append, &steps);
 }
 
 std::string OnOneLine(std::string text) {

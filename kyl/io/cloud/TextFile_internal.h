@@ -185,25 +185,36 @@ std::uint8_t LowByte(double number);   // of the truncated number
 // Lines of numbers with blanks between them. Real ones get six decimals.
 class LineWriter {
 public:
-    explicit LineWriter(FileContainer& file) : m_File(file) {}
+    explicit LineWriter(FileContainer& file) : m_File(&file), m_Text(m_Line) {}
+    explicit LineWriter(std::string& text) : m_Text(text) {}  // appends to it
+    LineWriter(const LineWriter&) = delete;
+    LineWriter& operator=(const LineWriter&) = delete;
 
-    LineWriter& operator<<(double number);
+    LineWriter& operator<<(double number) {
+        General::AppendFixed(m_Text, number, 6);
+        m_Text += ' ';
+        return *this;
+    }
     LineWriter& operator<<(const Math::Algebra::GPointDouble& point) { return *this << point.x << point.y << point.z; }
     template <std::integral Integer>
     LineWriter& operator<<(Integer number) {
-        General::AppendInteger(m_Line, number);
-        m_Line += ' ';
+        General::AppendInteger(m_Text, number);
+        m_Text += ' ';
         return *this;
     }
     void EndLine();  // after one number at least
 
     // For lines of other kinds, between those above.
-    void Put(std::string_view text) { m_File.Write(text.data(), 1, text.size()); }
-    FileContainer& GetFile() { return m_File; }
+    void Put(std::string_view text);
+    // For long rows of lines in a file, which are made on all cores: write(first, end, lines) makes some of them.
+    using WriteRows = std::function<void(std::size_t first, std::size_t end, LineWriter& lines)>;
+    void PutRows(std::size_t count, const WriteRows& write, General::ThermProgress& steps);
+    FileContainer& GetFile() { return *m_File; }
 
 private:
-    FileContainer& m_File;
+    FileContainer* m_File = nullptr;
     std::string m_Line;
+    std::string& m_Text;
 };
 
 // With blanks for its line ends, so that a name or a label can't pass for data.

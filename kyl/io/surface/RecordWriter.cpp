@@ -12,8 +12,8 @@ RecordWriter::RecordWriter(const FilePath& path, EFileOpenMode mode)
     if (!m_File.IsOpen()) throw Exception::EFileError::E_ImpossibleToOpenFile(path.ToUtf8());
 }
 
-void RecordWriter::WriteChunks(std::size_t count, std::size_t size, const AppendChunk& append,
-                               General::ThermProgress* progress) {
+void WriteChunks(FileContainer& file, std::size_t count, std::size_t size, const AppendChunk& append,
+                 General::ThermProgress* progress) {
     // The chunks of a batch stay in the processor's caches, and their memory serves again for the next batch.
     constexpr std::size_t ChunkBytes = 64 << 10, BatchChunks = 32;
     const std::size_t chunk = std::max<std::size_t>(1, ChunkBytes / size);
@@ -25,7 +25,7 @@ void RecordWriter::WriteChunks(std::size_t count, std::size_t size, const Append
             append(first, std::min(count, first + chunk), batch[i]);
         };
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, batch.size(), 1), make);
-        for (const std::string& bytes : batch) Write(bytes);
+        for (const std::string& bytes : batch) file.Write(bytes.data(), 1, bytes.size());
         const std::size_t next = std::min(count, done + batch.size() * chunk);
         if (progress) progress->Progress(double(next - done), ProgressMode::Increment);
         done = next;

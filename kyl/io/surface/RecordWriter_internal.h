@@ -11,6 +11,12 @@
 
 namespace kyl::IO {
 
+// append(first, end, bytes) makes the records from first up to, not including, end. The size, which need not be exact,
+// is that of a record.
+using AppendChunk = std::function<void(std::size_t first, std::size_t end, std::string& bytes)>;
+void WriteChunks(FileContainer& file, std::size_t count, std::size_t size, const AppendChunk& append,
+                 General::ThermProgress* progress);
+
 class RecordWriter {
 public:
     // Throws E_ImpossibleToOpenFile.
@@ -21,7 +27,7 @@ public:
     template <class Append>
     void WriteRecords(std::size_t count, std::size_t size, const Append& append, General::ThermProgress* progress) {
         WriteChunks(
-            count, size,
+            m_File, count, size,
             [&](std::size_t first, std::size_t last, std::string& bytes) {
                 for (std::size_t i = first; i < last; ++i) append(i, bytes);
             },
@@ -35,14 +41,11 @@ public:
             char* next = bytes.data();
             for (std::size_t i = first; i < last; ++i, next += size) fill(i, next);
         };
-        WriteChunks(count, size, append, progress);
+        WriteChunks(m_File, count, size, append, progress);
     }
     int Finish();  // 0 when the file is in its place, else 1: then an older one is as it was
 
 private:
-    using AppendChunk = std::function<void(std::size_t first, std::size_t last, std::string& bytes)>;
-    void WriteChunks(std::size_t count, std::size_t size, const AppendChunk& append, General::ThermProgress* progress);
-
     Replacement m_Replacement;
     FileContainer m_File;
 };

@@ -241,44 +241,6 @@ void GCloudSubset::AddPointsInMemory(const std::vector<GPointSimple>& locals) {
     FinishAdding();
 }
 
-void GCloudSubset::AddPointsInMemory(std::span<const GPointDouble> worlds) {
-    GCloudData::PointTable& points = m_Data->GetPoints();
-    const auto mayFollow = [&] {  // as UpdateLocalCoordinatesSystem does
-        return !IsSharingGCData() && !(points.size() >= FirstPoints::Most && m_Data->m_FirstPoints.IsEmpty());
-    };
-    std::size_t done = 0;
-    while (done < worlds.size() && mayFollow()) AddPointInMemory(worlds[done++], nullptr, true);
-    if (done == worlds.size()) return;
-
-    const std::size_t before = points.size(), count = before + worlds.size() - done;
-    GrowExtraData(count);
-    points.Extend(count);
-    struct Boxes {
-        GBBox World, Local;
-    };
-    const Boxes boxes = Multithread::TBBHelper::ParallelReduce(
-        Indices<std::size_t>(before, count, 8192), Boxes(),
-        [&](const auto& chunk, Boxes part) {
-            for (const std::size_t i : std::ranges::subrange(chunk.begin(), chunk.end())) {
-                const GPointDouble& world = worlds[done + i - before];
-                points[i] = GPointSimple(m_InverseMatrix * world);
-                if (world.IsValid()) part.World.Update(world);
-                part.Local.Update(points[i]);
-            }
-            return part;
-        },
-        [](const Boxes& a, const Boxes& b) {
-            return Boxes{a.World + b.World, a.Local + b.Local};
-        });
-    if (m_BoxIsValid && boxes.World.IsValid()) UpdateBoundingBox(boxes.World.GetLowerPt(), boxes.World.GetUpperPt());
-    if (boxes.Local.IsValid()) {
-        boxes.Local.GetLowerPt().BoundingBox_Update(m_Data->m_Lower, m_Data->m_Upper);
-        boxes.Local.GetUpperPt().BoundingBox_Update(m_Data->m_Lower, m_Data->m_Upper);
-    }
-    m_Bits.SetBit(before, count - 1, true);
-    FinishAdding();
-}
-
 void GCloudSubset::FinishAdding() {
     m_Data->TellOthersOfGrowth(this);
     InvalidateEndIndexInCloud();

@@ -24,7 +24,6 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -104,7 +103,6 @@ public:
     GPointSimple* AddPointInMemory(const GPointDouble& world, int* frameChanged, bool allowReframe);
     GPointSimple* AddPointInMemory(const GPointDoubleCol& world, int* frameChanged, bool allowReframe);
     void AddPointsInMemory(const std::vector<GPointSimple>& locals);
-    void AddPointsInMemory(std::span<const GPointDouble> worlds);  // on all cores; the frame may follow the first
 
     // ---- Bits: which of the stored points belong to the subset
     const LightTableOfBit& GetBitTableConst() const { return m_Bits; }

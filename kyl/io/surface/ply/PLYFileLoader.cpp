@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/io/cloud/PointAppender_internal.h"
 #include "kyl/io/surface/ply/RecordReader_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
@@ -111,6 +112,16 @@ void FaceList::Add(std::span<const std::uint32_t> corners) {
     if (hasEnds) AppendLarge(Ends, Indices.size());
 }
 
+void FaceList::Append(const FaceList& others) {
+    if (Ends.empty() && others.Ends.empty()) {
+        if (Indices.size() + others.Indices.size() > Indices.capacity())
+            ReserveLarge(Indices, 3 * (Indices.size() + others.Indices.size()));
+        Indices.insert(Indices.end(), others.Indices.begin(), others.Indices.end());
+    } else {
+        for (std::size_t i = 0; i < others.GetCount(); ++i) Add(others.GetFace(i));
+    }
+}
+
 bool PLYElement::Has(std::initializer_list<PropertyType> all) const {
     return std::ranges::all_of(all, [&](PropertyType p) {
         return std::ranges::find(Properties, p, &PLYElmtProperty::Property) != Properties.end();
@@ -166,26 +177,6 @@ std::size_t ExpectedCount(const PLYElement& element, std::int64_t fileSize) {
     return std::size_t(std::clamp<std::int64_t>(fileSize / 6, 0, element.Count));
 }
 
-// Nearly all files are little-endian, and have faces of a byte's count and so many indices of four bytes.
-bool HasPlainTriangles(FileFormat format, const PLYElement& element) {
-    if (format != FileFormat::LittleEndian || element.Records != PLYElement::Kind::Face) return false;
-    if (element.Properties.size() != 1) return false;
-    const PLYElmtProperty& p = element.Properties[0];
-    return p.Property == VertexIndex && p.IsList && p.CountType == DataType::Byte && p.Type == DataType::Int;
-}
-
-// The next record, if it is a triangle.
-bool TakeTriangle(FileBytes& file, FaceList& faces) {
-    constexpr std::size_t Size = 1 + 3 * sizeof(std::uint32_t);
-    const std::byte* const bytes = file.LookAhead(Size);
-    if (!bytes || bytes[0] != std::byte(3)) return false;
-    std::uint32_t corners[3];
-    std::memcpy(corners, bytes + 1, sizeof corners);
-    file.Take(Size);
-    faces.Add(corners);
-    return true;
-}
-
 // Colour and intensity of the vertices, as clouds and meshes keep them.
 class ValueReader {
 public:
@@ -227,30 +218,32 @@ public:
 // Puts the vertices into a cloud, with all that their properties say.
 class CloudFiller {
 public:
-    CloudFiller(GCloud& cloud, const PLYElement& vertices) : m_Cloud(cloud), m_Values(vertices) {
+    CloudFiller(GCloud& cloud, const PLYElement& vertices, unsigned maxPoints)
+        : m_Cloud(Emptied(cloud)),
+          m_Values(vertices),
+          m_Appender(cloud, maxPoints, IO::Cloud::PointAppender::Ranges::AreSetLater) {
         using namespace Data::ExtraData;
-        m_Cloud.Empty();
         m_Cloud.SetType(m_Values.GetValueType(), 0.0f, 0.0f, nullptr, true);
-        m_Point.Point = &m_Position;
         const bool hasColour = m_Values.HasColour, hasIntensity = m_Values.HasIntensity;
-        if (hasColour || hasIntensity) m_Point.AddExtraData<CloudInspectionExtraData>(m_Values.Value);
-        if (hasColour && hasIntensity) m_Point.AddExtraData<CloudIntensityTempExtraData>(m_Values.Single);
-        if (vertices.Has({NormalX, NormalY, NormalZ})) m_Point.AddExtraData<CloudScanDirExtraData>(m_Normal);
-        if (vertices.Has({Sigma, Frames})) m_Point.AddExtraData<CloudP3DVQualityExtraData>(m_Quality);
-        if (vertices.Has({ScalarLabel})) m_Point.AddExtraData<CloudClassificationExtraData>(m_Label);
+        if (hasColour || hasIntensity) m_Appender.Record.AddExtraData<CloudInspectionExtraData>(m_Values.Value);
+        if (hasColour && hasIntensity) m_Appender.Record.AddExtraData<CloudIntensityTempExtraData>(m_Values.Single);
+        if (vertices.Has({NormalX, NormalY, NormalZ})) m_Appender.Record.AddExtraData<CloudScanDirExtraData>(m_Normal);
+        if (vertices.Has({Sigma, Frames})) m_Appender.Record.AddExtraData<CloudP3DVQualityExtraData>(m_Quality);
+        if (vertices.Has({ScalarLabel})) m_Appender.Record.AddExtraData<CloudClassificationExtraData>(m_Label);
     }
 
     void Add(const Record& r) {
         m_Values.Read(r);
-        m_Position = GPointDouble(r[X], r[Y], r[Z]);
+        m_Appender.Point = GPointDouble(r[X], r[Y], r[Z]);
         m_Normal = GVector3(r[NormalX], r[NormalY], r[NormalZ]);
         m_Quality.Sigma = r[Sigma];
         m_Quality.Frames = ToUnsigned(r[Frames]);
         m_Label = static_cast<unsigned char>(ToUnsigned(r[ScalarLabel]));
-        m_Cloud.AddPoint(m_Point, true);
+        m_Appender.Add();
     }
 
     int Finish() {  // an exit code of the loader
+        m_Appender.Finish();
         if (!m_Values.HasIntensity) return 0;
         const float min = m_Values.GetMin(), max = m_Values.GetMax();
         m_Cloud.SetType(m_Values.GetValueType(), min, max, nullptr, true);
@@ -275,10 +268,14 @@ private:
         return value >= 0.0 && value < 4294967296.0 ? std::uint32_t(value) : 0;
     }
 
+    static GCloud& Emptied(GCloud& cloud) {
+        cloud.Empty();
+        return cloud;
+    }
+
     GCloud& m_Cloud;
     ValueReader m_Values;
-    Data::Cloud::GCloudPointData m_Point;  // of the values above, and of these
-    GPointDouble m_Position;
+    IO::Cloud::PointAppender m_Appender;  // its record has the values above, and these
     GVector3 m_Normal;
     Data::ExtraData::P3DVQuality m_Quality;
     unsigned char m_Label = 0;
@@ -288,49 +285,47 @@ private:
 
 template <class AddVertex>
 int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress) {
-    FileBytes file(m_Path, m_HeaderSize);
-    if (!file.IsOpen()) return 1;
-    Record record;
+    const FileBytes whole(m_Path);
+    if (!whole.IsOpen()) return Result::NotOpened;
+    Place place{m_HeaderSize};
     for (const PLYElement& element : m_Elements) {
         if (element.Properties.empty() && m_Format != FileFormat::Text) continue;  // records without a byte
         const bool isVertex = &element == m_Vertices;
+        const bool isFace = faces && element.Records == PLYElement::Kind::Face;
         General::ThermProgress count(isVertex ? progress : nullptr, element.Count);
-        record.Values.fill(0.0);
-        if (faces && element.Records == PLYElement::Kind::Face) {
-            ReserveLarge(faces->Indices, 3 * ExpectedCount(element, file.GetFileSize()));
+        const auto add = [&](const Record& record) {
+            if (!isVertex) return;
+            addVertex(record);
+            count.Progress(1.0, ProgressMode::Increment);
+        };
+        place.Done = 0;
+        if (isFace) {
+            ReserveLarge(faces->Indices, 3 * ExpectedCount(element, whole.GetFileSize()));
+            if (!element.Properties.empty()) ReadFaces(m_Path, m_Format, element, place, *faces);
+        } else {
+            ReadPlainRecords(m_Path, m_Format, element, place, add);
         }
-        const bool hasPlainTriangles = faces && HasPlainTriangles(m_Format, element);
-        for (std::uint32_t i = 0; i < element.Count; ++i) {
-            if (hasPlainTriangles && TakeTriangle(file, *faces)) continue;
+        if (place.IsBroken) return Result::BrokeOff;
+        if (place.Done == element.Count) continue;
+
+        FileBytes file(m_Path, place.Offset);
+        Record record;
+        for (; place.Done < element.Count; ++place.Done) {
             if (!record.Read(file, m_Format, element)) return Result::BrokeOff;
-            if (isVertex) {
-                addVertex(record);
-                count.Progress(1.0, ProgressMode::Increment);
-            } else if (faces && element.Records == PLYElement::Kind::Face) {
-                faces->Add(record.Indices);
-            }
+            add(record);
+            if (isFace) faces->Add(record.Indices);
         }
+        place.Offset = file.GetPosition();
     }
-    return 0;
+    return Result::Done;
 }
 
 int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Thermometer* progress) {
     if (!HasPoints()) return Result::NoVertices;
     if (!IO::FileExists(m_Path)) return Result::NotOpened;
-    CloudFiller filler(cloud, *m_Vertices);
-    std::uint64_t count = 0;
-    const auto thinOut = [&](std::uint64_t most) {
-        if (maxPoints == 0 || count <= most) return;
-        cloud.Reduce(maxPoints, nullptr);
-        count = cloud.GetNumber();
-    };
-    const auto add = [&](const Record& record) {
-        filler.Add(record);
-        ++count;
-        thinOut(2 * std::uint64_t(maxPoints));
-    };
-    if (const int error = ReadRecords(add, nullptr, progress)) return error;
-    thinOut(maxPoints);
+    CloudFiller filler(cloud, *m_Vertices, maxPoints);
+    if (const int error = ReadRecords([&](const Record& record) { filler.Add(record); }, nullptr, progress))
+        return error;
     return filler.Finish();
 }
 

@@ -82,6 +82,7 @@ struct FaceList {
     std::size_t GetCount() const { return Ends.empty() ? Indices.size() / 3 : Ends.size(); }
     std::span<const std::uint32_t> GetFace(std::size_t i) const;
     void Add(std::span<const std::uint32_t> corners);
+    void Append(const FaceList& others);
 };
 
 class PLYFileLoader {

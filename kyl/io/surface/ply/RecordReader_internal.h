@@ -1,7 +1,9 @@
-// The records of PLY files, one after the other: each property's value goes into the slot of its name.
+// The records of PLY files: each property's value goes into the slot of its name. They are read one after the other, or
+// many at once on all cores, when they end where it is easily told.
 #pragma once
 
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "kyl/io/FileBytes_internal.h"
@@ -21,14 +23,28 @@ struct Record {
     // False at the end of the file, and for what can't be read. Numbers that are missing in a line of text stay as the
     // last record had them.
     bool Read(FileBytes& file, FileFormat format, const PLYElement& element) {
-        Indices.clear();
-        return format == FileFormat::Text ? ReadText(file, element) : ReadBinary(file, format, element);
+        std::string_view line;
+        if (format != FileFormat::Text) return ReadBinary(file, format, element);
+        return file.TakeLine(line) && ReadText(line, element);
     }
+    bool ReadText(std::string_view line, const PLYElement& element);
 
 private:
-    bool ReadText(FileBytes& file, const PLYElement& element);
     bool ReadBinary(FileBytes& file, FileFormat format, const PLYElement& element);
     void Store(const PLYElmtProperty& property, double number);
 };
+
+// Where an element's records are being read.
+struct Place {
+    std::int64_t Offset;     // in the file
+    std::uint32_t Done = 0;  // records so far
+    bool IsBroken = false;   // there is no further one that can be read
+};
+
+// They read what they can, and tell how far they came. For elements without lists: add(record) gets them in order.
+void ReadPlainRecords(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place,
+                      const std::function<void(const Record&)>& add);
+// Faces, as far as they are lines of text or little-endian triangles of the usual form.
+void ReadFaces(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place, FaceList& faces);
 
 }  // namespace kyl::LoaderPLY
