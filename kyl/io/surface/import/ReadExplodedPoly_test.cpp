@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <sstream>
 
@@ -290,6 +291,34 @@ TEST(ReadExplodedPoly, SolidsThatTouchAlongEdgesKeepTheirVolume) {
             for (const Triangle* const t : piece->Triangles) volume += Dot(GVector3(t->Corner(0)), t->GetNormal(0)) / 6;
         }
         EXPECT_NEAR(volume, 4.0, 1e-9);
+    }
+}
+
+// They are read in pieces, on all cores.
+TEST(ReadExplodedPoly, LargeFilesComeWhole) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "mesh";
+    const GPolyhedron sphere = Shapes::Sphere(5, 100.0);
+    const std::pair<unsigned, std::function<int()>> formats[] = {
+        {4, [&] { return sphere.SaveStl(path, nullptr); }},
+        {4, [&] { return sphere.SaveStlBin(path, nullptr); }},
+        {9, [&] { return sphere.SaveAsciiPly(path, nullptr); }},
+        {9, [&] { return sphere.SaveBinaryPly(path, nullptr); }},
+        {5, [&] { return sphere.SaveObj(path, nullptr, true, "sphere", nullptr, true); }},
+    };
+    for (std::size_t i = 0; i < std::size(formats); ++i) {
+        SCOPED_TRACE(i);
+        ASSERT_EQ(formats[i].second(), 0);
+        int err = -1;
+        const auto pieces = GPolyhedron::ReadExplodedPoly(path, {}, err, nullptr, formats[i].first, 0.0, true);
+        ASSERT_TRUE(pieces && pieces->size() == 1);
+        const GPolyhedron& mesh = *(*pieces)[0];
+        EXPECT_EQ(err, 0);
+        EXPECT_TRUE(mesh.IsClosed());
+        ASSERT_EQ(mesh.Triangles.size(), sphere.Triangles.size());
+        for (const Triangle* const t : sphere.Triangles)
+            for (int k = 0; k < 3; ++k)
+                ASSERT_LT((mesh.Triangles[t->TableIndex]->Corner(k) - t->Corner(k)).Length(), 1e-4);
     }
 }
 

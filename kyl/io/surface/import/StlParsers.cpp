@@ -6,38 +6,80 @@
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
 
 namespace {
 
+// Normals and all other lines are passed over. A vertex that is missing repeats the one before, so that the triangle
+// has no area.
+bool NextTriangle(TextLines& lines, GPointDouble (&corners)[3]) {
+    while (lines.Next()) {
+        General::TextScanner first(lines.Get());
+        if (!IsVertexWord(first.TakeWord()) || !TakePoint(first, corners[0])) continue;
+        for (int k = 1; k < 3; ++k) {
+            corners[k] = corners[k - 1];
+            if (!lines.NextFilled()) continue;
+            General::TextScanner line(lines.Get());
+            line.TakeWord();
+            TakePoint(line, corners[k]);
+        }
+        return true;
+    }
+    return false;
+}
+
+// Between two facets. Wherever else a triangle may end in a damaged file, none reaches beyond the line "facet".
+std::size_t AfterLastFacet(std::string_view text) {
+    for (const std::string_view word : {"endfacet", "ENDFACET"}) {
+        std::size_t end = text.rfind(word);
+        for (int tries = 0; tries < 2 && end != text.npos && end != 0; ++tries, end = text.rfind(word, end - 1)) {
+            const std::size_t next = text.find_first_of("\r\n", end);
+            if (next != text.npos && IsWord(General::TextScanner(text.substr(next)).TakeWord(), "facet")) return next;
+        }
+    }
+    return 0;
+}
+
 class AsciiStl : public MeshLineParser {
 public:
-    explicit AsciiStl(const FilePath& path) : m_File(OpenToRead(path, EFileOpenMode::TextRead)), m_Lines(m_File) {
+    explicit AsciiStl(const FilePath& path)
+        : m_Path(path), m_File(OpenToRead(path, EFileOpenMode::TextRead)), m_Lines(m_File) {
         Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
     }
 
-    // Normals and all other lines are passed over. A vertex that is missing repeats the one before, so that the
-    // triangle has no area.
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
-        while (m_Lines.Next()) {
-            General::TextScanner first(m_Lines.Get());
-            if (!IsVertexWord(first.TakeWord()) || !TakePoint(first, corners[0].Position)) continue;
-            for (int k = 1; k < 3; ++k) {
-                corners[k].Position = corners[k - 1].Position;
-                if (!m_Lines.NextFilled()) continue;
-                General::TextScanner line(m_Lines.Get());
-                line.TakeWord();
-                TakePoint(line, corners[k].Position);
+        GPointDouble places[3];
+        if (!NextTriangle(m_Lines, places)) return false;
+        for (int k = 0; k < 3; ++k) corners[k].Position = places[k];
+        Consumed = std::uint64_t(m_Lines.GetPosition());
+        return true;
+    }
+
+    void TakeAll(TriangleSoup& soup, General::Thermometer* progress) override {
+        General::ThermProgress steps(progress, double(Total));
+        FilePieces file(m_Path);
+        std::vector<std::vector<GPointDouble>> found(FilePieces::MostAtOnce);
+        while (file.Next(AfterLastFacet)) {
+            file.ForEach([&](std::size_t i, std::string_view text) {
+                TextLines lines(text);
+                found[i].clear();
+                for (GPointDouble places[3]; NextTriangle(lines, places);)
+                    found[i].insert(found[i].end(), places, places + 3);
+            });
+            for (std::size_t i = 0; i < file.GetCount(); ++i) {
+                if (soup.Points.size() + found[i].size() > soup.Points.capacity())
+                    ReserveLarge(soup.Points, 3 * (soup.Points.size() + found[i].size()));
+                soup.Points.insert(soup.Points.end(), found[i].begin(), found[i].end());
             }
-            Consumed = std::uint64_t(m_Lines.GetPosition());
-            return true;
+            steps.Progress(double(file.GetPosition()), ProgressMode::Position);
         }
-        return false;
     }
 
 private:
+    FilePath m_Path;
     FileContainer m_File;
     TextLines m_Lines;
 };

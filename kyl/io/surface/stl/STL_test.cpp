@@ -119,6 +119,7 @@ TEST(STL, WhatIsReadFromText) {
          ExitCode::Success,
          {1},
          {3}},
+        {"a byte order mark", "\xEF\xBB\xBFsolid\n" + up + "endsolid\n", ExitCode::Success, {1}, {3}},
         {"0 and -0",
          "solid\n" + up + Facet("0 0 1", "1 -0 -0", "1 1 0", "-0 1 0") + "endsolid\n",
          ExitCode::Success,

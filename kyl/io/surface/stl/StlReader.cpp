@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kyl/io/FilePieces_internal.h"
+
 namespace kyl::IO {
 
 BinaryStlReader::BinaryStlReader(FileContainer& file)
@@ -35,10 +37,13 @@ bool TextLines::Next() {
 // False at the end of the file.
 bool TextLines::Fill() {
     constexpr std::size_t BufferSize = 64 << 10;
-    if (!m_Buffer) m_Buffer = std::make_unique<char[]>(BufferSize);
+    if (!m_File) return false;
+    const bool isStart = !m_Buffer;
+    if (isStart) m_Buffer = std::make_unique<char[]>(BufferSize);
     if (!m_Left.empty()) std::memmove(m_Buffer.get(), m_Left.data(), m_Left.size());
-    const std::size_t added = m_File.Read(m_Buffer.get() + m_Left.size(), BufferSize - m_Left.size(), 1);
+    const std::size_t added = m_File->Read(m_Buffer.get() + m_Left.size(), BufferSize - m_Left.size(), 1);
     m_Left = {m_Buffer.get(), m_Left.size() + added};
+    if (isStart) m_Left.remove_prefix(TextStart(m_Left).MarkSize);
     return added != 0;
 }
 

@@ -59,21 +59,22 @@ class TextLines {
 public:
     static constexpr std::size_t MostCharacters = 255;
 
-    explicit TextLines(FileContainer& file) : m_File(file) {}
-    bool Next();         // false at the end
-    bool NextFilled() {  // leaves out lines that are empty
+    explicit TextLines(FileContainer& file) : m_File(&file) {}
+    explicit TextLines(std::string_view text) : m_Left(text) {}  // which begins a line
+    bool Next();                                                 // false at the end
+    bool NextFilled() {                                          // leaves out lines that are empty
         while (Next())
             if (!m_Line.empty()) return true;
         return false;
     }
     std::string_view Get() const { return m_Line; }  // without its end; good until the next call
     // Of the next line. The file itself is read ahead.
-    std::int64_t GetPosition() const { return m_File.GetPosition() - std::int64_t(m_Left.size()); }
+    std::int64_t GetPosition() const { return m_File->GetPosition() - std::int64_t(m_Left.size()); }
 
 private:
     bool Fill();
 
-    FileContainer& m_File;
+    FileContainer* m_File = nullptr;
     std::unique_ptr<char[]> m_Buffer;
     std::string_view m_Left, m_Line;
 };
