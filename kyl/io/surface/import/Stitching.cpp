@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/math/GVector3.h"
@@ -73,8 +74,8 @@ public:
 
     void Run(General::Thermometer* progress) {
         General::ThermProgress steps(progress, m_Mesh.Triangles.size());
-        for (Triangle* const t : m_Mesh.Triangles) {
-            if (!HasFreeEdge(*t)) continue;
+        const auto process = [&](Triangle* t) {
+            if (!HasFreeEdge(*t)) return;
             m_Queue.push_back(t);
             while (!m_Queue.empty()) {
                 Triangle* const next = m_Queue.front();
@@ -82,7 +83,15 @@ public:
                 if (!IsRemoved(next)) Process(*next);
             }
             steps.Progress(t->TableIndex, ProgressMode::Position);
+        };
+        // Until something changes, no others get free edges than those that have them now.
+        std::uint32_t done = 0;
+        for (const std::uint32_t i : FindBorder()) {
+            if (m_HasChanged) break;
+            process(m_Mesh.Triangles[i]);
+            done = i + 1;
         }
+        for (; m_HasChanged && done < m_Mesh.Triangles.size(); ++done) process(m_Mesh.Triangles[done]);
         for (std::uint32_t i = m_Mesh.Triangles.size(); i-- > 0;) {  // the last one moves into the gap
             if (!m_IsRemoved[i]) continue;
             if (auto& records = m_Loaded.TriangleRecords; !records.empty()) {
@@ -96,6 +105,22 @@ public:
     }
 
 private:
+    // The triangles with a free edge, in order.
+    std::vector<std::uint32_t> FindBorder() const {
+        using Numbers = std::vector<std::uint32_t>;
+        return Multithread::TBBHelper::ParallelDeterministicReduce(
+            Multithread::Indices<std::uint32_t>(0, m_Mesh.Triangles.size(), 4096), Numbers(),
+            [&](const auto& chunk, Numbers found) {
+                for (const std::uint32_t i : std::ranges::subrange(chunk.begin(), chunk.end()))
+                    if (HasFreeEdge(*m_Mesh.Triangles[i])) found.push_back(i);
+                return found;
+            },
+            [](Numbers a, const Numbers& b) {
+                a.insert(a.end(), b.begin(), b.end());
+                return a;
+            });
+    }
+
     bool IsRemoved(const Triangle* t) const { return m_IsRemoved[t->TableIndex]; }
 
     // It stays in the mesh until the end, without links.
