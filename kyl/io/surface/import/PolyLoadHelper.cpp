@@ -101,9 +101,10 @@ public:
 
 private:
     bool MayBuildAtOnce() const {
+        constexpr unsigned FewThreads = 2;  // they are faster one by one, which is half the work
         const double* const deviation = m_Parameters.ReductionDeviation;
-        return m_Source.IsPlain && !(m_Parameters.Flags & CountOnly) && !m_Parameters.TriangleStep &&
-               !(deviation && *deviation >= 0.0);
+        return Multithread::TBBHelper::GetThreadCount() > FewThreads && m_Source.IsPlain &&
+               !(m_Parameters.Flags & CountOnly) && !m_Parameters.TriangleStep && !(deviation && *deviation >= 0.0);
     }
 
     void AddOneByOne(General::Thermometer* progress) {
