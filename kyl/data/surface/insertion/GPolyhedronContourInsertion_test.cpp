@@ -336,6 +336,24 @@ TEST(MeshContour, ACloudIsMeshedBetweenItsContours) {
     EXPECT_TRUE(Divide(none, {}, Up).empty());
 }
 
+// Its segments run through the inside: new vertices may lie on them, but not beyond.
+TEST(MeshContour, APolygonThroughASolidAddsNothingAroundIt) {
+    const GPolyhedron sphere = Shapes::Sphere(2);
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        std::vector<GPointDouble> corners;
+        for (int i = 0; i < 20; ++i) {
+            const Triangle& t = *sphere.Triangles[random.Index(sphere.Triangles.size())];
+            corners.push_back(t.Corner(0) + (t.Corner(1) - t.Corner(0)) * random.Number(0, 0.5) +
+                              (t.Corner(2) - t.Corner(0)) * random.Number(0, 0.5));
+        }
+        for (const Mesh& zone : Divide(Mesh(GPolyhedron(sphere)), {Polygon(corners)}, NoDirection))
+            for (const MeshVertex* const v : zone.Convert().Vertices)
+                ASSERT_LT(GVector3(v->Position).Length(), 1.0 + 1e-6);
+    }
+}
+
 TEST(MeshContour, HardMeshesStaySound) {
     for (const GVector3& direction : {Up, NoDirection}) {
         OnHardMeshes([&](Mesh& mesh, const HardCase& c) {

@@ -122,7 +122,9 @@ bool MayPass(const MeshVertex& v, const ContourSegment& segment) {
 std::optional<GPointDouble> SplitPoint(const GPointDouble& crossing, bool isMarked, const SegmentView& view,
                                        const ContourSegment& segment) {
     if (segment.EdgeSplitMode == GPolyhedron::EdgeSplit::Never) return std::nullopt;
-    const double startX = view(segment.P).x, share = (view(crossing).x - startX) / (view.Length - startX);
+    // On a curved mesh, the chain may see the segment's start ahead of it.
+    const double startX = view(segment.P).x;
+    const double share = std::clamp((view(crossing).x - startX) / (view.Length - startX), 0.0, 1.0);
     const double height = Dot((segment.P - crossing) + (segment.Q - segment.P) * share, view.Up);
     if (segment.EdgeSplitMode == GPolyhedron::EdgeSplit::Close && height * height > segment.SquareReach(view))
         return std::nullopt;
