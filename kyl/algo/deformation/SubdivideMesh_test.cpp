@@ -4,6 +4,7 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
@@ -142,6 +143,14 @@ TEST(SubdivideMesh, PutsNewVerticesOntoTheFormerSurface) {
     };
     EXPECT_GT(farthest(false), 1e-3);
     EXPECT_LT(farthest(true), 1e-9);
+}
+
+TEST(SubdivideMesh, KeepsTheTextureInItsPlace) {
+    Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
+    Testing::DrapeTexture(mesh);
+    SubdivideMesh::InOut inOut{&mesh};
+    EXPECT_EQ(SubdivideMesh::Compute({.SizeMax = 0.7, .SplitFree = true}, inOut), SubdivideMesh::ExitCode::Success);
+    EXPECT_LT(Testing::FarthestTextureShift(mesh), 0.01);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 
@@ -19,6 +20,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         Warn("Mesh is Empty");
         return {{}, ExitCode::EmptyMesh};
     }
+    const Mesh textured = Data::Surface::HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
     Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
     reduction.Setup();
     reduction.Reduce();
@@ -26,6 +28,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     reduction.ComputeStats();
     reduction.Clear();
     mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
+    if (!textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh.Convert());
     return {{reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()}, ExitCode::Success};
 }
 

@@ -7,7 +7,7 @@
 // triangle turns by more than 45 degrees in collapses, and the topology stays; but on free edges a hole thinner than
 // the deviation may close, and a triangle that hangs by a corner may go. Whether far parts of the mesh come to cut each
 // other isn't looked at. Vertices that no triangle uses are deleted. Afterwards the selected vertices are those that
-// were free to go.
+// were free to go. Textures follow.
 //
 // The bound is one-sided: places of the result may lie farther from the former surface. 2.3 times the deviation has
 // been seen, and 3.9 times with MoveVertices.

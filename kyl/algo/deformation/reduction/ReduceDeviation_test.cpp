@@ -12,6 +12,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/scanner/sensor/ScanningScore.h"
 #include "kyl/testing/DebugTools.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
@@ -330,6 +331,16 @@ TEST(ReduceCurvature, BordersStayUnlessTheyGetADeviation) {
         EXPECT_NEAR(BorderDeviation(arch, mesh.Convert()), limit ? 0.07 : 0.0, limit ? 0.03 : Accuracy);
         EXPECT_LE(mesh.GetVertexCount(), 2 * 61u);
     }
+}
+
+TEST(ReduceDeviation, KeepsTheTextureInItsPlace) {
+    Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
+    Testing::DrapeTexture(mesh);
+    ReduceDeviation::InOut inOut{mesh};
+    EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.05, .RemeshLocally = true}, inOut).ExitCode,
+              ReduceDeviation::ExitCode::Success);
+    EXPECT_LT(mesh.GetTriangleCount(), 200u);
+    EXPECT_LT(Testing::FarthestTextureShift(mesh), 0.01);
 }
 
 }  // namespace

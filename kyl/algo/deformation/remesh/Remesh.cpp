@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -164,7 +165,9 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
+    const Mesh textured = Data::Surface::HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
     const ExitCode code = PrepareAndIterate(iParam, iterations, mesh);
+    if (code == ExitCode::Success && !textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh.Convert());
     if (code == ExitCode::Success) DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

@@ -4,7 +4,7 @@
 //     const auto code = Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 2.0}, inOut);
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
-// Only the shape is looked after: colours, texture coordinates and other data of the elements aren't interpolated.
+// Textures follow, with the extra data of the triangles; colours and other data of the vertices aren't interpolated.
 // A search octree is made anew at the end.
 #pragma once
 

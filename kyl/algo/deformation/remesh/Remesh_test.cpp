@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -249,6 +250,15 @@ TEST(RemeshRelocateVertex, StaysWhereTheMeanWouldTurnATriangleOver) {
                                    {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
     EXPECT_EQ(Apply<RemeshRelocateVertex>(mesh, {}), 0);
     for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(0).z, 0.0);
+}
+
+TEST(Remesh, KeepsTheTextureInItsPlace) {
+    Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
+    DrapeTexture(mesh);
+    Remesh::InOut inOut{mesh};
+    EXPECT_EQ(Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 0.7}, inOut), ExitCode::Success);
+    EXPECT_GT(mesh.GetTriangleCount(), 500u);
+    EXPECT_LT(FarthestTextureShift(mesh), 0.01);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -263,12 +264,16 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     if (IsEndless(in)) return ExitCode::SmoothingFailed;
 
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
+    const bool makesTriangles = in.NeighborLevel || IsRefining(in);
+    const Mesh textured =
+        makesTriangles && Data::Surface::HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
     const Mesh reference = ReferenceFor(in, mesh);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
     if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
+    if (!textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh.Convert());
     return ExitCode::Success;
 }
 

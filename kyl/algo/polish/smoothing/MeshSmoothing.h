@@ -4,8 +4,8 @@
 //
 // Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
 // in doing so. The ends of sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their
-// indices unless the mesh has to be decimated; new ones come behind them. Texture coordinates aren't adapted to flips
-// and splits. Afterwards the vertices have normals, and the mesh has a search octree if it had one.
+// indices unless the mesh has to be decimated; new ones come behind them. Textures follow flips and splits. Afterwards
+// the vertices have normals, and the mesh has a search octree if it had one.
 #pragma once
 
 #include <cstdint>

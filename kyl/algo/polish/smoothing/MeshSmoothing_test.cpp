@@ -7,6 +7,7 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
@@ -236,6 +237,16 @@ TEST(RemoveFlattenedTriangles, TakesEarsBelowTheAngle) {
     EXPECT_TRUE(RemoveFlattenedTriangles(mesh, Degrees(10)));
     EXPECT_EQ(mesh.GetTriangleCount(), 1u);
     ExpectSound(mesh);
+}
+
+TEST(MeshSmoothing, KeepsTheTextureInItsPlace) {
+    Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
+    DrapeTexture(mesh);
+    EXPECT_EQ(
+        MeshSmoothing::Compute({.NeighborLevel = 2, .RefineDeviation = 0.01, .MaximumTrianglesCount = 5000}, {mesh}),
+        ExitCode::Success);
+    EXPECT_GT(mesh.GetTriangleCount(), 300u);
+    EXPECT_LT(FarthestTextureShift(mesh), 0.02);
 }
 
 }  // namespace
