@@ -10,6 +10,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <type_traits>
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
@@ -32,7 +33,7 @@ public:
         first = i;
     }
 
-    // Visits each point within the reach of p once, and others with them.
+    // Visits each point within the reach of p once, and others with them. visit(i) may return true to end that.
     template <class Visit>
     void ForEachNear(const GPointDouble& p, const Visit& visit) const {
         double cell[3][3];
@@ -52,7 +53,13 @@ public:
                     const std::size_t bucket = Bucket(cell[0][x], cell[1][y], cell[2][z]);
                     if (std::find(seen, end, bucket) != end) continue;
                     *end++ = bucket;
-                    for (std::uint32_t i = m_First[bucket]; i != None; i = m_Next[i]) visit(i);
+                    for (std::uint32_t i = m_First[bucket]; i != None; i = m_Next[i]) {
+                        if constexpr (std::is_same_v<decltype(visit(i)), bool>) {
+                            if (visit(i)) return;
+                        } else {
+                            visit(i);
+                        }
+                    }
                 }
     }
 

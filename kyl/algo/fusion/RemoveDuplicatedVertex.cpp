@@ -68,16 +68,22 @@ public:
         std::vector<std::uint8_t> isAlone(m_Mesh.Vertices.size(), true);
         ParallelForEach(Indices(isAlone), [&](std::size_t i) {
             if (const MeshVertex* const v = m_Mesh.Vertices[i])
-                ForEachAtSamePlace(*v, [&](MeshVertex* other) { isAlone[i] &= other == v; });
+                ForEachAtSamePlace(*v, [&](MeshVertex* other) { return !(isAlone[i] = other == v); });
         });
+        std::vector<bool> isDone(isAlone.size());
         std::vector<MeshVertex*> group;
         for (std::uint32_t i = 0; i < isAlone.size(); ++i) {
-            if (isAlone[i]) continue;
+            if (isAlone[i] || isDone[i]) continue;
             group.clear();
-            ForEachAtSamePlace(*m_Mesh.Vertices[i], [&](MeshVertex* v) { group.push_back(v); });
+            ForEachAtSamePlace(*m_Mesh.Vertices[i], [&](MeshVertex* v) {
+                group.push_back(v);
+                return false;
+            });
             std::sort(group.begin(), group.end(),
                       [](const MeshVertex* a, const MeshVertex* b) { return a->TableIndex < b->TableIndex; });
-            if (group.front()->TableIndex == i) MergeNormals(group);  // else it came with an earlier one
+            if (group.front()->TableIndex != i) continue;  // it came with an earlier one
+            MergeNormals(group);
+            for (const MeshVertex* const v : group) isDone[v->TableIndex] = true;
         }
         ParallelForEach(Indices(m_Mesh.Triangles), [&](std::size_t i) {
             if (!m_Mesh.Triangles[i]) return;
@@ -87,14 +93,14 @@ public:
     }
 
 private:
+    // visit(vertex) tells whether to end.
     template <class Visit>
     void ForEachAtSamePlace(const MeshVertex& v, const Visit& visit) const {
         const bool showsValues = m_Mesh.GetType() & GPolyhedron::FloatValue;
         m_Cells.ForEachNear(v.Position, [&](std::uint32_t i) {
             MeshVertex* const other = m_Mesh.Vertices[i];
-            if (AreCoordinatesEqual(v.Position, other->Position) &&
-                (!showsValues || v.Colour.Word == other->Colour.Word))
-                visit(other);
+            return AreCoordinatesEqual(v.Position, other->Position) &&
+                   (!showsValues || v.Colour.Word == other->Colour.Word) && visit(other);
         });
     }
 

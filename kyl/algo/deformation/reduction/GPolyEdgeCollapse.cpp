@@ -164,13 +164,15 @@ void JoinWings(Triangle& s, int collapsed) {
 void RefreshRecords(const MeshVertex* b, const TriangleList& around) {
     GVector3 normalSum;
     for (const Triangle* const t : around) {
+        for (const MeshVertex* const v : t->Vertex)
+            if (ReduceVertexED* const data = ReduceDataOf(v)) data->IsNormalSumGood = false;
         ReduceTriangleED* const data = ReduceDataOf(t);
         if (!data) continue;
         data->Points.swap(data->AssignedPoints);
         data->Normal = t->GetNormal(0);
         normalSum += data->Normal;
     }
-    if (ReduceVertexED* const data = ReduceDataOf(b)) data->NormalSum = normalSum;
+    if (ReduceVertexED* const data = ReduceDataOf(b)) data->NormalSum = normalSum, data->IsNormalSumGood = true;
 }
 
 // By the triangles in its record, if it has one: at a pinched vertex a walk would see only one of its fans.

@@ -49,6 +49,13 @@ double VolumeTo(const GPointDouble& position, const TriangleList& triangles, con
     return sum;
 }
 
+// The same for the triangles around a vertex. All have it as a corner, so the sum of their normals tells; and those
+// that reach to the position have no volume. That counts where thousands of triangles would be asked for each of their
+// edges.
+double VolumeTo(const GPointDouble& position, const MeshVertex& centre, const ReduceVertexED& data) {
+    return Dot(data.NormalSum, centre.Position - position) / 6.0;
+}
+
 GPointDouble InPlane(const GPointDouble& p, const Matrix3x3& frame) {
     if (frame.m[0][0] == AlongZ) return {p.x, p.y, 0.0};
     return {Dot(frame.Row(0), GVector3(p)), Dot(frame.Row(1), GVector3(p)), 0.0};
@@ -77,7 +84,11 @@ double EdgeCollapseEstimation(MeshVertex* ioVertexToSuppress, MeshVertex* ioVert
 
     const GPointDouble position = isAllowedToMoveVertex ? (a->Position + b->Position) * 0.5 : b->Position;
     if (iCriteriaEvaluation == MeanShape) return MeanAspectRatio(a, b, around, position, iMat2D);
-    if (iCriteriaEvaluation == SweptVolume && !isAllowedToMoveVertex) return std::abs(VolumeTo(position, around, b));
+    if (iCriteriaEvaluation == SweptVolume && !isAllowedToMoveVertex) {
+        constexpr std::size_t ManyTriangles = 64;
+        const bool isSumEnough = ofA && ofA->IsNormalSumGood && around.size() > ManyTriangles;
+        return std::abs(isSumEnough ? VolumeTo(position, *a, *ofA) : VolumeTo(position, around, b));
+    }
 
     ReduceVertexED* const ofB = isFromReduce ? DataIfSelected(b) : nullptr;
     if (iCriteriaEvaluation == SweptVolume)

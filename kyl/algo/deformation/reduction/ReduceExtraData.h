@@ -33,6 +33,7 @@ public:
 
     std::vector<Data::Primitive::Triangle*> Triangles;  // the selected ones around the vertex
     Math::Algebra::GVector3 NormalSum;                  // of their normals, each as long as twice its area
+    bool IsNormalSumGood = true;                        // no collapse has changed a triangle since
     bool OnSharpEdge = false;
     std::vector<Math::Algebra::GPointDouble> AbsorbedPoints;  // where vertices were on the free edge that starts here
 };
