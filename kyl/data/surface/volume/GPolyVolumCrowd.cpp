@@ -337,7 +337,7 @@ private:
         });
         seat.Points.Build();
         FindTerritory(seat, marks.Ticket);
-        seat.Gone.Clear(seat.Affected.size());
+        seat.Gone.Clear(seat.Territory.size());
     }
 
     // A flood from the tetrahedra around the points over all whose spheres hold one. It must not depend on the tickets
