@@ -120,11 +120,12 @@ bool DoMeet(const Cells& a, const Cells& b) {
 // Boxes are added to a solid, or taken from it. Faces, edges and corners touch in all ways, and the solid comes to
 // touch itself.
 TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
-    for (int trial = 0; trial < 45; ++trial) {
+    for (int trial = 0; trial < 60; ++trial) {
         SCOPED_TRACE(trial);
         Random random{unsigned(trial)};
-        const bool isOnMap = trial % 3 == 2;  // where coordinates are good to 1e-9
-        const Matrix3x4 motion = trial % 3 > 0 ? random.Motion(10.0) : Matrix3x4();
+        const bool isOnMap = trial % 4 == 2,
+                   isRounded = trial % 4 == 3;  // by then coordinates are good to 1e-9 and 1e-6
+        const Matrix3x4 motion = trial % 4 > 0 ? random.Motion(10.0) : Matrix3x4();
         const auto randomBox = [&] {
             int low[3], size[3];
             for (int k = 0; k < 3; ++k) {
@@ -141,6 +142,10 @@ TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
                                   GPointDouble(low[0], low[1], low[2])));
             mesh.Transform(motion);
             if (isOnMap) mesh.Translate(GVector3(HardInput::MapOrigin));
+            if (isRounded)
+                mesh = Mesh(Shapes::Mapped(mesh.Convert(), [](const GPointDouble& p) {
+                    return GPointDouble(float(p.x), float(p.y), float(p.z));
+                }));
             return std::pair(cells, mesh);
         };
         auto [solid, mesh] = randomBox();
@@ -163,7 +168,7 @@ TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
                 volume += piece.ComputeVolume();
                 all = Shapes::Together(all, piece.Convert());
             }
-            ASSERT_NEAR(volume, double(expected.count()), isOnMap ? 1e-5 : 1e-9);
+            ASSERT_NEAR(volume, double(expected.count()), isRounded ? 1e-3 : isOnMap ? 1e-5 : 1e-9);
             solid = expected;
             mesh = Mesh(std::move(all));
         }

@@ -33,7 +33,9 @@ Point2D Project(const GPointDouble& p, const GVector3& normal) {
 
 class Triangulation {
 public:
-    Triangulation(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal) {
+    Triangulation(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
+                  double tolerance, double distance)
+        : m_Tolerance(tolerance), m_Distance(distance) {
         FindRings(std::move(sides), places, normal);
         for (const Node& node : m_Nodes)
             m_Rounding = std::max({m_Rounding, 1e-14 * std::abs(node.Place.x), 1e-14 * std::abs(node.Place.y)});
@@ -194,34 +196,36 @@ private:
 
     // ---- Ears
 
-    enum class Rule { Clear, Clean, Convex, Any };  // Clear: no other point is in the ear, or as near as rounding
+    // Whether other points must keep away from an ear by the distance, or by what rounding does, or just out of it.
+    enum class Rule { Wide, Clear, Clean, Convex, Any };
 
-    bool IsNear(const Point2D& p, const Point2D& from, const Point2D& to) const {
+    static bool IsNear(const Point2D& p, const Point2D& from, const Point2D& to, double reach) {
         const double x = to.x - from.x, y = to.y - from.y;
         const double share = ((p.x - from.x) * x + (p.y - from.y) * y) / (x * x + y * y);
         const double clamped = share > 0.0 ? std::min(share, 1.0) : 0.0;  // also where both ends are one
-        return std::hypot(from.x + clamped * x - p.x, from.y + clamped * y - p.y) <= m_Rounding;
-    }
-    bool IsLeftOf(const Point2D& from, const Point2D& to, const Point2D& p, Rule rule) const {
-        return Orient(from, to, p) >= 0 || (rule == Rule::Clear && IsNear(p, from, to));
+        return std::hypot(from.x + clamped * x - p.x, from.y + clamped * y - p.y) <= reach;
     }
 
     bool IsEar(std::uint32_t n, Rule rule) const {
         if (rule == Rule::Any) return true;
         const Point2D &a = m_Nodes[m_Nodes[n].Previous].Place, &b = m_Nodes[n].Place,
                       &c = m_Nodes[m_Nodes[n].Next].Place;
-        if (IsNear(a, b, c) || IsNear(c, a, b)) return true;  // a spike without area, or a doubled point
+        const double reach = rule == Rule::Wide ? m_Distance : m_Rounding;
+        if (IsNear(a, b, c, reach) || IsNear(c, a, b, reach)) return true;  // a spike without area, or a doubled point
         if (Orient(a, b, c) <= 0) return false;
         if (rule == Rule::Convex) return true;
-        const double left = std::min({a.x, b.x, c.x}) - m_Rounding, right = std::max({a.x, b.x, c.x}) + m_Rounding;
-        const double low = std::min({a.y, b.y, c.y}) - m_Rounding, high = std::max({a.y, b.y, c.y}) + m_Rounding;
+        const double left = std::min({a.x, b.x, c.x}) - reach, right = std::max({a.x, b.x, c.x}) + reach;
+        const double low = std::min({a.y, b.y, c.y}) - reach, high = std::max({a.y, b.y, c.y}) + reach;
+        const auto isLeftOf = [&](const Point2D& from, const Point2D& to, const Point2D& p) {
+            return Orient(from, to, p) >= 0 || (rule != Rule::Clean && IsNear(p, from, to, reach));
+        };
         const auto place = [&](std::uint32_t each) { return m_Nodes[each].Place.x; };
         for (auto other = std::ranges::lower_bound(m_FromLeft, left, {}, place); other != m_FromLeft.end(); ++other) {
             const Point2D& p = m_Nodes[*other].Place;
             if (p.x > right) break;
             if (m_Nodes[*other].IsGone || p.y < low || p.y > high) continue;
-            if (IsNear(p, a, a) || IsNear(p, b, b) || IsNear(p, c, c)) continue;
-            if (IsLeftOf(a, b, p, rule) && IsLeftOf(b, c, p, rule) && IsLeftOf(c, a, p, rule)) return false;
+            if (IsNear(p, a, a, reach) || IsNear(p, b, b, reach) || IsNear(p, c, c, reach)) continue;
+            if (isLeftOf(a, b, p) && isLeftOf(b, c, p) && isLeftOf(c, a, p)) return false;
         }
         return true;
     }
@@ -231,7 +235,7 @@ private:
         ForEachNode(n, [&](std::uint32_t each) { m_FromLeft.push_back(each); });
         std::uint32_t count = std::uint32_t(m_FromLeft.size());
         if (count > 3) std::ranges::sort(m_FromLeft, {}, [&](std::uint32_t each) { return m_Nodes[each].Place.x; });
-        Rule rule = Rule::Clear;
+        Rule rule = Rule::Wide;
         for (std::uint32_t tried = 0; count > 3;) {
             if (!IsEar(n, rule)) {
                 n = m_Nodes[n].Next;
@@ -252,7 +256,7 @@ private:
             if (2 * --count < m_FromLeft.size())
                 std::erase_if(m_FromLeft, [&](std::uint32_t each) { return m_Nodes[each].IsGone; });
             n = m_Nodes[next].Next;  // two ears side by side make slivers
-            rule = Rule::Clear;
+            rule = Rule::Wide;
             tried = 0;
         }
         const Node &a = m_Nodes[n], &b = m_Nodes[a.Next], &c = m_Nodes[b.Next];
@@ -303,15 +307,14 @@ private:
         }
     }
 
-    // Beyond what rounding does to triangles without area.
+    // By more than the tolerance.
     bool IsTurned(const Point2D& a, const Point2D& b, const Point2D& c) const {
-        constexpr double LeastSlimness = 1e-6, LeastHeight = 1e3;  // the latter in roundings
         const auto length = [](const Point2D& p, const Point2D& q) { return std::hypot(q.x - p.x, q.y - p.y); };
-        const double longest = std::max({length(a, b), length(b, c), length(c, a)});
         const double twiceArea = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
-        return twiceArea < -longest * std::max(LeastSlimness * longest, LeastHeight * m_Rounding);
+        return twiceArea < -m_Tolerance * std::max({length(a, b), length(b, c), length(c, a)});
     }
 
+    const double m_Tolerance, m_Distance;
     double m_Rounding = 0.0;  // above that of the places
     std::vector<Node> m_Nodes;
     std::vector<Ring> m_Rings;
@@ -322,9 +325,14 @@ private:
 
 }  // namespace
 
-Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places,
-                         const GVector3& normal) {
-    return std::move(Triangulation(std::move(sides), places, normal).Result);
+Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
+                         double tolerance) {
+    Region region;
+    for (const double share : {1.0, 0.1, 10.0, 0.01}) {  // sides that cross by a trace may need another distance
+        region = std::move(Triangulation(sides, places, normal, tolerance, share * tolerance).Result);
+        if (!region.IsFolded) break;
+    }
+    return region;
 }
 
 }  // namespace kyl::Data::Surface::Details

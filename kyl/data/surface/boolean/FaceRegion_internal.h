@@ -26,13 +26,13 @@ struct Region {
     std::vector<RegionTriangle> Triangles;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> Slits;  // half-edges with nothing between them
     std::uint32_t NewCount = 0;                                  // of half-edges
-    bool IsFolded = false;                                       // some triangle has turned over
+    bool IsFolded = false;                                       // by more than the tolerance
 };
 
 // The sides run around the region with its inside to their left, as seen against the normal, and as many start at a
 // point as end there. Always finds triangles that have just these sides; where rounding has crossed or flattened the
 // region by a trace, so are some of them. Throws when the sides don't close.
-Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places,
-                         const GVector3& normal);
+Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
+                         double tolerance);
 
 }  // namespace kyl::Data::Surface::Details

@@ -257,7 +257,7 @@ private:
         TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, cut.size(), 64), [&](std::size_t i) {
             if (firstOf[i] == firstOf[i + 1]) return;
             m_Regions[i] = TriangulateRegion({sides.begin() + firstOf[i], sides.begin() + firstOf[i + 1]}, m_Places,
-                                             NormalOf(cut[i]));
+                                             NormalOf(cut[i]), m_Tolerance);
         });
         if (std::ranges::any_of(m_Regions, &Region::IsFolded)) throw Exception::TopologyError();
         m_CutFaces = std::move(cut);
@@ -462,7 +462,7 @@ struct Attempt {
     bool IsHeldOnce = false;  // else one of the meshes has parts that overlap
 };
 
-Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
+Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, double traceFactor, Thermometer* progress) {
     constexpr double MostNoise = 2e-7;    // of the size: floats are good to 6e-8, and two faces may part by more
     constexpr double LeastTrace = 1e-12;  // above what rounding does to faces that should coincide
     constexpr double LeastRoundings = 10.0;
@@ -479,7 +479,7 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Ther
     const bool doTouch = crossings.DoTouch;
     Thermometer* const again = stages.Next();
     if (doTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty())) {
-        trace = std::max(2.0 * crossings.Noise, leastTrace);
+        trace = traceFactor * std::max(2.0 * crossings.Noise, leastTrace);
         const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, MostNoise * size));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * trace;
         crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, 0.0, again);
@@ -498,16 +498,21 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Ther
     return result;
 }
 
-// A surface that touches itself in an edge crosses itself when it is swollen. Then the other one may do better.
-Attempt UniteEitherWay(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
+// A surface that touches itself in an edge crosses itself when it is swollen. Then the other one may do better, or
+// another trace.
+Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
     ProgressStages stages(progress, {9, 1});
-    for (const bool isSwapped : {false, true}) {
-        Thermometer* const stage = stages.Next();
-        if (isSwapped && wish.OnlyOfA) break;
-        try {
-            Attempt united = isSwapped ? Unite(b, a, wish, stage) : Unite(a, b, wish, stage);
-            if (united.IsHeldOnce || !united.DoMeet) return united;
-        } catch (const Exception::TopologyError&) {
+    Thermometer* stage = stages.Next();
+    for (const double traceFactor : {1.0, 5.0, 0.3}) {
+        for (const bool isSwapped : {false, true}) {
+            if (isSwapped && wish.OnlyOfA) continue;
+            try {
+                Attempt united =
+                    isSwapped ? Unite(b, a, wish, traceFactor, stage) : Unite(a, b, wish, traceFactor, stage);
+                if (united.IsHeldOnce || !united.DoMeet) return united;
+            } catch (const Exception::TopologyError&) {
+            }
+            if (traceFactor == 1.0 && !isSwapped) stage = stages.Next();
         }
     }
     return {{}, /*DoMeet=*/true};
@@ -529,8 +534,7 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, bool keepInner,
     for (std::size_t step = 1; step < parts.size(); step *= 2) {
         for (std::size_t i = 0; i + step < parts.size(); i += 2 * step) {
             const std::unique_ptr<GPolyhedron> next = std::move(parts[i + step]);
-            Meshes both =
-                UniteEitherWay(*parts[i], *next, {.InPieces = false, .KeepInner = keepInner}, progress).Pieces;
+            Meshes both = UniteSomehow(*parts[i], *next, {.InPieces = false, .KeepInner = keepInner}, progress).Pieces;
             if (both.empty()) return nullptr;
             parts[i] = std::move(both[0]);
         }
@@ -546,12 +550,12 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
                                                       Thermometer* progress) try {
     ProgressStages stages(progress, {9, 1});
     const Wish wish{.OnlyOfA = onlyOfA};
-    Attempt united = UniteEitherWay(a, b, wish, stages.Next());
+    Attempt united = UniteSomehow(a, b, wish, stages.Next());
     if (!united.DoMeet) return {};
     if (united.IsHeldOnce) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
     const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, false, rest), wholeB = UniteParts(b, false, rest);
-    return wholeA && wholeB ? UniteEitherWay(*wholeA, *wholeB, wish, rest).Pieces : Meshes();
+    return wholeA && wholeB ? UniteSomehow(*wholeA, *wholeB, wish, rest).Pieces : Meshes();
 } catch (const Exception::TopologyError&) {
     return {};
 }
