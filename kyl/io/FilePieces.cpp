@@ -3,6 +3,7 @@
 #include "kyl/io/FilePieces_internal.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -11,7 +12,7 @@ namespace kyl::IO {
 
 namespace {
 
-constexpr std::size_t PieceSize = 256 << 10, BatchSize = FilePieces::MostAtOnce * PieceSize;
+constexpr std::size_t PieceSize = 128 << 10, BatchSize = FilePieces::MostAtOnce * PieceSize;
 
 std::size_t BufferSize(const FileContainer& file) {  // pipes have no size
     const std::int64_t size = file.GetFileSize();
@@ -28,8 +29,12 @@ FilePieces::FilePieces(const FilePath& path, std::int64_t start)
 
 void FilePieces::Read() {
     if (m_IsAtEnd) return;
-    if (m_Held == m_Next.size()) m_Next.resize(2 * m_Next.size());
-    const std::size_t room = m_Next.size() - m_Held, read = m_File.Read(m_Next.data() + m_Held, room, 1);
+    if (m_Held == m_Next.size()) {
+        LargeArray<char> larger(2 * m_Held);
+        std::ranges::copy(m_Next, larger.begin());
+        m_Next = std::move(larger);
+    }
+    const std::size_t room = m_Next.size() - m_Held, read = m_File.Read(m_Next.begin() + m_Held, room, 1);
     m_Held += read;
     m_IsAtEnd = read < room;
 }
@@ -37,15 +42,15 @@ void FilePieces::Read() {
 bool FilePieces::Next(const FindCut& findCut) {
     m_Pieces.clear();
     std::size_t end = 0;
-    while (!m_IsAtEnd && (end = findCut({m_Next.data(), m_Held})) == 0) Read();
+    while (!m_IsAtEnd && (end = findCut({m_Next.begin(), m_Held})) == 0) Read();
     if (m_File.HasErrors()) throw Exception::EFileError::E_FileError(m_Path.ToUtf8());
     if (m_IsAtEnd) end = m_Held;
     if (end == 0) return false;
 
-    m_Present.swap(m_Next);
-    const std::string_view all(m_Present.data(), m_Held);
+    std::swap(m_Present, m_Next);
+    const std::string_view all(m_Present.begin(), m_Held);
     m_Held -= end;
-    m_Next.resize(m_IsAtEnd ? m_Held : std::max(m_Present.size(), m_Held));
+    if (!m_IsAtEnd && m_Next.size() < m_Present.size()) m_Next = LargeArray<char>(m_Present.size());
     std::ranges::copy(all.substr(end), m_Next.begin());
     m_Position += std::int64_t(end);
 
@@ -63,7 +68,7 @@ bool FilePieces::Next(const FindCut& findCut) {
 
 bool FilePieces::NextLines() {
     const bool isStart = m_LineEnd == 0;
-    if (isStart) m_LineEnd = TextStart({m_Next.data(), m_Held}).LineEnd;
+    if (isStart) m_LineEnd = TextStart({m_Next.begin(), m_Held}).LineEnd;
     if (!Next([this](std::string_view text) { return text.rfind(m_LineEnd) + 1; })) return false;
     if (isStart) m_Pieces[0].remove_prefix(TextStart(m_Pieces[0]).MarkSize);
     return true;

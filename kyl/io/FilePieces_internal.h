@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "kyl/platform/File.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::IO {
 
@@ -57,8 +58,8 @@ private:
 
     FilePath m_Path;
     FileContainer m_File;
-    std::vector<char> m_Present, m_Next;  // the bytes that are parsed, and those to come
-    std::size_t m_Held = 0;               // bytes in m_Next
+    LargeArray<char> m_Present, m_Next;  // the bytes that are parsed, and those to come
+    std::size_t m_Held = 0;              // bytes in m_Next
     bool m_IsAtEnd = false;
     std::vector<std::string_view> m_Pieces;
     std::int64_t m_Position;
