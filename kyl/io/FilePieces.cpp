@@ -74,6 +74,16 @@ bool FilePieces::NextLines() {
     return true;
 }
 
+std::string_view FilePieces::LookAtFirstLine() {
+    std::string_view text(m_Next.begin(), m_Held), line;
+    const TextStart start(text);
+    text.remove_prefix(start.MarkSize);
+    m_LineEnd = start.LineEnd;
+    TakeLine(text, line);
+    m_LineEnd = 0;
+    return line;
+}
+
 void FilePieces::ForEach(const std::function<void(std::size_t, std::string_view)>& parse) {
     if (m_IsAtEnd && m_Pieces.size() == 1) return parse(0, m_Pieces[0]);
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, m_Pieces.size() + 1, 1),

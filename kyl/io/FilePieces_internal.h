@@ -39,6 +39,7 @@ public:
     bool Next(const FindCut& findCut);
     // For texts: pieces of whole lines, which TakeLine takes out of them one by one, without their ends.
     bool NextLines();
+    std::string_view LookAtFirstLine();  // before the first NextLines
     bool TakeLine(std::string_view& text, std::string_view& line) const {
         if (text.empty()) return false;
         const std::size_t length = std::min(text.find(m_LineEnd), text.size());

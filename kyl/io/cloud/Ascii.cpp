@@ -249,13 +249,12 @@ int GCloud::LoadCloudAscii(const KylString& path, const char* format, const char
                            Thermometer* progress, unsigned maxPoints) {
     constexpr std::size_t MostColumns = 1000;
     const std::string_view letters = format ? format : "", between = separators ? separators : "";
-    if (letters.size() < 2 || !IO::FileExists(path)) return 1;
+    if (letters.size() < 2) return 1;
     const bool hasTitle = options & 1;
     const std::size_t shortest = (letters.size() - 1) * between.size() + letters.size();  // with the end of the line
     const std::vector<Column> columns = ColumnsOf(letters.substr(0, MostColumns), "xyz");
     StripeHeader header;
-    std::string_view first;
-    const bool hasHeaders = LineReader(path, nullptr).Next(first) && ParseStripeHeaderLine(header, first);
+    bool hasHeaders = false;
     ParsedLines<Line> lines(path, progress, [&](std::string_view text, Line& line) {
         StripeHeader ignored;
         line.Begin(text);
@@ -265,6 +264,7 @@ int GCloud::LoadCloudAscii(const KylString& path, const char* format, const char
                                                                         : Line::Kind::Other;
     });
     if (!lines.IsOpen()) return 1;
+    hasHeaders = ParseStripeHeaderLine(header, lines.LookAtFirstLine());
 
     PointBuilder point(*this, letters, true, true, maxPoints);
     int patchId = -1, shortLines = 0;

@@ -63,6 +63,7 @@ public:
           m_Progress(GaugeForText(m_File.GetFileSize(), progress), double(m_File.GetFileSize())),
           m_Parse(std::move(parse)) {}
     bool IsOpen() const { return m_File.IsOpen(); }
+    std::string_view LookAtFirstLine() { return m_File.LookAtFirstLine(); }  // before anything is parsed
 
     // Null at the end of the file. It is good until the next call, and so is the text of the line. Throws E_Escape, and
     // E_FileError when the device fails.
