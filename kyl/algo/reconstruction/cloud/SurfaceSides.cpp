@@ -18,10 +18,12 @@
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
+using namespace Multithread;
 using Data::Primitive::GContTri;
 using Data::Primitive::GTetrah;
 using Data::Primitive::TetraVertex;
@@ -50,11 +52,14 @@ double Overlap(const GTetrah& a, const GTetrah& b) {
     return cosine >= -1.0 ? std::min(cosine, 1.0) : -1.0;
 }
 
-template <class Visit>
-void ForEachInnerFace(const GPolyVolum& volume, Visit visit) {
-    for (const GTetrah* const t : volume.Tetras)
+// Those of a part of the tetrahedra, as chunks of parallel loops are.
+template <class Chunk, class Visit>
+void ForEachInnerFace(const GPolyVolum& volume, const Chunk& chunk, Visit visit) {
+    for (const std::size_t i : chunk) {
+        const GTetrah* const t = volume.Tetras[i];
         for (int f = 0; f < 4; ++f)
             if (t->Neighbor[f] && t->Neighbor[f]->TableIndex > t->TableIndex) visit(*t, f);
+    }
 }
 
 // Side 2 i is that of tetrahedron i, and 2 i + 1 the other one.
@@ -65,19 +70,35 @@ struct SameSides {
 // What each of those faces says. First come the ones that tell most surely whether they part two sides.
 std::vector<SameSides> HintsBySureness(const GPolyVolum& volume) {
     constexpr int classCount = 256;  // so that sorting takes two rounds
-    std::vector<std::uint8_t> classes;
-    classes.reserve(2 * std::size_t{volume.Tetras.size()});
-    std::array<std::uint32_t, classCount + 1> starts{};
-    ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
-        const double overlap = Overlap(t, *t.Neighbor[f]), sureness = IsOnSurface(t, f) ? -overlap : overlap;
-        classes.push_back(std::uint8_t((1.0 - sureness) / 2.0 * (classCount - 1)));
-        ++starts[classes.back() + 1];
+    constexpr std::size_t partSize = 1 << 16;
+    struct Part {
+        std::vector<std::uint8_t> Classes;
+        std::array<std::uint32_t, classCount> Places{};  // first how many there are, then where the next one goes
+    };
+    std::vector<Part> parts(volume.Tetras.size() / partSize + 1);
+    const auto forEachPart = [&](const auto& body) {
+        TBBHelper::ParallelForEach(Indices<std::size_t>(0, parts.size(), 1), [&](std::size_t i) {
+            const std::size_t first = i * partSize,
+                              last = std::min<std::size_t>(first + partSize, volume.Tetras.size());
+            body(parts[i], Indices<std::size_t>(first, last));
+        });
+    };
+    forEachPart([&](Part& part, const auto& chunk) {
+        ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
+            const double overlap = Overlap(t, *t.Neighbor[f]), sureness = IsOnSurface(t, f) ? -overlap : overlap;
+            part.Classes.push_back(std::uint8_t((1.0 - sureness) / 2.0 * (classCount - 1)));
+            ++part.Places[part.Classes.back()];
+        });
     });
-    for (int c = 0; c < classCount; ++c) starts[c + 1] += starts[c];
-    std::vector<SameSides> hints(classes.size());
-    auto next = classes.begin();
-    ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
-        hints[starts[*next++]++] = {2 * t.TableIndex, 2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
+    std::uint32_t count = 0;
+    for (int c = 0; c < classCount; ++c)
+        for (Part& part : parts) count += std::exchange(part.Places[std::size_t(c)], count);
+    std::vector<SameSides> hints(count);
+    forEachPart([&](Part& part, const auto& chunk) {
+        auto next = part.Classes.begin();
+        ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
+            hints[part.Places[*next++]++] = {2 * t.TableIndex, 2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
+        });
     });
     return hints;
 }
@@ -140,15 +161,25 @@ Division Divide(const GPolyVolum& volume, const Thermometer* progress) {
 // sides goes on somewhere outside. So it is longer then, but the surface itself must fit well.
 bool IsTrustworthy(const Division& division, const GPolyVolum& volume) {
     constexpr double mostGaps = 1.0, mostGapsOfOpen = 1.5, mostAstrayOfOpen = 0.05;  // of the surface; empirical
-    double surface = 0.0, astray = 0.0, gaps = 0.0;
-    ForEachInnerFace(volume, [&](const GTetrah& t, int f) {
-        const bool parts = division.IsInside[t.TableIndex] != division.IsInside[t.Neighbor[f]->TableIndex];
-        const bool isOnSurface = IsOnSurface(t, f);
-        if (!parts && !isOnSurface) return;
-        const double area = t.GetNormal(f).Length();
-        if (isOnSurface) surface += area;
-        if (parts != isOnSurface) (parts ? gaps : astray) += area;
-    });
+    struct Areas {
+        double Surface = 0.0, Astray = 0.0, Gaps = 0.0;
+    };
+    const auto add = [&](const auto& chunk, Areas areas) {
+        ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
+            const bool parts = division.IsInside[t.TableIndex] != division.IsInside[t.Neighbor[f]->TableIndex];
+            const bool isOnSurface = IsOnSurface(t, f);
+            if (!parts && !isOnSurface) return;
+            const double area = t.GetNormal(f).Length();
+            if (isOnSurface) areas.Surface += area;
+            if (parts != isOnSurface) (parts ? areas.Gaps : areas.Astray) += area;
+        });
+        return areas;
+    };
+    const auto join = [](const Areas& a, const Areas& b) {
+        return Areas{a.Surface + b.Surface, a.Astray + b.Astray, a.Gaps + b.Gaps};
+    };
+    const auto [surface, astray, gaps] =
+        TBBHelper::ParallelDeterministicReduce(Indices(volume.Tetras), Areas(), add, join);
     if (division.IsClosed) return gaps < mostGaps * surface;
     return gaps < mostGapsOfOpen * surface && astray < mostAstrayOfOpen * surface;
 }
