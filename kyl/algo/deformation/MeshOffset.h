@@ -23,7 +23,8 @@ struct MeshOffset {
         bool MoveBorders = false;          // with one of the next two; without both, borders move anyway
         bool ScaleByVertexValues = false;  // a vertex without a value stays
         bool KeepVertexValues = false;
-        // Takes out the inner vertices whose triangles would turn over. Not with MoveBorders or ScaleByVertexValues.
+        // Takes out the inner vertices whose triangles would turn over, which may cut far deeper than the offset into
+        // the roundings of a machined part. Not with MoveBorders or ScaleByVertexValues.
         bool WithoutAutoIntersection = false;
         General::Thermometer* ProgressBar = nullptr;
     };

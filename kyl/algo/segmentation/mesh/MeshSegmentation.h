@@ -53,6 +53,7 @@ public:
         std::vector<unsigned> Triangles;  // indices, in the order in which they joined
         FeatureType Type = FeatureType::None;
         // Null, or an FPlane that faces as the triangles do, an FSphere, an FCylinder, or an FCone on its wide end.
+        // OutwardNormal doesn't tell a bore from a pin: the normals of a bore's triangles point to the axis.
         std::unique_ptr<Data::Feature::GFeature> Feature;
     };
     struct Output {
