@@ -177,6 +177,8 @@ private:
         Move move = Move::None;
         const auto judge = [&](std::size_t j) {
             if (j >= best || j == i || j + 1 == i) return;
+            const double farthest = m_Edges[j] + reach;
+            if (SquareDistance(j, i) > farthest * farthest) return;
             double insertion, reversal;
             const Move found = Judge(i, j, removal, insertion, reversal);
             if (found != Move::None) best = j, move = found;
@@ -229,6 +231,10 @@ private:
         return false;
     }
 
+    double SquareDistance(std::size_t a, std::size_t b) const {
+        const GVector3 d = *m_Points[a] - *m_Points[b];
+        return d.x * d.x + d.y * d.y + (m_In3D ? d.z * d.z : 0.0);
+    }
     double Distance(std::size_t a, std::size_t b) const {
         return m_In3D ? (*m_Points[a] - *m_Points[b]).Length()
                       : Math::Distance::DistPoints2D(*m_Points[a], *m_Points[b]);
