@@ -59,8 +59,7 @@ void AppendScaled(std::string& text, bool isNegative, std::uint64_t scaled, int 
 }  // namespace
 
 void AppendFixed(std::string& text, double value, int precision) {
-    if (const auto scaled = Scale(value, precision))
-        return AppendScaled(text, std::signbit(value), *scaled, precision);
+    if (const auto scaled = Scale(value, precision)) return AppendScaled(text, std::signbit(value), *scaled, precision);
     char digits[512];  // the greatest double has 309 of them before the point
     text.append(digits, std::to_chars(digits, digits + sizeof digits, value, std::chars_format::fixed, precision).ptr);
 }

@@ -13,8 +13,8 @@
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7
-// of the largest coordinate: A then counts as larger by up to twice as much, and details about as small go. Faces
-// farther apart leave thin sheets. Along the cut, details below the absolute accuracy may be lost.
+// of the solids' size: A then counts as larger by up to twice as much, and details about as small go. Faces farther
+// apart leave thin sheets. Along the cut, details below the absolute accuracy may be lost.
 //
 // A result of the first three operations is always closed. Solids that touch in an edge or a point alone come out as
 // one mesh each.
@@ -46,7 +46,8 @@ enum class MeshBooleanExitCode : std::uint32_t {
     MeshBEmpty = 2,
     MeshANotClosed = 3,
     MeshBNotClosed = 4,
-    BooleanFailed = 5,    // the surfaces don't meet, nothing is left, or a mesh crosses itself
+    // The surfaces don't meet, nothing is left, or a mesh crosses itself. Rarely also with many faces that coincide.
+    BooleanFailed = 5,
     ExceptionCaught = 6,  // also after a requested stop
 };
 

@@ -10,6 +10,7 @@
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Algo::Boolean {
 namespace {
@@ -304,6 +305,17 @@ TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
     ASSERT_EQ(code, ExitCode::Success);
     ExpectSound(output.Meshes[0]);
     EXPECT_EQ(CountPinchedVertices(output.Meshes[0]), 1u);
+}
+
+TEST(MeshBoolean, GivesTheSameOnAnyNumberOfThreads) {
+    const Mesh ball(Shapes::Globe(8000)), other(Shapes::Globe(8000, 1.0, {0.7, 0.3, 0.25}));
+    const Mesh cube(Shapes::GriddedCube(30)), flush(Shapes::GriddedCube(30, 1.0, {0.5, 0.25, 0.0}));
+    for (const auto& [a, b] : {std::pair(ball, other), std::pair(cube, flush)}) {
+        const auto [one, eight] = OnOneAndEightThreads([&] {
+            return CornersOf(MeshUnion::Compute({a, b}).Output.Meshes.at(0));
+        });
+        EXPECT_EQ(one, eight);
+    }
 }
 
 TEST(MeshBoolean, NeverSucceedsAfterAStop) {
