@@ -4,6 +4,7 @@
 // the hole is closed does the fan go for good. Otherwise the filler's triangles go, and the fan is put back.
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <numbers>
 
 #include "kyl/algo/polish/FlatTriangles_internal.h"
@@ -110,6 +111,15 @@ void MeasureAngles(const MeshVertex& v, GPCritereData& record) {
     record.Criterion = (2.0 * pi - record.TotalAngle) / AwayFromZero((1.0 - 0.25 * weights) * record.TotalAngle * 0.5);
 }
 
+// A vertex can't go while its fan is large, and is never asked again once it was refused. So around thousands of
+// triangles, each of which may change, the criterion only has to follow roughly.
+bool IsOutdated(const GPCritereData& record) {
+    constexpr std::size_t RoughlyFrom = 10 * LargestFan;
+    constexpr double Roughly = 0.99;
+    if (record.State == GPCritereData::Rejected) return false;
+    return record.Fan.size() < RoughlyFrom || double(record.Fan.size()) < Roughly * double(record.MeasuredFan);
+}
+
 void MeasureHeight(const MeshVertex& v, GPCritereData& record) {
     struct Plane {
         GPointDouble Centre;
@@ -161,6 +171,23 @@ public:
     LiftedFan(const LiftedFan&) = delete;
     LiftedFan& operator=(const LiftedFan&) = delete;
 
+    // The border of the gap. The rim tells it, where a walk would turn around all triangles of each vertex on the way.
+    // None when its edges don't follow one another.
+    Algo::Reconstruction::MeshHole GetHole(const Triangle* seed) const {
+        auto contour = std::make_unique<KylContTriExtList>();
+        const RimEdge* at = nullptr;
+        for (const RimEdge& rim : m_Rim)
+            if (rim.Outer == seed && (!at || rim.OuterEdge < at->OuterEdge)) at = &rim;
+        for (const RimEdge* const first = at; at && contour->Count < m_Rim.size();) {
+            MeshVertex* const end = at->Outer->Vertex[NextCorner(at->OuterEdge)];
+            contour->InsertLast(at->Start(), at->Outer);
+            contour->Last->BorderVertex->ScanningDirectionGet(contour->Last->ScanningDirection);
+            const auto next = std::ranges::find(m_Rim, end, &RimEdge::Start);
+            at = next == m_Rim.end() ? nullptr : &*next;
+            if (at == first) return Algo::Reconstruction::MeshHole(contour.release());
+        }
+        return {};
+    }
     std::vector<Triangle*> Replacements() const {
         std::vector<Triangle*> made;
         for (std::size_t i = m_FirstNew; i < m_Mesh.Triangles.size(); ++i) made.push_back(m_Mesh.Triangles[i]);
@@ -175,6 +202,8 @@ private:
     struct RimEdge {
         Triangle *Inner, *Outer;
         int OuterEdge;
+
+        MeshVertex* Start() const { return Outer->Vertex[OuterEdge]; }
     };
     void PointAtRim() {
         for (const RimEdge& rim : m_Rim) rim.Outer->Vertex[rim.OuterEdge]->TriUsing = rim.Outer;
@@ -195,10 +224,9 @@ Triangle* FindSeed(const MeshVertex& v, const std::vector<Triangle*>& fan) {
 }
 
 // The hole of a disc passes each vertex once, so it needn't be split.
-bool FillPointHole(GPolyhedron& polyhedron, Triangle* seed) {
+bool FillPointHole(GPolyhedron& polyhedron, Algo::Reconstruction::MeshHole hole) {
     using namespace Algo::Reconstruction;
     Mesh mesh(&polyhedron, Conversion::DontTakeOwnership{});
-    MeshHole hole(seed, -1);
     return FillHole3DExt::Compute({.ForceFilling = true}, {&mesh, &hole}) == FillHole::ExitCode::Success;
 }
 
@@ -272,6 +300,7 @@ GPCritere::Scope::Scope(GPolyhedron& mesh, double displacement) : m_Mesh(mesh) {
 void GPCritere::CalculCriterePoint(MeshVertex& v) {
     MeasureAngles(v, *RecordOf(v));
     MeasureHeight(v, *RecordOf(v));
+    RecordOf(v)->MeasuredFan = RecordOf(v)->Fan.size();
 }
 
 int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int,
@@ -284,7 +313,7 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     if (!seed) return 0;
 
     LiftedFan lifted(mesh, *v, fan);
-    if (!FillPointHole(mesh, seed)) return 0;
+    if (!FillPointHole(mesh, lifted.GetHole(seed))) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
     if (HasFlat(patch) && !HasFlat(fan)) return 0;
 
@@ -306,7 +335,7 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     for (Triangle* const t : patch) AjoutTriangle(*t, Borders::Fix);
     for (MeshVertex* const w : neighbours) {
         w->SetAttribCorner(1);
-        if (RecordOf(*w)->State != GPCritereData::Rejected) CalculCriterePoint(*w);  // else nobody asks any more
+        if (IsOutdated(*RecordOf(*w))) CalculCriterePoint(*w);
     }
     return 1;
 }

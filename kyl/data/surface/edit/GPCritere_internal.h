@@ -38,6 +38,7 @@ struct GPCritereData {
     double Displacement = 0.0;   // how far it has been moved, for those who move it
     double PlaneDistance = 0.0;  // from that plane
     Status State = Candidate;
+    std::size_t MeasuredFan = 0;  // the size of the fan when the criterion was computed
 };
 
 class GPCritere {

@@ -65,7 +65,8 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
         byIndex.pop_back();
         for (const MeshVertex* const w : neighbours) {
             Candidate& candidate = *byIndex[w->TableIndex];
-            if (candidate.Index == queue.NoIndex) continue;
+            const GPCritereData& record = *GPCritere::RecordOf(*w);
+            if (candidate.Index == queue.NoIndex || record.MeasuredFan != record.Fan.size()) continue;
             candidate.Cost = CostOf(*w);
             queue.Update(&candidate);
         }
