@@ -136,8 +136,11 @@ void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
             const GVector3 formerNormal(formerPlace(t->Vertex[0]), formerPlace(t->Vertex[1]), formerPlace(t->Vertex[2]),
                                         false);
             if (!(Dot(formerNormal, t->GetNormal(0)) < 0.0)) continue;
-            for (MeshVertex* const v : t->Vertex) v->Position = formerPlace(v);
-            isFolded = true;
+            for (MeshVertex* const v : t->Vertex) {
+                // In a triangle without area rounding may turn the normal, though no corner has moved.
+                isFolded |= (v->Position - formerPlace(v)).SquareLength() > 0.0;
+                v->Position = formerPlace(v);
+            }
         }
     }
 }

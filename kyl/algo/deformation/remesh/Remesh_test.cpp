@@ -252,6 +252,11 @@ TEST(RemeshRelocateVertex, StaysWhereTheMeanWouldTurnATriangleOver) {
     for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(0).z, 0.0);
 }
 
+TEST(RemeshRelocateVertex, EndsWhereRoundingTurnsATriangleWithoutArea) {
+    Mesh mesh = Shapes::FromArrays({{0, 0, 0}, {0.1, 0.3, 0}, {0.1 * 24, 0.3 * 24, 0}}, {{0, 1, 2}});
+    EXPECT_EQ(Apply<RemeshRelocateVertex>(mesh, {}), 0);
+}
+
 TEST(Remesh, KeepsTheTextureInItsPlace) {
     Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
     DrapeTexture(mesh);
