@@ -135,6 +135,21 @@ TEST(CloudPlaneSection, OfAFaceInThePlaneTheOutlineIsGiven) {
     }
 }
 
+// The empty disks on both sides of this wall lie exactly opposite each other.
+TEST(CloudPlaneSection, AStraightWallIsNoFaceInThePlane) {
+    const GVector3 normal = GVector3(6, 3, 7).Normalized(), x = GVector3::FindOrthogonal(normal),
+                   along = std::cos(pi / 8) * x + std::sin(pi / 8) * Cross(normal, x);
+    PointCloud wall;
+    for (int i = 0; i < 20'000; ++i)
+        wall.AddPoint(GPointDouble() + 10 * std::fmod(i * std::numbers::phi, 1.0) * along + (i / 1e4 - 1) * normal);
+    for (const bool reducesNoise : {false, true}) {
+        const auto lines =
+            CloudPlaneSection::Compute({wall, normal, {}, 1, 0, 0, 0.05, 0.8, reducesNoise}).Output.Multilines;
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_NEAR(lines[0].GetLength(), 10, 0.2);
+    }
+}
+
 TEST(CloudPlaneSection, AThinSlabKeepsAllItsPointsInOrderButNoStray) {
     PointCloud cloud;
     AddTube(cloud);

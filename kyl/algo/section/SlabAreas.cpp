@@ -9,6 +9,7 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -44,27 +45,31 @@ public:
         }
     }
 
-    // Towards the empty disks that touch a point; null when none does.
-    GVector3 OutwardsAt(const GPointDouble& p, double radius) const {
+    // Towards the empty disks that touch a point; null when they lie on opposite sides alike, and nothing without any.
+    std::optional<GVector3> OutwardsAt(const GPointDouble& p, double radius) const {
         constexpr double Inner = 0.9;  // for lack of a disk in the very best direction
         RadiusResultSet within(Inner * radius, 1);
-        GVector3 outwards;
+        bool isTouched = false;
+        GVector3 sum;
         for (const GVector3& direction : m_Directions) {
             m_Tree.RadiusSearch(p + direction * radius, within, false);
-            if (within.Results.empty()) outwards += direction;
+            if (!within.Results.empty()) continue;
+            isTouched = true;
+            sum += direction;
         }
-        return outwards.Normalized();
+        if (!isTouched) return std::nullopt;
+        return sum.Length() > Math::Utility::EPSIL_DBLE ? sum.Normalized() : GVector3();
     }
     // Whether no other point stands before it.
     bool IsOutermost(const GPointDouble& p, double radius) const {
         constexpr double HidingCosine = 0.75;  // between the ways outwards and to the other
-        const GVector3 outwards = OutwardsAt(p, radius);
-        if (!outwards.IsValid()) return false;
+        const std::optional<GVector3> outwards = OutwardsAt(p, radius);
+        if (!outwards) return false;
         RadiusResultSet around(radius);
         m_Tree.RadiusSearch(p, around, false);
         return std::ranges::none_of(around.Results, [&](const auto& other) {
             const GVector3 offset = m_Points[other.Index] - p;
-            return Dot(offset, outwards) > HidingCosine * offset.Length();
+            return Dot(offset, *outwards) > HidingCosine * offset.Length();
         });
     }
 
@@ -113,7 +118,7 @@ private:
         Marks isOutline(m_Leaves.size()), isDeep(m_Leaves.size());
         const Outlines outlines(FeetOf(m_Leaves), normal);
         ForEachLeaf([&](std::size_t i) {
-            isOutline[i] = outlines.OutwardsAt(m_Leaves[i].Foot, DiskRadius * m_Sides[i]).IsValid();
+            isOutline[i] = outlines.OutwardsAt(m_Leaves[i].Foot, DiskRadius * m_Sides[i]).has_value();
         });
         ForEachLeaf([&](std::size_t i) { isDeep[i] = !HasAround(i, isOutline); });
 
