@@ -194,13 +194,16 @@ ExitCode Run(const Input& iParam, PointCloud& cloud) {
     const Data::Cloud::CloudRange points(cloud, Component::Coordinate(),
                                          Component::WriteExtraData<CloudLocalStructureExtraData>());
     std::vector<LocalStructure*> dense(cloud.GetPointCount());  // those that are left for later
+    // The sums of powers have the radius for their unit: it must be finite.
+    const bool canSum =
+        iParam.NeighborhoodSize > LongestList && std::isfinite(iParam.SearchRadius * iParam.SearchRadius);
     const auto analyseChunk = [&](const auto& chunk) {
         RadiusResultSet neighbours(iParam.SearchRadius, iParam.NeighborhoodSize);
         LightRadiusResultSet counted(iParam.SearchRadius);
         std::size_t i = chunk.begin().GetPointIndex();
         for (auto [p, shape] : chunk) {
             LocalStructure*& later = dense[i++];
-            if (iParam.NeighborhoodSize > LongestList) tree.RadiusSearch(p, counted);
+            if (canSum) tree.RadiusSearch(p, counted);
             if (counted.Count > LongestList && counted.Count <= iParam.NeighborhoodSize) {
                 later = &shape;
                 continue;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -83,6 +85,12 @@ TEST(CloudLocalStructureAnalysis, IsExactAmongThousandsOfNeighbours) {
         EXPECT_NEAR(shapes[i].MajorValue, image.Length() / size, 1e-6);
         EXPECT_NEAR(shapes[i].MajorValue + shapes[i].MiddleValue + shapes[i].MinorValue, (xx + yy + zz) / size, 1e-6);
     }
+}
+
+TEST(CloudLocalStructureAnalysis, AnInfiniteRadiusTakesAllPoints) {
+    const PointCloud row = Clouds::From(Grid(2100, 1));
+    ASSERT_EQ(Analyse(row, std::numeric_limits<double>::infinity(), 2200), Success);
+    for (const LocalStructure& shape : ShapesOf(row)) ASSERT_EQ(shape.Structure, Linear);
 }
 
 TEST(CloudLocalStructureAnalysis, NeedsElevenPointsAndLeavesCopiesAlone) {
