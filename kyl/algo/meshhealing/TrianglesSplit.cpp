@@ -195,15 +195,10 @@ public:
 
         for (std::size_t k = 0; k < 3; ++k) {
             const std::size_t next = (k + 1) % 3;
-            const GPointDouble& start = corners[k]->Position;
-            const GVector3 along = corners[next]->Position - start;
-            std::vector<std::pair<double, MeshVertex*>> sorted;
-            for (MeshVertex* const v : onEdges[k])
-                sorted.emplace_back(std::clamp(Dot(v->Position - start, along) / along.SquareLength(), 0.0, 1.0), v);
-            std::ranges::sort(sorted, {}, [](const auto& p) { return std::pair(p.first, p.second->TableIndex); });
             m_EdgeStart[k] = std::uint32_t(m_Vertices.size());
             Add(corners[k], places[k]);
-            for (const auto& [part, v] : sorted) Add(v, places[k] + part * (places[next] - places[k]));
+            for (const auto& [part, v] : SortAlong(*corners[k], *corners[next], onEdges[k]))
+                Add(v, places[k] + part * (places[next] - places[k]));
         }
         m_OutlineSize = std::uint32_t(m_Vertices.size());
     }
@@ -215,7 +210,6 @@ public:
     using Edge = std::pair<std::uint32_t, std::uint32_t>;  // of numbers in the sketch, the lower one first
     const std::vector<Edge>& GetCuts() const { return m_Cuts; }
     std::size_t Size() const { return m_Vertices.size(); }
-    bool HasRepeatedVertex() const { return m_Numbers.size() < m_Vertices.size(); }
     MeshVertex* VertexAt(std::uint32_t i) const { return m_Vertices[i]; }
 
     // Leaves out what lies along the outline.
@@ -271,22 +265,57 @@ public:
                     visit(s->Cut, other->Cut, *where);
     }
 
-    // Empty when there is no triangulation.
-    std::vector<Corners> Triangulate() const {
+    // Nothing when there is no triangulation. No pieces: the triangle closes up.
+    std::optional<std::vector<Corners>> Triangulate() const {
         std::vector<Edge> edges = m_Cuts;
+        std::ranges::copy_if(m_Seams, std::back_inserter(edges), [&](const Edge& seam) {  // cuts matter more
+            return std::ranges::none_of(m_Cuts, [&](const Edge& cut) { return FindCrossing(seam, cut).has_value(); });
+        });
         for (std::uint32_t i = 0; i < m_OutlineSize; ++i) edges.emplace_back(i, (i + 1) % m_OutlineSize);
         const auto [output, code] = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, edges});
+        if (output.Triangles.empty()) return std::nullopt;
         std::vector<Corners> pieces;
-        for (const auto& [a, b, c] : output.Triangles)
-            if (!IsBeyondEdge({a, b, c})) pieces.push_back({m_Vertices[a], m_Vertices[b], m_Vertices[c]});
+        for (const auto& [i, j, k] : output.Triangles) {
+            MeshVertex *const a = m_Vertices[i], *const b = m_Vertices[j], *const c = m_Vertices[k];
+            if (a != b && b != c && c != a && !IsBeyondEdge({i, j, k})) pieces.push_back({a, b, c});
+        }
         return pieces;
     }
 
 private:
     Point2D Flatten(const GPointDouble& p) const { return {Dot(p - m_Origin, m_X), Dot(p - m_Origin, m_Y)}; }
 
+    // With the part of the edge before each. All triangles at the edge get the same order, and no two vertices one
+    // place: a triangulation would leave out the second.
+    static std::vector<std::pair<double, MeshVertex*>> SortAlong(const MeshVertex& start, const MeshVertex& end,
+                                                                 const std::vector<MeshVertex*>& onEdge) {
+        constexpr double LeastGap = 1e-9;  // of the edge's length
+        const bool isForward = start.TableIndex < end.TableIndex;
+        const MeshVertex &from = isForward ? start : end, &to = isForward ? end : start;
+        const GVector3 along = to.Position - from.Position;
+        std::vector<std::pair<double, MeshVertex*>> sorted;
+        for (MeshVertex* const v : onEdge)
+            sorted.emplace_back(Dot(v->Position - from.Position, along) / along.SquareLength(), v);
+        std::ranges::sort(sorted, {}, [](const auto& p) { return std::pair(p.first, p.second->TableIndex); });
+        double least = LeastGap, most = 1.0 - LeastGap * double(sorted.size());
+        for (auto& [part, v] : sorted) {
+            part = std::clamp(part, least, std::max(least, most));
+            least = part + LeastGap;
+            most += LeastGap;
+        }
+        if (isForward) return sorted;
+        std::ranges::reverse(sorted);
+        for (auto& [part, v] : sorted) part = 1.0 - part;
+        return sorted;
+    }
+
     void Add(MeshVertex* v, const Point2D& place) {
-        m_Numbers.emplace(v, std::uint32_t(m_Vertices.size()));
+        const std::uint32_t number = std::uint32_t(m_Vertices.size());
+        const auto [first, isNew] = m_Numbers.emplace(v, number);
+        const auto isBeside = [&](const Edge& seam) {
+            return first->second <= seam.first || first->second >= seam.second;
+        };
+        if (!isNew && std::ranges::all_of(m_Seams, isBeside)) m_Seams.emplace_back(first->second, number);
         m_Vertices.push_back(v);
         m_Places.push_back(place);
     }
@@ -336,6 +365,9 @@ private:
     std::uint32_t m_OutlineSize = 0;
     std::array<std::uint32_t, 3> m_EdgeStart = {};  // the numbers of the corners
     std::vector<Edge> m_Cuts;
+    // Near a corner, a vertex may lie on two edges, and that of a sliver on the opposite edge. It then has two places,
+    // and what lies between them closes up.
+    std::vector<Edge> m_Seams;
 };
 
 // The texture coordinates over a triangle as it came.
@@ -534,7 +566,11 @@ private:
         Sketch sketch({t.Vertex[0], t.Vertex[1], t.Vertex[2]}, onEdges, m_Tol);
         if (!face) return sketch;
         for (MeshVertex* const v : face->inner) sketch.AddInner(v);
-        for (const auto& [a, b] : face->cuts) sketch.AddCut(face->places.at(a), face->places.at(b));
+        const auto placeOf = [face](MeshVertex* v) {
+            const auto found = face->places.find(v);
+            return found == face->places.end() ? v : found->second;  // a corner that was never offered
+        };
+        for (const auto& [a, b] : face->cuts) sketch.AddCut(placeOf(a), placeOf(b));
         return sketch;
     }
 
@@ -556,12 +592,13 @@ private:
         for (std::size_t i = 0; i < sketch.GetCuts().size(); ++i) {
             MeshVertex *const a = sketch.VertexAt(sketch.GetCuts()[i].first), *const b = sketch.VertexAt(
                                                                                   sketch.GetCuts()[i].second);
-            std::vector<MeshVertex*> chain{a, b};
+            std::vector<MeshVertex*> chain{a};
             if (const auto found = crossings.find(i); found != crossings.end())
                 chain.insert(chain.end(), found->second.begin(), found->second.end());
-            std::ranges::sort(chain, {}, [&](const MeshVertex* v) {
+            std::ranges::sort(chain.begin() + 1, chain.end(), {}, [&](const MeshVertex* v) {
                 return std::pair(Dot(v->Position - a->Position, b->Position - a->Position), v->TableIndex);
             });
+            chain.push_back(b);  // a vertex within the tolerance of a crossing may lie beyond it
             for (std::size_t k = 1; k < chain.size(); ++k)
                 if (chain[k] != chain[k - 1]) face.cuts.emplace_back(chain[k - 1], chain[k]);
         }
@@ -571,13 +608,12 @@ private:
         const Sketch sketch = MakeSketch(t, face);
         if (sketch.Size() == 3) return true;
         m_HasChanged = true;
-        if (sketch.HasRepeatedVertex()) {  // a sliver between an edge and the corner on it, which closes up
+        const std::optional<std::vector<Corners>> pieces = sketch.Triangulate();
+        if (!pieces) return false;
+        if (pieces->empty())
             m_Gone.push_back(&t);
-            return true;
-        }
-        const std::vector<Corners> pieces = sketch.Triangulate();
-        if (pieces.empty()) return false;
-        Replace(t, pieces);
+        else
+            Replace(t, *pieces);
         return true;
     }
 

@@ -98,6 +98,18 @@ TEST(TrianglesSplit, MakesEdgesOfFourTrianglesOfAllCrossings) {
     EXPECT_NEAR(LengthOfEdges(split, 1), LengthOfEdges(mesh, 1), 1e-5);
 }
 
+// There a vertex may lie on two edges of a triangle.
+TEST(TrianglesSplit, LosesNothingWhereCutsPassACornerByAFewTolerances) {
+    for (const int cells : {1, 4})
+        for (const double y : {-2.5e-6, 1.5e-6, 3e-6})
+            for (const double z : {-1.2e-6, 2e-6}) {
+                SCOPED_TRACE(testing::Message() << cells << " cells, " << y << ", " << z);
+                const Mesh mesh = Together(GriddedCube(cells), GriddedCube(cells, 1.0, {0.5, y, z}));
+                const Mesh split = Split(mesh, ComputeSelfIntersections::Compute({&mesh}).Output.Intersections);
+                EXPECT_EQ(LengthOfEdges(split, 1) + LengthOfEdges(split, 3), 0.0);
+            }
+}
+
 TEST(TrianglesSplit, CutsOneTriangleInEachWayWithoutCrackOrFold) {
     Mesh mesh = FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {2, -3, 0}, {9, 9, 9}, {9, 8, 9}, {8, 9, 9}},
                            {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}});
