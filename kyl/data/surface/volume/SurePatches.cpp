@@ -237,11 +237,21 @@ void SurePatches::FindPatches() {
 
 // ---- Onto the contour
 
+// The extraction may change tetrahedra meanwhile, and use the memory of old ones again.
+bool SurePatches::IsThere(const Face& face) const {
+    for (int k = 0; k < 3; ++k) {
+        const TetraVertex* const w = face.Tetrah->GetVertex2(int(face.Number), k);
+        if (!w || w->TableIndex != face.Corners[std::size_t(k)]) return false;
+    }
+    return true;
+}
+
 bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options) {
     if (v->TableIndex >= m_FanSizes.size()) return false;
     const std::span<const std::uint32_t> fan = FanAt(v->TableIndex);
-    const auto found = std::ranges::find_if(
-        fan, [&](std::uint32_t i) { return m_PatchOf[i] != None && !m_Patches[m_PatchOf[i]].empty(); });
+    const auto found = std::ranges::find_if(fan, [&](std::uint32_t i) {
+        return m_PatchOf[i] != None && !m_Patches[m_PatchOf[i]].empty() && IsThere(m_Faces[i]);
+    });
     if (found == fan.end()) return false;
     const std::optional<bool> isTurned = FindTurn(v, *found, options);
     if (!isTurned) return false;
@@ -287,7 +297,7 @@ std::optional<bool> SurePatches::FindTurn(const TetraVertex* v, std::uint32_t fa
         const GContTri* const t = e.GetParentTriangle();
         if (!t || !t->Tetrah) return false;
         for (const std::uint32_t i : fan) {
-            if (m_PatchOf[i] != m_PatchOf[face]) continue;
+            if (m_PatchOf[i] != m_PatchOf[face] || !IsThere(m_Faces[i])) continue;
             const GTetFace front(m_Faces[i].Tetrah, int(m_Faces[i].Number));
             if (t->GetFace() == front) isTurned = m_IsBack[i];
             if (t->GetFace() == front.OppositeFace()) isTurned = !m_IsBack[i];
@@ -303,12 +313,9 @@ std::vector<std::uint32_t> SurePatches::TakeFreeFaces(std::uint32_t patch) {
     std::vector<std::uint8_t> isFree(faces.size());
     TBBHelper::ParallelForEach(Indices(faces), [&](std::size_t i) {
         const Face& face = m_Faces[faces[i]];
-        const auto isCornerFree = [&](int k) {
-            const TetraVertex* const w = face.Tetrah->GetVertex2(int(face.Number), k);
-            // The extraction may have changed the tetrahedra meanwhile.
-            return w && w->TableIndex == face.Corners[std::size_t(k)] && !Block(w).Edge;
-        };
-        isFree[i] = isCornerFree(0) && isCornerFree(1) && isCornerFree(2) && face.Tetrah->Neighbor[face.Number];
+        const auto isFreeCorner = [&](std::uint32_t w) { return !Block(m_Volume.Vertices[w]).Edge; };
+        isFree[i] =
+            IsThere(face) && std::ranges::all_of(face.Corners, isFreeCorner) && face.Tetrah->Neighbor[face.Number];
     });
     std::size_t count = 0;
     for (std::size_t i = 0; i < faces.size(); ++i)

@@ -55,6 +55,7 @@ private:
     bool IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, double maxSquaredLength) const;
     void FindPatches();
 
+    bool IsThere(const Face& face) const;
     // Whether the patch of a face at v is to be turned over before it looks to the front; nothing if that isn't known.
     std::optional<bool> FindTurn(const TetraVertex* v, std::uint32_t face, const ExtractionOptions& options);
     std::vector<std::uint32_t> TakeFreeFaces(std::uint32_t patch);

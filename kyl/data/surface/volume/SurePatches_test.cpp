@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
+#include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
@@ -15,6 +17,7 @@
 namespace kyl::Data::Surface::FindSurface_internal {
 namespace {
 
+namespace Tetrahedrisation = Algo::Reconstruction::Tetrahedrisation;
 using Testing::SurfacePoints::Points;
 
 constexpr double AnyLength = 1e38;
@@ -72,6 +75,27 @@ TEST(SurePatches, ManifoldWithHolesWhereTheSurfaceIsInDoubt) {
     };
     const auto [one, eight] = Testing::OnOneAndEightThreads(place);
     EXPECT_TRUE(one == eight);
+}
+
+// As the surface does where edges are in its way.
+TEST(SurePatches, TetrahedraMayChangeMeanwhile) {
+    const auto volume = RoughBall();
+    TetraVertex* const start = SmoothEnd(*volume);
+    start->AccumulatedNormal = GVector3(start->Position);
+    SurePatches patches(*volume, AnyLength);
+    std::size_t removed = 0;
+    for (TetraVertex* const v : volume->Vertices) {
+        if (v == start || v->GetAttribInternal() || Tetrahedrisation::TetrasAroundEdge(start, v).empty()) continue;
+        Algo::Reconstruction::PolyVolumeTriangleInserter inserter(*volume);
+        removed += !Tetrahedrisation::RemoveEdge(start, v, inserter).failed;
+        inserter.CleanUpCrossedFaces();
+    }
+    EXPECT_GT(removed, 0u);
+    GPolyCont contour;
+    SeedSet seeds;
+    patches.Place(start, contour, seeds, {});
+    EXPECT_TRUE(contour.CheckAllPointsManifold());
+    ExpectAllFace(contour, 1.0);
 }
 
 TEST(SurePatches, FaceAsTheSurfaceThatReachesThem) {
