@@ -38,9 +38,13 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             for (const MeshVertex* const v : t.Vertex)
                 if (v->GetCompressedNormalType() >= 0) Told += Dot(v->GetCompressedNormal(), areaVector) / 3.0;
         }
-        bool IsUpsideDown() const {  // the volume of a ball is 0.094 of the measure, that of a bowl 0.1
-            if (Told != 0.0 || !(Area > 0.0)) return Told < 0.0;
-            const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;  // from the centroid
+        bool IsUpsideDown() const {
+            // Of the area: by chance, a few points anywhere look like a thin wall, and tell nothing.
+            constexpr double leastTold = 0.2;
+            if (!(Area > 0.0)) return false;
+            if (std::abs(Told) > leastTold * Area) return Told < 0.0;
+            // From the centroid. That of a ball is 0.094 of the measure, that of a bowl 0.1.
+            const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;
             const bool isLand = std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
             return (isLand ? AreaVector.z : volume) < 0.0;
         }

@@ -24,6 +24,7 @@
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
+#include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -501,6 +502,18 @@ TEST(Mesh3D, ThinWallOnAnOpenBody) {
         }
         EXPECT_GT(right, 1.3 * side * height);
         EXPECT_LT(wrong, 0.01 * right);
+    }
+}
+
+TEST(Mesh3D, AFewNormalsTurnNoPiece) {
+    for (const bool areFew : {true, false}) {
+        GPolyhedron ball = Shapes::Sphere(2);
+        for (MeshVertex* const v : ball.Vertices)
+            if (!areFew || v->TableIndex < 5)
+                v->SetCompressedNormal(-GVector3(v->Position), MeshVertex::NormalKind::Measured);
+        Details::FaceOutwards(ball);
+        const Data::Primitive::Triangle& t = *ball.Triangles[0];
+        EXPECT_EQ(Dot(t.GetNormal(0), GVector3(t.Corner(0))) > 0.0, areFew);
     }
 }
 
