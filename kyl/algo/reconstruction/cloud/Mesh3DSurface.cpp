@@ -52,7 +52,8 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
             Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
         }
     };
-    const auto walls = UsesScanningDirections ? decltype(FindThinWalls(*Volume))() : FindThinWalls(*Volume);
+    std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> walls;
+    if (!UsesScanningDirections) walls = FindThinWalls(*Volume, &m_Progress);
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;

@@ -17,6 +17,7 @@
 #include "kyl/data/primitive/tetra/GTetrah.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -175,13 +176,14 @@ bool AreThereWalls(const GPolyVolum& volume) {
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume) {
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, const Thermometer* progress) {
     constexpr int rounds = 4;  // of learning; at a corner, two are enough
     if (!AreThereWalls(volume)) return {};
     std::vector<Side> sides(volume.Vertices.size());
     const auto findSides = [&](const auto& find) {  // of those that have none
         std::vector<Side> found = sides;
         TBBHelper::ParallelForEach(Indices(sides), [&](std::size_t i) {
+            ThrowIfStopped(progress);
             const TetraVertex& v = *volume.Vertices[i];
             if (sides[i].Thickness == 0.0 && !v.GetAttribInternal()) found[i] = find(v);
         });

@@ -20,7 +20,9 @@ class GPolyVolum;
 namespace kyl::Algo::Reconstruction {
 
 // Vertices in thin walls, each with the direction away from the other side. None when only a few look as if they were.
-// Two scans of one surface that clearly don't agree look like a wall, too.
-std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(const Data::Surface::GPolyVolum& volume);
+// Two scans of one surface that clearly don't agree look like a wall, too. The gauge, which may be null, is only asked
+// for a stop; then it throws E_Escape.
+std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(const Data::Surface::GPolyVolum& volume,
+                                                                              const Thermometer* progress);
 
 }  // namespace kyl::Algo::Reconstruction
