@@ -106,9 +106,6 @@ public:
     // Returns what became of each point. A stop throws E_Escape and leaves a sound volume.
     std::vector<Insertion> InsertNewPoints(std::span<const GPointDouble> points, const PointOrigins& origins,
                                            double minSquareVertexDistance, General::Thermometer* progress);
-    // An order in which one by one takes half the time, as positions in the list, for callers who insert the points
-    // themselves. Also makes room for them.
-    std::vector<std::uint32_t> PrepareInsertion(std::span<const GPointDouble> points);
     struct LocalInsertion {
         enum : unsigned {
             Refused = 0,  // as above

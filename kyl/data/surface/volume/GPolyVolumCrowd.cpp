@@ -241,6 +241,12 @@ public:
 
     // Makes the tables whole again.
     void Finish() {
+        VertexTable& vertices = m_Volume.Vertices;  // first: this needs no memory, and nobody expects null ones
+        std::size_t kept = std::size_t(std::find(vertices.begin(), vertices.end(), nullptr) - vertices.begin());
+        for (std::size_t i = kept; i < vertices.size(); ++i)
+            if (TetraVertex* const v = vertices[i]) vertices.SetElm(kept++, v);
+        vertices.Reallocate(kept, true);
+
         std::vector<Storage>& storages = m_Volume.m_Storage;
         std::vector<std::size_t> counts;  // of tetrahedra in use
         for (const Storage& storage : storages) counts.push_back(storage.size());
@@ -262,12 +268,6 @@ public:
                 for (TetraVertex* v : t.Vertex) std::atomic_ref(v->HolderCount).fetch_add(1, std::memory_order_relaxed);
             }
         });
-
-        VertexTable& vertices = m_Volume.Vertices;
-        std::size_t kept = std::size_t(std::find(vertices.begin(), vertices.end(), nullptr) - vertices.begin());
-        for (std::size_t i = kept; i < vertices.size(); ++i)
-            if (TetraVertex* const v = vertices[i]) vertices.SetElm(kept++, v);
-        vertices.Reallocate(kept, true);
     }
 
     // Positions in the list of those that are still to be inserted alone.
@@ -429,9 +429,9 @@ private:
 
         // Whatever needs memory comes first, so that a failure leaves the tetrahedra as they were.
         auto& [tetras, border] = seat.Cavity;
+        const std::size_t mostFree = std::max(seat.Free.size(), border.size()) + tetras.size();
+        if (seat.Free.capacity() < mostFree) seat.Free.reserve(2 * mostFree);
         while (seat.Free.size() < border.size()) seat.Free.push_back(seat.Storage->New());
-        if (seat.Free.capacity() < seat.Free.size() + tetras.size())
-            seat.Free.reserve(2 * (seat.Free.size() + tetras.size()));
         GVector3 normal;
         if (direction) {
             normal = *direction;
@@ -515,11 +515,6 @@ void GPolyVolum::MakeRoom(std::size_t pointCount) {
     };
     makeRoom(Vertices, pointCount);
     makeRoom(Tetras, 8 * pointCount);  // as many as most surfaces need
-}
-
-std::vector<std::uint32_t> GPolyVolum::PrepareInsertion(std::span<const GPointDouble> points) {
-    MakeRoom(points.size());
-    return InsertionOrder(points).Points;
 }
 
 std::vector<std::uint32_t> GPolyVolum::InsertNewPoints(std::span<const GPointDouble> points) {
