@@ -44,8 +44,8 @@ struct FillHoleVolumic {
         EmptyMesh = 1,
         EmptyHoles = 2,
         NegativeLength = 3,
-        // Also for an empty hole, and when no triangle around the holes is of use. A requested stop
-        // leaves the mesh as it was, or with all patches, some of them flat.
+        // Also for an empty hole, and when no triangle around the holes is of use. A requested stop leaves
+        // the mesh as it was, or with all patches, some of them flat.
         ExceptionOccurred = 4,
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);
