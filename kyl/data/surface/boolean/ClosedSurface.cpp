@@ -65,10 +65,6 @@ ClosedSurface::ClosedSurface(const GPolyhedron& mesh, const GVector3& origin)
       Edges(3 * std::size_t{mesh.Triangles.size()}),
       m_Mesh(mesh),
       m_OwnCount(mesh.Vertices.size()) {
-    TBBHelper::ParallelForEach(Multithread::Indices(Places), [&](std::size_t v) {
-        const GPointDouble& p = Places[v] = mesh.Vertices[v]->Position - origin;
-        if (!std::isfinite(p.x) || !std::isfinite(p.y) || !std::isfinite(p.z)) throw Exception::TopologyError();
-    });
     TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
         for (int k = 0; k < 3; ++k) {
             const int twin = FindTwin(*t, k);
@@ -76,6 +72,13 @@ ClosedSurface::ClosedSurface(const GPolyhedron& mesh, const GVector3& origin)
             if (twin < 0 || start == end) throw Exception::TopologyError();
             Edges[3 * t->TableIndex + k] = {start, end, 3 * t->Neighbor[k]->TableIndex + twin};
         }
+    });
+    // Files have vertices that no triangle uses, and these may lie anywhere. They go to one that is used.
+    std::vector<std::uint8_t> isUsed(Places.size());
+    for (const HalfEdge& e : Edges) isUsed[e.Start] = true;
+    TBBHelper::ParallelForEach(Multithread::Indices(Places), [&](std::size_t v) {
+        const GPointDouble& p = Places[v] = mesh.Vertices[isUsed[v] ? v : Edges[0].Start]->Position - origin;
+        if (!std::isfinite(p.x) || !std::isfinite(p.y) || !std::isfinite(p.z)) throw Exception::TopologyError();
     });
     const GBBox box = Box();
     Rounding = std::numeric_limits<double>::epsilon() *

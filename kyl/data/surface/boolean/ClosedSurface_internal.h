@@ -21,7 +21,7 @@ struct ClosedSurface {
     std::vector<HalfEdge> Edges;
     double Rounding;  // of the mesh's own coordinates, which may lie far from the world's origin
 
-    // The mesh must live as long. Throws for one that is open, whose neighbours face differently, or with a vertex that
+    // The mesh must live as long. Throws for one that is open, whose neighbours face differently, or with a corner that
     // isn't finite.
     ClosedSurface(const GPolyhedron& mesh, const GVector3& origin);
 

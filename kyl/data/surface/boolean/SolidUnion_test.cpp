@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -45,6 +47,19 @@ TEST(SolidUnion, PartsThatOverlapCountOnce) {
     const double ofA = 16.0 - 1.0 * 1.5 * 1.75 + 2.0 - 0.5 * 0.75 * 0.875, withFirst = 1.25 * 1.75 * 0.9,
                  withSecond = 1.75 * 1.25 * 1.15, withBoth = 1.0 * 1.25 * 0.9;
     EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-9);
+}
+
+TEST(SolidUnion, VerticesWithoutTrianglesDoNotMatter) {
+    const GPointDouble site(5e6, -5e6, 100.0);
+    const GPolyhedron b = Shapes::Cube(1.0, site + GVector3(0.5, 0.25, 0.125));
+    for (const double place : {0.0, std::numeric_limits<double>::infinity()}) {
+        auto [points, triangles] = Shapes::ToArrays(Shapes::Cube(1.0, site));
+        points.push_back(std::exchange(points[0], GPointDouble(place, 0.0, 0.0)));
+        for (Shapes::Corners& corners : triangles) std::ranges::replace(corners, 0u, unsigned(points.size() - 1));
+        const GPolyhedron a = Shapes::FromArrays(points, triangles);
+        EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), 2.0 - 0.5 * 0.75 * 0.875, 1e-6);
+        EXPECT_NEAR(VolumeOf(UniteSolids(b, a, false, nullptr)), 2.0 - 0.5 * 0.75 * 0.875, 1e-6);
+    }
 }
 
 TEST(SolidUnion, RefusesPlacesThatAreNotFinite) {
