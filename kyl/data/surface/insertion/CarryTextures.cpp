@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -17,6 +19,7 @@ using Primitive::PreviousCorner;
 constexpr double SeamWidth = 1e-5;  // far less than a pixel
 constexpr double Inset =
     1e-3;  // of the way from a corner to the centre: tells the side of a seam that the corner is on
+constexpr std::size_t TrianglesPerChunk = 64;  // of a parallel loop
 
 Triangle* Below(const Mesh& mesh, const GPointDouble& p) {
     return Algo::Projection::ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectionTriangle;
@@ -66,10 +69,15 @@ bool HasTextureCoordinates(const GPolyhedron& mesh) {
 }
 
 void CarryTextures(const Mesh& source, GPolyhedron& target) {
+    std::vector<Triangle*> changed;
     for (Triangle* const t : target.Triangles) {
         Triangle* const former = source.Convert().Triangles.GetElm(t->TableIndex);
-        if (!former || !IsUnchanged(*former, *t)) TakeFromBelow(source, *t);
+        if (!former || !IsUnchanged(*former, *t)) changed.push_back(t);
     }
+    if (changed.empty()) return;
+    Mesh(source).CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);  // which both handles share
+    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(changed, TrianglesPerChunk),
+                                            [&source](Triangle* t) { TakeFromBelow(source, *t); });
 }
 
 void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {

@@ -9,7 +9,7 @@ bool HasTextureCoordinates(const GPolyhedron& mesh);
 
 // The target is the source, meshed anew in places. Each triangle that is new or has changed gets texture and extra data
 // of the one under its centre. Its texture coordinates are those under its corners; where it reaches across a seam, or
-// beyond the border, the piece under its centre is continued. The source may get its search octree.
+// beyond the border, the piece under its centre is continued. The source gets its search octree.
 void CarryTextures(const Mesh& source, GPolyhedron& target);
 
 // Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
