@@ -43,16 +43,17 @@ public:
         for (const Ring& ring : m_Rings) (ring.Area < 0.0 ? holes : outlines).push_back(ring);
         // From the right to the left, so that a bridge from a hole's rightmost point can't end behind another hole.
         std::ranges::stable_sort(holes, std::greater(), [&](const Ring& r) { return m_Nodes[r.Rightmost].Place.x; });
-        for (std::size_t i = 0; i < holes.size(); ++i) {
-            const Ring& hole = holes[i];
-            const Ring* around = nullptr;
+        std::vector<const Ring*> around(holes.size());  // found before any ring grows by the holes in it
+        for (std::size_t i = 0; i < holes.size(); ++i)
             for (const Ring& outline : outlines)
-                if (outline.Area > 0.0 && LiesWithin(hole, outline) && (!around || outline.Area < around->Area))
-                    around = &outline;
-            if (around)
-                Join(hole.Rightmost, around->Rightmost, std::span(holes).subspan(i + 1));
+                if (outline.Area > 0.0 && LiesWithin(holes[i], outline) &&
+                    (!around[i] || outline.Area < around[i]->Area))
+                    around[i] = &outline;
+        for (std::size_t i = 0; i < holes.size(); ++i) {
+            if (around[i])
+                Join(holes[i].Rightmost, around[i]->Rightmost, std::span(holes).subspan(i + 1));
             else
-                m_Lone.push_back(hole.Rightmost);
+                m_Lone.push_back(holes[i].Rightmost);
         }
         for (const Ring& outline : outlines) CutEars(outline.Rightmost);
         for (const std::uint32_t ring : m_Lone) CutEars(ring);
