@@ -505,6 +505,24 @@ TEST(Mesh3D, ThinWallOnAnOpenBody) {
     }
 }
 
+// By chance, some of their points look as if they were in a wall, too.
+TEST(Mesh3D, BallsBesideAThinWallStayWhole) {
+    constexpr double radius = 8.0, height = 40.0;
+    Random random(1);
+    Points points;
+    for (const GPointDouble& p : Grid(30, 30))
+        for (const double z : {0.0, 0.2})
+            points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
+    for (const double x : {-20.0, 0.0, 20.0, 40.0})
+        for (int i = 0; i < 900; ++i)
+            points.push_back(GPointDouble(x, 0, height) + random.Vector(-1.0, 1.0).Normalized() * radius);
+    const Mesh mesh = MeshOf(points, 0.0);
+    int freeEdges = 0;
+    for (const Data::Primitive::Triangle* t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) freeEdges += t->Corner(k).z > height / 2 && !t->Neighbor[k];
+    EXPECT_EQ(freeEdges, 0);
+}
+
 TEST(Mesh3D, AFewNormalsTurnNoPiece) {
     for (const bool areFew : {true, false}) {
         GPolyhedron ball = Shapes::Sphere(2);

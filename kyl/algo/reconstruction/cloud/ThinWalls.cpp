@@ -5,6 +5,9 @@
 // The layers must lie exactly across the normal, and they may be bent. So the normal is that of both layers together,
 // once they are known, with a paraboloid on top, and the gap is sought again.
 //
+// All the same, a few vertices anywhere find one, and would tear the surface there. So neighbours must agree: in a wall
+// thin enough, more than half of the vertices find it.
+//
 // Vertices at the rim of a wall have few neighbours on one side. They learn from the others which layer is theirs.
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
 
@@ -142,6 +145,19 @@ Side FindSide(const TetraVertex& v) {
     return heightOf(lowerCount) > 0.0 ? side.Opposite() : side;  // the vertex itself has the height 0
 }
 
+// Whether enough of the vertices around are in a wall, too.
+bool IsConfirmed(const TetraVertex& v, const std::vector<Side>& sides) {
+    constexpr double leastShare = 0.3;
+    const double reach = sides[v.TableIndex].Reach;
+    int near = 0, inWall = 0;
+    for (const TetraVertex* const w : Around(v)) {
+        if (w == &v || (w->Position - v.Position).SquareLength() > reach * reach) continue;
+        ++near;
+        inWall += sides[w->TableIndex].Thickness > 0.0;
+    }
+    return inWall >= leastShare * near;
+}
+
 // For a vertex that can't tell by itself: as its nearest neighbour that can.
 Side LearnSide(const TetraVertex& v, const std::vector<Side>& sides) {
     constexpr double tolerance = 0.35;  // of the thickness
@@ -180,17 +196,22 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
     constexpr int rounds = 4;  // of learning; at a corner, two are enough
     if (!AreThereWalls(volume)) return {};
     std::vector<Side> sides(volume.Vertices.size());
-    const auto findSides = [&](const auto& find) {  // of those that have none
-        std::vector<Side> found = sides;
+    const auto update = [&](const auto& find) {  // all at once, from what they are now
+        std::vector<Side> found(sides.size());
         TBBHelper::ParallelForEach(Indices(sides), [&](std::size_t i) {
             ThrowIfStopped(progress);
             const TetraVertex& v = *volume.Vertices[i];
-            if (sides[i].Thickness == 0.0 && !v.GetAttribInternal()) found[i] = find(v);
+            if (!v.GetAttribInternal()) found[i] = find(v, sides[i]);
         });
         sides = std::move(found);
     };
-    findSides(FindSide);
-    for (int i = 0; i < rounds; ++i) findSides([&](const TetraVertex& v) { return LearnSide(v, sides); });
+    update([](const TetraVertex& v, const Side&) { return FindSide(v); });
+    update([&](const TetraVertex& v, const Side& side) {
+        return side.Thickness > 0.0 && IsConfirmed(v, sides) ? side : Side();
+    });
+    for (int i = 0; i < rounds; ++i)
+        update(
+            [&](const TetraVertex& v, const Side& side) { return side.Thickness > 0.0 ? side : LearnSide(v, sides); });
 
     std::vector<std::pair<TetraVertex*, GVector3>> directions;
     for (std::size_t i = 0; i < sides.size(); ++i)
