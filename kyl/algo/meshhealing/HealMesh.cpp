@@ -204,7 +204,8 @@ void CorrectUnion(const Mesh& mesh, double tolerance, HealMesh::Output& output, 
                            output.Mesh.GetVertexCount() != mesh.GetVertexCount();
     if (!isChanged || !mesh.IsClosed() || mesh.CountPieces(false) < 2) return;
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
-    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, tolerance)) ||
+    const double reach = Details::RaiseToRounding(tolerance, mesh);
+    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
         united->HasSelfIntersection(nullptr, progress))
         return;
     output = {Mesh(std::move(united)), 0};

@@ -95,6 +95,20 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
     }
 }
 
+TEST(HealMesh, AUnionKeepsItsColoursAlsoWithoutTolerance) {
+    constexpr std::uint32_t Colour = 77;
+    for (const GVector3& site : {GVector3(), GVector3(HardInput::MapOrigin)})
+        for (const double tolerance : {0.0, 1e-6}) {
+            SCOPED_TRACE(testing::Message() << site.x << ", " << tolerance);
+            Mesh mesh = Moved(Together(Sphere(2, 0.6), Cube(1.0, {0.1, 0.2, 0.3})), site);
+            for (std::uint32_t i = 0; i < mesh.GetVertexCount(); ++i) mesh.GetVertex(i).Colour.Word = Colour;
+            const Mesh healed = Healed(mesh, tolerance);
+            ExpectSolid(healed);
+            for (std::uint32_t i = 0; i < healed.GetVertexCount(); ++i)
+                ASSERT_EQ(healed.GetVertex(i).Colour.Word, Colour);
+        }
+}
+
 TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
     const GPolyhedron pair = Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0}));
     Mesh mesh = Together(pair, Cube(1.0, {1.5, 0.5, 0.5}));

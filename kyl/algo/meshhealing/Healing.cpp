@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -15,6 +16,13 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
+
+double RaiseToRounding(double tolerance, const Mesh& mesh) {
+    constexpr double RoundingError = 1e-14;  // relative to the coordinates
+    const GBBox box = mesh.ComputeBoundingBox();
+    const double largest = std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
+    return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
+}
 
 // A counting sort by the earlier vertex leaves a handful of sides to be sorted for each.
 EdgeTable::EdgeTable(const Mesh& mesh)

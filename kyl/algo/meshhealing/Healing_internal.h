@@ -13,6 +13,9 @@ namespace kyl::Algo::MeshHealing::Details {
 
 constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: what only comes near isn't cut
 
+// The tolerance, or the rounding error of points computed in the mesh if that is larger.
+double RaiseToRounding(double tolerance, const Mesh& mesh);
+
 // Which triangles share both vertices of an edge, whatever their links say. Good until the mesh changes.
 class EdgeTable {
 public:

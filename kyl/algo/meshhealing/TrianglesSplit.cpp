@@ -45,7 +45,6 @@ using Math::Algebra::Vector2D;
 
 namespace {
 
-constexpr double RoundingError = 1e-14;  // of a computed point, relative to its coordinates
 // A vertex on a cut bends it by up to the tolerance, which may make new crossings. Two or three rounds are the rule.
 constexpr int MostRounds = 50;
 
@@ -644,12 +643,6 @@ private:
     std::vector<Triangle*> m_Gone;
     bool m_HasChanged = false;
 };
-
-double RaiseToRounding(double tolerance, const Mesh& mesh) {
-    const GBBox box = mesh.ComputeBoundingBox();
-    const double largest = std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
-    return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
-}
 
 // False when a triangle can't be cut.
 bool CutAll(Mesh& mesh, const TrianglesSplit::Input& iParam, Thermometer* progress) {
