@@ -71,6 +71,8 @@ TEST_F(Ascii, PointsAmongOtherText) {
     const std::string text = "# made 2020 12 31\r\n(1e0; +2.0, .3e1)\r\n7 8\n\n" + longLine + "-1-2 0 0";
     ExpectPoints(Detect(text), {{1, 2, 3}, {4, 5, 6}, {-1, 0, 0}});
     ExpectPoints(Detect("1 2 3\n7 8\n\n", 2, "Z?x"), {{3, 0, 1}, {0, 0, 7}});
+    const std::string emptyLines(100'000, '\n');
+    ExpectPoints(Detect(emptyLines + "1 2 3\n" + emptyLines + "4 5 6", 0, "XYZ"), {{1, 2, 3}, {4, 5, 6}});
 }
 
 TEST_F(Ascii, MapCoordinatesStayExactBesidePointsThatAreNowhere) {

@@ -70,7 +70,11 @@ public:
     const Parsed* Next() {
         while (m_Line == m_Counts[m_Piece]) {
             m_Line = 0;
-            if (++m_Piece >= m_File.GetCount() && !NextPieces()) return nullptr;
+            if (!m_Rests[m_Piece].empty()) {
+                ParseLines(m_Piece);
+            } else if (++m_Piece >= m_File.GetCount() && !NextPieces()) {
+                return nullptr;
+            }
         }
         constexpr std::size_t LinesPerReport = 256;
         if (m_Line % LinesPerReport == 0) Report();
@@ -90,22 +94,30 @@ private:
         m_Progress.Progress(double(m_File.GetPosition()), ProgressMode::Position);
         if (!m_File.NextLines()) return false;
         m_File.ForEach([this](std::size_t piece, std::string_view text) {
-            std::vector<Parsed>& all = m_Parsed[piece];
-            std::size_t& count = m_Counts[piece];
-            for (std::string_view line; m_File.TakeLine(text, line); ++count) {
-                if (count == all.size()) all.resize(std::max<std::size_t>(64, 2 * count));
-                m_Parse(line, all[count]);
-            }
+            m_Rests[piece] = text;
+            ParseLines(piece);
         });
         return true;
+    }
+    // Mostly all that the piece has. But empty lines would take a hundred times the memory of their text.
+    void ParseLines(std::size_t piece) {
+        constexpr std::size_t MostLines = 1 << 15;
+        std::vector<Parsed>& all = m_Parsed[piece];
+        std::size_t count = 0;
+        for (std::string_view line; count < MostLines && m_File.TakeLine(m_Rests[piece], line); ++count) {
+            if (count == all.size()) all.resize(std::max<std::size_t>(64, 2 * count));
+            m_Parse(line, all[count]);
+        }
+        m_Counts[piece] = count;
     }
 
     FilePieces m_File;
     General::ThermProgress m_Progress;
     Parse m_Parse;
     std::array<std::vector<Parsed>, FilePieces::MostAtOnce> m_Parsed;
-    std::array<std::size_t, FilePieces::MostAtOnce> m_Counts{};  // of lines
-    std::size_t m_Piece = 0, m_Line = 0;                         // the next one
+    std::array<std::size_t, FilePieces::MostAtOnce> m_Counts{};    // of lines
+    std::array<std::string_view, FilePieces::MostAtOnce> m_Rests;  // of the pieces: what is yet to be parsed
+    std::size_t m_Piece = 0, m_Line = 0;                           // the next one
 };
 
 // The fields of a line between any of some characters. Empty ones don't count.
