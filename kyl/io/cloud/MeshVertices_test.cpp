@@ -37,6 +37,8 @@ TEST_F(MeshVertices, ThoseOfAPlyFileAreThinnedOutWithTheirValues) {
     for (std::size_t i = 0; i < cloud.GetNumber(); ++i) EXPECT_NEAR(ValueOf(cloud, i), cloud.GetPoint(i).x, 1e-4);
 
     EXPECT_EQ(cloud.LoadCloudPLY(FileWith(text.substr(0, 500)), nullptr, 0), 4);
+    ASSERT_GT(cloud.GetNumber(), 20u);
+    EXPECT_EQ(RangeOf(cloud), std::pair(ValueOf(cloud, 0), ValueOf(cloud, cloud.GetNumber() - 1)));
     EXPECT_THROW(cloud.LoadCloudPLY(m_Missing, nullptr, 0), E_ImpossibleToOpenFile);
 }
 

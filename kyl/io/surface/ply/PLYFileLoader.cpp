@@ -13,6 +13,7 @@
 #include "kyl/io/surface/ply/RecordReader_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/platform/TextNumbers.h"
 
@@ -164,7 +165,6 @@ void PLYFileLoader::Init(const IO::FilePath& path) {
     }
     m_HeaderSize = file.GetPosition();
     for (const PLYElement& element : m_Elements) {
-        if (element.Count == 0) continue;
         if (element.Records == PLYElement::Kind::Vertex) m_Vertices = &element;
         if (element.Records == PLYElement::Kind::Face) m_HasFace = true;
     }
@@ -244,6 +244,14 @@ public:
 
     int Finish() {  // an exit code of the loader
         m_Appender.Finish();
+        m_IfBrokenOff.Drop();
+        return SettleIntensities();
+    }
+
+private:
+    // Their range is known when all are there. Beside a colour, they become steps within it.
+    int SettleIntensities() {
+        m_Appender.Flush();
         if (!m_Values.HasIntensity) return 0;
         const float min = m_Values.GetMin(), max = m_Values.GetMax();
         m_Cloud.SetType(m_Values.GetValueType(), min, max, nullptr, true);
@@ -263,7 +271,6 @@ public:
         return 0;
     }
 
-private:
     static std::uint32_t ToUnsigned(double value) {
         return value >= 0.0 && value < 4294967296.0 ? std::uint32_t(value) : 0;
     }
@@ -279,6 +286,7 @@ private:
     GVector3 m_Normal;
     Data::ExtraData::P3DVQuality m_Quality;
     unsigned char m_Label = 0;
+    ScopeBase m_IfBrokenOff{[this] { SettleIntensities(); }};  // the points so far stay
 };
 
 }  // namespace
