@@ -14,15 +14,17 @@ namespace {
 
 constexpr std::size_t PieceSize = 128 << 10, BatchSize = FilePieces::MostAtOnce * PieceSize;
 
-std::size_t BufferSize(const FileContainer& file) {  // pipes have no size
+std::size_t BufferSize(const FileContainer& file, std::uint64_t needed) {
+    constexpr std::uint64_t Least = 16 << 10;  // shows how the lines of a text end
     const std::int64_t size = file.GetFileSize();
-    return size < 0 ? BatchSize : std::size_t(std::min<std::int64_t>(size + 1, BatchSize));
+    const std::uint64_t most = size < 0 ? BatchSize : std::uint64_t(size) + 1;  // pipes have no size
+    return std::size_t(std::min(most, std::clamp<std::uint64_t>(needed, Least, BatchSize)));
 }
 
 }  // namespace
 
-FilePieces::FilePieces(const FilePath& path, std::int64_t start)
-    : m_Path(path), m_File(path, EFileOpenMode::BinaryRead), m_Next(BufferSize(m_File)), m_Position(start) {
+FilePieces::FilePieces(const FilePath& path, std::int64_t start, std::uint64_t needed)
+    : m_Path(path), m_File(path, EFileOpenMode::BinaryRead), m_Next(BufferSize(m_File, needed)), m_Position(start) {
     if (m_File.IsOpen() && start != 0) m_File.SetPosition(FileContainer::Origin::Start, start);
     Read();
 }

@@ -30,7 +30,8 @@ public:
         return [size](std::string_view text) { return text.size() / size * size; };
     }
 
-    explicit FilePieces(const FilePath& path, std::int64_t start = 0);
+    // Who needs few bytes from the start on tells about how many, so that not much more is read.
+    explicit FilePieces(const FilePath& path, std::int64_t start = 0, std::uint64_t needed = ~std::uint64_t(0));
     bool IsOpen() const { return m_File.IsOpen(); }
     std::int64_t GetFileSize() const { return m_File.GetFileSize(); }
 

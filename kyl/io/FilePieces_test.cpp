@@ -13,8 +13,8 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-Lines ReadInPieces(const std::string& path) {
-    FilePieces file(path);
+Lines ReadInPieces(const std::string& path, std::uint64_t needed = ~std::uint64_t(0)) {
+    FilePieces file(path, 0, needed);
     Lines lines;
     while (file.NextLines()) {
         std::vector<Lines> found(file.GetCount());
@@ -64,6 +64,7 @@ TEST(FilePieces, LargeFilesComeWholeAndInOrder) {
     }
     Testing::WriteText(folder / "text", text);
     EXPECT_TRUE(ReadInPieces(folder / "text") == lines);
+    EXPECT_TRUE(ReadInPieces(folder / "text", 1) == lines);  // although more is needed than was told
 }
 
 }  // namespace

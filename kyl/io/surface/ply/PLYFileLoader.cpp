@@ -165,6 +165,7 @@ void PLYFileLoader::Init(const IO::FilePath& path) {
     }
     m_HeaderSize = file.GetPosition();
     for (const PLYElement& element : m_Elements) {
+        if (element.Count == 0) continue;
         if (element.Records == PLYElement::Kind::Vertex) m_Vertices = &element;
         if (element.Records == PLYElement::Kind::Face) m_HasFace = true;
     }
@@ -297,6 +298,7 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
     if (!whole.IsOpen()) return Result::NotOpened;
     Place place{m_HeaderSize};
     for (const PLYElement& element : m_Elements) {
+        if (element.Count == 0) continue;
         if (element.Properties.empty() && m_Format != FileFormat::Text) continue;  // records without a byte
         const bool isVertex = &element == m_Vertices;
         const bool isFace = faces && element.Records == PLYElement::Kind::Face;

@@ -167,7 +167,9 @@ void ParseRecords(const IO::FilePath& path, std::size_t recordSize, const PLYEle
         text.remove_prefix(recordSize);
         return true;
     };
-    IO::FilePieces file(path, place.Offset);
+    constexpr std::size_t UsualNumber = 16;  // characters
+    const std::size_t usualSize = isText ? UsualNumber * (element.Properties.size() + 1) : recordSize;
+    IO::FilePieces file(path, place.Offset, std::uint64_t(element.Count) * usualSize);
     std::vector<Parsed> all(IO::FilePieces::MostAtOnce);
     bool isOther = false;
     while (place.Done < element.Count && !isOther && !place.IsBroken) {
