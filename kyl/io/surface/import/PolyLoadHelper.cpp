@@ -170,8 +170,7 @@ private:
         if (soup.GetTriangleCount() == 0) return;
         if (m_Source.ValueType >= 0) TakeType();
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
-        if (const auto links =
-                soup.GetTriangleCount() > SoupLinks::MostTriangles ? std::nullopt : LinkSoup(soup, forgets)) {
+        if (const auto links = LinkSoup(soup, forgets)) {
             MakeVertices(soup, *links);
             soup = {};  // its memory is needed again
             MakeTriangles(*links);

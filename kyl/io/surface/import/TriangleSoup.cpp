@@ -106,6 +106,7 @@ private:
 bool TryTable(const TriangleSoup& soup, std::size_t slots, LargeArray<std::uint32_t>& first) {
     constexpr std::size_t Ahead = 32;           // the table doesn't fit into the caches: its memory is fetched early
     constexpr std::uint32_t IsSlot = 1u << 31;  // else the number of a point that comes before
+    static_assert(2 * SoupLinks::MostPoints <= IsSlot);
     const std::size_t mostSteps = slots >= 2 * first.size() ? slots : 64;
     PlaceTable table(soup, slots);
     std::atomic<bool> isCrowded = false;
@@ -148,9 +149,10 @@ bool TryTable(const TriangleSoup& soup, std::size_t slots, LargeArray<std::uint3
 // For each point the first one at the same place, mostly itself.
 LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup) {
     const std::size_t count = soup.GetPointCount(), inClosedMesh = count / 6;
+    const std::size_t enough = std::bit_ceil(2 * count);  // even if no two are at the same place
     LargeArray<std::uint32_t> first(count);
-    std::size_t slots = std::bit_ceil(2 * (soup.Corners.empty() ? inClosedMesh : count) + 1024);
-    while (!TryTable(soup, slots, first)) slots *= 4;
+    std::size_t slots = std::min(enough, std::bit_ceil(2 * (soup.Corners.empty() ? inClosedMesh : count) + 1024));
+    while (!TryTable(soup, slots, first)) slots = std::min(enough, 4 * slots);
     return first;
 }
 
@@ -266,6 +268,7 @@ void NumberVertices(SoupLinks& links) {
 
 std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
     const std::size_t pointCount = soup.GetPointCount();
+    if (pointCount > SoupLinks::MostPoints || soup.GetTriangleCount() > SoupLinks::MostTriangles) return std::nullopt;
     LargeArray<std::uint32_t> found = FindFirstAtPlaces(soup);
     if (!soup.Corners.empty()) {
         LargeArray<std::uint32_t> ofCorners(soup.Corners.size());

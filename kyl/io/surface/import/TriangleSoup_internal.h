@@ -35,7 +35,7 @@ struct TriangleSoup {
 // Corner k of triangle t has the number 3 * t + k, and so has the edge that begins there.
 struct SoupLinks {
     static constexpr std::uint32_t None = ~0u;
-    static constexpr std::size_t MostTriangles = None / 2 / 3;
+    static constexpr std::size_t MostPoints = 1u << 30, MostTriangles = None / 2 / 3;
 
     LargeArray<std::uint32_t> FirstCorners;  // of each vertex: where it comes first. This is their order
     LargeArray<std::uint32_t> Vertices;      // of each corner
@@ -45,7 +45,7 @@ struct SoupLinks {
 // Corners at the same place are one vertex. With "forgets", that ends when the triangles around it are closed: so
 // solids that only touch keep vertices of their own. Of more than two triangles at an edge, the first two are
 // neighbours, then the next two. Nothing when a triangle comes twice, which only the slow way can tell from its
-// neighbours.
+// neighbours, nor for more points or triangles than SoupLinks says.
 std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets);
 
 }  // namespace kyl::IO::MeshImport
