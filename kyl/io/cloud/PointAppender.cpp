@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/storage/FirstPoints.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Exceptions.h"
@@ -49,14 +50,14 @@ void PointAppender::Add() {
     if (m_Places.size() == Batch) Flush();
 }
 
-// The frame of a subset follows its first points, as long as they aren't many at different places.
+// The frame of a subset follows its first points, until there are enough at different places.
 bool PointAppender::IsSettled() {
-    constexpr std::size_t MostFirstPoints = 16;
-    if (m_PlacesSeen < MostFirstPoints && std::memcmp(&Point, &m_LastPlace, sizeof Point) != 0) {
+    constexpr std::size_t Enough = Data::Cloud::FirstPoints::Most + 1;
+    if (m_PlacesSeen < Enough && std::memcmp(&Point, &m_LastPlace, sizeof Point) != 0) {
         ++m_PlacesSeen;
         m_LastPlace = Point;
     }
-    return m_PlacesSeen == MostFirstPoints && Record.Subset >= 0;
+    return m_PlacesSeen == Enough && Record.Subset >= 0;
 }
 
 void PointAppender::Flush() {
