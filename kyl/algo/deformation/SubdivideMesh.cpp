@@ -83,7 +83,7 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
-    const Mesh textured = Data::Surface::HasTextureCoordinates(mesh) ? handle.Clone() : Mesh();
+    const ScopeBase textures = Data::Surface::KeepTextures(handle);
     const Data::Surface::MeshEdit edit(mesh);
     const ScopeBase clearMarks([&] {
         if (cosineLimit != -1.0) ClearMarks(mesh);
@@ -106,7 +106,6 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
         }
         DebugTool::Dump().Mesh("Intermediate_Result", handle);
     }
-    if (!textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh);
     return ExitCode::Success;
 }
 

@@ -5,9 +5,11 @@
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/DrapedTexture.h"
+#include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -145,12 +147,19 @@ TEST(SubdivideMesh, PutsNewVerticesOntoTheFormerSurface) {
     EXPECT_LT(farthest(true), 1e-9);
 }
 
-TEST(SubdivideMesh, KeepsTheTextureInItsPlace) {
-    Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
-    Testing::DrapeTexture(mesh);
-    SubdivideMesh::InOut inOut{&mesh};
-    EXPECT_EQ(SubdivideMesh::Compute({.SizeMax = 0.7, .SplitFree = true}, inOut), SubdivideMesh::ExitCode::Success);
-    EXPECT_LT(Testing::FarthestTextureShift(mesh), 0.01);
+TEST(SubdivideMesh, KeepsTheTextureInItsPlaceAlsoWhenItIsStopped) {
+    const Testing::HandledExceptions handled;
+    for (const double stop : {0.5, 2.0}) {
+        SCOPED_TRACE(stop);
+        Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
+        Testing::DrapeTexture(mesh);
+        Testing::StoppingGauge gauge(stop);
+        SubdivideMesh::InOut inOut{&mesh};
+        const auto code = SubdivideMesh::Compute({.SizeMax = 0.7, .SplitFree = true, .Thermo = &gauge}, inOut);
+        EXPECT_EQ(code == SubdivideMesh::ExitCode::Success, stop > 1.0);
+        EXPECT_GT(mesh.GetTriangleCount(), 300u);
+        EXPECT_LT(Testing::FarthestTextureShift(mesh), 0.01);
+    }
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         Warn("Mesh is Empty");
         return {{}, ExitCode::EmptyMesh};
     }
-    const Mesh textured = Data::Surface::HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
+    const ScopeBase textures = Data::Surface::KeepTextures(mesh);
     Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
     reduction.Setup();
     reduction.Reduce();
@@ -28,7 +28,6 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     reduction.ComputeStats();
     reduction.Clear();
     mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
-    if (!textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh.Convert());
     return {{reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()}, ExitCode::Success};
 }
 

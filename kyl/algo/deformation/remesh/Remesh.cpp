@@ -122,6 +122,7 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
 }
 
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
+    const ScopeBase textures = Data::Surface::KeepTextures(mesh);
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.9});
     stages.Next();
@@ -165,9 +166,7 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    const Mesh textured = Data::Surface::HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
     const ExitCode code = PrepareAndIterate(iParam, iterations, mesh);
-    if (code == ExitCode::Success && !textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh.Convert());
     if (code == ExitCode::Success) DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

@@ -265,15 +265,13 @@ ExitCode Run(const Input& in, Mesh& mesh) {
 
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     const bool makesTriangles = in.NeighborLevel || IsRefining(in);
-    const Mesh textured =
-        makesTriangles && Data::Surface::HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
+    const ScopeBase textures = makesTriangles ? Data::Surface::KeepTextures(mesh) : ScopeBase();
     const Mesh reference = ReferenceFor(in, mesh);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
     if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
-    if (!textured.IsEmpty()) Data::Surface::CarryTextures(textured, mesh.Convert());
     return ExitCode::Success;
 }
 

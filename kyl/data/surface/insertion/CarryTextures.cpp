@@ -80,6 +80,13 @@ void CarryTextures(const Mesh& source, GPolyhedron& target) {
                                             [&source](Triangle* t) { TakeFromBelow(source, *t); });
 }
 
+ScopeBase KeepTextures(Mesh& mesh) {
+    if (!HasTextureCoordinates(mesh.Convert())) return {};
+    return ScopeBase([mesh, former = mesh.Clone()]() mutable {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { CarryTextures(former, mesh.Convert()); });
+    });
+}
+
 void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     auto* const uv1 = TextureCoordinatesOf(t1);
     auto* const uv2 = uv1 ? TextureCoordinatesOf(t2) : nullptr;

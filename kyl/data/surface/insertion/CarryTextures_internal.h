@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kyl/Fwd.h"
+#include "kyl/platform/Scope.h"
 
 namespace kyl::Data::Surface {
 
@@ -11,6 +12,10 @@ bool HasTextureCoordinates(const GPolyhedron& mesh);
 // of the one under its centre. Its texture coordinates are those under its corners; where it reaches across a seam, or
 // beyond the border, the piece under its centre is continued. The source gets its search octree.
 void CarryTextures(const Mesh& source, GPolyhedron& target);
+
+// For operations that mesh a mesh anew in its place: at the end of the scope its textures are carried over from how it
+// was, also when a stop or an error ends the work early. Declare it before what the work attaches to the mesh.
+ScopeBase KeepTextures(Mesh& mesh);
 
 // Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
 // tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
