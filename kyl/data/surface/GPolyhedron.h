@@ -765,9 +765,9 @@ public:
     static void GetDirect3DMeshParameters(const PointCloud& cloud, double* fineGridSize, double* fineGridSizeX3,
                                           double* coarseGridSize, double* coarseGridSizeX3, double* meanDistance,
                                           double* meanDistanceX3);
-    // Cuts a copy of this mesh along polylines, which are projected onto it. The pieces belong to the caller, and
-    // replace those in the table. With a seed, a vertex of this mesh, the piece that holds it is left out, or else is
-    // the only one, and appended. (GPolyhedronDivide.cpp)
+    // Cuts a copy of this mesh along polylines, projected onto it. Of a ring that crosses itself, the longest loop
+    // counts. The caller owns the pieces, which replace those in the table. With a seed, a vertex of this mesh, its
+    // piece is left out, or is the only one, and appended. (GPolyhedronDivide.cpp)
     enum DivideResult : int {
         Divided = 0,
         DividedWithoutSeed = 1,  // it isn't a vertex of this mesh: all pieces are given
