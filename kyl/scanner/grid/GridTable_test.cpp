@@ -159,6 +159,9 @@ TEST(GridTable, HandsOutOnlyWhatHasChanged) {
     for (const StripeData& stripe : scanner.Pass({0, 50, 0}, X, 60, Y, 20)) table.AddStripe(&stripe);
     EXPECT_FALSE(table.AreGridsValid());
     EXPECT_EQ(changed() + changed(), "---+---+");
+    std::vector<Mesh> finished;
+    EXPECT_EQ(table.GetAllValidPolys(finished, false, nullptr), 0u);
+    EXPECT_EQ(finished.size(), 3u);
 }
 
 TEST(GridTable, TilesAverageTheirNoise) {

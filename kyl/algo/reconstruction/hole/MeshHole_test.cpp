@@ -92,6 +92,32 @@ TEST(MeshHole, LargestInPart) {
     EXPECT_EQ(MeshHole_Helpers::LargestHoleInPart(holes, mesh), (std::vector<unsigned>{40, 12, 40}));
 }
 
+TEST(MeshHole, CleaningTakesTheTrianglesAwayThatStickOut) {
+    Mesh sheet(Shapes::Sheet(10, 10));  // two of its corners are single triangles
+    MeshHole border = MeshHole_Helpers::ExtractAllHoles(sheet, nullptr).at(0);
+    MeshHole_Helpers::CleanBorder(sheet, border);
+    EXPECT_EQ(border.Size(), 38u);
+    EXPECT_EQ(sheet.GetTriangleCount(), 198u);
+    EXPECT_EQ(sheet.Convert().GetBrokenInvariant(), "");
+
+    Mesh triangle(Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}));
+    border = MeshHole_Helpers::ExtractAllHoles(triangle, nullptr).at(0);
+    MeshHole_Helpers::CleanBorder(triangle, border);
+    EXPECT_TRUE(border.IsEmpty());
+    EXPECT_EQ(triangle.GetTriangleCount(), 0u);
+}
+
+TEST(MeshHole, TheLongestIsNotTheOneWithMostEdges) {
+    GPolyhedron strip = Shapes::Sheet(12, 1), square = Shapes::Sheet(8, 8);
+    square += Math::Algebra::GVector3(20, 0, 0);
+    strip.AddCompound(square, 0, nullptr);
+    Mesh mesh(std::move(strip));
+    auto holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
+    EXPECT_EQ(SizesOf(holes), (std::vector<unsigned>{32, 26}));
+    MeshHole_Helpers::SortByBoundingBox(holes);
+    EXPECT_EQ(SizesOf(holes), (std::vector<unsigned>{26, 32}));
+}
+
 // Filled holes leave a sound, closed surface that bulges as the shape did.
 TEST(FillHole3D, ClosesShapes) {
     const struct {
