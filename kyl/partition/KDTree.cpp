@@ -283,6 +283,21 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
     for (Node& node : m_Nodes)
         for (std::int32_t& half : node.Halves)
             if (half < 0) half = Pack(~std::int32_t(tree.Leaves[std::uint32_t(~Unpack(half))].Place), half & 1);
+    SummarizeNodes();
+}
+
+void KDTree::SummarizeNodes() {
+    m_Summaries.resize(m_Nodes.size());
+    for (std::size_t i = m_Nodes.size(); i-- > 0;) {  // the halves stand behind their node
+        const Summary &a = SummaryOf(Unpack(m_Nodes[i].Halves[0])), &b = SummaryOf(Unpack(m_Nodes[i].Halves[1]));
+        Summary& both = m_Summaries[i];
+        for (int axis = 0; axis < 3; ++axis) {
+            both.Bounds.Low[axis] = std::min(a.Bounds.Low[axis], b.Bounds.Low[axis]);
+            both.Bounds.High[axis] = std::max(a.Bounds.High[axis], b.Bounds.High[axis]);
+        }
+        both.Count = a.Count + b.Count;
+        both.FindableCount = a.FindableCount + b.FindableCount;
+    }
 }
 
 // Also notes where they are.
@@ -290,7 +305,7 @@ void KDTree::WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries) {
     std::size_t size = 0;
     for (Leaf& leaf : leaves) {
         leaf.Place = size;
-        const std::size_t floats = sizeof(LeafHeader) / sizeof(float) + 5 * (leaf.Last - leaf.First);
+        const std::size_t floats = sizeof(Summary) / sizeof(float) + 5 * (leaf.Last - leaf.First);
         size += (floats * sizeof(float) + sizeof(Block) - 1) / sizeof(Block);
     }
     if (size > std::numeric_limits<std::int32_t>::max() / 2) throw std::bad_alloc();  // 64 GB
@@ -299,10 +314,11 @@ void KDTree::WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries) {
     TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), 64), [&](std::size_t i) {
         const Leaf& leaf = leaves[i];
         const std::size_t count = leaf.Last - leaf.First;
-        const auto* const header = new (m_Blocks[leaf.Place].Bytes) LeafHeader{leaf.Bounds, count};
+        auto* const header = new (m_Blocks[leaf.Place].Bytes) Summary{leaf.Bounds, std::uint32_t(count), 0};
         auto* const points = const_cast<float*>(PointsOf(*header));
         for (std::size_t j = 0; j < count; ++j) {
             const Entry& entry = entries[leaf.First + j];
+            header->FindableCount += std::ranges::none_of(entry.Position, [](float x) { return std::isnan(x); });
             for (std::size_t a = 0; a < 3; ++a) points[a * count + j] = entry.Position[a];
             std::memcpy(points + 3 * count + 2 * j, &entry.Index, sizeof entry.Index);
         }
@@ -373,11 +389,12 @@ KDTree::KDTree(const GPolyhedron& mesh) {
 //     bool WantsLeaf(std::size_t count);  // asked before each leaf, with the number of its points
 //     // Points of the leaf, from "first" on: those whose bits are set in "near", in this order.
 //     void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances);
+//     void TakeAll(unsigned count);  // only in rules that needn't know the points: those of a cell within the limit
 template <class Rule>
 class KDTree::Descent {
 public:
     Descent(const KDTree& tree, const GPointDouble& query, Rule& rule)
-        : m_Nodes(tree.m_Nodes.data()), m_Blocks(tree.m_Blocks.get()), m_Rule(rule) {
+        : m_Tree(tree), m_Nodes(tree.m_Nodes.data()), m_Rule(rule) {
         if (tree.IsEmpty()) return;
         const Entry local = tree.MakeEntry(query, 0);
         m_Query = Float4{local.Position[0], local.Position[1], local.Position[2], 0.0f};
@@ -401,19 +418,32 @@ private:
         std::array<Place, 48> waiting;  // the farther halves
         std::size_t count = 0;
         for (;;) {
-            if (place.Half < 0) {
-                VisitLeaf(std::uint32_t(~place.Half));
-            } else if (count == waiting.size()) {
-                Walk(place);
-            } else {
-                waiting[count++] = GoToNearerHalf(place);
-                continue;
+            if (!IsTakenAsAWhole(place.Half)) {
+                if (place.Half >= 0 && count < waiting.size()) {
+                    waiting[count++] = GoToNearerHalf(place);
+                    continue;
+                }
+                place.Half < 0 ? VisitLeaf(std::uint32_t(~place.Half)) : Walk(place);
             }
             do {
                 if (count == 0) return;
                 place = waiting[--count];
             } while (!(Sum(place.ToCell) < m_Rule.Limit()));
         }
+    }
+
+    // Distances to the farthest corner are summed as those to points, so none in the cell is farther.
+    bool IsTakenAsAWhole(std::int32_t half) {
+        if constexpr (requires { m_Rule.TakeAll(0u); }) {
+            const Summary& cell = m_Tree.SummaryOf(half);
+            const Box& box = cell.Bounds;
+            const Float4 low{box.Low[0], box.Low[1], box.Low[2]}, high{box.High[0], box.High[1], box.High[2]};
+            const Float4 reach = Max(high - m_Query, m_Query - low);
+            if (!(Sum(reach * reach) < m_Rule.Limit())) return false;
+            m_Rule.TakeAll(cell.FindableCount);
+            return true;
+        }
+        return false;
     }
 
     // Returns the other half. There is no jump in here, as the processor would guess every second one wrong.
@@ -431,7 +461,7 @@ private:
 
     void VisitLeaf(std::size_t leaf) {
         const float limit = m_Rule.Limit();
-        const LeafHeader& header = HeaderOf(m_Blocks + leaf);
+        const Summary& header = m_Tree.HeaderOf(std::int64_t(leaf));
         if (!(Sum(SquareDistances(header.Bounds)) < limit)) return;
         const std::size_t count = header.Count;
         if (!m_Rule.WantsLeaf(count)) return;
@@ -455,14 +485,14 @@ private:
         }
     }
 
+    const KDTree& m_Tree;
     const Node* m_Nodes;
-    const Block* m_Blocks;
     Float4 m_Query{};
     Rule& m_Rule;
 };
 
 KNNResult KDTree::MakeResult(std::uint64_t leaf, std::uint64_t i, float squareDistance) const {
-    const LeafHeader& header = HeaderOf(m_Blocks.get() + leaf);
+    const Summary& header = HeaderOf(std::int64_t(leaf));
     const std::uint64_t count = header.Count;
     const float* const x = PointsOf(header);
     return {Load<std::uint64_t>(x + 3 * count + 2 * i), squareDistance, {x[i], x[count + i], x[2 * count + i]}};
@@ -568,6 +598,7 @@ struct KDTree::CountRule {
     float Limit() const { return m_Limit; }
     bool WantsLeaf(std::size_t) const { return true; }
     void Take(std::size_t, std::size_t, std::uint64_t near, const float*) { m_Count += unsigned(std::popcount(near)); }
+    void TakeAll(unsigned count) { m_Count += count; }
 
     const float m_Limit;
     unsigned m_Count = 0;

@@ -139,9 +139,10 @@ private:
         float Ends[2];
         std::int32_t Halves[2];
     };
-    struct LeafHeader {
+    struct Summary {
         Box Bounds;
-        std::uint64_t Count;
+        std::uint32_t Count;
+        std::uint32_t FindableCount;  // without points whose coordinates are no numbers
     };
     struct alignas(64) Block {
         std::byte Bytes[64];
@@ -168,8 +169,10 @@ private:
     using Fill = std::function<void(std::size_t first, std::size_t last, Entry* entries)>;
     void BuildTree(std::size_t count, const GPointDouble& low, const GPointDouble& high, const Fill& fill);
     void WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries);
-    static const LeafHeader& HeaderOf(const Block* leaf) { return *reinterpret_cast<const LeafHeader*>(leaf->Bytes); }
-    static const float* PointsOf(const LeafHeader& header) { return reinterpret_cast<const float*>(&header + 1); }
+    void SummarizeNodes();
+    const Summary& SummaryOf(std::int32_t half) const { return half < 0 ? HeaderOf(~half) : m_Summaries[half]; }
+    const Summary& HeaderOf(std::int64_t leaf) const { return *reinterpret_cast<const Summary*>(m_Blocks[leaf].Bytes); }
+    static const float* PointsOf(const Summary& header) { return reinterpret_cast<const float*>(&header + 1); }
     Entry MakeEntry(const GPointDouble& point, std::uint64_t index) const;
     template <class WantsMore, class Visit>
     void VisitWithin(const GPointDouble& query, double squareRadius, const WantsMore& wantsMore,
@@ -180,6 +183,7 @@ private:
     GPointDouble m_Centre;
     Box m_Box{};
     std::vector<Node> m_Nodes;
+    std::vector<Summary> m_Summaries;  // of the nodes
     std::unique_ptr<Block[]> m_Blocks;
 };
 

@@ -228,6 +228,9 @@ TEST(KDTree, PassesOverPointsThatAreNoNumbers) {
     KNNResultSet found(2000);
     tree.KnnSearch({}, found, true);
     EXPECT_EQ(found.GetResults().size(), 1000);
+    LightRadiusResultSet counted(10.0);
+    tree.RadiusSearch({}, counted);
+    EXPECT_EQ(counted.Count, 1000);
     const KDTree nothing(Points(300'000, {nan, nan, nan}));  // scans may have many
     nothing.KnnSearch({}, found, true);
     EXPECT_TRUE(found.GetResults().empty());
