@@ -66,16 +66,17 @@ struct AveragePointParameters {
         enum : std::uint32_t { Farthest = 0, Nearest = 1, WeightedMean = 2 };
     };
 
+    AveragePointParameters() = default;  // to be filled field by field
     AveragePointParameters(const ExtractSliceParameters* slice, double distanceBetweenAveragePoints,
                            double groupingDistance, double closeTolerance);
 
-    double DistanceBetweenAveragePoints;  // the side of the cells that are averaged
-    double GroupingDistance;              // the side of the cells that make a group where they touch
-    double CloseTolerance;                // see AveragePoints::IsCloseTo
-    double RelativeGroupThreshold;        // see AveragePoints::RemoveNotEnoughRepresentedGroup
-    double NbPointsPerAngularSection;
-    double AbsoluteGroupThreshold;
-    std::uint32_t SelectionMode;
+    double DistanceBetweenAveragePoints = 0.0;  // the side of the cells that are averaged
+    double GroupingDistance = 0.0;              // the side of the cells that make a group where they touch
+    double CloseTolerance = 0.0;                // see AveragePoints::IsCloseTo
+    double RelativeGroupThreshold = 0.0;        // see AveragePoints::RemoveNotEnoughRepresentedGroup
+    double NbPointsPerAngularSection = 0.0;
+    double AbsoluteGroupThreshold = 0.0;
+    std::uint32_t SelectionMode = Selection::Plain;
     std::uint32_t ExtrapolationDepth = 10;  // in sections
     std::uint32_t ExtrapolationMethod = Extrapolation::Linear;
     std::uint32_t PointInGroupMethod = PointInGroup::Farthest;

@@ -8,7 +8,6 @@
 #include <numbers>
 #include <vector>
 
-#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
@@ -49,16 +48,6 @@ AveragePoints::AveragePoints(const AveragePointParameters* parameters, const Mat
       m_MatrixWorld2Local(matrixWorld2Local),
       m_NeedToConvertToPolarCoordinates(needToConvertToPolarCoordinates),
       m_ComputationMethod(method) {}
-
-AveragePoints::AveragePoints(const GCloud& cloud, const AveragePointParameters* parameters,
-                             const Matrix3x4& matrixWorld2Local, bool needToConvertToPolarCoordinates)
-    : AveragePoints(parameters, matrixWorld2Local, needToConvertToPolarCoordinates,
-                    AveragePoint_ComputationMethod::Mean) {
-    for (const GPointDouble& p : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::Coordinate()))
-        AddPointInGrid(p);
-    ComputeAveragePointsFromGrid();
-    GatherAveragePointsInGroup(nullptr, nullptr);
-}
 
 void AveragePoints::AddPointInGrid(const GPointDouble& point) {
     if (!m_PointGridComputation) {
@@ -109,12 +98,16 @@ void AveragePoints::ComputeNbPointsInGroupAndBoundingCircle() {
 std::unique_ptr<AveragePoints> AveragePoints::GetAngularSection(double width, std::uint32_t index, bool onTop) const {
     auto section =
         std::make_unique<AveragePoints>(m_Parameters, Matrix3x4(), false, AveragePoint_ComputationMethod::Median);
-    const double low = index * width - pi, high = low + width;
-    for (const AveragePoint& point : m_AveragePointList)
-        if (low <= point.GetPoint().y && point.GetPoint().y < high) section->m_AveragePointList.push_back(point);
-    section->GatherAveragePointsInGroup(nullptr, nullptr);
-    section->SetOnTop(onTop);
+    section->TakeAngularSection(*this, width, index, onTop);
     return section;
+}
+
+void AveragePoints::TakeAngularSection(const AveragePoints& whole, double width, std::uint32_t index, bool onTop) {
+    const double low = index * width - pi, high = low + width;
+    for (const AveragePoint& point : whole.m_AveragePointList)
+        if (low <= point.GetPoint().y && point.GetPoint().y < high) m_AveragePointList.push_back(point);
+    GatherAveragePointsInGroup(nullptr, nullptr);
+    SetOnTop(onTop);
 }
 
 void AveragePoints::RemoveNotEnoughRepresentedGroup() {
@@ -180,13 +173,15 @@ const GPointDouble* AveragePoints::GetBestSeed() const {
 }
 
 bool AveragePoints::IsCloseTo(const std::unique_ptr<AveragePoints>& other, double factor) const {
-    if (!other) return false;
-    const double tolerance = factor * m_Parameters->CloseTolerance;
+    return other && HasRadiusNear(*other, factor * m_Parameters->CloseTolerance);
+}
+
+bool AveragePoints::HasRadiusNear(const AveragePoints& other, double tolerance) const {
     const auto areClose = [&](const AveragePoint* a, const AveragePoint* b) {
         return std::abs(a->GetPoint().x - b->GetPoint().x) < tolerance;
     };
-    if (m_SelectedPoint && other->m_SelectedPoint && areClose(m_SelectedPoint, other->m_SelectedPoint)) return true;
-    for (const AveragePointGroup& theirs : other->m_AverageGroups)
+    if (m_SelectedPoint && other.m_SelectedPoint && areClose(m_SelectedPoint, other.m_SelectedPoint)) return true;
+    for (const AveragePointGroup& theirs : other.m_AverageGroups)
         for (const AveragePoint* const q : theirs.Points)
             for (const AveragePointGroup& ours : m_AverageGroups)
                 if (std::ranges::any_of(ours.Points, [&](const AveragePoint* p) { return areClose(p, q); }))

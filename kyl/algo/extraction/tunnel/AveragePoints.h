@@ -7,25 +7,46 @@
 // Average points never move in memory and are never removed. One thread at a time uses the objects of a slice.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <list>
 #include <memory>
-#include <span>
+#include <ranges>
 
 #include "kyl/algo/extraction/tunnel/AveragePoint.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
 
+class AveragePoints;
+
+// A view of sections, the oldest first, that are held by std::unique_ptr. It also takes those of
+// TunnelExtractor_V1::AveragePoints.
+class PreviousSections {
+public:
+    PreviousSections() = default;
+    template <std::ranges::contiguous_range Sections>
+    PreviousSections(const Sections& sections)
+        : m_Sections(std::ranges::data(sections)), m_Count(std::ranges::size(sections)), m_At(At<Sections>) {}
+
+    std::size_t size() const { return m_Count; }
+    const AveragePoints* operator[](std::size_t i) const { return m_At(m_Sections, i); }  // may be null
+
+private:
+    template <class Sections>
+    static const AveragePoints* At(const void* sections, std::size_t i) {
+        return static_cast<const std::ranges::range_value_t<Sections>*>(sections)[i].get();
+    }
+
+    const void* m_Sections = nullptr;
+    std::size_t m_Count = 0;
+    const AveragePoints* (*m_At)(const void*, std::size_t) = nullptr;
+};
+
 class AveragePoints {
 public:
-    using PreviousSections = std::span<const std::unique_ptr<AveragePoints>>;  // the oldest first
-
     // The parameters are borrowed.
     AveragePoints(const AveragePointParameters* parameters, const Matrix3x4& matrixWorld2Local,
                   bool needToConvertToPolarCoordinates, AveragePoint_ComputationMethod method);
-    // Filled with the means of a whole cloud, and grouped.
-    AveragePoints(const GCloud& cloud, const AveragePointParameters* parameters, const Matrix3x4& matrixWorld2Local,
-                  bool needToConvertToPolarCoordinates);
     AveragePoints(const AveragePoints&) = delete;
     AveragePoints& operator=(const AveragePoints&) = delete;
 
@@ -67,6 +88,8 @@ public:
     std::uint64_t GetNbGroups() const { return m_AverageGroups.size(); }
 
 protected:
+    void TakeAngularSection(const AveragePoints& whole, double width, std::uint32_t index, bool onTop);
+    bool HasRadiusNear(const AveragePoints& other, double tolerance) const;  // see IsCloseTo
     void SaveAllGroups() { m_SavedGroups = m_AverageGroups; }
     void ComputeNbPointsInGroupAndBoundingCircle();
     void EmptyGroupOtherThan(const AveragePointGroup* kept);  // nothing with null

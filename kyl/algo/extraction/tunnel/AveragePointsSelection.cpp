@@ -55,12 +55,13 @@ AveragePoint* AveragePoints::GetMostRepresentativeAveragePoint(PreviousSections 
 
 // Null also where the wall would go on into two groups.
 AveragePoint* AveragePoints::GetClosestAveragePointToPrevious(PreviousSections previous) {
-    if (previous.empty() || !previous.back() || !previous.back()->HasSelectedPoint()) return nullptr;
+    const AveragePoints* const last = previous.size() > 0 ? previous[previous.size() - 1] : nullptr;
+    if (!last || !last->HasSelectedPoint()) return nullptr;
     const double reach = Reach * m_Parameters->DistanceBetweenAveragePoints, squareReach = reach * reach;
 
     AveragePoint* found = nullptr;
     const AveragePointGroup* groupFound = nullptr;
-    for (const AveragePointGroup& wall : previous.back()->m_AverageGroups) {
+    for (const AveragePointGroup& wall : last->m_AverageGroups) {
         for (const AveragePoint* const onWall : wall.Points) {
             const GPointDouble& q = onWall->GetPoint();
             const auto isNear = [&](const AveragePoint* p) { return (p->GetPoint() - q).SquareLength() < squareReach; };
@@ -82,7 +83,7 @@ const AveragePoint* AveragePoints::GetPreviousSelectedPoint(PreviousSections pre
                                                             std::uint32_t& count) {
     if (count > maxCount) return nullptr;
     while (count < previous.size()) {
-        const AveragePoints* const section = previous[previous.size() - ++count].get();
+        const AveragePoints* const section = previous[previous.size() - ++count];
         if (!section) return nullptr;
         if (section->m_SelectedPoint || count >= maxCount) return section->m_SelectedPoint;
     }
@@ -127,8 +128,9 @@ AveragePoint* AveragePoints::GetClosestAveragePoint(const GPointDouble& from, co
 }
 
 AveragePoint* AveragePoints::GetClosestAveragePoint(PreviousSections previous) const {
-    for (auto section = previous.rbegin(); section != previous.rend(); ++section)
-        if (*section && (*section)->HasSelectedPoint()) return GetClosestAveragePoint((*section)->GetSelectedPoint());
+    for (std::size_t i = previous.size(); i-- > 0;)
+        if (previous[i] && previous[i]->HasSelectedPoint())
+            return GetClosestAveragePoint(previous[i]->GetSelectedPoint());
     return nullptr;
 }
 

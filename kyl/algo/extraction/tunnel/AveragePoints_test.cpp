@@ -4,7 +4,7 @@
 
 #include <numbers>
 
-#include "kyl/testing/Clouds.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/testing/Near.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
@@ -49,10 +49,12 @@ protected:
     };
 
     std::unique_ptr<AveragePoints> Section(std::initializer_list<Spot> spots) const {
-        PointCloud cloud;
+        auto section = std::make_unique<AveragePoints>(&parameters, Matrix3x4(), false, Method::Mean);
         for (const Spot& spot : spots)
-            for (int i = 0; i < spot.count; ++i) cloud.AddPoint({spot.radius, spot.angle, 0.0});
-        return std::make_unique<AveragePoints>(cloud.Convert(), &parameters, Matrix3x4(), false);
+            for (int i = 0; i < spot.count; ++i) section->AddPointInGrid({spot.radius, spot.angle, 0.0});
+        section->ComputeAveragePointsFromGrid();
+        section->GatherAveragePointsInGroup(nullptr, nullptr);
+        return section;
     }
 
     // The radius that is selected after sections with these selections.

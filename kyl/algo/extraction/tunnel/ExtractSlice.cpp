@@ -46,13 +46,6 @@ GVector3 RingNormal(const GVector3& before, const GVector3& point, const GVector
     return (Dot(normal, point) < 0.0 ? -normal : normal).Normalized();
 }
 
-void AddWithScanDirection(GCloud& cloud, const GPointDouble& point, const GVector3& direction) {
-    Data::Cloud::GCloudPointData data;
-    data.Point = &point;
-    data.AddExtraData<CloudScanDirExtraData>(direction);
-    cloud.AddPoint(data, true);
-}
-
 }  // namespace
 
 ExtractSlice::ExtractSlice(double position, const GVector3& direction, const GPointDouble& center,
@@ -65,6 +58,7 @@ ExtractSlice::ExtractSlice(double position, const GVector3& direction, const GPo
 }
 
 ExtractSlice::ExtractSlice(ExtractSlice&&) noexcept = default;
+ExtractSlice& ExtractSlice::operator=(ExtractSlice&&) noexcept = default;
 ExtractSlice::~ExtractSlice() = default;
 
 // ---- Collecting the points
@@ -273,19 +267,6 @@ void ExtractSlice::AddExteriorPointsToCloud(GCloud& cloud, bool projectOnSlice) 
         normal.VectorSet(m_MatrixLocal2World * RingNormal(radial(i + n - 1), radial(i), radial(i + 1)));
         towardsCentre = m_MatrixLocal2World * -radial(i).Normalized();
         cloud.AddPoint(data, true);
-    }
-}
-
-void ExtractSlice::GetCloudFromExteriorPoints(GCloud& cloud) const {
-    for (const GPointDouble& local : m_ExteriorPoints)
-        AddWithScanDirection(cloud, m_MatrixLocal2World * local, m_MatrixLocal2World * RadialPart(local).Normalized());
-}
-
-void ExtractSlice::GetCloudFromComputedLine(GCloud& cloud) const {
-    if (!m_ComputedLine) return;
-    for (std::size_t i = 0; i < m_ComputedLine->GetPointCount(); ++i) {
-        const GPointDouble& vertex = m_ComputedLine->GetPoint(i);
-        AddWithScanDirection(cloud, vertex, (vertex - m_Center).Normalized());
     }
 }
 

@@ -26,6 +26,7 @@ public:
     ExtractSlice(double position, const GVector3& direction, const GPointDouble& center,
                  const Partition::Octree3D::VoxBaseMulti* octree, const ExtractSliceParameters* parameters);
     ExtractSlice(ExtractSlice&&) noexcept;
+    ExtractSlice& operator=(ExtractSlice&&) noexcept;
     ~ExtractSlice();
 
     // Collects the points near the cutting plane. False when it meets none, or there is no direction.
@@ -40,12 +41,9 @@ public:
     unsigned GetNbAngularSections() const { return m_NbAngularSections; }       // 0 before Init
     const GMultiLine* GetComputedLine() const { return m_ComputedLine.get(); }  // in the cutting plane; may be null
 
-    // Both append the points of the wall, at most one for each section, by rising angle. These get outward normals, and
-    // scanning directions towards the centre:
+    // Appends the points of the wall, at most one for each section, by rising angle. They get outward normals, and
+    // scanning directions towards the centre.
     void AddExteriorPointsToCloud(GCloud& cloud, bool projectOnSlice) const;
-    // And these only scanning directions, away from it:
-    void GetCloudFromExteriorPoints(GCloud& cloud) const;
-    void GetCloudFromComputedLine(GCloud& cloud) const;  // the same with the vertices of the line
 
 protected:
     using Sections = std::vector<std::unique_ptr<AveragePoints>>;  // that make a full turn, by rising angle
@@ -64,6 +62,10 @@ protected:
     static double ComputeExteriorLineError(const PolarLines& lines);
     GPointDouble ConvertPolarToEuclideanPoint(const GPointDouble& polar) const;  // in the world
 
+    Matrix3x4 m_MatrixLocal2World;
+    std::vector<GPointDouble> m_ExteriorPoints;  // in the frame of the slice
+    std::unique_ptr<GMultiLine> m_ComputedLine;
+
 private:
     void ComputeDistancesToUse();
 
@@ -73,16 +75,12 @@ private:
     const Partition::Octree3D::VoxBaseMulti* m_Octree;
     const ExtractSliceParameters* m_Parameters;
     Matrix3x4 m_MatrixWorld2Local;  // x across and level, y along the axis, z up
-    Matrix3x4 m_MatrixLocal2World;
 
     double m_MaxRho = 0.0;
     std::uint32_t m_NbAngularSections = 0;
     double m_AllowedGapDistanceToMergeConsecutiveLines = 0.0;
     std::unique_ptr<AveragePointParameters> m_AveragePointParameters;
     std::unique_ptr<AveragePoints> m_AveragePoints;
-
-    std::vector<GPointDouble> m_ExteriorPoints;  // in the frame of the slice
-    std::unique_ptr<GMultiLine> m_ComputedLine;
 };
 
 }  // namespace kyl::Algo::Extraction::TunnelExtractorInternal

@@ -15,17 +15,6 @@ struct ExtractSliceParameters {
     ExtractSliceParameters(double step, bool chainSelection, AveragePoint_ComputationMethod method)
         : Step(step), ChainSelection(chainSelection), ComputationMethod(method) {}
 
-    // Those of GCloud::TunnelExtract, which bridges smaller steps of the wall.
-    static ExtractSliceParameters Legacy(double step, bool chainSelection) {
-        ExtractSliceParameters parameters(step, chainSelection, AveragePoint_ComputationMethod::Mean);
-        parameters.RelativeAverageSpacing = double(0.05f);
-        parameters.RelativeGroupThreshold = double(0.02f);
-        parameters.RelativeAllowedGap = 3.0;
-        parameters.NbEndVerticesToJoin = 0;
-        parameters.IsClosenessFixed = true;
-        return parameters;
-    }
-
     double Step;                           // between slices, and along the wall between angular sections
     double RelativeAverageSpacing = 0.05;  // of average points, in radii of the slice
     double RelativeGroupThreshold = 0.02;  // groups with less than that share of the fullest one are dropped

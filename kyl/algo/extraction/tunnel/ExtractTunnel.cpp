@@ -1,5 +1,7 @@
 #include "kyl/algo/extraction/tunnel/ExtractTunnel.h"
 
+#include <algorithm>
+
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -27,14 +29,14 @@ std::optional<PointCloud> ExtractTunnel::ComputeCoarseExternalCloud(Thermometer*
     ComputeAllExteriorSlices(positions, slices, progress.Next());
 
     log.Log(Verbosity::Progress, "Sort computed slices");
-    const std::vector<const ExtractSlice*> sorted = SortedAlongAxis(slices);
+    std::ranges::stable_sort(slices, {}, &ExtractSlice::GetPosition);
 
     log.Log(Verbosity::Progress, "Extract exterior points");
     const bool isProjected = m_SliceParameters.ProjectOnSlice;
     PointCloud rings;
-    General::ThermProgress steps(progress.Next(), double(sorted.size()));
-    for (const ExtractSlice* const slice : sorted) {
-        if (slice->GetComputedLine()) slice->AddExteriorPointsToCloud(rings.Convert(), isProjected);
+    General::ThermProgress steps(progress.Next(), double(slices.size()));
+    for (const ExtractSlice& slice : slices) {
+        if (slice.GetComputedLine()) slice.AddExteriorPointsToCloud(rings.Convert(), isProjected);
         steps.Progress(1.0, ProgressMode::Increment);
     }
     log.LogFormatted(Verbosity::Progress, "Number of exterior points: {}", rings.GetPointCount());

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
+#include "kyl/algo/extraction/tunnel/legacy/ExtractSlice.h"
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Multiline.h"
@@ -19,12 +20,10 @@ using Log::Verbosity;
 
 constexpr std::size_t SlicesPerBatch = 5;
 
-void LogDiscretization(const std::vector<ExtractSlice>& slices) {
+void LogDiscretization(std::vector<unsigned> counts) {
     if (!Logger().IsActivated()) return;
-    Logger().LogFormatted(Verbosity::Progress, "Number of slices: {}", slices.size());
-    std::vector<unsigned> counts;
-    for (const ExtractSlice& slice : slices)
-        if (slice.GetNbAngularSections() > 0) counts.push_back(slice.GetNbAngularSections());
+    Logger().LogFormatted(Verbosity::Progress, "Number of slices: {}", counts.size());
+    std::erase(counts, 0u);
     if (counts.empty()) return;
     const auto [least, most] = std::ranges::minmax(counts);
     Logger().LogFormatted(Verbosity::Progress, "Discretization slice: min: {}, max: {}, avg: {.2f}", least, most,
@@ -64,12 +63,9 @@ void TunnelSlicer::GetPointInformationOfNeutralAxis(const GPointDouble& point, G
     oTangent = Approximation::MultilineTangentMeanOnPoint::Compute({m_NeutralAxis, segment, ratio, true}).Output;
 }
 
-double TunnelSlicer::ComputeExteriorLineOfSlice(ExtractSlice& slice, Thermometer* progress) {
-    return slice.Init(progress) ? slice.ExtractLine(progress) : 0.0;
-}
-
+template <class Slice>
 double TunnelSlicer::ComputeAllExteriorSlices(const std::vector<GPointDouble>& iListOfCuttingPositions,
-                                              std::vector<ExtractSlice>& oAllSlices, Thermometer* iThermo) {
+                                              std::vector<Slice>& oAllSlices, Thermometer* iThermo) {
     KYL_TRACE(iListOfCuttingPositions, oAllSlices, iThermo);
     const Partition::Octree3D::VoxBaseMulti* const octree = m_Cloud.GetOctree(true);
     Logger().Log(Verbosity::Progress, "Compute distance of points and get smooth tangent along neutral axis");
@@ -81,22 +77,28 @@ double TunnelSlicer::ComputeAllExteriorSlices(const std::vector<GPointDouble>& i
     }
 
     Logger().Log(Verbosity::Progress, "Exterior point calculation");
-    std::vector<double> errors(oAllSlices.size());  // summed afterwards, in an order that no thread changes
+    if (oAllSlices.empty()) return 0.0;
+    const std::span<Slice> slices(oAllSlices);
+    // Of each batch. They are summed afterwards, in an order that no thread changes.
+    std::vector<double> errors((slices.size() + SlicesPerBatch - 1) / SlicesPerBatch);
     const auto computeSome = [&](std::size_t first, std::size_t last) {
-        for (std::size_t i = first; i < last; ++i) errors[i] = ComputeExteriorLineOfSlice(oAllSlices[i], nullptr);
+        for (std::size_t i = first; i < last; ++i) {
+            const std::span<Slice> rest = slices.subspan(i * SlicesPerBatch);
+            errors[i] = ComputeSomeExteriorSlices(rest.first(std::min(SlicesPerBatch, rest.size())), nullptr);
+        }
     };
     using namespace Multithread::ThreadAlgo;
-    ParallelForEachDynDistributionReduce(0, errors.size(), SlicesPerBatch, NoReductionValue, computeSome,
-                                         NoReductionValue, iThermo);
-    LogDiscretization(oAllSlices);
-    return errors.empty() ? 0.0 : std::accumulate(errors.begin(), errors.end(), 0.0) / double(errors.size());
+    ParallelForEachDynDistributionReduce(0, errors.size(), 1, NoReductionValue, computeSome, NoReductionValue, iThermo);
+
+    std::vector<unsigned> sectionCounts;
+    for (const Slice& slice : slices) sectionCounts.push_back(slice.GetNbAngularSections());
+    LogDiscretization(std::move(sectionCounts));
+    return std::accumulate(errors.begin(), errors.end(), 0.0) / double(slices.size());
 }
 
-std::vector<const ExtractSlice*> TunnelSlicer::SortedAlongAxis(std::span<const ExtractSlice> slices) {
-    std::vector<const ExtractSlice*> sorted;
-    for (const ExtractSlice& slice : slices) sorted.push_back(&slice);
-    std::ranges::stable_sort(sorted, {}, &ExtractSlice::GetPosition);
-    return sorted;
-}
+template double TunnelSlicer::ComputeAllExteriorSlices(const std::vector<GPointDouble>&, std::vector<ExtractSlice>&,
+                                                       Thermometer*);
+template double TunnelSlicer::ComputeAllExteriorSlices(const std::vector<GPointDouble>&,
+                                                       std::vector<TunnelExtractor_V1::ExtractSlice>&, Thermometer*);
 
 }  // namespace kyl::Algo::Extraction::TunnelExtractorInternal

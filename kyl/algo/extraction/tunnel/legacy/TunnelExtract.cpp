@@ -23,8 +23,6 @@ namespace kyl::Algo::TunnelExtractor_V1 {
 namespace {
 
 using Data::Conversion::DontTakeOwnership;
-using Extraction::TunnelExtractorInternal::ExtractSlice;
-using Extraction::TunnelExtractorInternal::ExtractSliceParameters;
 using Extraction::TunnelExtractorInternal::MeshingStrategy;
 
 // Null when there is no surface.
@@ -133,31 +131,33 @@ Extracted Extract(GCloud& scan, const Multiline& axis, const Request& request, T
 }  // namespace
 
 ExtractTunnel::ExtractTunnel(GCloud& cloud, const Multiline& neutralAxis, double step, bool chainSelection)
-    : TunnelSlicer(cloud, neutralAxis, ExtractSliceParameters::Legacy(step, chainSelection)) {}
+    : TunnelSlicer(cloud, neutralAxis, ExtractSliceParameters(step, chainSelection)) {}
 
 double ExtractTunnel::computeExternalMesh(std::unique_ptr<GPolyhedron>& mesh, unsigned& meanVertexCount,
                                           Thermometer* progress) {
     meanVertexCount = 0;
     std::vector<GPointDouble> positions;
-    ComputeListOfCuttingPositions(positions, progress);
+    computeListOfCuttingPositions(positions, progress);
     if (positions.empty()) return NoCuttingPosition;
 
     ProgressStages stages(progress, {0.7, 0.05, 0.25});
     std::vector<ExtractSlice> slices;
-    const double error = ComputeAllExteriorSlices(positions, slices, stages.Next());
+    const double error = computeAllExteriorSlices(positions, slices, stages.Next());
+
+    std::ranges::stable_sort(slices, {}, &ExtractSlice::getPosition);
 
     PointCloud rings;
     double vertexCount = 0.0, ringCount = 0.0;
     General::ThermProgress steps(stages.Next(), double(slices.size()));
-    for (const ExtractSlice* const slice : SortedAlongAxis(slices)) {
+    for (ExtractSlice& slice : slices) {
         steps.Progress(1.0, ProgressMode::Increment);
-        if (!slice->GetComputedLine()) continue;
+        if (!slice.getComputedLine()) continue;
         if (m_SliceParameters.MeshWithScanDirections) {
-            slice->GetCloudFromComputedLine(rings.Convert());
+            slice.getCloudFromComputedLine(rings.Convert());
         } else {
-            slice->GetCloudFromExteriorPoints(rings.Convert());
+            slice.getCloudFromExteriorPoints(rings.Convert());
         }
-        vertexCount += double(slice->GetComputedLine()->GetPointCount());
+        vertexCount += double(slice.getComputedLine()->GetPointCount());
         ++ringCount;
     }
     if (rings.IsEmpty()) return NoWall;

@@ -23,7 +23,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+#include <vector>
 
+#include "kyl/algo/extraction/tunnel/legacy/ExtractSlice.h"
 #include "kyl/algo/extraction/tunnel/TunnelSlicer.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
@@ -38,13 +41,30 @@ enum class MeshingStrategy : std::uint16_t {
 
 namespace kyl::Algo::TunnelExtractor_V1 {
 
-// The stages.
-class ExtractTunnel : public Extraction::TunnelExtractorInternal::TunnelSlicer {
+// The stages. Those up to the slices are told in TunnelSlicer.h.
+class ExtractTunnel : Extraction::TunnelExtractorInternal::TunnelSlicer {
 public:
     static constexpr double NoCuttingPosition = -1.0;
     static constexpr double NoWall = -2.0;
 
     ExtractTunnel(GCloud& cloud, const Multiline& neutralAxis, double step, bool chainSelection);
+
+    void computeListOfCuttingPositions(std::vector<GPointDouble>& positions, Thermometer* progress) const {
+        ComputeListOfCuttingPositions(positions, progress);
+    }
+    double computeAllExteriorSlices(const std::vector<GPointDouble>& positions, std::vector<ExtractSlice>& slices,
+                                    Thermometer* progress) {
+        return ComputeAllExteriorSlices(positions, slices, progress);
+    }
+    static double computeSomeExteriorSlices(std::span<ExtractSlice> slices, Thermometer* progress) {
+        return ComputeSomeExteriorSlices(slices, progress);
+    }
+    static double computeExteriorLineOfSlice(ExtractSlice& slice, Thermometer* progress) {
+        return ComputeExteriorLineOfSlice(slice, progress);
+    }
+    void getPointInformationOfNeutralAxis(const GPointDouble& point, GVector3& tangent, double& distance) const {
+        GetPointInformationOfNeutralAxis(point, tangent, distance);
+    }
 
     // Replaces the mesh, and returns the mean error of the slices; or leaves it, and returns one of the two above.
     double computeExternalMesh(std::unique_ptr<GPolyhedron>& mesh, unsigned& meanVertexCount, Thermometer* progress);

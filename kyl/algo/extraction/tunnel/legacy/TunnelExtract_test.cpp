@@ -53,6 +53,39 @@ TEST(TunnelExtract, BothSplitsKeepTheWallAndDropTheClutter) {
     }
 }
 
+TEST(TunnelExtract, CutsTheScanIntoSlicesThatFindTheWall) {
+    const TunnelScene scene{.length = 1.5};
+    PointCloud scan = scene.Scan();
+    const Multiline axis = scene.Axis();
+    ExtractTunnel tunnel(scan.Convert(), axis, 0.5, true);
+    std::vector<GPointDouble> positions;
+    tunnel.computeListOfCuttingPositions(positions, nullptr);
+    ASSERT_EQ(positions.size(), 3u);
+
+    std::vector<ExtractSlice> slices;
+    const double error = tunnel.computeAllExteriorSlices(positions, slices, nullptr);
+    const ExtractSliceParameters parameters(0.5, true);
+    std::vector<ExtractSlice> again;
+    for (std::size_t i = 0; i < slices.size(); ++i) {
+        GVector3 tangent;
+        double distance = 0.0;
+        tunnel.getPointInformationOfNeutralAxis(positions[i], tangent, distance);
+        EXPECT_NEAR(distance, 0.25 + 0.5 * double(i), 1e-9);
+        again.emplace_back(distance, tangent, positions[i], scan.Convert().GetOctree(true), &parameters);
+
+        GCloud wall;
+        slices[i].getCloudFromExteriorPoints(wall);
+        const std::vector<GVector3> directions = wall.BuildScanDirTable();
+        ASSERT_GE(directions.size(), 40u);
+        for (std::size_t k = 0; k < directions.size(); ++k) {
+            EXPECT_LT(scene.DistanceFromWall(wall.GetPoint(k)), 0.02);
+            EXPECT_GT(Dot(directions[k], scene.Outwards(wall.GetPoint(k))), 0.999);
+        }
+    }
+    EXPECT_GT(error, 0.0);
+    EXPECT_NEAR(ExtractTunnel::computeSomeExteriorSlices(again, nullptr), 3.0 * error, 1e-12);
+}
+
 TEST(TunnelExtract, LeavesTheOutputsAloneWhenItFails) {
     const TunnelScene scene{.length = 1.0, .density = 200.0};
     PointCloud scan = scene.Scan();
