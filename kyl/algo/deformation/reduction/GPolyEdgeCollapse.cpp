@@ -131,10 +131,12 @@ void HandOverBorder(const MeshVertex* a, const MeshVertex* b, const TriangleList
 
 // Of a triangle that vanishes. Its record belongs to a table; only the memory of its points is given back.
 void DropRecords(Triangle& s) {
+    const ReduceTriangleED* const dropped = ReduceDataOf(&s);
     for (int k = 0; k < 3; ++k) {
         InvalidateWithTwin(RecordAt(s, k));
         ReduceVertexED* const data = ReduceDataOf(s.Vertex[k]);
         if (!data) continue;
+        if (dropped) data->NormalSum -= dropped->Normal;
         TakeOut(data->Triangles, &s);
         if (!s.Vertex[k]->TriUsing && !data->Triangles.empty()) s.Vertex[k]->TriUsing = data->Triangles.front();
     }
@@ -164,15 +166,15 @@ void JoinWings(Triangle& s, int collapsed) {
 void RefreshRecords(const MeshVertex* b, const TriangleList& around) {
     GVector3 normalSum;
     for (const Triangle* const t : around) {
-        for (const MeshVertex* const v : t->Vertex)
-            if (ReduceVertexED* const data = ReduceDataOf(v)) data->IsNormalSumGood = false;
         ReduceTriangleED* const data = ReduceDataOf(t);
         if (!data) continue;
         data->Points.swap(data->AssignedPoints);
-        data->Normal = t->GetNormal(0);
-        normalSum += data->Normal;
+        const GVector3 normal = t->GetNormal(0), turn = normal - std::exchange(data->Normal, normal);
+        for (const MeshVertex* const v : t->Vertex)
+            if (ReduceVertexED* const ofVertex = ReduceDataOf(v)) ofVertex->NormalSum += turn;
+        normalSum += normal;
     }
-    if (ReduceVertexED* const data = ReduceDataOf(b)) data->NormalSum = normalSum, data->IsNormalSumGood = true;
+    if (ReduceVertexED* const data = ReduceDataOf(b)) data->NormalSum = normalSum;
 }
 
 // By the triangles in its record, if it has one: at a pinched vertex a walk would see only one of its fans.

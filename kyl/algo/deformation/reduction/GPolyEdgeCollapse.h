@@ -81,6 +81,8 @@ double TriangleAspectRatio(const GPointDouble& p0, const GPointDouble& p1, const
                            const Matrix3x3* frame);
 // The middle of the edge, lifted the way that the normals at its ends lean. b where their triangles are too small.
 GPointDouble EdgeCollapseNewPosition(const MeshVertex* a, const MeshVertex* b, const TriangleList& around);
+// The same from the sums of those triangles' normals.
+GPointDouble EdgeCollapseNewPosition(const GPointDouble& a, const GPointDouble& b, GVector3 atA, GVector3 atB);
 
 // The triangles that stay, with a vertex in the place of a and b.
 SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
@@ -90,8 +92,10 @@ bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const 
 
 // ---- Criteria (GPolyEdgeCollapseCriteria.cpp). True accepts the collapse. They change nothing but records.
 
+inline constexpr double UsualMaxCosine = 0.9950041652780258;  // of 0.1 radians: a sharper corner makes a triangle flat
+
 // Borders, edge lengths, normals, topology and deviation; what has no limit isn't tested. The deviation at sharp edges
-// is a plain distance. A maximum cosine below -1 stands for that of 0.1 radians.
+// is a plain distance. A maximum cosine below -1 stands for the usual one.
 bool CheckCriteriaDeviation(const MeshVertex* a, const MeshVertex* b, const GPointDouble& position, const Triangle& t,
                             const TriangleList& around, bool avoidFlat, bool allowReversedNormals,
                             std::optional<double> squareDeviation, std::optional<double> squareDeviationOnFreeEdges,

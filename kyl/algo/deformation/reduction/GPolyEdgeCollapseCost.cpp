@@ -85,8 +85,7 @@ double EdgeCollapseEstimation(MeshVertex* ioVertexToSuppress, MeshVertex* ioVert
     const GPointDouble position = isAllowedToMoveVertex ? (a->Position + b->Position) * 0.5 : b->Position;
     if (iCriteriaEvaluation == MeanShape) return MeanAspectRatio(a, b, around, position, iMat2D);
     if (iCriteriaEvaluation == SweptVolume && !isAllowedToMoveVertex) {
-        constexpr std::size_t ManyTriangles = 64;
-        const bool isSumEnough = ofA && ofA->IsNormalSumGood && around.size() > ManyTriangles;
+        const bool isSumEnough = ofA && around.size() > LargeFan;
         return std::abs(isSumEnough ? VolumeTo(position, *a, *ofA) : VolumeTo(position, around, b));
     }
 
@@ -123,7 +122,10 @@ GPointDouble EdgeCollapseNewPosition(const MeshVertex* iVertexToSuppress, const 
         if (Holds(t, iVertexToSuppress)) atA += normal;
         if (Holds(t, iVertexDestination)) atB += normal;
     }
-    const GPointDouble &a = iVertexToSuppress->Position, &b = iVertexDestination->Position;
+    return EdgeCollapseNewPosition(iVertexToSuppress->Position, iVertexDestination->Position, atA, atB);
+}
+
+GPointDouble EdgeCollapseNewPosition(const GPointDouble& a, const GPointDouble& b, GVector3 atA, GVector3 atB) {
     if (atA.Normalize() < s_AbsoluteAccuracy || atB.Normalize() < s_AbsoluteAccuracy) return b;
     const GVector3 edge = b - a;
     return (a + b) * 0.5 + (Dot(edge, atB) * atB - Dot(edge, atA) * atA) * 0.25;

@@ -23,10 +23,9 @@ using Scanner::ScanningScoreVertexExtraData;
 
 namespace {
 
-constexpr double UsualMaxCosine = 0.9950041652780258;  // of 0.1 radians: a sharper corner makes a triangle flat
-constexpr double LeastSquareCosineOfTurn = 0.5;        // a normal may turn 45 degrees from where it was at first
-constexpr double SmallestSquareSine = 1e-20;           // below it a triangle has a normal by rounding only
-constexpr std::size_t UsualMostTriangles = 32;         // around an edge
+constexpr double LeastSquareCosineOfTurn = 0.5;  // a normal may turn 45 degrees from where it was at first
+constexpr double SmallestSquareSine = 1e-20;     // below it a triangle has a normal by rounding only
+constexpr std::size_t UsualMostTriangles = 32;   // around an edge
 
 const ScanningScoreVertexExtraData* ScoresOf(const MeshVertex* v) {
     return static_cast<const ScanningScoreVertexExtraData*>(

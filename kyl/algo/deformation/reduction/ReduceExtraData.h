@@ -14,6 +14,8 @@ namespace kyl::Algo::Deformation {
 
 struct iS3_EdgeForReduce;
 
+inline constexpr std::size_t LargeFan = 64;  // triangles around a vertex: asking all for each edge takes too long
+
 // For millions of lists of a few elements, which come and go in any order: the general allocator is slow at that.
 template <class T>
 struct FromPools {
@@ -33,7 +35,6 @@ public:
 
     std::vector<Data::Primitive::Triangle*> Triangles;  // the selected ones around the vertex
     Math::Algebra::GVector3 NormalSum;                  // of their normals, each as long as twice its area
-    bool IsNormalSumGood = true;                        // no collapse has changed a triangle since
     bool OnSharpEdge = false;
     std::vector<Math::Algebra::GPointDouble> AbsorbedPoints;  // where vertices were on the free edge that starts here
 };

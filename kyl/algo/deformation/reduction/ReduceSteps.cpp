@@ -64,6 +64,11 @@ std::span<Triangle* const> FanOf(const MeshVertex* v) {  // empty for null, and 
     const ReduceVertexED* const data = v ? ReduceDataOf(v) : nullptr;
     return data ? std::span(data->Triangles) : std::span<Triangle* const>();
 }
+// No more than that is worth fetching: of thousands, most would be gone from the cache before their turn.
+std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
+    const auto fan = FanOf(v);
+    return fan.first(std::min(fan.size(), LargeFan));
+}
 
 // The way from an edge to the records of its triangles has five steps, each of which needs the one before. The edges
 // that come next take them a few turns apart.
@@ -77,11 +82,11 @@ std::span<Triangle* const> FanOf(const MeshVertex* v) {  // empty for null, and 
     for (const MeshVertex* const v : endsAt(5)) Prefetch(v);
     for (const MeshVertex* const v : endsAt(4))
         if (v) PrefetchRecord<ReduceVertexED>(v);
-    for (const MeshVertex* const v : endsAt(3)) Prefetch(FanOf(v).data());
+    for (const MeshVertex* const v : endsAt(3)) Prefetch(StartOfFan(v).data());
     for (const MeshVertex* const v : endsAt(2))
-        for (const Triangle* const t : FanOf(v)) Prefetch(t);
+        for (const Triangle* const t : StartOfFan(v)) Prefetch(t);
     for (const MeshVertex* const v : endsAt(1))
-        for (const Triangle* const t : FanOf(v)) PrefetchRecord<ReduceTriangleED>(t);
+        for (const Triangle* const t : StartOfFan(v)) PrefetchRecord<ReduceTriangleED>(t);
 }
 
 // What the criteria read beyond that.
@@ -106,7 +111,9 @@ std::span<Triangle* const> FanOf(const MeshVertex* v) {  // empty for null, and 
 
 // What pricing the edges at the kept vertex reads: the fans of their ends.
 [[gnu::always_inline]] inline void PrefetchForPricing(const MeshVertex* kept, const TriangleList& around) {
-    const auto fanBeyond = [kept](const Triangle* t) { return FanOf(t->Vertex[NextCorner(t->FindVertexIndex(kept))]); };
+    const auto fanBeyond = [kept](const Triangle* t) {
+        return StartOfFan(t->Vertex[NextCorner(t->FindVertexIndex(kept))]);
+    };
     for (const Triangle* const t : around) Prefetch(fanBeyond(t).data());
     for (const Triangle* const t : around)
         for (const Triangle* const beyond : fanBeyond(t)) Prefetch(&beyond->Vertex);
@@ -254,9 +261,10 @@ void Reduce_Internal::Reduce() {
 void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
     if (!a->GetAttribSelect() || !b->GetAttribSelect()) return;
+    const bool moves = m_Input.MoveVertices && !a->GetAttribFreeEdge() && !b->GetAttribFreeEdge();
+    if (FanOf(a).size() + FanOf(b).size() > LargeFan && FailsBesideEdge(edge, moves)) return;
     EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
     PrefetchForJudging(m_Around);
-    const bool moves = m_Input.MoveVertices && !a->GetAttribFreeEdge() && !b->GetAttribFreeEdge();
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return;
     PrefetchForCollapsing(m_Around);
@@ -268,6 +276,25 @@ void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     m_VertexData.Detach(a);
     DeleteVertex(a);
     edge.VertexToSuppress = nullptr;
+}
+
+// Where thousands of triangles meet, most collapses turn or flatten one beside their edge. A look there saves looking
+// at them all, for each of their edges.
+bool Reduce_Internal::FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves) {
+    const MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
+    const bool marksSharpEdges = m_Input.SharpEdgeDeviation && m_Input.SharpEdgeAngle;
+    if (marksSharpEdges && !(IsOnSharpEdge(a) && IsOnSharpEdge(b))) return false;  // that takes them all
+    m_Around.clear();
+    const int k = edge.Triangle->GetEdge(a, b);
+    for (const Triangle* const vanishing : {edge.Triangle, k < 0 ? nullptr : edge.Triangle->Neighbor[k]}) {
+        if (!vanishing) continue;
+        for (Triangle* const beside : vanishing->Neighbor)
+            if (beside && (moves || Holds(beside, a))) m_Around.push_back(beside);
+    }
+    const GPointDouble position = moves ? EdgeCollapseNewPosition(a->Position, b->Position, ReduceDataOf(a)->NormalSum,
+                                                                  ReduceDataOf(b)->NormalSum)
+                                        : b->Position;
+    return !CheckNormalCriterion(a, b, position, m_Around, UsualMaxCosine, nullptr, m_Input.AvoidFlatTriangle, false);
 }
 
 bool Reduce_Internal::IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const {

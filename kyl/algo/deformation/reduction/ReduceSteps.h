@@ -40,6 +40,7 @@ private:
     void QueueEdges();
     void DropSpaceTreeIfMuchChanges();
     bool IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const;
+    bool FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves);
     void TryCollapse(iS3_EdgeForReduce& edge);
 
     const ReduceDeviation::Input& m_Input;
