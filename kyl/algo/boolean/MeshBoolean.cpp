@@ -10,6 +10,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Boolean {
 
@@ -57,6 +58,7 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     const Mesh orientedA = OrientedAlike(iParam.MeshA.Convert()), orientedB = OrientedAlike(iParam.MeshB.Convert());
     const Operand a(orientedA, operation.A), b(orientedB, operation.B);
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), iParam.ProgressBar, operation.Mode);
+    ThrowIfStopped(iParam.ProgressBar);
     if (!table) return {{}, ExitCode::BooleanFailed};
     if (a.IsTurned())
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);

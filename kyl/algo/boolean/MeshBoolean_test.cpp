@@ -244,6 +244,65 @@ TEST(MeshBoolean, APartAndItsSlidCopy) {
     }
 }
 
+// A block whose top has steps.
+GPolyhedron Terrain(int cells, unsigned seed, const std::vector<double>& steps) {
+    Random random(seed);
+    return Shapes::Mapped(Shapes::GriddedCube(cells), [&](const GPointDouble& p) {
+        return p.z > 0.99 ? p + GVector3(0.0, 0.0, steps[random.Index(steps.size())]) : p;
+    });
+}
+
+// How many edges pass through a triangle, and would have to move by the depth to be clear of it.
+std::size_t CountPiercings(const Mesh& mesh, double depth) {
+    std::size_t count = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const GVector3 normal(t->Corner(0), t->Corner(1), t->Corner(2), true);
+        for (const Triangle* const u : mesh.GetTriangles()) {
+            for (int k = 0; k < 3; ++k) {
+                const GPointDouble &from = u->Corner(k), &to = u->Corner((k + 1) % 3);
+                const double start = Dot(from - t->Corner(0), normal), end = Dot(to - t->Corner(0), normal);
+                if (start > -depth || end < depth) continue;  // the edge's other half runs the other way
+                const GPointDouble place = from + start / (start - end) * (to - from);
+                const auto isInside = [&](int i) {
+                    const GVector3 side = t->Corner((i + 1) % 3) - t->Corner(i);
+                    return Dot(Cross(side, place - t->Corner(i)), normal) > depth * side.Length();
+                };
+                count += isInside(0) && isInside(1) && isInside(2);
+            }
+        }
+    }
+    return count;
+}
+
+TEST(MeshBoolean, StepsAsSmallAsTheNoiseDoNotMakeCrossings) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        SCOPED_TRACE(seed);
+        const GPolyhedron part = Shapes::Mapped(
+            Terrain(4, seed, {0.0, 0.0, 1e-6, 3e-6, 1e-5, 0.1, -0.1, -0.4}),
+            [](const GPointDouble& p) { return GPointDouble(100.0 * p.x, 100.0 * p.y, float(100.0 * p.z)); });
+        Random random(seed);
+        const GVector3 slide = random.Vector() * 0.4;
+        const Mesh a{GPolyhedron(part)}, b(Shapes::Moved(part, {slide.x, slide.y, 0.0}));
+        for (const auto operation : {MeshUnion::Compute, MeshIntersect::Compute, MeshSubtract::Compute})
+            for (const Mesh& piece : operation({a, b}).Output.Meshes) EXPECT_EQ(CountPiercings(piece, 1e-9), 0u);
+    }
+}
+
+// As where a file has a corner in the middle of an edge, on one side of it only.
+TEST(MeshBoolean, TrianglesWithoutAreaWhereTheSolidsTouch) {
+    auto [points, triangles] = Shapes::ToArrays(Terrain(3, 0, {0.0, 0.25, -0.25, 0.5}));
+    for (std::size_t i = 0, count = triangles.size(); i < count; ++i) {
+        const auto [a, b, c] = triangles[i];
+        const unsigned middle = unsigned(points.size());
+        points.push_back(points[a] + 0.5 * (points[b] - points[a]));
+        triangles[i] = {a, middle, c};
+        triangles.push_back({middle, b, c});
+        triangles.push_back({a, b, middle});
+    }
+    const Mesh a(Shapes::FromArrays(points, triangles)), b(Shapes::Moved(a.Convert(), {0.125, 0.0, 0.0}));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + VolumeOf<MeshIntersect>(a, b), 2.0 * a.ComputeVolume(), 1e-6);
+}
+
 TEST(MeshBoolean, SolidsWithEdgesNearTheAccuracy) {
     constexpr double Radius = 2e-4;
     const GPointDouble site(500.0, -300.0, 20.0);
@@ -320,7 +379,7 @@ TEST(MeshBoolean, GivesTheSameOnAnyNumberOfThreads) {
 
 TEST(MeshBoolean, NeverSucceedsAfterAStop) {
     const Mesh a(Shapes::Globe(5000)), b(Shapes::Globe(5000, 1.0, {0.7, 0.3, 0.25}));
-    for (const double fraction : {0.0, 0.1, 0.3}) {
+    for (const double fraction : {0.0, 0.1, 0.3, 0.6, 0.8}) {
         SCOPED_TRACE(fraction);
         StoppingGauge gauge(fraction);
         EXPECT_EQ(MeshUnion::Compute({a, b, &gauge}).ExitCode, ExitCode::ExceptionCaught);

@@ -4,14 +4,13 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface::Details {
-
-struct ClosedSurface;
 
 GBBox Widened(GBBox box, double margin);
 double ReachOf(const GBBox& box);  // the largest coordinate, without its sign
@@ -20,8 +19,7 @@ double ReachOf(const GBBox& box);  // the largest coordinate, without its sign
 // 2 i + 1 and 2 i + 2.
 class BoxTree {
 public:
-    // The boxes are wider than the triangles by the margin.
-    BoxTree(const ClosedSurface& surface, const std::vector<std::uint32_t>& triangles, double margin);
+    BoxTree(const std::vector<std::uint32_t>& triangles, const std::function<GBBox(std::uint32_t)>& boxAround);
 
     // Calls visit(triangle).
     template <class Visit>

@@ -35,6 +35,10 @@ struct LinkedTriangles {
     // Joins new places to neighbours where that moves the surface by no more than the flatness, or by the accuracy if
     // it is as thin there.
     void RemoveIdlePoints(double accuracy, double flatness);
+
+    // How many pairs of triangles pass through each other by more than the margin. One of each pair has a corner at one
+    // of the places.
+    std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin) const;
 };
 
 }  // namespace kyl::Data::Surface::Details

@@ -265,9 +265,13 @@ public:
         m_Reach = std::max(m_Margin, m_MostNoise);
     }
 
+    static auto BoxesOf(const ClosedSurface& surface, double margin) {
+        return [&surface, margin](std::uint32_t t) { return Widened(surface.BoxAround(t), margin); };
+    }
+
     ShadowCrossings Run() const {
         const std::vector<std::uint32_t> ofA = TrianglesIn(A, Widened(m_BoxOfB, m_Reach));
-        const BoxTree treeOfB(B, TrianglesIn(B, Widened(m_BoxOfA, m_Reach)), m_Reach);
+        const BoxTree treeOfB(TrianglesIn(B, Widened(m_BoxOfA, m_Reach)), BoxesOf(B, m_Reach));
         ShadowCrossings result = TBBHelper::ParallelReduce(
             TBBHelper::MakeBlockedRange(ofA, 256), ShadowCrossings(),
             [&](const auto& chunk, ShadowCrossings found) {
@@ -445,7 +449,7 @@ private:
         }
         const GBBox& box = IsOfA ? m_BoxOfA : m_BoxOfB;
         const GBBox above = Widened(columnOver(box.GetLowerPt(), box.GetUpperPt()), m_Margin);
-        const BoxTree tree(other, TrianglesIn(other, above), m_Margin);
+        const BoxTree tree(TrianglesIn(other, above), BoxesOf(other, m_Margin));
         TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, vertices.size(), 16), [&](std::size_t i) {
             const GPointDouble& p = own.Places[vertices[i]];
             tree.ForEachMeeting(columnOver(p, p), [&](std::uint32_t t) { ask(i, t); });

@@ -4,11 +4,13 @@
 // triangles, which are meshed one by one (FaceRegion.cpp) and linked by their common edges.
 //
 // Where the surfaces touch, A is swollen by a trace before the cut. So faces that coincide are clearly crossed, or
-// clear of each other, in spite of their noise. The traces that this leaves are removed in the end.
+// clear of each other, in spite of their noise. The traces that this leaves are removed in the end. That moves
+// vertices, and so triangles may come to cross where details are as small. Then another trace is tried.
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -78,14 +80,33 @@ public:
         LinkTriangles();
     }
 
-    Meshes BuildMeshes(const Wish& wish) {
-        std::vector<bool> isAtCut(m_Result.Places.size());
+    // Cleans up along the cut. Returns how many pairs of triangles pass through each other there by more than the
+    // margin.
+    std::size_t TidyUp(double margin) {
+        m_IsAtCut.resize(m_Result.Places.size());
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
-            isAtCut[m_Result.Corners[h]] = true;
+            m_IsAtCut[m_Result.Corners[h]] = true;
         m_Result.RemoveTraces(m_Tolerance);
         m_Result.PartDoubledEdges();
-        m_Result.RemoveIdlePoints(Math::Utility::s_AbsoluteAccuracy, m_Tolerance);
-        const std::vector<std::uint32_t> vertexOf = FindVertices(wish.OnlyOfA, isAtCut);
+        const LinkedTriangles withIdlePoints = std::move(m_Result);
+        std::size_t fewest = std::numeric_limits<std::size_t>::max();
+        const auto keepIfBetter = [&](LinkedTriangles&& tried) {
+            const std::size_t count = tried.CountCrossings(m_IsAtCut, margin);
+            if (count < fewest) m_Result = std::move(tried);
+            fewest = std::min(fewest, count);
+        };
+        for (const double accuracy : {Math::Utility::s_AbsoluteAccuracy, 0.0}) {
+            LinkedTriangles tried = withIdlePoints;
+            tried.RemoveIdlePoints(accuracy, m_Tolerance);
+            keepIfBetter(std::move(tried));
+            if (fewest == 0) return 0;
+        }
+        keepIfBetter(LinkedTriangles(withIdlePoints));
+        return fewest;
+    }
+
+    Meshes BuildMeshes(const Wish& wish) {
+        const std::vector<std::uint32_t> vertexOf = FindVertices(wish.OnlyOfA);
         return CopyPieces(FindPieces(wish), vertexOf, wish.OnlyOfA);
     }
 
@@ -129,6 +150,7 @@ private:
                              (corner(0) - other.PlaceOf(piercing.Triangle, 0)).SquareLength();
         if (moved == 0.0) return piercing.Place;
         const GVector3 normal(corner(0), corner(1), corner(2), true), along = to - from;
+        if (along.SquareLength() == 0.0) return from;  // both ends have been cut off the same tip
         const auto placeAt = [&](double share) { return from + std::clamp(share, 0.0, 1.0) * along; };
         const GPointDouble place = placeAt(Dot(corner(0) - from, normal) / Dot(along, normal));
         constexpr double MostMoved = 10.0;  // times as far as the surfaces
@@ -331,12 +353,12 @@ private:
 
     // For each half-edge, the vertex at which it starts. Along the cut, each fan of triangles gets one of its own, and
     // the place of such a vertex is appended. Elsewhere the places are the vertices, as they came.
-    std::vector<std::uint32_t> FindVertices(bool onlyOfA, const std::vector<bool>& isAtCut) {
+    std::vector<std::uint32_t> FindVertices(bool onlyOfA) {
         const std::vector<std::uint32_t>&corners = m_Result.Corners, &twins = m_Result.Twins;
         std::vector<std::uint32_t> vertexOf = corners;
         std::vector<bool> isDone(corners.size());
         for (std::uint32_t h = 0; h < corners.size(); ++h) {
-            if (isDone[h] || !IsTaken(h, onlyOfA) || !isAtCut[corners[h]]) continue;
+            if (isDone[h] || !IsTaken(h, onlyOfA) || !m_IsAtCut[corners[h]]) continue;
             const auto before = [&](std::uint32_t each) { return twins[LinkedTriangles::Previous(each)]; };
             std::uint32_t first = h;
             while (before(first) != h && IsTaken(before(first), onlyOfA)) first = before(first);
@@ -432,6 +454,7 @@ private:
     std::vector<Region> m_Regions;                    // of these
     std::uint32_t m_WholeOfA = 0, m_FirstCutOfB = 0;  // triangles of the result
     LinkedTriangles m_Result;
+    std::vector<bool> m_IsAtCut;  // for each place of the result
 };
 
 // Whether the other solid holds each place of the edges once, or not at all. Stretches that are as short as the trace
@@ -462,6 +485,8 @@ struct Attempt {
     Meshes Pieces;
     bool DoMeet = false;
     bool IsHeldOnce = false;  // else one of the meshes has parts that overlap
+    bool IsSwollen = false;
+    std::size_t Crossings = 0;  // pairs of triangles
 };
 
 Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, double traceFactor, Thermometer* progress) {
@@ -488,36 +513,43 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
     }
     ThrowIfStopped(stages.Next());
     Attempt result;
+    result.IsSwollen = trace > 0.0;
     result.DoMeet = doTouch || !crossings.ByA.empty() || !crossings.ByB.empty();
     if (!result.DoMeet && wish.KeepInner)
         for (std::vector<int>* const windings : {&crossings.AroundA, &crossings.AroundB})
             std::ranges::fill(*windings, 0);
     result.IsHeldOnce = IsHeldOnce(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted, trace) &&
                         IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, trace);
-    if (result.IsHeldOnce)
-        result.Pieces =
-            Assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance).BuildMeshes(wish);
+    if (result.IsHeldOnce) {
+        Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance);
+        result.Crossings = assembly.TidyUp(leastTrace);
+        result.Pieces = assembly.BuildMeshes(wish);
+    }
     return result;
 }
 
 // A surface that touches itself in an edge crosses itself when it is swollen. Then the other one may do better, or
-// another trace.
+// another trace; a small one also where details are smaller than the noise.
 Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
     ProgressStages stages(progress, {9, 1});
     Thermometer* stage = stages.Next();
-    for (const double traceFactor : {1.0, 5.0, 0.3}) {
+    Attempt best{{}, /*DoMeet=*/true};
+    for (const double traceFactor : {1.0, 0.1, 5.0, 0.3, 0.01}) {
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA) continue;
             try {
                 Attempt united =
                     isSwapped ? Unite(b, a, wish, traceFactor, stage) : Unite(a, b, wish, traceFactor, stage);
-                if (united.IsHeldOnce || !united.DoMeet) return united;
+                if (!united.DoMeet || (united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)))
+                    return united;
+                if (united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
+                    best = std::move(united);
             } catch (const Exception::TopologyError&) {
             }
             if (traceFactor == 1.0 && !isSwapped) stage = stages.Next();
         }
     }
-    return {{}, /*DoMeet=*/true};
+    return best;
 }
 
 void TurnOver(GPolyhedron& mesh) { mesh.Invert(GPolyhedron::InvertTriangleNormals); }
