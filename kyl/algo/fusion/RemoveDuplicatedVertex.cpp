@@ -6,12 +6,15 @@
 #include "kyl/algo/fusion/RemoveDuplicatedVertex.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
-#include <vector>
+#include <iterator>
+#include <tuple>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Coordinates.h"
@@ -27,13 +30,6 @@ using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
-
-// The largest triangle around a vertex tells best where it faces.
-double ComputeNormalWeight(const MeshVertex& v) {
-    double area = 0.0;
-    Data::Primitive::WalkFan(v.TriUsing, &v, [&area](const Triangle& t, int) { area = std::max(area, t.GetArea()); });
-    return area;
-}
 
 // Vertices that become one.
 struct Cluster {
@@ -53,97 +49,62 @@ struct Cluster {
     }
 };
 
+void Replace(MeshVertex* v, MeshVertex* by) { v->Scratch = v == by ? nullptr : by; }
+
 class Welder {
 public:
     Welder(GPolyhedron& mesh, double minimumCosine)
         : m_Mesh(mesh),
           m_MinimumCosine(minimumCosine),
           m_Cells(mesh.Vertices.size(), Math::Utility::s_AbsoluteAccuracy),
-          m_Replaced(mesh.Vertices.size()) {
+          m_Replacements(mesh) {
         for (std::uint32_t i = 0; i < mesh.Vertices.size(); ++i)
             if (mesh.Vertices[i]) m_Cells.Add(i, mesh.Vertices[i]->Position);
     }
 
-    void Weld() {
+    // Returns how many vertices stay.
+    std::size_t Weld() {
         std::vector<std::uint8_t> isAlone(m_Mesh.Vertices.size(), true);
         ParallelForEach(Indices(isAlone), [&](std::size_t i) {
-            if (const MeshVertex* const v = m_Mesh.Vertices[i])
-                ForEachAtSamePlace(*v, [&](MeshVertex* other) { return !(isAlone[i] = other == v); });
-        });
-        std::vector<bool> isDone(isAlone.size());
-        std::vector<MeshVertex*> group;
-        for (std::uint32_t i = 0; i < isAlone.size(); ++i) {
-            if (isAlone[i] || isDone[i]) continue;
-            group.clear();
-            ForEachAtSamePlace(*m_Mesh.Vertices[i], [&](MeshVertex* v) {
-                group.push_back(v);
-                return false;
+            const MeshVertex* const v = m_Mesh.Vertices[i];
+            if (!v) return;
+            m_Cells.ForEachNear(v->Position, [&](std::uint32_t j) {
+                return !(isAlone[i] = j == i || !AreCoordinatesEqual(v->Position, m_Mesh.Vertices[j]->Position));
             });
-            std::sort(group.begin(), group.end(),
-                      [](const MeshVertex* a, const MeshVertex* b) { return a->TableIndex < b->TableIndex; });
-            if (group.front()->TableIndex != i) continue;  // it came with an earlier one
-            MergeNormals(group);
-            for (const MeshVertex* const v : group) isDone[v->TableIndex] = true;
+        });
+
+        const bool showsValues = m_Mesh.GetType() & GPolyhedron::FloatValue;
+        std::size_t keptCount = 0;
+        std::vector<bool> isDone(isAlone.size());
+        std::vector<MeshVertex*> nearby;
+        for (std::uint32_t i = 0; i < isAlone.size(); ++i) {
+            MeshVertex* const v = m_Mesh.Vertices[i];
+            if (v && isAlone[i]) ++keptCount;
+            if (isAlone[i] || isDone[i]) continue;
+            nearby.clear();
+            m_Cells.ForEachNear(v->Position, [&](std::uint32_t j) {
+                MeshVertex* const other = m_Mesh.Vertices[j];
+                if (!isDone[j] && (!showsValues || other->Colour.Word == v->Colour.Word)) nearby.push_back(other);
+            });
+            std::vector<MeshVertex*> group = GetVerticesWithSameCoordinates(*v, nearby);
+            group.push_back(v);
+            std::ranges::sort(group, showsValues ? CompareVrtxCoordsAndInspection : CompareVrtxCoordinates);
+            MergeNormals(group, m_MinimumCosine, keptCount);
+            for (const MeshVertex* const member : group) isDone[member->TableIndex] = true;
         }
         ParallelForEach(Indices(m_Mesh.Triangles), [&](std::size_t i) {
             if (!m_Mesh.Triangles[i]) return;
             for (MeshVertex*& v : m_Mesh.Triangles[i]->Vertex)
-                if (m_Mesh.Vertices.IsPresent(v) && m_Replaced[v->TableIndex]) v = m_Replaced[v->TableIndex];
+                if (m_Mesh.Vertices.IsPresent(v) && v->Scratch) v = static_cast<MeshVertex*>(v->Scratch);
         });
+        return keptCount;
     }
 
 private:
-    // visit(vertex) tells whether to end.
-    template <class Visit>
-    void ForEachAtSamePlace(const MeshVertex& v, const Visit& visit) const {
-        const bool showsValues = m_Mesh.GetType() & GPolyhedron::FloatValue;
-        m_Cells.ForEachNear(v.Position, [&](std::uint32_t i) {
-            MeshVertex* const other = m_Mesh.Vertices[i];
-            return AreCoordinatesEqual(v.Position, other->Position) &&
-                   (!showsValues || v.Colour.Word == other->Colour.Word) && visit(other);
-        });
-    }
-
-    void Replace(const MeshVertex* v, MeshVertex* by) {
-        if (v != by) m_Replaced[v->TableIndex] = by;
-    }
-
-    void MergeNormals(const std::vector<MeshVertex*>& group) {
-        std::vector<Cluster> clusters;                       // of exact normals
-        Cluster common{nullptr, GSolidAngle(), GVector3()};  // of all others
-        std::vector<const MeshVertex*> inCommon;
-        for (MeshVertex* const v : group) {
-            const int kind = v->GetCompressedNormalType();
-            if (kind != 0) {
-                if (!common.kept) common.kept = v;
-                inCommon.push_back(v);
-                if (kind > 0) common.Add(v->GetCompressedNormal(), ComputeNormalWeight(*v));
-                continue;
-            }
-            const GVector3 normal = v->GetCompressedNormal();
-            auto cluster = std::find_if(clusters.begin(), clusters.end(), [&](Cluster& c) {
-                return c.directions.Insert(normal) != Math::Algebra::GSolidAngle::Fit::No;
-            });
-            if (cluster == clusters.end())
-                cluster = clusters.insert(clusters.end(), {v, GSolidAngle(normal, m_MinimumCosine), GVector3()});
-            cluster->Add(normal, ComputeNormalWeight(*v));
-            Replace(v, cluster->kept);
-        }
-        if (clusters.size() == group.size()) return;
-        for (const Cluster& cluster : clusters) cluster.StoreNormal(MeshVertex::NormalKind::Exact);
-        if (!common.kept) return;
-
-        // Vertices without any normal follow the first that has one.
-        const bool hasNormal = common.weight != 0.0;
-        MeshVertex* const kept = !hasNormal && !clusters.empty() ? clusters.front().kept : common.kept;
-        for (const MeshVertex* const v : inCommon) Replace(v, kept);
-        if (hasNormal) common.StoreNormal(unsigned(std::max(common.kept->GetCompressedNormalType(), 1)));
-    }
-
     GPolyhedron& m_Mesh;
     double m_MinimumCosine;
     Partition::PointCells m_Cells;
-    std::vector<MeshVertex*> m_Replaced;  // of each vertex: by which one; null: it stays
+    Data::Surface::ScratchClaim<MeshVertex> m_Replacements;
 };
 
 ExitCode Run(const RemoveDuplicatedVertex::Input& iParam, RemoveDuplicatedVertex::InOut& ioParam) {
@@ -152,13 +113,79 @@ ExitCode Run(const RemoveDuplicatedVertex::Input& iParam, RemoveDuplicatedVertex
     const double minimumCosine = std::cos(iParam.LimitAngle);
     if (!(minimumCosine > -1.0)) return ExitCode::BadLimitAngle;
 
-    Welder(mesh, minimumCosine).Weld();
+    [[maybe_unused]] const std::size_t keptCount = Welder(mesh, minimumCosine).Weld();
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    assert(mesh.Vertices.size() <= keptCount);
     DebugTool::Dump().Mesh("Mesh_afterRemoveDuplicatedVertex", ioParam.Mesh);
     return ExitCode::Success;
 }
 
 }  // namespace
+
+std::vector<MeshVertex*> GetVerticesWithSameCoordinates(const MeshVertex& v, std::span<MeshVertex* const> nearby) {
+    std::vector<MeshVertex*> others;
+    std::ranges::copy_if(nearby, std::back_inserter(others), [&](const MeshVertex* other) {
+        return other != &v && AreCoordinatesEqual(other->Position, v.Position);
+    });
+    return others;
+}
+
+bool CompareVrtxCoordinates(const MeshVertex* a, const MeshVertex* b) {
+    const auto key = [](const MeshVertex* v) {
+        return std::tie(v->Position.x, v->Position.y, v->Position.z, v->TableIndex);
+    };
+    return key(a) < key(b);
+}
+
+bool CompareVrtxCoordsAndInspection(const MeshVertex* a, const MeshVertex* b) {
+    const auto key = [](const MeshVertex* v) {
+        return std::tie(v->Position.x, v->Position.y, v->Position.z, v->Colour.Word, v->TableIndex);
+    };
+    return key(a) < key(b);
+}
+
+// The largest triangle around a vertex tells best where it faces.
+double ComputeNormalWeight(const MeshVertex& v) {
+    double area = 0.0;
+    Data::Primitive::WalkFan(v.TriUsing, &v, [&area](const Triangle& t, int) { area = std::max(area, t.GetArea()); });
+    return area;
+}
+
+void MergeNormals(std::span<MeshVertex* const> group, double minimumCosine, std::size_t& keptCount) {
+    if (group.size() < 2) {
+        keptCount += group.size();
+        return;
+    }
+    std::vector<Cluster> clusters;                       // of exact normals
+    Cluster common{nullptr, GSolidAngle(), GVector3()};  // of all others
+    std::vector<MeshVertex*> inCommon;
+    for (MeshVertex* const v : group) {
+        const int kind = v->GetCompressedNormalType();
+        if (kind != 0) {
+            if (!common.kept) common.kept = v;
+            inCommon.push_back(v);
+            if (kind > 0) common.Add(v->GetCompressedNormal(), ComputeNormalWeight(*v));
+            continue;
+        }
+        const GVector3 normal = v->GetCompressedNormal();
+        auto cluster = std::find_if(clusters.begin(), clusters.end(),
+                                    [&](Cluster& c) { return c.directions.Insert(normal) != GSolidAngle::Fit::No; });
+        if (cluster == clusters.end())
+            cluster = clusters.insert(clusters.end(), {v, GSolidAngle(normal, minimumCosine), GVector3()});
+        cluster->Add(normal, ComputeNormalWeight(*v));
+        Replace(v, cluster->kept);
+    }
+    keptCount += clusters.size();
+    if (clusters.size() == group.size()) return;
+    for (const Cluster& cluster : clusters) cluster.StoreNormal(MeshVertex::NormalKind::Exact);
+    if (!common.kept) return;
+
+    // Vertices without any normal follow the first that has one.
+    const bool hasNormal = common.weight != 0.0, followsExact = !hasNormal && !clusters.empty();
+    for (MeshVertex* const v : inCommon) Replace(v, followsExact ? clusters.front().kept : common.kept);
+    if (!followsExact) ++keptCount;
+    if (hasNormal) common.StoreNormal(unsigned(std::max(common.kept->GetCompressedNormalType(), 1)));
+}
 
 ExitCode RemoveDuplicatedVertex::Compute(const Input& iParam, InOut& ioParam) {
     KYL_TRACE(ioParam.Mesh, iParam.LimitAngle);
