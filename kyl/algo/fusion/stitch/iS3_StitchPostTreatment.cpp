@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -21,22 +22,8 @@ using Data::Surface::MeshEdit;
 
 namespace {
 
-// How far each vertex is from the seam, by its index.
-enum Ring : std::uint8_t { OnSeam = 0, BesideSeam = 1, AroundZone = 2, Far = 3 };  // the first two are the sewing zone
-using Rings = std::vector<std::uint8_t>;
-
 std::uint8_t RingOf(const Triangle& t, const Rings& rings) {
     return std::min({rings[t.Vertex[0]->TableIndex], rings[t.Vertex[1]->TableIndex], rings[t.Vertex[2]->TableIndex]});
-}
-
-Rings ExtendRegion(const GPolyhedron& mesh, const std::vector<MeshVertex*>& seam) {
-    Rings rings(mesh.Vertices.size(), Far);
-    for (const MeshVertex* const v : seam) rings[v->TableIndex] = OnSeam;
-    for (const std::uint8_t ring : {BesideSeam, AroundZone})
-        for (const Triangle* const t : mesh.Triangles)
-            if (RingOf(*t, rings) < ring)
-                for (const MeshVertex* const v : t->Vertex) rings[v->TableIndex] = std::min(rings[v->TableIndex], ring);
-    return rings;
 }
 
 std::vector<Triangle*> TrianglesUpTo(Ring ring, const GPolyhedron& mesh, const Rings& rings) {
@@ -101,8 +88,20 @@ double BlendWeight(int ring, bool withMeanSurface) {
     return withMeanSurface ? 0.5 * std::pow(1.182, ringsLeft) : 0.25 * ringsLeft;
 }
 
-void ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
-                      const StitchMeshes::Input& options) {
+}  // namespace
+
+Rings iS3_FusionOverlap::ExtendRegion(const GPolyhedron& mesh, const std::vector<MeshVertex*>& seam) {
+    Rings rings(mesh.Vertices.size(), Far);
+    for (const MeshVertex* const v : seam) rings[v->TableIndex] = OnSeam;
+    for (const std::uint8_t ring : {BesideSeam, AroundZone})
+        for (const Triangle* const t : mesh.Triangles)
+            if (RingOf(*t, rings) < ring)
+                for (const MeshVertex* const v : t->Vertex) rings[v->TableIndex] = std::min(rings[v->TableIndex], ring);
+    return rings;
+}
+
+void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
+                                         const StitchMeshes::Input& options) {
     Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, base.Convert(), rings)).ToMesh();
     PrepareForProjection(before);
     ReshapeZone(base, rings, options);
@@ -115,8 +114,8 @@ void ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, c
     });
 }
 
-// Moves the vertices that lie over the other mesh half way there, but for those of a sewing zone.
-void ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach) {
+void iS3_FusionOverlap::ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& rings,
+                                             const Reach& reach) {
     MoveVertices(base.Convert(), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
         const auto other =
             rings[v.TableIndex] > BesideSeam ? ProjectVertexOnSurface(v, overlapping, reach) : std::nullopt;
@@ -126,16 +125,16 @@ void ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& ring
     base.SelectAllVertices();
 }
 
-}  // namespace
-
 void iS3_Stitch::PostTreatment() {
     GPolyhedron& base = m_BaseMesh.Convert();
     const bool rebuildsZone = (m_Param.ModifySewingZone || m_Param.ReorganizeSewingZone) && !m_Seam.empty();
     if (rebuildsZone || m_Param.MeanOverlappingSurface) {
         PrepareForProjection(m_OverlappingMesh);
-        const Rings rings = ExtendRegion(base, rebuildsZone ? m_Seam : std::vector<MeshVertex*>());
-        if (rebuildsZone) ModifySewingZone(m_BaseMesh, m_OverlappingMesh, rings, m_Reach, m_Param), Step();
-        if (m_Param.MeanOverlappingSurface) ProjectThisOnOverlap(m_BaseMesh, m_OverlappingMesh, rings, m_Reach), Step();
+        const Rings rings = iS3_FusionOverlap::ExtendRegion(base, rebuildsZone ? m_Seam : std::vector<MeshVertex*>());
+        if (rebuildsZone)
+            iS3_FusionOverlap::ModifySewingZone(m_BaseMesh, m_OverlappingMesh, rings, m_Reach, m_Param), Step();
+        if (m_Param.MeanOverlappingSurface)
+            iS3_FusionOverlap::ProjectThisOnOverlap(m_BaseMesh, m_OverlappingMesh, rings, m_Reach), Step();
     }
     RemoveFoldedBorderTriangles(base);
     base.UpdateTriUsing(GPolyhedron::DeleteUnused);
