@@ -2,6 +2,7 @@
 // side: along the directions in which the points spread, and along those of the world. Candidates that fall far behind
 // the best one, or run into it, are dropped. With its direction kept, a cylinder is just a circle.
 #include "kyl/data/cloud/fit/Fitting_internal.h"
+#include "kyl/data/cloud/fit/iS3_BestCylinder.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/line/Multiline.h"
@@ -28,6 +29,12 @@ Deviations DeviationsFrom(const Round& cylinder, const Points& points, bool skip
         const double square = PartAcross(p - cylinder.Centre, cylinder.Axis).SquareLength();
         if (square >= nearAxis) sum.Add(std::sqrt(square) - cylinder.Radius);
     });
+}
+
+// The nearest point of the surface. One on the axis stays there.
+GPointDouble FootOf(const GPointDouble& p, const Round& cylinder) {
+    const GVector3 spoke = PartAcross(p - cylinder.Centre, cylinder.Axis);
+    return p - spoke + cylinder.Radius * spoke.Normalized();
 }
 
 // ---- Where to start
@@ -145,7 +152,7 @@ private:
         for (const GPointDouble& p : m_Descent.Sampled.Get()) {
             const GVector3 spoke = PartAcross(p - cylinder.Centre, cylinder.Axis);
             if (spoke.SquareLength() <= NearCentre * cylinder.Radius * cylinder.Radius) continue;
-            m_Descent.Paired.Add(p, p + spoke * (cylinder.Radius / spoke.Length() - 1.0));
+            m_Descent.Paired.Add(p, FootOf(p, cylinder));
         }
         return m_Descent.Paired.Align(false);
     }
@@ -238,6 +245,26 @@ int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble
 }
 
 }  // namespace
+
+void iS3_BestCylinder::ComputeCylinderRadius(std::vector<GPointDouble>& surfacePoints,
+                                             std::vector<GPointDouble>& cloudPoints, double& squares, double& radius,
+                                             int& keptCount, double lastRadius, const GCloud& cloud,
+                                             const GPointDouble& a, const GPointDouble& b, bool rejectsNearAxis,
+                                             bool keepsRadius) {
+    Round cylinder{a, (b - a).Normalized(), lastRadius};
+    cloudPoints = PointsOf(cloud);
+    if (rejectsNearAxis) {
+        std::erase_if(cloudPoints, [&](const GPointDouble& p) {
+            return PartAcross(p - a, cylinder.Axis).SquareLength() < NearCentre * lastRadius * lastRadius;
+        });
+    }
+    cylinder.Radius = 0.0;
+    const Deviations distances = DeviationsFrom(cylinder, cloudPoints, false);
+    squares = distances.Squares, keptCount = int(cloudPoints.size());
+    radius = cylinder.Radius = keepsRadius ? lastRadius : distances.Mean();
+    surfacePoints.clear();
+    for (const GPointDouble& p : cloudPoints) surfacePoints.push_back(FootOf(p, cylinder));
+}
 
 int GCloud::BestCylinder(unsigned flags, GPointDouble& first, GPointDouble& second, double& radius,
                          Line::Multiline* drawing, double& maxDeviation, double& rmsDeviation,

@@ -79,6 +79,14 @@ Deviations Outline::DeviationsOf(const Points& points) const {
                                [&](Deviations& sum, const GPointDouble& p) { sum.Add(std::sqrt(Meet(p).Square)); });
 }
 
+Dimension ComputeDimension(const Points& points, const Outline& outline) {
+    return SumOver<Dimension>(points, [&](Dimension& sum, const GPointDouble& p) {
+        const Outline::Contact contact = outline.Meet(p);
+        sum.Squares += contact.Square;
+        (contact.IsOnEnd ? sum.PastEnds : sum.PastSides).Add(contact.Past);
+    });
+}
+
 // ---- The fit
 
 namespace {
@@ -129,23 +137,6 @@ GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, con
     if (!forced.Length) shape.length = forced.Square ? side : length;
     if (!forced.Width) shape.width = forced.Square ? side : width;
     return shape;
-}
-
-struct Dimension {
-    double Squares = 0.0;
-    Deviations PastEnds, PastSides;
-
-    friend Dimension operator+(const Dimension& a, const Dimension& b) {
-        return {a.Squares + b.Squares, a.PastEnds + b.PastEnds, a.PastSides + b.PastSides};
-    }
-};
-
-Dimension ComputeDimension(const Points& points, const Outline& outline) {
-    return SumOver<Dimension>(points, [&](Dimension& sum, const GPointDouble& p) {
-        const Outline::Contact contact = outline.Meet(p);
-        sum.Squares += contact.Square;
-        (contact.IsOnEnd ? sum.PastEnds : sum.PastSides).Add(contact.Past);
-    });
 }
 
 double SquaresInPlane(const Points& points, const Outline& outline) {

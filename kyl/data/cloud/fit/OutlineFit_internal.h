@@ -64,6 +64,18 @@ private:
     double m_HalfLength, m_HalfWidth;
 };
 
+// What points tell of the sizes of an outline.
+struct Dimension {
+    double Squares = 0.0;  // of the distances from the outline
+    Deviations PastEnds, PastSides;
+
+    friend Dimension operator+(const Dimension& a, const Dimension& b) {
+        return {a.Squares + b.Squares, a.PastEnds + b.PastEnds, a.PastSides + b.PastSides};
+    }
+};
+
+Dimension ComputeDimension(const Points& points, const Outline& outline);
+
 // From the shape that is given, as far as it is forced, to the best one. Unless allPoints, it begins with a sample. 0,
 // 1 for points without a plane or a size, or the answer of CheckForced; nothing is written then.
 int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoints, const ShapeArguments& shape,
