@@ -1,6 +1,6 @@
 #include <limits>
 
-#include "kyl/data/extradata/ExtraDataOfElements_internal.h"
+#include "kyl/data/extradata/ExtraDataOfElements.h"
 #include "kyl/data/line/GMultiLine.h"
 
 namespace kyl::Data::Line {
@@ -58,12 +58,14 @@ int GMultiLine::VectorAttach(unsigned index, const GVector3& vector) {
 }
 
 bool GMultiLine::AddExtraData(int typeId, MeshExtraDataTable* all) {
-    return ExtraData::Details::AddToAll(m_Vertices, typeId, all);
+    return ExtraData::AddExtraData_Tpl(m_Vertices, typeId, all);
 }
 bool GMultiLine::GetExtraData(int typeId, MeshExtraDataTable& all) const {
-    return ExtraData::Details::GetFromAll(m_Vertices, typeId, all);
+    return ExtraData::GetExtraData_Tpl(m_Vertices, typeId, all);
 }
-bool GMultiLine::DeleteExtraData(int typeId) { return ExtraData::Details::DeleteFromAll(m_Vertices, typeId); }
-bool GMultiLine::IsExtraDataDefinedOnAll(int typeId) const { return ExtraData::Details::IsOnAll(m_Vertices, typeId); }
+bool GMultiLine::DeleteExtraData(int typeId) { return ExtraData::DeleteExtraData_Tpl(m_Vertices, typeId); }
+bool GMultiLine::IsExtraDataDefinedOnAll(int typeId) const {
+    return ExtraData::IsExtraDataDefinedOnAll_Tpl(m_Vertices, typeId);
+}
 
 }  // namespace kyl::Data::Line
