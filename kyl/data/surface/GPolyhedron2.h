@@ -3,6 +3,7 @@
 // Search structures may be null; else they follow the edit. The sources are those of the same themes of GPolyhedron.
 #pragma once
 
+#include <array>
 #include <deque>
 #include <functional>
 #include <vector>
@@ -62,6 +63,15 @@ int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance)
 // ImpossibleOperation when there is none.
 void RemeshContour(GPolyhedron& mesh, std::deque<Primitive::VSommet>& contour, MeshVertex& v, Triangle*& first,
                    Triangle*& last, const GVector3* normal, TriangleSearch* search);
+// The side from which the vertices of a hole's contour were scanned. The normal stays when they don't know at least
+// three directions that span a cone.
+void ContourHoleNormal(const std::vector<MeshVertex*>& contour, GVector3& normal);
+// Lists triangles that fill a hole, as seen from that side, or else along the normal, which may be null for z. The
+// contour runs counter-clockwise, and its last vertex is joined to its first one. The mesh isn't changed; "region" may
+// name triangles that will be gone by then. 0, or 1 when some part can't be filled without crossings or double edges.
+int FillContourHole(std::vector<MeshVertex*> contour, const GVector3* normal,
+                    std::vector<std::array<MeshVertex*, 3>>& triangles,
+                    const std::deque<Primitive::VSommet>* region = nullptr);
 // Meshes anew what lies behind an edge, as seen in a frame. 1 when it did, and t is gone; else 0.
 int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, double tolerance, Triangle** first,
                  Triangle** last, TriangleSearch* search, int attrib);

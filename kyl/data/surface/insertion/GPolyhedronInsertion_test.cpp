@@ -177,5 +177,38 @@ TEST(PlanarInsertion, TellsWhyAPointIsRefused) {
     }
 }
 
+// A hole in the shape of an L, which only some of the possible triangles stay in.
+TEST(ContourHole, IsFilledFromTheSideThatItWasScannedFrom) {
+    std::vector<MeshVertex> corners;
+    for (const GPointDouble& p : {GPointDouble(0, 0, 0), GPointDouble(4, 0, 0), GPointDouble(4, 1, 0),
+                                  GPointDouble(1, 1, 0), GPointDouble(1, 4, 0), GPointDouble(0, 4, 0)})
+        corners.emplace_back(p);
+    std::vector<MeshVertex*> contour;
+    for (MeshVertex& v : corners) contour.push_back(&v);
+
+    const GVector3 up(0, 0, 1), down(0, 0, -1);
+    for (const GVector3* const normal : {static_cast<const GVector3*>(nullptr), &up}) {
+        std::vector<std::array<MeshVertex*, 3>> triangles;
+        ASSERT_EQ(GPolyhedron2::FillContourHole(contour, normal, triangles), 0);
+        ASSERT_EQ(triangles.size(), 4u);
+        double area = 0.0;
+        for (const auto& [a, b, c] : triangles)
+            area += Cross(b->Position - a->Position, c->Position - a->Position).z / 2.0;
+        EXPECT_DOUBLE_EQ(area, 7.0);
+    }
+    std::vector<std::array<MeshVertex*, 3>> triangles;
+    EXPECT_EQ(GPolyhedron2::FillContourHole(contour, &down, triangles), 1);
+
+    GVector3 side = up;
+    for (int i = 0; i < 3; ++i) {
+        GPolyhedron2::ContourHoleNormal(contour, side);
+        EXPECT_EQ(side, up) << i << " vertices tell";
+        corners[i].ScanningDirectionSet(GVector3(corners[i].Position * 0.1) + down);
+    }
+    GPolyhedron2::ContourHoleNormal(contour, side);
+    EXPECT_LT(side.z, 0.0);
+    EXPECT_EQ(GPolyhedron2::FillContourHole(contour, &up, triangles), 1);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface
