@@ -76,11 +76,8 @@ double WantedLength(double curvature, const Remesh::Input& iParam) {
 }
 
 void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
-    const int type = Data::Surface::CurvatureType::MaxAbs;
     Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
-    Collection::TableCluster* table = &curvatures;
-    if (mesh.Convert().CurvatureGetTable(1, &type, &table, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) !=
-        Data::Surface::CurvatureResult::Done)
+    if (Data::Surface::CurvatureGetMaxAbs(mesh.Convert(), &curvatures) != Data::Surface::CurvatureResult::Done)
         throw std::runtime_error("The curvatures of the mesh can't be estimated");
     ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
         SizingOf(&mesh.GetVertex(i)) = WantedLength(std::abs(double(curvatures[i])), iParam);

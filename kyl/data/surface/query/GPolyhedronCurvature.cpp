@@ -173,7 +173,29 @@ int Answer(const Request& request, Records& records, GPolyhedron& mesh) {
     return CurvatureResult::Done;
 }
 
+int GetOne(GPolyhedron& mesh, int type, Collection::TableCluster* table, int smoothing, float* lower, float* upper,
+           int* clampedCount, Thermometer* progress) {
+    return mesh.CurvatureGetTable(1, &type, &table, &smoothing, &lower, &upper, &clampedCount, nullptr, progress);
+}
+
 }  // namespace
+
+int CurvatureGetGaussian(GPolyhedron& mesh, Collection::TableCluster* table, int smoothing, float* lower, float* upper,
+                         int* clampedCount, Thermometer* progress) {
+    return GetOne(mesh, CurvatureType::Gaussian, table, smoothing, lower, upper, clampedCount, progress);
+}
+int CurvatureGetMean(GPolyhedron& mesh, Collection::TableCluster* table, int smoothing, float* lower, float* upper,
+                     int* clampedCount, Thermometer* progress) {
+    return GetOne(mesh, CurvatureType::Mean, table, smoothing, lower, upper, clampedCount, progress);
+}
+int CurvatureGetMinAbs(GPolyhedron& mesh, Collection::TableCluster* table, int smoothing, float* lower, float* upper,
+                       int* clampedCount, Thermometer* progress) {
+    return GetOne(mesh, CurvatureType::MinAbs, table, smoothing, lower, upper, clampedCount, progress);
+}
+int CurvatureGetMaxAbs(GPolyhedron& mesh, Collection::TableCluster* table, int smoothing, float* lower, float* upper,
+                       int* clampedCount, Thermometer* progress) {
+    return GetOne(mesh, CurvatureType::MaxAbs, table, smoothing, lower, upper, clampedCount, progress);
+}
 
 int GPolyhedron::CurvatureGetTable(int count, const int* types, Collection::TableCluster** tables, const int* smoothing,
                                    float** lowerBounds, float** upperBounds, int** clampedCounts, int*,

@@ -72,6 +72,14 @@ TEST(Curvature, EachMeasureOfASaddleWithACubicTerm) {
     for (const auto& [type, expected] : cases)
         EXPECT_NEAR(Values(saddle, type)[centre], expected, 0.1 * std::abs(expected)) << type;
     EXPECT_NEAR(Values<CurvatureVertexInfo>(saddle, CurvatureType::Record)[centre].CubicNorm, 0.3, 0.06);
+
+    const std::pair<decltype(&CurvatureGetMean), double> alone[] = {
+        {CurvatureGetGaussian, -0.1}, {CurvatureGetMean, 0.15}, {CurvatureGetMinAbs, -0.2}, {CurvatureGetMaxAbs, 0.5}};
+    for (const auto& [get, expected] : alone) {
+        TableClusterOf<float> table(saddle.Vertices.size());
+        ASSERT_EQ(get(saddle, &table, CurvatureSmoothing::None, nullptr, nullptr, nullptr, nullptr), 0);
+        EXPECT_NEAR(table[centre], expected, 0.1 * std::abs(expected));
+    }
 }
 
 // Also on creases and rough meshes, where heights and slopes disagree.
