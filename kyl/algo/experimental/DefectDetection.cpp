@@ -29,18 +29,6 @@ DefectExtraData* DatumOf(MeshVertex& v) {
     return static_cast<DefectExtraData*>(v.ExtraData.GetExtraData(General::GetFactoryTypeId<DefectExtraData>()));
 }
 
-template <int Degree>
-DefectInfo FitDefectInfo(const VerticesSelector::Vertices& ring, const UVPlane& plane) {
-    using Fit = Approximation::PolynomialFit<VerticesSelector::Vertices>;
-    const auto [fitted, code] = Fit::Compute<Degree, 1>({plane, ring});
-    if (code != Fit::ExitCode::Success) return NoFit;
-    // Through so few vertices a surface always passes exactly, and tells nothing of the middle.
-    if (ring.size() <= fitted.Surface->GetCoeffs().size()) return NoFit;
-    double residuals = Math::Utility::EPSIL_DBLE;  // an exact fit mustn't divide by 0
-    for (const MeshVertex* const v : ring) residuals += fitted.Surface->GetDistanceToSurface(v->Position);
-    return {double(ring.size()) / residuals, fitted.Surface->Evaluate(0.0, 0.0)};
-}
-
 DefectInfo Measure(const MeshVertex& v, const VerticesSelector& selector, const DefectDetection::Input& iParam) {
     constexpr std::array fitOfDegree{FitDefectInfo<1>, FitDefectInfo<2>, FitDefectInfo<3>};
     if (iParam.FitDegree < 1 || iParam.FitDegree > fitOfDegree.size()) return {};
@@ -67,6 +55,22 @@ ExitCode Run(const DefectDetection::Input& iParam, Mesh& mesh) {
 }
 
 }  // namespace
+
+template <int Degree>
+DefectInfo FitDefectInfo(const VerticesSelector::Vertices& ring, const UVPlane& plane) {
+    using Fit = Approximation::PolynomialFit<VerticesSelector::Vertices>;
+    const auto [fitted, code] = Fit::Compute<Degree, 1>({plane, ring});
+    if (code != Fit::ExitCode::Success) return NoFit;
+    // Through so few vertices a surface always passes exactly, and tells nothing of the middle.
+    if (ring.size() <= fitted.Surface->GetCoeffs().size()) return NoFit;
+    double residuals = Math::Utility::EPSIL_DBLE;  // an exact fit mustn't divide by 0
+    for (const MeshVertex* const v : ring) residuals += fitted.Surface->GetDistanceToSurface(v->Position);
+    return {double(ring.size()) / residuals, fitted.Surface->Evaluate(0.0, 0.0)};
+}
+
+template DefectInfo FitDefectInfo<1>(const VerticesSelector::Vertices&, const UVPlane&);
+template DefectInfo FitDefectInfo<2>(const VerticesSelector::Vertices&, const UVPlane&);
+template DefectInfo FitDefectInfo<3>(const VerticesSelector::Vertices&, const UVPlane&);
 
 ExitCode DefectDetection::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

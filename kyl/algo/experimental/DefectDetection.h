@@ -12,9 +12,14 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/Fwd.h"
+
+namespace kyl::Algo::Approximation {
+class UVPlane;
+}
 
 namespace kyl::Algo::Experimental::Analysis {
 
@@ -40,6 +45,12 @@ struct DefectDetection {
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };
+
+// What Compute stores for a vertex, from a ring that the caller has chosen. The plane's origin is the vertex, and its
+// normal that of the surface. The degree is 1, 2 or 3.
+template <int Degree>
+DefectDetection::DefectInfo FitDefectInfo(const std::deque<const MeshVertex*>& ring,
+                                          const Approximation::UVPlane& plane);
 
 // Whether |Height| is above the first threshold, and above so many mean residuals.
 bool IsDefect(const DefectDetection::DefectInfo& info, double heightThreshold, double ratioThreshold);
