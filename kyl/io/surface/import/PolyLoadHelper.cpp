@@ -11,7 +11,6 @@
 #include <cmath>
 #include <unordered_map>
 
-#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -23,6 +22,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/ReducePoly.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/LargePages.h"
@@ -52,7 +52,6 @@ constexpr std::uint32_t PieceLength = 300'000;  // triangles
 constexpr std::uint32_t MostPieces = 16;
 constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 constexpr double MostCoordinate = 1e36;
-constexpr double DegreesToRadians = 0.017453292519943295;
 
 bool AreAligned(GVector3 a, GVector3 b) {
     const double product = Dot(a, b);
@@ -76,7 +75,7 @@ public:
           m_Report(report),
           m_Cloud(cloud),
           m_VertexCount(source.VertexCount) {
-        m_Pieces.push_back(std::make_unique<GPolyhedron>());
+        m_Reduction.Pieces.push_back(std::make_unique<GPolyhedron>());
     }
 
     LoadResult Run(General::Thermometer* progress) {
@@ -94,7 +93,7 @@ public:
         if (m_IsReducing) {
             ReducePieces(true);
         } else {
-            m_Result.Mesh = std::move(m_Pieces.front());
+            m_Result.Mesh = std::move(m_Reduction.Pieces.front());
         }
         return std::move(m_Result);
     }
@@ -310,7 +309,7 @@ private:
         return (m_Source.ExpectedTriangles - count) * (sizeof(Triangle) + sizeof(MeshVertex) / 2);
     }
 
-    GPolyhedron& Piece() { return *m_Pieces.back(); }
+    GPolyhedron& Piece() { return *m_Reduction.Pieces.back(); }
 
     OpenBorder::Number FindOrAddVertex(MeshVertex& corner, std::uint32_t number) {
         if (m_VertexCount == 0) return AddUnlessKnown(corner, m_Border.Find(corner.Position));
@@ -403,57 +402,28 @@ private:
     // ---- Reduction
 
     void NextPiece() {
-        if (m_Pieces.size() >= std::min(std::max(Multithread::TBBHelper::GetThreadCount(), 1u), MostPieces))
+        if (m_Reduction.Pieces.size() >= std::min(std::max(Multithread::TBBHelper::GetThreadCount(), 1u), MostPieces))
             ReducePieces(false);
-        m_Pieces.push_back(std::make_unique<GPolyhedron>());
+        m_Reduction.Pieces.push_back(std::make_unique<GPolyhedron>());
     }
 
     // Afterwards there are no pieces. Until all is read, free edges stay as the border knows them.
     void ReducePieces(bool isAllRead) {
-        for (const auto& piece : m_Pieces) {
+        for (const auto& piece : m_Reduction.Pieces) {
             RelinkCrowdedEdges(*piece, isAllRead);
             SelectInnerTriangles(*piece);
-            if (m_Parameters.Flags & OrientPieces) GPolyhedron2::CheckInvertPolyTri(*piece);
         }
-        for (const auto& piece : m_Pieces)
-            if (!piece->Triangles.empty()) Reduce(*piece);
-        if (!m_Result.Mesh) m_Result.Mesh = std::make_unique<GPolyhedron>();
-        for (const auto& piece : m_Pieces) MoveIntoResult(*piece);
-        m_Pieces.clear();
-    }
-
-    void Reduce(GPolyhedron& piece) {
-        Algo::Deformation::ReduceDeviation::Input input;
-        input.Deviation = *m_Parameters.ReductionDeviation;
-        if (input.Deviation == 0.0) {
-            Primitive::GBBox box;
-            for (const Triangle* const t : piece.Triangles)
-                for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-            input.Deviation = (box.GetUpperPt() - box.GetLowerPt()).Length() / m_Parameters.DeviationDivisor;
-            box.GetLowerPt().BoundingBox_Update(m_Result.Min, m_Result.Max);
-            box.GetUpperPt().BoundingBox_Update(m_Result.Min, m_Result.Max);
-        }
-        input.MoveVertices = m_Parameters.Flags & MoveVertices;
-        input.RemeshLocally = m_Parameters.Flags & RemeshLocally;
-        input.UseSelection = true;
-        if (m_Parameters.SharpEdgeDeviation) input.SharpEdgeDeviation = *m_Parameters.SharpEdgeDeviation;
-        if (m_Parameters.SharpEdgeAngle)
-            input.SharpEdgeAngle = Unit::Radian{*m_Parameters.SharpEdgeAngle * DegreesToRadians};
-        Mesh handle(&piece, Conversion::DontTakeOwnership());
-        Algo::Deformation::ReduceDeviation::InOut inOut{handle};
-        Algo::Deformation::ReduceDeviation::Compute(input, inOut);
-    }
-
-    // Triangles that weren't selected take the selection from all that touch them.
-    void MoveIntoResult(GPolyhedron& piece) {
-        std::vector<Triangle*> touching;
-        for (Triangle* const t : piece.Triangles) {
-            t->Owner = m_Result.Mesh.get();
-            for (int k = 0; k < 3 && !t->IsSelected(); ++k) t->TriangleAroundVertex(t->Vertex[k], touching, false, 1);
-        }
-        for (Triangle* const t : touching) t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
-        m_Result.Mesh->Triangles.Append(piece.Triangles);
-        m_Result.Mesh->Vertices.Append(piece.Vertices);
+        const unsigned flags = m_Parameters.Flags;
+        const ReduceInput input{
+            .Deviation = *m_Parameters.ReductionDeviation,
+            .DeviationDivisor = m_Parameters.DeviationDivisor,
+            .SharpEdgeDeviation = m_Parameters.SharpEdgeDeviation,
+            .SharpEdgeAngle = m_Parameters.SharpEdgeAngle,
+            .CheckInversion = (flags & OrientPieces) != 0,
+            .Options = ReduceOptions::UseSelection | (flags & MoveVertices ? ReduceOptions::MoveVertices : 0u) |
+                       (flags & RemeshLocally ? ReduceOptions::RemeshLocally : 0u),
+        };
+        ReducePoly(input, m_Reduction, m_Result.Mesh, m_Result.Min, m_Result.Max);
     }
 
     const LoadParameters& m_Parameters;
@@ -462,7 +432,7 @@ private:
     Cloud::GCloud* m_Cloud;
 
     LoadResult m_Result;
-    std::vector<std::unique_ptr<GPolyhedron>> m_Pieces;  // the last one grows; without reduction the only one
+    ReduceTmpData m_Reduction;  // its last piece grows; without reduction that is the only one
     OpenBorder m_Border;
     std::size_t m_VertexCount;                    // of the source's vertex numbers, or 0
     std::vector<OpenBorder::Number> m_LastFound;  // for each of the source's vertex numbers
