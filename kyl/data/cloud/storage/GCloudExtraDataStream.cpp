@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataSetTable.h"
 #include "kyl/data/cloud/storage/GCloudReadWritePolicy.h"
+#include "kyl/data/cloud/storage/OldExtraDataType.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/GComp.h"
@@ -16,6 +17,7 @@
 
 namespace kyl::Data::Cloud {
 
+using Old::ExtraDataDataType;
 using Record::Read;
 using Record::Versions;
 using Record::Write;
@@ -33,35 +35,33 @@ bool IsLabelOf(const std::string& label) {
     return label == T::GetStaticType();
 }
 
-// 0 for a type that old files can't hold.
-std::uint32_t GetOldCode(const std::string& label) {
+// None for a type that old files can't hold.
+ExtraDataDataType GetOldType(const std::string& label) {
     using namespace ExtraData;
     constexpr struct {
         bool (*IsMeant)(const std::string& label);
-        std::uint32_t Code;
-    } Codes[] = {
-        {IsLabelOf<CloudClassificationExtraData>, 3},
-        {IsLabelOf<CloudSplitColorExtraData>, 5},
-        {IsLabelOf<CloudGridPositionIndexExtraData>, 7},
-        {IsLabelOf<CloudScanIDExtraData>, 7},
-        {IsLabelOf<CloudScoreExtraData>, 13},
-        {IsLabelOf<CloudTimestampExtraData>, 13},
-        {IsLabelOf<CloudColorExtraData>, 14},
-        {IsLabelOf<CloudIntensityExtraData>, 15},
-        {IsLabelOf<CloudInspectionExtraData>, 16},
-        {IsLabelOf<CloudScanDirExtraData>, 17},
-        {IsLabelOf<CloudProjDirExtraData>, 19},
-        {IsLabelOf<CloudProjPointExtraData>, 19},
-        {IsLabelOf<CloudNameExtraData>, 20},
-        {IsLabelOf<CloudNormalExtraData>, 21},
+        ExtraDataDataType Type;
+    } Types[] = {
+        {IsLabelOf<CloudClassificationExtraData>, ExtraDataDataType::Byte},
+        {IsLabelOf<CloudSplitColorExtraData>, ExtraDataDataType::Short},
+        {IsLabelOf<CloudGridPositionIndexExtraData>, ExtraDataDataType::Index},
+        {IsLabelOf<CloudScanIDExtraData>, ExtraDataDataType::Index},
+        {IsLabelOf<CloudScoreExtraData>, ExtraDataDataType::Double},
+        {IsLabelOf<CloudTimestampExtraData>, ExtraDataDataType::Double},
+        {IsLabelOf<CloudColorExtraData>, ExtraDataDataType::Color},
+        {IsLabelOf<CloudIntensityExtraData>, ExtraDataDataType::Intensity},
+        {IsLabelOf<CloudInspectionExtraData>, ExtraDataDataType::Inspection},
+        {IsLabelOf<CloudScanDirExtraData>, ExtraDataDataType::Direction},
+        {IsLabelOf<CloudProjDirExtraData>, ExtraDataDataType::Triple},
+        {IsLabelOf<CloudProjPointExtraData>, ExtraDataDataType::Triple},
+        {IsLabelOf<CloudNameExtraData>, ExtraDataDataType::Name},
+        {IsLabelOf<CloudNormalExtraData>, ExtraDataDataType::Normal},
     };
-    for (const auto& [isMeant, code] : Codes) {
-        if (isMeant(label)) return code;
+    for (const auto& [isMeant, type] : Types) {
+        if (isMeant(label)) return type;
     }
-    return BinCode::Done;
+    return ExtraDataDataType::None;
 }
-
-constexpr std::uint8_t OldSizes[] = {0, 1, 1, 1, 2, 2, 4, 4, 0, 0, 8, 8, 4, 8, 4, 4, 4, 24, 24, 12, 16, 4};  // by code
 
 // The oldest files have other labels for the colours.
 void ReplaceOldLabel(std::string& label) {
@@ -76,6 +76,11 @@ void ReplaceOldLabel(std::string& label) {
 
 }  // namespace
 
+std::uint16_t Old::GetSizeObject(ExtraDataDataType type) {
+    constexpr std::uint8_t sizes[] = {0, 1, 1, 1, 2, 2, 4, 4, 0, 0, 8, 8, 4, 8, 4, 4, 4, 24, 24, 12, 16, 4};
+    return std::size_t(type) < std::size(sizes) ? sizes[std::size_t(type)] : 0;
+}
+
 // ---- One container
 
 int GCloudExtraDataContainer::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*) const {
@@ -88,9 +93,9 @@ int GCloudExtraDataContainer::SaveInExternalFile(IO::ReadWrite& stream, Thermome
     Write(stream, count);
     if (count > 0) {
         if (version < 4) {
-            const std::uint32_t code = GetOldCode(m_Name);
-            if (code == 0) return BinCode::Failed;
-            Write(stream, code);
+            const ExtraDataDataType type = GetOldType(m_Name);
+            if (type == ExtraDataDataType::None) return BinCode::Failed;
+            Write(stream, type);
         }
         Record::Expect(stream.WriteString(m_Name));
         Write(stream, m_Minimum, m_Maximum);
@@ -113,8 +118,9 @@ int GCloudExtraDataContainer::LoadFromExternalFile(IO::ReadWrite& stream, Thermo
     if (version >= 4 && block.emplace(stream).GetType() != ContainerBlock) return BinCode::Skipped;
     const auto count = Read<std::uint32_t>(stream);
     if (count == 0) return BinCode::Done;
-    const std::uint32_t code = version < 4 ? Read<std::uint32_t>(stream) : 0;
-    if (version < 4 && (code < 1 || code >= std::size(OldSizes))) return BinCode::Failed;
+    const auto oldType = version < 4 ? Read<ExtraDataDataType>(stream) : ExtraDataDataType::None;
+    if (version < 4 && (oldType == ExtraDataDataType::None || oldType > ExtraDataDataType::Last))
+        return BinCode::Failed;
     std::string label = Record::ReadText(stream);
     if (version < 3) ReplaceOldLabel(label);
     float minimum = 0.0f, maximum = 0.0f;
@@ -125,7 +131,7 @@ int GCloudExtraDataContainer::LoadFromExternalFile(IO::ReadWrite& stream, Thermo
         if (block) {
             block->JumpOver();
         } else {
-            Record::Skip(stream, std::uint64_t(count) * OldSizes[code]);
+            Record::Skip(stream, std::uint64_t(count) * Old::GetSizeObject(oldType));
         }
         Log::Warn("Values of the unknown type \"{}\" are left out of a cloud", label.substr(0, 100));
         return Unregistered;
