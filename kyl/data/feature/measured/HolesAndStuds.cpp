@@ -84,11 +84,11 @@ bool RunExtractionBelowTop(const InputParameter& params, OutputInformation& outp
     return FitAndHandOver(FindReferencePlane(pass).ExtractFeatureContourPointsWithTopPlane());
 }
 
-int RunRecipe(MFeature& feature, GFeatureType type, InputParameter& params, OutputInformation& output) {
+int RunRecipe(MFeature& feature, GFeatureType type, ProcessingName code, InputParameter& params,
+              OutputInformation& output) {
     constexpr auto isInner = QZ_COMPUTATION_STRATEGY__IS_INNER_FEATURE;
     constexpr auto isUnfiltered = QZ_COMPUTATION_STRATEGY__DO_NOT_FILTER_CLOUD;
 
-    const ProcessingName code = params.GetProcessingName();
     const Recipe* const recipe = std::ranges::find_if(
         Recipes, [&](const Recipe& r) { return r.Type == type && (r.OnWall == code || r.WithoutWall == code); });
     if (recipe == std::end(Recipes) || code == QZ_PROCESSING_NONE) ThrowUnsupported(code);
@@ -107,6 +107,10 @@ int RunRecipe(MFeature& feature, GFeatureType type, InputParameter& params, Outp
     MFeature::RunExtractionWithRetry(
         params, output, has(WallBelowTop) ? RunExtractionBelowTop : MFeature::RunStandardExtraction, options);
     return 0;
+}
+
+int RunRecipe(MFeature& feature, GFeatureType type, InputParameter& params, OutputInformation& output) {
+    return RunRecipe(feature, type, params.GetProcessingName(), params, output);
 }
 
 }  // namespace
@@ -140,6 +144,9 @@ int MF_Sphere::LauchQMProcessing(InputParameter& params, OutputInformation& outp
 }
 int MF_Cylinder::LauchQMProcessing(InputParameter& params, OutputInformation& output) {
     return RunRecipe(*this, Cylinder, params, output);
+}
+int MF_Cylinder::Compute_LH(InputParameter& params, OutputInformation& output) {
+    return RunRecipe(*this, Cylinder, QZ_PROCESSING_LH, params, output);
 }
 int MF_Cone::LauchQMProcessing(InputParameter& params, OutputInformation& output) {
     return RunRecipe(*this, Cone, params, output);

@@ -32,6 +32,7 @@ public:
     // Studs: LB and LD; LG from their top, which R1 below 0 cuts out; LH on the sheet, but with the wall counted from
     // the top. Holes: LE; and brought onto the nominal plane LEH.
     int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
+    int Compute_LH(QZMM::InputParameter& params, QZMM::OutputInformation& output);  // that code alone
 
 private:
     int Fit(PointCloud* rejected);

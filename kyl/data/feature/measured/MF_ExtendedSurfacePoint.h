@@ -63,6 +63,15 @@ public:
     // line 0 on its top, 1 at the corner of the top's tangent and the side's, 2 at its outermost, and 3, if any, on
     // its underside.
     int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
+    // Single codes, on input that CommonPreProcessing has passed. They throw E_QZMM_Exception.
+    void ComputeProcessingBA(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBD(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBF(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBH(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBK(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBM(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBN(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
+    void ComputeProcessingBP(const QZMM::InputParameter& params, QZMM::OutputInformation& output);
 
     struct PointComputation {
         static constexpr PointType None{20};
@@ -84,7 +93,7 @@ public:
         PointType FirstType = None, SecondType = None, ThirdType = None;
         bool IsOutput = true;
     };
-    // Runs a list of points, on input that CommonPreProcessing has passed. Throws E_QZMM_Exception.
+    // The same for any list of points.
     void ComputeSurfacePoints(const QZMM::InputParameter& params, QZMM::OutputInformation& output,
                               const std::vector<PointComputation>& points);
 

@@ -33,85 +33,47 @@ namespace {
 
 // ---- The lists
 
-PointList PointsOf(ProcessingName code) {
-    using enum Point::Shift;
-    const auto probed = [](SurfacePointTypeId type, Point::Shift shift) {
-        return Point{.Type = type, .AlignmentMode = shift};
-    };
-    const auto optional = [](SurfacePointTypeId type) { return Point{.Type = type, .IsOptional = true}; };
-    const auto cut = [](SurfacePointTypeId type, Point::Shift shift) {
-        return Point{.Type = type, .AlignedMode = Point::IfCollinear::RightAngle, .AlignmentMode = shift};
-    };
-    const auto highest = [](SurfacePointTypeId type, SurfacePointTypeId first, SurfacePointTypeId second) {
-        return Point{.Type = type,
-                     .Method = Point::Way::HighestPoint,
-                     .AlignmentMode = AlongNormal,
-                     .FirstType = first,
-                     .SecondType = second};
-    };
-    const auto corner = [](SurfacePointTypeId type, Point::Shift shift, SurfacePointTypeId first,
-                           SurfacePointTypeId second, SurfacePointTypeId plane) {
-        return Point{.Type = type,
-                     .Method = Point::Way::EdgePoint,
-                     .AlignmentMode = shift,
-                     .IsDerived = true,
-                     .FirstType = first,
-                     .SecondType = second,
-                     .ThirdType = plane};
-    };
-    const auto probedCorner = [&](SurfacePointTypeId type) {
-        Point point = corner(type, AlongNormal, PRE_PROBING_PT1, PRE_PROBING_PT2, CORNER_PLN);
-        point.IsOutput = false;
-        return point;
-    };
+using enum Point::Shift;
 
-    switch (code) {
-        case QZ_PROCESSING_AC:
-            return {highest(ON_SECTION_PT, SECTION_PLN, Point::None)};
-        case QZ_PROCESSING_BA:
-            return {probed(PRE_PROBING_PT1, Fully), probed(PRE_PROBING_PT2, Fully), probed(FORM_PT1, Fully),
-                    probed(FORM_PT2, Never)};
-        case QZ_PROCESSING_BD:
-            return {probed(PRE_PROBING_PT1, AlongNormal),
-                    probed(PRE_PROBING_PT2, Never),
-                    probedCorner(CORNER_PT),
-                    probed(FORM_PT1, Never),
-                    probed(FORM_PT2, Never),
-                    corner(CORNER_PT, Never, FORM_PT1, FORM_PT2, CORNER_PLN)};
-        case QZ_PROCESSING_BF:
-            return {highest(PRE_PROBING_TNG_PT, PRE_PROBING_TNG_PT, PRE_PROBING_FORM_PT1),
-                    probed(PRE_PROBING_FORM_PT1, AlongNormal), highest(TNG_PT, TNG_PT, FORM_PT1),
-                    probed(FORM_PT1, AlongNormal)};
-        case QZ_PROCESSING_BH:
-            return {probed(PRE_PROBING_PT1, Fully),
-                    probed(PRE_PROBING_MID_PT, Fully),
-                    probed(FORM_PT1, Fully),
-                    probed(MID_PT, Fully),
-                    optional(TNG_PT),
-                    optional(MID_TNG_PT)};
-        case QZ_PROCESSING_BP: {
-            PointList points = PointsOf(QZ_PROCESSING_BH);
-            points.push_back(corner(EDGE_MID_PT, Never, FORM_PT1, MID_PT, SECTION_PLN));
-            return points;
-        }
-        case QZ_PROCESSING_BK:
-            return {probed(PRE_PROBING_PT1, Fully), cut(PRE_PROBING_CUT_PT, Fully), probed(FORM_PT1, Fully),
-                    cut(CUT_PT, Never)};
-        case QZ_PROCESSING_BM:
-            return {probed(PRE_PROBING_PT1, AlongNormal), probed(PRE_PROBING_PT2, AlongNormal), probed(FORM_PT1, Fully),
-                    probed(TNG_PT, Never), probed(FORM_PT2, Never)};
-        case QZ_PROCESSING_BN:
-            return {probed(PRE_PROBING_PT1, AlongNormal),
-                    probed(PRE_PROBING_PT2, Never),
-                    probedCorner(CORNER_TNG_PT),
-                    probed(FORM_PT2, Never),
-                    probed(TNG_PT, Never),
-                    probed(FORM_PT1, Never),
-                    corner(CORNER_TNG_PT, AlongNormal, TNG_PT, FORM_PT2, CORNER_PLN)};
-        default:
-            ThrowUnsupported(code);
-    }
+Point Probed(SurfacePointTypeId type, Point::Shift shift) { return {.Type = type, .AlignmentMode = shift}; }
+
+Point Optional(SurfacePointTypeId type) { return {.Type = type, .IsOptional = true}; }
+
+Point Cut(SurfacePointTypeId type, Point::Shift shift) {
+    return {.Type = type, .AlignedMode = Point::IfCollinear::RightAngle, .AlignmentMode = shift};
 }
+
+Point Highest(SurfacePointTypeId type, SurfacePointTypeId first, SurfacePointTypeId second) {
+    return {.Type = type,
+            .Method = Point::Way::HighestPoint,
+            .AlignmentMode = AlongNormal,
+            .FirstType = first,
+            .SecondType = second};
+}
+
+Point Corner(SurfacePointTypeId type, Point::Shift shift, SurfacePointTypeId first, SurfacePointTypeId second,
+             SurfacePointTypeId plane) {
+    return {.Type = type,
+            .Method = Point::Way::EdgePoint,
+            .AlignmentMode = shift,
+            .IsDerived = true,
+            .FirstType = first,
+            .SecondType = second,
+            .ThirdType = plane};
+}
+
+Point ProbedCorner(SurfacePointTypeId type) {
+    Point point = Corner(type, AlongNormal, PRE_PROBING_PT1, PRE_PROBING_PT2, CORNER_PLN);
+    point.IsOutput = false;
+    return point;
+}
+
+const PointList PointsOfBH{Probed(PRE_PROBING_PT1, Fully),
+                           Probed(PRE_PROBING_MID_PT, Fully),
+                           Probed(FORM_PT1, Fully),
+                           Probed(MID_PT, Fully),
+                           Optional(TNG_PT),
+                           Optional(MID_TNG_PT)};
 
 // ---- Checks of the input
 
@@ -469,8 +431,88 @@ void Probing::StoreResultAndAlign(const Point& point, const FSurfacePoint& resul
 }  // namespace
 
 int MF_ExtendedSurfacePoint::LauchQMProcessing(InputParameter& params, OutputInformation& output) {
-    ComputeSurfacePoints(params, output, PointsOf(params.GetProcessingName()));
+    const ProcessingName code = params.GetProcessingName();
+    switch (code) {
+        case QZ_PROCESSING_AC:
+            ComputeSurfacePoints(params, output, {Highest(ON_SECTION_PT, SECTION_PLN, Point::None)});
+            break;
+        case QZ_PROCESSING_BA:
+            ComputeProcessingBA(params, output);
+            break;
+        case QZ_PROCESSING_BD:
+            ComputeProcessingBD(params, output);
+            break;
+        case QZ_PROCESSING_BF:
+            ComputeProcessingBF(params, output);
+            break;
+        case QZ_PROCESSING_BH:
+            ComputeProcessingBH(params, output);
+            break;
+        case QZ_PROCESSING_BK:
+            ComputeProcessingBK(params, output);
+            break;
+        case QZ_PROCESSING_BM:
+            ComputeProcessingBM(params, output);
+            break;
+        case QZ_PROCESSING_BN:
+            ComputeProcessingBN(params, output);
+            break;
+        case QZ_PROCESSING_BP:
+            ComputeProcessingBP(params, output);
+            break;
+        default:
+            ThrowUnsupported(code);
+    }
     return 0;
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBA(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(params, output,
+                         {Probed(PRE_PROBING_PT1, Fully), Probed(PRE_PROBING_PT2, Fully), Probed(FORM_PT1, Fully),
+                          Probed(FORM_PT2, Never)});
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBD(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(
+        params, output,
+        {Probed(PRE_PROBING_PT1, AlongNormal), Probed(PRE_PROBING_PT2, Never), ProbedCorner(CORNER_PT),
+         Probed(FORM_PT1, Never), Probed(FORM_PT2, Never), Corner(CORNER_PT, Never, FORM_PT1, FORM_PT2, CORNER_PLN)});
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBF(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(
+        params, output,
+        {Highest(PRE_PROBING_TNG_PT, PRE_PROBING_TNG_PT, PRE_PROBING_FORM_PT1),
+         Probed(PRE_PROBING_FORM_PT1, AlongNormal), Highest(TNG_PT, TNG_PT, FORM_PT1), Probed(FORM_PT1, AlongNormal)});
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBH(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(params, output, PointsOfBH);
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBK(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(
+        params, output,
+        {Probed(PRE_PROBING_PT1, Fully), Cut(PRE_PROBING_CUT_PT, Fully), Probed(FORM_PT1, Fully), Cut(CUT_PT, Never)});
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBM(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(params, output,
+                         {Probed(PRE_PROBING_PT1, AlongNormal), Probed(PRE_PROBING_PT2, AlongNormal),
+                          Probed(FORM_PT1, Fully), Probed(TNG_PT, Never), Probed(FORM_PT2, Never)});
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBN(const InputParameter& params, OutputInformation& output) {
+    ComputeSurfacePoints(params, output,
+                         {Probed(PRE_PROBING_PT1, AlongNormal), Probed(PRE_PROBING_PT2, Never),
+                          ProbedCorner(CORNER_TNG_PT), Probed(FORM_PT2, Never), Probed(TNG_PT, Never),
+                          Probed(FORM_PT1, Never), Corner(CORNER_TNG_PT, AlongNormal, TNG_PT, FORM_PT2, CORNER_PLN)});
+}
+
+void MF_ExtendedSurfacePoint::ComputeProcessingBP(const InputParameter& params, OutputInformation& output) {
+    PointList points = PointsOfBH;
+    points.push_back(Corner(EDGE_MID_PT, Never, FORM_PT1, MID_PT, SECTION_PLN));
+    ComputeSurfacePoints(params, output, points);
 }
 
 void MF_ExtendedSurfacePoint::ComputeSurfacePoints(const InputParameter& params, OutputInformation& output,
