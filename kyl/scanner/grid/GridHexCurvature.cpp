@@ -4,7 +4,6 @@
 #include <optional>
 #include <span>
 
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/scanner/filter/PolynomialFitAccumulator.h"
 #include "kyl/scanner/grid/GridHex.h"
 #include "kyl/scanner/grid/merge/GridStencil.h"
@@ -16,14 +15,6 @@ namespace {
 constexpr GPoint2DIndex LatticeLines[] = {{1, 0}, {0, 1}, {-1, 1}};
 constexpr int LongWindow = 10, ShortWindow = 5;  // cells to either side
 constexpr double Flat = 255.0;
-
-template <class T, class Visit>
-void ParallelForGrid(iS3_Grid<T>& grid, const Visit& visit) {
-    constexpr std::size_t LinesPerChunk = 128;
-    Multithread::TBBHelper::ParallelForEach(
-        Multithread::Indices(grid.Lines().First(), grid.Lines().End(), LinesPerChunk),
-        [&](int i) { grid.ForEachInLine(i, visit); });
-}
 
 void SetCurvature(GridCellHex& cell, double value) {
     const Scanner::ScanningScore s = cell.score;

@@ -12,6 +12,8 @@
 #include <memory>
 #include <vector>
 
+#include "kyl/foundation/TBBHelper.h"
+
 namespace kyl {
 
 struct GPoint2DIndex {
@@ -119,5 +121,13 @@ private:
     std::deque<T> m_Store;
     LineTable m_Lines;
 };
+
+// ForEach on all cores: each line is walked by one thread. The visits create and remove nothing.
+template <class T, class Visit, std::size_t LinesPerChunk = 128>
+void ParallelForGrid(iS3_Grid<T>& grid, const Visit& visit) {
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices(grid.Lines().First(), grid.Lines().End(), LinesPerChunk),
+        [&](int i) { grid.ForEachInLine(i, visit); });
+}
 
 }  // namespace kyl
