@@ -107,7 +107,7 @@ private:
     void AddEdge(Triangle& t, int k, iS3_EdgeForReduce* record) {
         MeshVertex *a = t.Vertex[k], *b = t.Vertex[NextCorner(k)];
         const double square = (b->Position - a->Position).SquareLength();
-        if (!(square < m_Param.SquaredLimit(a, b, CollapseBelow)) || !MayCollapse(a, b)) return;
+        if (!(square < SquaredLimit(m_Param, a, b, CollapseBelow)) || !MayCollapse(a, b)) return;
         if (MustStay(a, b) || (!MustStay(b, a) && TriangleCountAt(b) < TriangleCountAt(a))) std::swap(a, b);
 
         if (!record) record = &m_Records.emplace_back();
@@ -181,7 +181,7 @@ private:
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
-    if (!iParam.HasLimit()) return ExitCode::InvalidEdgeLength;
+    if (!HasLimit(iParam)) return ExitCode::InvalidEdgeLength;
     DebugTool::Dump().Mesh("RemeshCollpaseEdge_Mesh", mesh);
 
     const Data::Surface::MeshEdit edit(mesh.Convert());

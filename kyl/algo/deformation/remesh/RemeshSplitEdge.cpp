@@ -51,7 +51,7 @@ private:
         if (n && n->FindVertexIndex(t.Vertex[PreviousCorner(k)]) >= 0) return;
         MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
         const double square = (b->Position - a->Position).SquareLength();
-        if (square > m_Param.SquaredLimit(a, b, SplitAbove))
+        if (square > SquaredLimit(m_Param, a, b, SplitAbove))
             (n ? m_InnerEdges : m_BorderEdges).push_back({a, b, t.TableIndex, square});
     }
 
@@ -111,7 +111,7 @@ private:
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
-    if (!iParam.HasLimit()) return ExitCode::InvalidEdgeLength;
+    if (!HasLimit(iParam)) return ExitCode::InvalidEdgeLength;
     DebugTool::Dump().Mesh("RemeshSplitEdge_Mesh", mesh);
 
     const Data::Surface::MeshEdit edit(mesh.Convert());
