@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bitset>
 
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
@@ -252,25 +253,13 @@ GPolyhedron Terrain(int cells, unsigned seed, const std::vector<double>& steps) 
     });
 }
 
-// How many edges pass through a triangle, and would have to move by the depth to be clear of it.
-std::size_t CountPiercings(const Mesh& mesh, double depth) {
+std::size_t CountDeepCrossings(const Mesh& mesh, double depth) {
+    const std::vector<GPointDouble> corners = CornersOf(mesh);
+    const auto triangle = [&](std::size_t i) { return std::array{corners[i], corners[i + 1], corners[i + 2]}; };
     std::size_t count = 0;
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        const GVector3 normal(t->Corner(0), t->Corner(1), t->Corner(2), true);
-        for (const Triangle* const u : mesh.GetTriangles()) {
-            for (int k = 0; k < 3; ++k) {
-                const GPointDouble &from = u->Corner(k), &to = u->Corner((k + 1) % 3);
-                const double start = Dot(from - t->Corner(0), normal), end = Dot(to - t->Corner(0), normal);
-                if (start > -depth || end < depth) continue;  // the edge's other half runs the other way
-                const GPointDouble place = from + start / (start - end) * (to - from);
-                const auto isInside = [&](int i) {
-                    const GVector3 side = t->Corner((i + 1) % 3) - t->Corner(i);
-                    return Dot(Cross(side, place - t->Corner(i)), normal) > depth * side.Length();
-                };
-                count += isInside(0) && isInside(1) && isInside(2);
-            }
-        }
-    }
+    for (std::size_t i = 0; i < corners.size(); i += 3)
+        for (std::size_t j = 0; j < i; j += 3)
+            count += Data::Surface::Details::DoCrossDeeply(triangle(i), triangle(j), depth);
     return count;
 }
 
@@ -284,7 +273,7 @@ TEST(MeshBoolean, StepsAsSmallAsTheNoiseDoNotMakeCrossings) {
         const GVector3 slide = random.Vector() * 0.4;
         const Mesh a{GPolyhedron(part)}, b(Shapes::Moved(part, {slide.x, slide.y, 0.0}));
         for (const auto operation : {MeshUnion::Compute, MeshIntersect::Compute, MeshSubtract::Compute})
-            for (const Mesh& piece : operation({a, b}).Output.Meshes) EXPECT_EQ(CountPiercings(piece, 1e-9), 0u);
+            for (const Mesh& piece : operation({a, b}).Output.Meshes) EXPECT_EQ(CountDeepCrossings(piece, 1e-9), 0u);
     }
 }
 

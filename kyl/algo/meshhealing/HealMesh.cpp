@@ -14,6 +14,7 @@
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
+#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
@@ -181,6 +182,8 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
 namespace Experimental {
 namespace {
 
+constexpr double MostMoved = 10.0;  // the surface may move by so many tolerances
+
 // Where the input contradicts itself, the side that a piece got is that of its first triangle, and so means nothing.
 bool FacesBothWays(const Mesh& mesh, double tolerance) {
     const auto welded = MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
@@ -189,12 +192,32 @@ bool FacesBothWays(const Mesh& mesh, double tolerance) {
 
 // A mesh with a smaller surface has been welded across gaps.
 bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
-    constexpr double MostMoved = 10.0;    // the steps may move the surface by so many tolerances
     constexpr double MostCreases = 10.0;  // by their length, to the root of the area
     const double area = united.GetSurface(), excess = mesh.ComputeSurface() - area;
     const double slack = MostMoved * tolerance * MostCreases * std::sqrt(area);
     return std::abs(mesh.ComputeVolume() - united.GetVolume()) <= MostMoved * tolerance * area &&
            (excess < -slack || (excess <= slack && mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold));
+}
+
+bool HoldsPlacesOnly(const Mesh& mesh) {
+    const std::uint32_t noColour = Data::Primitive::ColorValue().Word;
+    return std::ranges::all_of(
+               mesh.GetTriangles(),
+               [](const Triangle* t) { return t->Texture == Triangle::NoTexture && t->ExtraData.IsEmpty(); }) &&
+           std::ranges::all_of(mesh.Convert().Vertices, [&](const MeshVertex* v) {
+               return v->Colour.Word == noColour && v->ExtraData.IsEmpty();
+           });
+}
+
+// The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
+// Null where it can't, or finds nothing to unite.
+std::optional<Mesh> UniteFirst(const Mesh& mesh, Thermometer* progress) {
+    if (!mesh.IsClosed() || mesh.CountPieces(false) < 2 || !HoldsPlacesOnly(mesh)) return {};
+    Thermometer onlyForStop(0.0, progress);
+    auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), &onlyForStop);
+    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || united->HasSelfIntersection(nullptr, nullptr))
+        return {};
+    return Mesh(std::move(united));
 }
 
 // Of solids there is one right union. Where the steps have missed it, it takes the place of what they made, though it
@@ -212,32 +235,48 @@ void CorrectUnion(const Mesh& mesh, double tolerance, HealMesh::Output& output, 
     output.Mesh.UpdateNormals();
 }
 
+// Nothing after an error.
+std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermometer* progress) {
+    const std::optional<Mesh> united = UniteFirst(given, progress);
+    const Mesh& mesh = united ? *united : given;
+    using enum Details::HealingStep;
+    auto [output, code] = Details::HealMesh::Compute({
+        .Mesh = &mesh,
+        .Tolerance = tolerance,
+        .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
+        .ParallelSteps = {MergeSimilarChunks, MergeCommonBorders, SmartMergeChunks, SplitTriangleByIntersections,
+                          MergeVerticesAndTriangle, SmartMergeChunks},
+        .FinalSteps = {ReorientNormals},
+        .ProgressBar = progress,
+        .UndoHarm = true,
+    });
+    if (code != Details::HealMesh::ExitCode::Success) return {};
+    CorrectUnion(mesh, tolerance, output, progress);
+    // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
+    if (output.FailedPartCount > 0 && Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(mesh)))
+        return {};
+    if (FacesBothWays(given, tolerance)) Details::FaceOutwards(output.Mesh, progress);
+    Details::SeparateTouchingSolids(output.Mesh);  // joining the parts has welded them
+    return std::move(output);
+}
+
 }  // namespace
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
         if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
-        using enum Details::HealingStep;
-        auto [output, code] = Details::HealMesh::Compute({
-            .Mesh = iParam.Mesh,
-            .Tolerance = iParam.Tolerance,
-            .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
-            .ParallelSteps = {MergeSimilarChunks, MergeCommonBorders, SmartMergeChunks, SplitTriangleByIntersections,
-                              MergeVerticesAndTriangle, SmartMergeChunks},
-            .FinalSteps = {ReorientNormals},
-            .ProgressBar = iParam.ProgressBar,
-            .UndoHarm = true,
-        });
-        if (code != Details::HealMesh::ExitCode::Success) return {{}, ExitCode::Error};
-        CorrectUnion(*iParam.Mesh, iParam.Tolerance, output, iParam.ProgressBar);
-        // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
-        if (output.FailedPartCount > 0 &&
-            Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(*iParam.Mesh)))
-            return {{}, ExitCode::Error};
-        if (FacesBothWays(*iParam.Mesh, iParam.Tolerance)) Details::FaceOutwards(output.Mesh, iParam.ProgressBar);
-        Details::SeparateTouchingSolids(output.Mesh);  // joining the parts has welded them
+        std::optional<Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
+        if (!healed || healed->FailedPartCount > 0) {
+            Mesh moved = iParam.Mesh->Clone();
+            Thermometer onlyForStop(0.0, iParam.ProgressBar);
+            if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, &onlyForStop)) {
+                std::optional<Output> again = Heal(moved, iParam.Tolerance, &onlyForStop);
+                if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
+            }
+        }
         ThrowIfStopped(iParam.ProgressBar);
-        return {std::move(output), ExitCode::Success};
+        if (!healed) return {{}, ExitCode::Error};
+        return {std::move(*healed), ExitCode::Success};
     });
 }
 

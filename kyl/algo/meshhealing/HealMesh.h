@@ -55,7 +55,11 @@ namespace Experimental {
 // contradict each other, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills
 // holes nor removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
 //
-// When a mesh consists of solids and the steps miss their union, a Boolean makes it anew, with places and links only.
+// When a mesh consists of solids, a Boolean may make their union, with places and links only: at once if it has no
+// colours, textures and extra data, else where the steps miss it.
+//
+// Where files round places, triangles may cross by a trace. If a part would fail, vertices move out of such crossings,
+// by at most 10 times the tolerance.
 //
 // A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It keeps its
 // crossings, and counts as failed, when resolving them would open it or leave it less manifold, as where the line of a

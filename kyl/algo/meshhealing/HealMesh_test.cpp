@@ -1,13 +1,16 @@
 #include "kyl/algo/meshhealing/HealMesh.h"
 
+#include <cmath>
 #include <random>
 #include <regex>
 #include <sstream>
 
 #include <gtest/gtest.h>
 
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
@@ -87,11 +90,34 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          Together(Together(Cube(2.0), Box({2, 2, 1}, 1, {1, 1, 0})), Box({2, 4, 4}, 1, {1, 0, 0})), 1e-6, 36.0},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        const Mesh healed = Healed(c.mesh, c.tolerance);
+        for (const bool isColoured : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", coloured: " << isColoured);
+            Mesh mesh = c.mesh.Clone();
+            if (isColoured) mesh.GetVertex(0).Colour.Word = 77;
+            const Mesh healed = Healed(mesh, c.tolerance);
+            ExpectSolid(healed);
+            EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
+            EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
+        }
+    }
+}
+
+// Thin strips of a cylinder, in places with three decimals.
+TEST(HealMesh, ResolvesCrossingsThatRoundingHasMade) {
+    for (const unsigned seed : {3, 9, 151}) {
+        SCOPED_TRACE(seed);
+        const Matrix3x4 motion = Testing::Random(seed).Motion(1.0);
+        const Mesh mesh = Mapped(Cylinder(1.0, 2.0, 64, 2), [&](const GPointDouble& p) {
+            const double middle = std::round(4.0 * p.x) / 4.0;
+            GPointDouble q = motion * GPointDouble(middle + 0.01 * (p.x - middle), p.y, p.z);
+            for (const int axis : {0, 1, 2}) q[axis] = std::round(1000.0 * q[axis]) / 1000.0;
+            return q;
+        });
+        ASSERT_TRUE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+        const Mesh healed = Healed(mesh, 2e-4);
         ExpectSolid(healed);
         EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
-        EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
+        EXPECT_NEAR(healed.ComputeVolume(), mesh.ComputeVolume(), 1e-3);
     }
 }
 

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+// Moves vertices where triangles cross that would be clear of each other a little farther away. Each moves once, by at
+// most the distance, and only if that leaves fewer crossings. Returns whether any did. Throws Exception::E_Escape after
+// a stop.
+bool MoveOutOfShallowCrossings(Mesh& mesh, double distance, Thermometer* progress);
+
+}  // namespace kyl::Algo::MeshHealing::Details
