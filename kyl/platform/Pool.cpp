@@ -1,7 +1,8 @@
 // Blocks of one size are cut from chunks of 2 MB, which are large pages where the system has them: touching new memory
 // page by page costs more than anything else here. A chunk goes back to the system when all its blocks are free.
 //
-// Every thread keeps a short list of free blocks, so that it locks the pool once in many times only.
+// Every thread keeps a short list of free blocks, so that it locks the pool once in many times only. New memory is
+// handed out as it is, and first touched by the thread that got it: under the lock, all others would wait for that.
 #include "kyl/platform/Pool.h"
 
 #include <sys/mman.h>
@@ -68,43 +69,57 @@ struct alignas(64) Chunk {
         std::free(chunk);
     }
 
-    Block* Take(std::size_t blockSize) {  // null when there is no room
-        Block* block = freed;
-        if (block) {
-            freed = block->next;
-        } else {
-            if (untouched + blockSize > reinterpret_cast<std::byte*>(this) + ChunkSize) return nullptr;
-            block = reinterpret_cast<Block*>(std::exchange(untouched, untouched + blockSize));
+    std::size_t CountUntouched(std::size_t blockSize) {
+        return std::size_t(reinterpret_cast<std::byte*>(this) + ChunkSize - untouched) / blockSize;
+    }
+};
+
+// What a thread keeps of a pool. Without a limit, until the thread is known and after its end, it keeps nothing.
+struct ThreadList {
+    Block* head = nullptr;
+    std::uint32_t count = 0;
+    std::uint32_t limit = 0;
+    std::byte *untouched = nullptr, *end = nullptr;  // blocks that were never used, and aren't counted
+
+    void* Take(std::size_t blockSize) {  // or null
+        if (head) {
+            --count;
+            return std::exchange(head, head->next);
         }
-        ++used;
-        return block;
+        return untouched == end ? nullptr : std::exchange(untouched, untouched + blockSize);
     }
 };
 
 class Pool {
 public:
-    // Lists at most so many blocks, and tells how many; none when memory is exhausted.
-    std::uint32_t Take(std::uint32_t most, std::size_t blockSize, Block*& list) {
-        const std::lock_guard lock(m_Mutex);
-        std::uint32_t count = 0;
-        Block** last = &list;
-        while (count < most) {
+    // Gives at most so many blocks to an empty list; false when memory is exhausted.
+    bool Take(std::uint32_t most, std::size_t blockSize, ThreadList& list) {
+        std::unique_lock lock(m_Mutex);
+        Block** last = &list.head;
+        while (list.count < most) {
             if (!m_First) {
-                Chunk* const chunk = count == 0 ? Chunk::New() : nullptr;
-                if (!chunk) break;
-                Insert(*chunk);
+                if (list.count > 0) break;
+                if (!Grow(lock)) return false;
             }
-            Block* const block = m_First->Take(blockSize);
-            if (!block) {
-                Remove(*m_First);
-                continue;
+            Chunk& chunk = *m_First;
+            if (chunk.freed) {
+                *last = chunk.freed;
+                last = &std::exchange(chunk.freed, chunk.freed->next)->next;
+                ++list.count;
+                ++chunk.used;
+            } else if (const std::size_t left = chunk.CountUntouched(blockSize); left == 0) {
+                Remove(chunk);
+            } else {
+                if (list.count > 0) break;
+                const auto count = std::uint32_t(std::min<std::size_t>(most, left));
+                list.untouched = chunk.untouched;
+                list.end = chunk.untouched += count * blockSize;
+                chunk.used += count;
+                return true;
             }
-            *last = block;
-            last = &block->next;
-            ++count;
         }
         *last = nullptr;
-        return count;
+        return true;
     }
 
     void Give(Block* list) {
@@ -116,11 +131,24 @@ public:
             if (!chunk.isListed) Insert(chunk);
             if (--chunk.used > 0 || (m_First == &chunk && !chunk.next)) continue;  // one chunk stays for later
             Remove(chunk);
+            --m_ChunkCount;
             Chunk::Delete(&chunk);
         }
     }
 
 private:
+    // The system clears a chunk when it is first written to. Large pools let several threads wait for that at once.
+    bool Grow(std::unique_lock<std::mutex>& lock) {
+        constexpr std::uint32_t ManyChunks = 8;
+        const bool isLarge = m_ChunkCount >= ManyChunks;
+        if (isLarge) lock.unlock();
+        Chunk* const chunk = Chunk::New();
+        if (isLarge) lock.lock();
+        if (!chunk) return false;
+        ++m_ChunkCount;
+        Insert(*chunk);
+        return true;
+    }
     void Insert(Chunk& chunk) {
         chunk.isListed = true;
         chunk.next = m_First;
@@ -136,24 +164,22 @@ private:
 
     std::mutex m_Mutex;
     Chunk* m_First = nullptr;
+    std::uint32_t m_ChunkCount = 0;  // those that are full included
 };
 
 constinit Pool pools[LargestBlock / Step + 1];
 
-// What a thread keeps of a pool. Without a limit, until the thread is known and after its end, it keeps nothing.
-struct ThreadList {
-    Block* head = nullptr;
-    std::uint32_t count = 0;
-    std::uint32_t limit = 0;
-};
 constinit thread_local ThreadList threadLists[LargestBlock / Step + 1];
 constinit thread_local bool threadHasEnded = false;
 
 void EndThread(void*) {
     threadHasEnded = true;
     for (std::size_t i = 0; i < std::size(threadLists); ++i) {
-        pools[i].Give(threadLists[i].head);
-        threadLists[i] = ThreadList();
+        ThreadList& list = threadLists[i];
+        for (; list.untouched != list.end; list.untouched += i * Step)
+            list.head = new (list.untouched) Block{list.head};
+        pools[i].Give(list.head);
+        list = ThreadList();
     }
 }
 
@@ -167,10 +193,8 @@ void SetLimit(ThreadList& list) {
 [[gnu::noinline]] void* TakeFromPool(std::size_t i) {
     ThreadList& list = threadLists[i];
     SetLimit(list);
-    list.count = pools[i].Take(list.limit ? Batch : 1, i * Step, list.head);
-    if (list.count == 0) throw Exception::E_NotEnoughMemory();
-    --list.count;
-    return std::exchange(list.head, list.head->next);
+    if (!pools[i].Take(list.limit ? Batch : 1, i * Step, list)) throw Exception::E_NotEnoughMemory();
+    return list.Take(i * Step);
 }
 
 [[gnu::noinline]] void GiveToPool(std::size_t i) {
@@ -188,10 +212,8 @@ void SetLimit(ThreadList& list) {
 void* PooledObject::operator new(std::size_t size) {
     if (size > LargestBlock) return AllocatedObject::operator new(size);
     const std::size_t i = (size + Step - 1) / Step;
-    ThreadList& list = threadLists[i];
-    if (!list.head) return TakeFromPool(i);
-    --list.count;
-    return std::exchange(list.head, list.head->next);
+    void* const block = threadLists[i].Take(i * Step);
+    return block ? block : TakeFromPool(i);
 }
 
 void PooledObject::operator delete(void* block, std::size_t size) noexcept {
