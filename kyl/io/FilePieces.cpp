@@ -36,7 +36,7 @@ void FilePieces::Read() {
         std::ranges::copy(m_Next, larger.begin());
         m_Next = std::move(larger);
     }
-    const std::size_t room = m_Next.size() - m_Held, read = m_File.Read(m_Next.begin() + m_Held, room, 1);
+    const std::size_t room = m_Next.size() - m_Held, read = m_File.Read(m_Next.data() + m_Held, room, 1);
     m_Held += read;
     m_IsAtEnd = read < room;
 }
@@ -44,13 +44,13 @@ void FilePieces::Read() {
 bool FilePieces::Next(const FindCut& findCut) {
     m_Pieces.clear();
     std::size_t end = 0;
-    while (!m_IsAtEnd && (end = findCut({m_Next.begin(), m_Held})) == 0) Read();
+    while (!m_IsAtEnd && (end = findCut({m_Next.data(), m_Held})) == 0) Read();
     if (m_File.HasErrors()) throw Exception::EFileError::E_FileError(m_Path.ToUtf8());
     if (m_IsAtEnd) end = m_Held;
     if (end == 0) return false;
 
     std::swap(m_Present, m_Next);
-    const std::string_view all(m_Present.begin(), m_Held);
+    const std::string_view all(m_Present.data(), m_Held);
     m_Held -= end;
     if (!m_IsAtEnd && m_Next.size() < m_Present.size()) m_Next = LargeArray<char>(m_Present.size());
     std::ranges::copy(all.substr(end), m_Next.begin());
@@ -70,14 +70,14 @@ bool FilePieces::Next(const FindCut& findCut) {
 
 bool FilePieces::NextLines() {
     const bool isStart = m_LineEnd == 0;
-    if (isStart) m_LineEnd = TextStart({m_Next.begin(), m_Held}).LineEnd;
+    if (isStart) m_LineEnd = TextStart({m_Next.data(), m_Held}).LineEnd;
     if (!Next([this](std::string_view text) { return text.rfind(m_LineEnd) + 1; })) return false;
     if (isStart) m_Pieces[0].remove_prefix(TextStart(m_Pieces[0]).MarkSize);
     return true;
 }
 
 std::string_view FilePieces::LookAtFirstLine() {
-    std::string_view text(m_Next.begin(), m_Held), line;
+    std::string_view text(m_Next.data(), m_Held), line;
     const TextStart start(text);
     text.remove_prefix(start.MarkSize);
     m_LineEnd = start.LineEnd;

@@ -1,38 +1,50 @@
-// Plain elements for many megabytes, without initial values. So their memory is first touched by whoever fills them,
-// mostly on all cores, and not by one thread before.
+// Vectors of plain elements for many megabytes. Elements that resize adds have no value until they are written to: so
+// their memory is first touched by whoever fills them, mostly on all cores, and not by one thread before.
 #pragma once
 
 #include <cstddef>
 #include <memory>
+#include <new>
 #include <type_traits>
+#include <utility>
+#include <vector>
 
 #include "kyl/platform/LargePages.h"
 
 namespace kyl {
 
 template <class T>
-class LargeArray {
-    static_assert(std::is_trivially_default_constructible_v<T> && std::is_trivially_destructible_v<T>);
+struct LargePageAllocator {
+    using value_type = T;
+    static_assert(std::is_trivially_copyable_v<T>);
 
-public:
-    LargeArray() = default;
-    explicit LargeArray(std::size_t count) : m_Elements(std::make_unique_for_overwrite<T[]>(count)), m_Size(count) {
-        AdviseLargePages(m_Elements.get(), count * sizeof(T));
+    LargePageAllocator() = default;
+    template <class U>
+    LargePageAllocator(const LargePageAllocator<U>&) noexcept {}
+
+    T* allocate(std::size_t count) {
+        if (!IsLarge(count)) return std::allocator<T>().allocate(count);
+        const std::size_t size = (count * sizeof(T) + LargePage - 1) / LargePage * LargePage;
+        void* const memory = ::operator new(size, std::align_val_t(LargePage));
+        AdviseLargePages(memory, size);
+        return static_cast<T*>(memory);
     }
-
-    std::size_t size() const { return m_Size; }
-    bool empty() const { return m_Size == 0; }
-    T& operator[](std::size_t i) { return m_Elements[i]; }
-    const T& operator[](std::size_t i) const { return m_Elements[i]; }
-    T* begin() { return m_Elements.get(); }
-    T* end() { return begin() + m_Size; }
-    void Truncate(std::size_t count) { m_Size = count < m_Size ? count : m_Size; }  // keeps the memory
-    const T* begin() const { return m_Elements.get(); }
-    const T* end() const { return begin() + m_Size; }
+    void deallocate(T* elements, std::size_t count) {
+        if (IsLarge(count)) return ::operator delete(elements, std::align_val_t(LargePage));
+        std::allocator<T>().deallocate(elements, count);
+    }
+    void construct(T*) noexcept {}
+    template <class... Args>
+    void construct(T* place, Args&&... args) {
+        std::construct_at(place, std::forward<Args>(args)...);
+    }
+    friend bool operator==(LargePageAllocator, LargePageAllocator) { return true; }
 
 private:
-    std::unique_ptr<T[]> m_Elements;
-    std::size_t m_Size = 0;
+    static bool IsLarge(std::size_t count) { return count >= LargePage / 2 / sizeof(T); }
 };
+
+template <class T>
+using LargeArray = std::vector<T, LargePageAllocator<T>>;
 
 }  // namespace kyl

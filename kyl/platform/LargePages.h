@@ -9,6 +9,8 @@
 
 namespace kyl {
 
+constexpr std::size_t LargePage = 2 << 20;
+
 void AdviseLargePages(const void* untouched, std::size_t size) noexcept;
 
 template <class T>

@@ -87,18 +87,24 @@ std::size_t FaceCutter::FindBestEar() {
     return best;
 }
 
+bool IndexedFaceCutter::IsFan(std::span<const std::uint32_t> face, std::span<const GPointDouble> points) {
+    if (face.size() == 3 || std::ranges::any_of(face, [&](std::uint32_t i) { return i >= points.size(); })) return true;
+    thread_local std::vector<GPointDouble> places;
+    places.clear();
+    for (const std::uint32_t i : face) places.push_back(points[i]);
+    return IsConvex(places);
+}
+
 bool IndexedFaceCutter::BeginToCut() {
     m_TrianglesLeft = 0;
     if (m_Face.size() < 3) return false;
-    if (std::ranges::all_of(m_Face, [this](std::uint32_t i) { return i < m_Points.size(); })) {
-        m_Places.clear();
-        for (const std::uint32_t i : m_Face) m_Places.push_back(m_Points[i]);
-        if (!IsConvex(m_Places)) {
-            if (m_Face.size() > FaceCutter::MostCorners) return false;
-            m_Cutter.Begin(m_Places, [this](std::size_t a, std::size_t b) {
-                return m_Cuts.contains(std::minmax(m_Face[a], m_Face[b]));
-            });
-        }
+    if (!IsFan(m_Face, m_Points)) {
+        if (m_Face.size() > FaceCutter::MostCorners) return false;
+        std::vector<GPointDouble> places;
+        for (const std::uint32_t i : m_Face) places.push_back(m_Points[i]);
+        m_Cutter.Begin(places, [this](std::size_t a, std::size_t b) {
+            return m_Cuts.contains(std::minmax(m_Face[a], m_Face[b]));
+        });
     }
     m_TrianglesLeft = m_Face.size() - 2;
     return true;

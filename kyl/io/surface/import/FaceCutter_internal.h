@@ -56,12 +56,13 @@ private:
 // The same for a file's faces that name their vertices: no two are cut between the same ones.
 class IndexedFaceCutter {
 public:
-    explicit IndexedFaceCutter(const std::vector<GPointDouble>& points) : m_Points(points) {}  // of all vertices
-
-    // False for a face that can't be cut: with fewer than three corners, or too many to be cut in time. The face must
-    // stay. One with a vertex that doesn't exist becomes a fan.
-    bool Begin(std::span<const std::uint32_t> face) {
+    // Whether it becomes a fan of triangles from its first corner, whatever was cut before.
+    static bool IsFan(std::span<const std::uint32_t> face, std::span<const GPointDouble> points);
+    // False for a face that can't be cut: with fewer than three corners, or too many to be cut in time. The face and
+    // the points of all vertices must stay. One with a vertex that doesn't exist becomes a fan.
+    bool Begin(std::span<const std::uint32_t> face, std::span<const GPointDouble> points) {
         m_Face = face;
+        m_Points = points;
         m_TrianglesLeft = 1;
         return face.size() == 3 || BeginToCut();
     }
@@ -76,10 +77,9 @@ private:
     bool BeginToCut();
     std::array<std::uint32_t, 3> CutEar();
 
-    const std::vector<GPointDouble>& m_Points;
+    std::span<const GPointDouble> m_Points;
     std::span<const std::uint32_t> m_Face;
     std::size_t m_TrianglesLeft = 0;
-    std::vector<GPointDouble> m_Places;                        // of its corners
     FaceCutter m_Cutter;                                       // of faces that aren't convex
     std::set<std::pair<std::uint32_t, std::uint32_t>> m_Cuts;  // all that it has made
 };

@@ -5,7 +5,6 @@
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/math/GVector3.h"
-#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
@@ -41,12 +40,12 @@ std::unique_ptr<MeshLineParser> MeshLineParser::Open(MeshImportFormat format, co
 void MeshLineParser::TakeAll(TriangleSoup& soup, General::Thermometer* progress) {
     constexpr std::size_t TrianglesPerReport = 1024;
     General::ThermProgress steps(progress, double(Total));
-    ReserveLarge(soup.Points, 3 * ExpectedTriangles);
+    soup.Points.reserve(3 * ExpectedTriangles);
     MeshVertex corners[3];
     for (ParsedTriangleInfo info; Next(corners, info);) {
-        for (const MeshVertex& v : corners) AppendLarge(soup.Points, v.Position);
+        for (const MeshVertex& v : corners) soup.Points.push_back(v.Position);
         if (ValueType > 0)
-            for (const MeshVertex& v : corners) AppendLarge(soup.Colours, v.Colour);
+            for (const MeshVertex& v : corners) soup.Colours.push_back(v.Colour);
         if (soup.Points.size() % (3 * TrianglesPerReport) == 0)
             steps.Progress(double(Consumed), ProgressMode::Position);
     }

@@ -39,7 +39,7 @@ public:
                 for (std::size_t k = 0; k < 4; ++k) all[k].Position = m_Vertices[m_Face[k]];
                 m_Quadrangles.Split(all, corners);
                 return true;
-            } else if (!m_Cutter.Begin(m_Face)) {
+            } else if (!m_Cutter.Begin(m_Face, m_Vertices)) {
                 RefuseFace();
             }
         }
@@ -144,7 +144,7 @@ private:
     std::vector<GPointDouble> m_Vertices;
     std::vector<std::uint32_t> m_Face;  // the present one
     Quadrangles m_Quadrangles;
-    IndexedFaceCutter m_Cutter{m_Vertices};
+    IndexedFaceCutter m_Cutter;
 };
 
 }  // namespace

@@ -1,14 +1,19 @@
 #include <algorithm>
 #include <array>
+#include <optional>
 
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/FaceCutter_internal.h"
+#include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
-#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
+
+using Multithread::TBBHelper::BreakableParallelForRange;
+using Multithread::TBBHelper::MakeBlockedRange;
 
 namespace {
 
@@ -38,12 +43,14 @@ public:
     }
 
     void TakeAll(TriangleSoup& soup, General::Thermometer*) override {
-        const auto isMissing = [this](std::uint32_t i) { return i >= m_Vertices.Points.size(); };
-        if (m_Faces.Ends.empty() && std::ranges::none_of(m_Faces.Indices, isMissing)) {
+        if (m_Faces.Indices.empty()) return;
+        const bool isWhole = !IsAnyVertexMissing();
+        if (isWhole && m_Faces.Ends.empty()) {
             soup.Corners = std::move(m_Faces.Indices);
-        } else {
+        } else if (!isWhole || !CutAll(soup.Corners)) {
+            soup.Corners.clear();
             for (std::array<std::uint32_t, 3> v; NextTriangle(v);)
-                for (const std::uint32_t corner : v) AppendLarge(soup.Corners, corner);
+                soup.Corners.insert(soup.Corners.end(), v.begin(), v.end());
         }
         if (soup.Corners.empty()) return;
         soup.Points = std::move(m_Vertices.Points);
@@ -51,22 +58,59 @@ public:
     }
 
 private:
+    bool IsAnyVertexMissing() const {
+        const auto find = [this](const auto& chunk) {
+            return std::any_of(chunk.begin(), chunk.end(), [this](std::uint32_t i) { return !HasVertex(i); })
+                       ? std::optional(true)
+                       : std::nullopt;
+        };
+        return BreakableParallelForRange(MakeBlockedRange(m_Faces.Indices), find).has_value();
+    }
+    bool HasVertex(std::uint32_t i) const { return i < m_Vertices.Points.size(); }
+
+    // Each face has two triangles less than corners, so that their places are known before. Only those that aren't
+    // convex are cut one after the other. False when a face can't be cut.
+    bool CutAll(LargeArray<std::uint32_t>& corners) {
+        const std::size_t count = m_Faces.GetCount();
+        const auto isShort = [this](std::size_t face) { return m_Faces.GetFace(face).size() < 3; };
+        if (!FindAll(count, isShort).empty()) return false;
+        corners.resize(3 * (m_Faces.Indices.size() - 2 * count));
+        const auto getTriangles = [&](std::size_t face) {
+            const std::size_t first = face == 0 ? 0 : m_Faces.GetEnd(face - 1);
+            return corners.begin() + std::ptrdiff_t(3 * (first - 2 * face));
+        };
+        const std::vector<std::size_t> hard = FindAll(count, [&](std::size_t i) {
+            const std::span<const std::uint32_t> face = m_Faces.GetFace(i);
+            if (!IndexedFaceCutter::IsFan(face, m_Vertices.Points)) return true;
+            auto corner = getTriangles(i);
+            for (std::size_t k = 2; k < face.size(); ++k)
+                for (const std::uint32_t v : {face[0], face[k - 1], face[k]}) *corner++ = v;
+            return false;
+        });
+        IndexedFaceCutter cutter;
+        for (const std::size_t i : hard) {
+            if (!cutter.Begin(m_Faces.GetFace(i), m_Vertices.Points)) return false;
+            for (auto corner = getTriangles(i); cutter.HasMore(); corner += 3) std::ranges::copy(cutter.Cut(), corner);
+        }
+        return true;
+    }
+
     bool NextTriangle(std::array<std::uint32_t, 3>& v) {
         for (; m_Cutter.HasMore() || NextFace(); ++ErrorCount) {
             v = m_Cutter.Cut();
-            if (std::ranges::all_of(v, [this](std::uint32_t i) { return i < m_Vertices.Points.size(); })) return true;
+            if (std::ranges::all_of(v, [this](std::uint32_t i) { return HasVertex(i); })) return true;
         }
         return false;
     }
     bool NextFace() {
         for (; Consumed < Total; ++ErrorCount)
-            if (m_Cutter.Begin(m_Faces.GetFace(Consumed++))) return true;
+            if (m_Cutter.Begin(m_Faces.GetFace(Consumed++), m_Vertices.Points)) return true;
         return false;
     }
 
     LoaderPLY::VertexList m_Vertices;
     LoaderPLY::FaceList m_Faces;
-    IndexedFaceCutter m_Cutter{m_Vertices.Points};
+    IndexedFaceCutter m_Cutter;
 };
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
+#include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/io/surface/import/ReducePoly.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
@@ -28,12 +29,14 @@
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/PoolReserve.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
 #include "kyl/platform/Thread.h"
 #include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::Data::Surface::Helper::PolyLoadHelper {
 
 using ExtraData::TriangleUVCoords;
+using IO::MeshImport::FindAll;
 using IO::MeshImport::MeshImportFormat;
 using IO::MeshImport::MeshLineParser;
 using IO::MeshImport::MeshReport;
@@ -170,9 +173,9 @@ private:
         if (m_Source.ValueType >= 0) TakeType();
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
         if (const auto links = LinkSoup(soup, forgets)) {
-            MakeVertices(soup, *links);
-            soup = {};  // its memory is needed again
-            MakeTriangles(*links);
+            MakeMesh(soup, *links);
+            m_Result.IsOriented = !links->IsAnyTurned;
+            m_Result.IsOnePiece = m_Parameters.Flags & Explode && IO::MeshImport::IsOnePiece(*links);
         } else {
             AddOneByOne(soup);
             SelectInnerTriangles(Piece());
@@ -182,18 +185,9 @@ private:
     // Mostly there are none or few.
     void RemoveUnusable(TriangleSoup& soup) {
         const auto place = [&](std::size_t t, std::size_t k) { return soup.GetPlace(soup.GetPoint(3 * t + k)); };
-        using Numbers = std::vector<std::size_t>;
-        const Numbers unusable = Multithread::TBBHelper::ParallelDeterministicReduce(
-            Indices<std::size_t>(0, soup.GetTriangleCount(), 4096), Numbers(),
-            [&](const auto& chunk, Numbers found) {
-                for (const std::size_t t : std::ranges::subrange(chunk.begin(), chunk.end()))
-                    if (FindFlaw(place(t, 0), place(t, 1), place(t, 2)) != Flaw::None) found.push_back(t);
-                return found;
-            },
-            [](Numbers a, const Numbers& b) {
-                a.insert(a.end(), b.begin(), b.end());
-                return a;
-            });
+        const std::vector<std::size_t> unusable = FindAll(soup.GetTriangleCount(), [&](std::size_t t) {
+            return FindFlaw(place(t, 0), place(t, 1), place(t, 2)) != Flaw::None;
+        });
         if (unusable.empty()) return;
         for (const std::size_t t : unusable) IsUsable(place(t, 0), place(t, 1), place(t, 2));
         const auto remove = [&](auto& elements) {  // tells how many are left
@@ -211,48 +205,52 @@ private:
         if (soup.Corners.empty()) {
             soup.Points.resize(remove(soup.Points));
             soup.Colours.resize(remove(soup.Colours));
-            soup.SinglePoints.Truncate(remove(soup.SinglePoints));
+            soup.SinglePoints.resize(remove(soup.SinglePoints));
         } else {
             soup.Corners.resize(remove(soup.Corners));
             if (soup.Corners.empty()) soup = {};
         }
     }
 
-    void MakeVertices(const TriangleSoup& soup, const SoupLinks& links) {
-        Piece().Vertices.Reallocate(links.FirstCorners.size(), true);
+    // The triangles get their memory first, so that vertices and neighbours can point to them before they are made.
+    void MakeMesh(const TriangleSoup& soup, const SoupLinks& links) {
+        GPolyhedron& mesh = Piece();
+        Reserve(mesh.Vertices, links.FirstCorners.size());
+        mesh.Vertices.Reallocate(links.FirstCorners.size(), true);
+        Reserve(mesh.Triangles, links.Neighbors.size() / 3);
+        mesh.Triangles.Reallocate(links.Neighbors.size() / 3, true);
+        LargeArray<Triangle*> triangles(mesh.Triangles.size(), nullptr);
+        ScopeBase ifBrokenOff([&] {  // whoever deletes the mesh needs them all
+            for (std::size_t i = 0; i < triangles.size(); ++i)
+                if (triangles[i] && !mesh.Triangles[i]) mesh.Triangles.SetElm(i, new (triangles[i]) Triangle);
+        });
+        ParallelForEach(Indices(triangles), [&](std::size_t i) {
+            triangles[i] = static_cast<Triangle*>(Triangle::operator new(sizeof(Triangle)));
+        });
+
         ParallelForEach(Indices(links.FirstCorners), [&](std::size_t i) {
-            const std::size_t point = soup.GetPoint(links.FirstCorners[i]);
+            const std::size_t corner = links.FirstCorners[i], point = soup.GetPoint(corner);
             auto* const v = new MeshVertex(soup.GetPlace(point));
             if (!soup.Colours.empty()) v->Colour = soup.Colours[point];
-            Piece().Vertices.SetElm(i, v);
-        });
-        if (!m_Cloud) return;
-        for (const MeshVertex* const v : Piece().Vertices) m_Cloud->AddPointInMemory(v->Position);
-    }
-
-    void MakeTriangles(const SoupLinks& links) {
-        const auto& triangles = Piece().Triangles;
-        Piece().Triangles.Reallocate(links.Vertices.size() / 3, true);
-        ParallelForEach(Indices(triangles), [&](std::size_t i) {
-            auto* const t = new Triangle;
-            t->Owner = &Piece();
-            for (std::size_t k = 0; k < 3; ++k) {
-                const std::uint32_t vertex = links.Vertices[3 * i + k];
-                t->Vertex[k] = Piece().Vertices[vertex];
-                if (links.FirstCorners[vertex] == 3 * i + k) t->Vertex[k]->TriUsing = t;
-            }
-            Piece().Triangles.SetElm(i, t);
+            v->TriUsing = triangles[corner / 3];
+            mesh.Vertices.SetElm(i, v);
         });
         ParallelForEach(Indices(triangles), [&](std::size_t i) {
-            Triangle& t = *triangles[i];
+            auto* const t = new (triangles[i]) Triangle;
+            t->Owner = &mesh;
             for (std::size_t k = 0; k < 3; ++k) {
+                t->Vertex[k] = mesh.Vertices[links.Vertices[3 * i + k]];
                 const std::uint32_t n = links.Neighbors[3 * i + k];
                 if (n != SoupLinks::None)
-                    t.Neighbor[k] = triangles[n];
+                    t->Neighbor[k] = triangles[n];
                 else
-                    t.Flags &= std::uint8_t(~Triangle::SelectedFlag);  // as SelectInnerTriangles does
+                    t->Flags &= std::uint8_t(~Triangle::SelectedFlag);  // as SelectInnerTriangles does
             }
+            mesh.Triangles.SetElm(i, t);
         });
+        ifBrokenOff.Drop();
+        if (!m_Cloud) return;
+        for (const MeshVertex* const v : mesh.Vertices) m_Cloud->AddPointInMemory(v->Position);
     }
 
     void AddOneByOne(const TriangleSoup& soup) {

@@ -42,6 +42,9 @@ struct LoadResult {
     // Of MeshImportFormat::IndexedTriangles, unless reduced: which record a triangle was made of, by its table index.
     std::vector<IO::MeshImport::TriangleRecord*> TriangleRecords;
     Status Status = Status::Built;
+    // What is known of the mesh already, so that nobody needs to look.
+    bool IsOriented = false;  // neighbours run through their edges in opposite directions
+    bool IsOnePiece = false;  // all triangles hang together, and use all vertices
 };
 
 // The memory source is null for files. The cloud, which may be null, gets the positions of the vertices. Throws an

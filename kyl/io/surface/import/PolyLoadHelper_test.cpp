@@ -9,6 +9,7 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
@@ -132,6 +133,29 @@ TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
         EXPECT_EQ(describe(fast), describe(slow));
         std::ranges::shuffle(soup, random);
     }
+}
+
+TEST(PolyLoadHelper, WhatIsKnownOfTheMeshIsTrue) {
+    std::mt19937 random(3);
+    std::vector<Source::Corners> all;
+    LoadParameters parameters;
+    parameters.Flags = Explode;
+    const auto expectTrue = [&](std::vector<Source::Corners> triangles) {
+        std::ranges::shuffle(triangles, random);
+        for (const bool isOneTurned : {false, true}) {
+            if (isOneTurned) std::swap(triangles[0][0], triangles[0][1]);
+            const LoadResult result = Load(Source(triangles), parameters);
+            EXPECT_EQ(result.IsOnePiece, result.Mesh->GetNumberOfPieces(true) == 1);
+            EXPECT_EQ(result.IsOriented, !HasLinkRunningOneWay(*result.Mesh));
+        }
+    };
+    for (const auto& [name, mesh] : Shapes::AllMeshes()) {
+        SCOPED_TRACE(name);
+        const std::vector<Source::Corners> triangles = CornersOf(mesh);
+        if (triangles.size() > 1) expectTrue(triangles);
+        all.insert(all.end(), triangles.begin(), triangles.end());
+    }
+    expectTrue(all);
 }
 
 TEST(PolyLoadHelper, UnfitTrianglesAreReported) {

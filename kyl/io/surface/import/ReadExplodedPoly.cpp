@@ -75,13 +75,13 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     Stitch(loaded, parameters.Accuracy, isReduced, report, progress ? &finishing : nullptr);
     err = int(loaded.Code);
     std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
-    RelinkCrowdedEdges(*mesh, true);
-    if (!(parameters.Flags & SkipOrientation)) GPolyhedron2::CheckInvertPolyTri(*mesh);
+    if (!loaded.IsOriented) RelinkCrowdedEdges(*mesh, true);
+    if (!(parameters.Flags & SkipOrientation) && !loaded.IsOriented) GPolyhedron2::CheckInvertPolyTri(*mesh);
     if (isReduced) {
         if (deviation == 0.0) deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
         Reduce(*mesh, deviation, int(parameters.Flags), parameters.SharpEdgeDeviation, parameters.SharpEdgeAngle);
     }
-    if (parameters.Flags & Explode) return Details::ExplodePoly(*mesh);  // selects all, too
+    if (parameters.Flags & Explode && !loaded.IsOnePiece) return Details::ExplodePoly(*mesh);  // selects all, too
     mesh->ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
     auto table = std::make_unique<MeshTable>();
     table->Add(mesh.get());

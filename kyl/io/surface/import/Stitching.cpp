@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
+#include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/partition/VoxBaseAccur.h"
@@ -85,8 +85,9 @@ public:
             steps.Progress(t->TableIndex, ProgressMode::Position);
         };
         // Until something changes, no others get free edges than those that have them now.
-        std::uint32_t done = 0;
-        for (const std::uint32_t i : FindBorder()) {
+        std::size_t done = 0;
+        for (const std::size_t i :
+             FindAll(m_Mesh.Triangles.size(), [this](std::size_t t) { return HasFreeEdge(*m_Mesh.Triangles[t]); })) {
             if (m_HasChanged) break;
             process(m_Mesh.Triangles[i]);
             done = i + 1;
@@ -101,26 +102,11 @@ public:
             }
             m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[i]);
         }
+        if (m_HasChanged) m_Loaded.IsOriented = m_Loaded.IsOnePiece = false;
         if (m_HasChanged || m_MarkSeams) m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
 
 private:
-    // The triangles with a free edge, in order.
-    std::vector<std::uint32_t> FindBorder() const {
-        using Numbers = std::vector<std::uint32_t>;
-        return Multithread::TBBHelper::ParallelDeterministicReduce(
-            Multithread::Indices<std::uint32_t>(0, m_Mesh.Triangles.size(), 4096), Numbers(),
-            [&](const auto& chunk, Numbers found) {
-                for (const std::uint32_t i : std::ranges::subrange(chunk.begin(), chunk.end()))
-                    if (HasFreeEdge(*m_Mesh.Triangles[i])) found.push_back(i);
-                return found;
-            },
-            [](Numbers a, const Numbers& b) {
-                a.insert(a.end(), b.begin(), b.end());
-                return a;
-            });
-    }
-
     bool IsRemoved(const Triangle* t) const { return m_IsRemoved[t->TableIndex]; }
 
     // It stays in the mesh until the end, without links.

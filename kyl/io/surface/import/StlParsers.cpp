@@ -6,7 +6,6 @@
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
-#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
@@ -70,8 +69,6 @@ public:
                     found[i].insert(found[i].end(), places, places + 3);
             });
             for (std::size_t i = 0; i < file.GetCount(); ++i) {
-                if (soup.Points.size() + found[i].size() > soup.Points.capacity())
-                    ReserveLarge(soup.Points, 3 * (soup.Points.size() + found[i].size()));
                 soup.Points.insert(soup.Points.end(), found[i].begin(), found[i].end());
             }
             steps.Progress(double(file.GetPosition()), ProgressMode::Position);
@@ -127,7 +124,7 @@ public:
             for (std::size_t i = 0; i < file.GetCount(); ++i) done += file.Get(i).size() / RecordSize;
             steps.Progress(double(std::min(done, count)), ProgressMode::Position);
         }
-        soup.SinglePoints.Truncate(3 * done);  // the file may have become shorter
+        soup.SinglePoints.resize(3 * done);  // the file may have become shorter
     }
 
 private:

@@ -86,7 +86,8 @@ private:
 // thousand, in a small table that stays in the processor's cache.
 class RecentPlaces {
 public:
-    explicit RecentPlaces(const TriangleSoup& soup) : m_Soup(soup), m_Points(2 * LongGrain, SoupLinks::None) {}
+    RecentPlaces(const TriangleSoup& soup, bool isUsed)
+        : m_Soup(soup), m_Points(isUsed ? 2 * LongGrain : 0, SoupLinks::None) {}
 
     // The first point from begin on that lies at the same place; the point itself, if there is none.
     std::uint32_t FindOrAdd(std::uint32_t point, std::uint64_t hash, std::uint32_t begin) {
@@ -107,13 +108,14 @@ bool TryTable(const TriangleSoup& soup, std::size_t slots, LargeArray<std::uint3
     constexpr std::size_t Ahead = 32;           // the table doesn't fit into the caches: its memory is fetched early
     constexpr std::uint32_t IsSlot = 1u << 31;  // else the number of a point that comes before
     static_assert(2 * SoupLinks::MostPoints <= IsSlot);
+    const bool isIndexed = !soup.Corners.empty();  // then hardly any two points are at the same place
     const std::size_t mostSteps = slots >= 2 * first.size() ? slots : 64;
     PlaceTable table(soup, slots);
     std::atomic<bool> isCrowded = false;
     const auto blocks = Indices<std::size_t>(0, (first.size() + LongGrain - 1) / LongGrain, 1);
     const auto endOf = [&](std::size_t block) { return std::min(first.size(), (block + 1) * LongGrain); };
     ParallelForRange(blocks, [&](const auto& chunk) {
-        RecentPlaces recent(soup);
+        RecentPlaces recent(soup, !isIndexed);
         struct Waiting {
             std::uint32_t point;
             std::uint64_t hash;
@@ -129,7 +131,7 @@ bool TryTable(const TriangleSoup& soup, std::size_t slots, LargeArray<std::uint3
             const auto begin = std::uint32_t(block * LongGrain);
             for (std::uint32_t i = begin; i < endOf(block) && !isCrowded.load(std::memory_order_relaxed); ++i) {
                 const std::uint64_t hash = Hash(soup.GetPlace(i));
-                first[i] = recent.FindOrAdd(i, hash, begin);
+                first[i] = isIndexed ? i : recent.FindOrAdd(i, hash, begin);
                 if (first[i] != i) continue;
                 table.Prefetch(hash);
                 waiting[added++ % Ahead] = {i, hash};
@@ -172,10 +174,9 @@ public:
             m_Others[c] = std::atomic_ref(m_Last[places[c]]).exchange(std::uint32_t(c), std::memory_order_relaxed);
         });
     }
-    void Get(std::size_t place, std::vector<std::uint32_t>& corners) const {  // in order
+    void Get(std::size_t place, std::vector<std::uint32_t>& corners) const {  // in any order
         corners.clear();
         for (std::uint32_t c = m_Last[place]; c != None; c = m_Others[c]) corners.push_back(c);
-        std::ranges::sort(corners);
     }
 
 private:
@@ -183,61 +184,112 @@ private:
     LargeArray<std::uint32_t> m_Last, m_Others;
 };
 
-// An edge, below the place where it ends.
-using EdgeTo = std::uint64_t;
-std::uint32_t PlaceOf(EdgeTo edge) { return std::uint32_t(edge >> 32); }
-std::uint32_t CornerOf(EdgeTo edge) { return std::uint32_t(edge); }
+// What a thread needs to link the triangles around one place after the other.
+//
+// Both ends of an edge see the same sides of it, in the same order, and so the same neighbours. Each writes down those
+// of the sides that begin there.
+class Umbrella {
+public:
+    Umbrella(Places places, const CornersOfPlaces& all, bool forgets, SoupLinks& links)
+        : m_Places(places), m_All(all), m_Forgets(forgets), m_Links(links) {}
 
-// Neighbours at one edge. False when two triangles have the same corners.
-bool LinkEdge(std::span<const EdgeTo> edges, Places places, SoupLinks& links) {
-    const auto thirdPlace = [&](EdgeTo edge) { return places[PreviousIn(CornerOf(edge))]; };
-    if (edges.size() == 2 && thirdPlace(edges[0]) == thirdPlace(edges[1])) return false;
-    if (edges.size() > 2) {
-        std::vector<std::uint32_t> thirds;
-        for (const EdgeTo edge : edges) thirds.push_back(thirdPlace(edge));
-        std::ranges::sort(thirds);
-        if (std::ranges::adjacent_find(thirds) != thirds.end()) return false;
-    }
-    for (std::size_t i = 1; i < edges.size(); i += 2) {
-        const std::uint32_t a = CornerOf(edges[i - 1]), b = CornerOf(edges[i]);
-        links.Neighbors[a] = b / 3;
-        links.Neighbors[b] = a / 3;
-    }
-    return true;
-}
-
-// The edges at a place that end at a higher one.
-bool LinkEdgesAt(std::uint32_t place, std::span<const std::uint32_t> corners, Places places, std::vector<EdgeTo>& edges,
-                 SoupLinks& links) {
-    edges.clear();
-    for (const std::uint32_t c : corners) {
-        const std::uint32_t next = places[NextIn(c)], before = PreviousIn(c);
-        if (next > place) edges.push_back(EdgeTo(next) << 32 | c);
-        if (places[before] > place) edges.push_back(EdgeTo(places[before]) << 32 | before);
-    }
-    std::ranges::sort(edges);
-    for (auto first = edges.begin(); first != edges.end();) {
-        const auto end = std::find_if(first, edges.end(), [&](EdgeTo e) { return PlaceOf(e) != PlaceOf(*first); });
-        if (!LinkEdge({first, end}, places, links)) return false;
-        first = end;
-    }
-    return true;
-}
-
-// Gives each corner at a place the first one of the same vertex. An edge is open until its second triangle comes.
-void DivideIntoVertices(std::span<const std::uint32_t> corners, bool forgets, SoupLinks& links) {
-    int open = 0;
-    std::uint32_t first = SoupLinks::None;
-    for (const std::uint32_t c : corners) {
-        if (open == 0) first = c;
-        links.Vertices[c] = first;
-        if (!forgets) {
-            open = 1;
-            continue;
+    // False when two triangles have the same corners.
+    bool Link(std::uint32_t place) {
+        m_All.Get(place, m_Corners);
+        if (LinkClosedFan()) return true;
+        std::ranges::sort(m_Corners);
+        m_Sides.clear();
+        for (std::size_t i = 0; i < m_Corners.size(); ++i) {
+            m_Sides.push_back(SideTo(m_Places[NextIn(m_Corners[i])]) << 32 | 2 * i);
+            m_Sides.push_back(SideTo(m_Places[PreviousIn(m_Corners[i])]) << 32 | (2 * i + 1));
         }
-        for (const std::uint32_t edge : {c, PreviousIn(c)}) open += links.Neighbors[edge] < c / 3 ? -1 : 1;
+        std::ranges::sort(m_Sides);
+        m_Opened.assign(m_Corners.size(), 0);
+        for (auto first = m_Sides.begin(); first != m_Sides.end();) {
+            const auto end = std::find_if(first, m_Sides.end(), [&](SideTo s) { return s >> 32 != *first >> 32; });
+            if (!LinkEdge({first, end})) return false;
+            first = end;
+        }
+        DivideIntoVertices();
+        return true;
     }
-}
+    bool IsAnyTurned() const { return m_IsAnyTurned; }
+
+private:
+    // Around most places, each triangle begins where another one ends, until the first one is met again.
+    bool LinkClosedFan() {
+        const std::size_t count = m_Corners.size();
+        if (count < 3) return false;
+        m_Before.clear();
+        for (const std::uint32_t c : m_Corners) m_Before.push_back(m_Places[PreviousIn(c)]);
+        std::size_t i = 0;
+        for (std::size_t left = count; left > 0; --left) {
+            const std::uint32_t next = m_Places[NextIn(m_Corners[i])];
+            const auto found = std::size_t(std::ranges::find(m_Before, next) - m_Before.begin());
+            if (found == count || (found == 0) != (left == 1)) return false;
+            m_Links.Neighbors[m_Corners[i]] = m_Corners[found] / 3;
+            i = found;
+        }
+        const std::uint32_t first = *std::ranges::min_element(m_Corners);
+        for (const std::uint32_t c : m_Corners) m_Links.Vertices[c] = first;
+        return true;
+    }
+
+    // The place at the other end; below it, twice the number of the corner here, and 1 more if the side ends here.
+    using SideTo = std::uint64_t;
+    std::uint32_t CornerOf(SideTo side) const { return m_Corners[std::uint32_t(side) / 2]; }
+    std::uint32_t ThirdPlace(SideTo side) const {
+        const std::uint32_t corner = CornerOf(side);
+        return m_Places[side & 1 ? NextIn(corner) : PreviousIn(corner)];
+    }
+
+    bool LinkEdge(std::span<const SideTo> sides) {
+        if (sides.size() == 2 && ThirdPlace(sides[0]) == ThirdPlace(sides[1])) return false;
+        if (sides.size() > 2) {
+            std::vector<std::uint32_t> thirds;
+            for (const SideTo side : sides) thirds.push_back(ThirdPlace(side));
+            std::ranges::sort(thirds);
+            if (std::ranges::adjacent_find(thirds) != thirds.end()) return false;
+        }
+        for (std::size_t i = 0; i < sides.size(); i += 2) {
+            const bool isFree = i + 1 == sides.size();
+            if (!isFree) {
+                SetNeighbor(sides[i], CornerOf(sides[i + 1]) / 3);
+                SetNeighbor(sides[i + 1], CornerOf(sides[i]) / 3);
+                m_IsAnyTurned |= (sides[i] & 1) == (sides[i + 1] & 1);
+                --m_Opened[std::uint32_t(sides[i + 1]) / 2];
+            } else {
+                SetNeighbor(sides[i], SoupLinks::None);
+            }
+            ++m_Opened[std::uint32_t(sides[i]) / 2];
+        }
+        return true;
+    }
+    void SetNeighbor(SideTo side, std::uint32_t triangle) {
+        if (!(side & 1)) m_Links.Neighbors[CornerOf(side)] = triangle;
+    }
+
+    // Gives each corner the first one of the same vertex. An edge is open until its second triangle comes.
+    void DivideIntoVertices() {
+        int open = 0;
+        std::uint32_t first = SoupLinks::None;
+        for (std::size_t i = 0; i < m_Corners.size(); ++i) {
+            if (open == 0) first = m_Corners[i];
+            m_Links.Vertices[m_Corners[i]] = first;
+            open = m_Forgets ? open + m_Opened[i] : 1;
+        }
+    }
+
+    const Places m_Places;
+    const CornersOfPlaces& m_All;
+    const bool m_Forgets;
+    SoupLinks& m_Links;
+    std::vector<std::uint32_t> m_Corners;  // at the place
+    std::vector<std::uint32_t> m_Before;   // for each, the place before it in its triangle
+    std::vector<SideTo> m_Sides;
+    std::vector<int> m_Opened;  // of each corner's two edges: those that it opens, less those that it closes
+    bool m_IsAnyTurned = false;
+};
 
 // In the order of their first corners, which the corners know so far.
 void NumberVertices(SoupLinks& links) {
@@ -279,30 +331,49 @@ std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
 
     SoupLinks links;
     links.Neighbors = LargeArray<std::uint32_t>(places.size());
-    ParallelForEach(Indices(places), [&](std::size_t edge) { links.Neighbors[edge] = SoupLinks::None; });
+    links.Vertices = LargeArray<std::uint32_t>(places.size());
     const CornersOfPlaces all(places, pointCount);
-    const auto allPlaces = Indices<std::uint32_t>(0, std::uint32_t(pointCount));
-    std::atomic<bool> isAnyRepeated = false;
-    ParallelForRange(allPlaces, [&](const auto& chunk) {
-        std::vector<std::uint32_t> corners;
-        std::vector<EdgeTo> edges;
-        for (const std::uint32_t place : std::ranges::subrange(chunk.begin(), chunk.end())) {
-            all.Get(place, corners);
-            if (!LinkEdgesAt(place, corners, places, edges, links)) isAnyRepeated = true;
-        }
+    std::atomic<bool> isAnyRepeated = false, isAnyTurned = false;
+    ParallelForRange(Indices<std::uint32_t>(0, std::uint32_t(pointCount)), [&](const auto& chunk) {
+        Umbrella umbrella(places, all, forgets, links);
+        for (const std::uint32_t place : std::ranges::subrange(chunk.begin(), chunk.end()))
+            if (!umbrella.Link(place)) isAnyRepeated = true;
+        if (umbrella.IsAnyTurned()) isAnyTurned = true;
     });
     if (isAnyRepeated) return std::nullopt;
-
-    links.Vertices = LargeArray<std::uint32_t>(places.size());
-    ParallelForRange(allPlaces, [&](const auto& chunk) {
-        std::vector<std::uint32_t> corners;
-        for (const std::uint32_t place : std::ranges::subrange(chunk.begin(), chunk.end())) {
-            all.Get(place, corners);
-            DivideIntoVertices(corners, forgets, links);
-        }
-    });
+    links.IsAnyTurned = isAnyTurned;
     NumberVertices(links);
     return links;
+}
+
+bool IsOnePiece(const SoupLinks& links) {
+    LargeArray<std::uint32_t> pieces(links.Neighbors.size() / 3);
+    std::vector<std::uint32_t> joined;  // for each piece itself, or a lower one that it belongs to
+    const auto find = [&](std::uint32_t piece) {
+        while (joined[piece] != piece) piece = joined[piece] = joined[joined[piece]];
+        return piece;
+    };
+    // Neighbours that come before a triangle are in its piece.
+    std::size_t count = 0;
+    for (std::uint32_t t = 0; t < pieces.size(); ++t) {
+        std::uint32_t own = SoupLinks::None;
+        for (std::size_t edge = 3 * std::size_t(t); edge < 3 * std::size_t(t) + 3; ++edge) {
+            if (links.Neighbors[edge] >= t) continue;  // or None
+            const std::uint32_t piece = find(pieces[links.Neighbors[edge]]), lower = std::min(own, piece);
+            if (own != SoupLinks::None && own != piece) {
+                joined[std::max(own, piece)] = lower;
+                --count;
+            }
+            own = lower;
+        }
+        if (own == SoupLinks::None) {
+            own = std::uint32_t(joined.size());
+            joined.push_back(own);
+            ++count;
+        }
+        pieces[t] = own;
+    }
+    return count == 1;
 }
 
 }  // namespace kyl::IO::MeshImport

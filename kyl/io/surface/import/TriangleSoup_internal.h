@@ -17,10 +17,10 @@ namespace kyl::IO::MeshImport {
 
 struct TriangleSoup {
     // The points, in one of two forms.
-    std::vector<Math::Algebra::GPointDouble> Points;
+    LargeArray<Math::Algebra::GPointDouble> Points;
     LargeArray<std::array<float, 3>> SinglePoints;
-    std::vector<Data::Primitive::ColorValue> Colours;  // of all points, or of none
-    std::vector<std::uint32_t> Corners;  // points, three for each triangle; none: the points as they follow one another
+    LargeArray<Data::Primitive::ColorValue> Colours;  // of all points, or of none
+    LargeArray<std::uint32_t> Corners;  // points, three for each triangle; none: the points as they follow one another
 
     std::size_t GetPointCount() const { return SinglePoints.empty() ? Points.size() : SinglePoints.size(); }
     std::size_t GetTriangleCount() const { return (Corners.empty() ? GetPointCount() : Corners.size()) / 3; }
@@ -40,6 +40,7 @@ struct SoupLinks {
     LargeArray<std::uint32_t> FirstCorners;  // of each vertex: where it comes first. This is their order
     LargeArray<std::uint32_t> Vertices;      // of each corner
     LargeArray<std::uint32_t> Neighbors;     // across each edge: a triangle, or None
+    bool IsAnyTurned = false;                // whether two neighbours run through their edge in the same direction
 };
 
 // Corners at the same place are one vertex. With "forgets", that ends when the triangles around it are closed: so
@@ -47,5 +48,8 @@ struct SoupLinks {
 // neighbours, then the next two. Nothing when a triangle comes twice, which only the slow way can tell from its
 // neighbours, nor for more points or triangles than SoupLinks says.
 std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets);
+
+// Whether all triangles hang together by their links.
+bool IsOnePiece(const SoupLinks& links);
 
 }  // namespace kyl::IO::MeshImport

@@ -99,28 +99,23 @@ PLYElement FindElement(General::TextScanner& line) {
 
 }  // namespace
 
-std::span<const std::uint32_t> FaceList::GetFace(std::size_t i) const {
-    if (Ends.empty()) return std::span(Indices).subspan(3 * i, 3);
-    const std::size_t first = i == 0 ? 0 : Ends[i - 1];
-    return std::span(Indices).subspan(first, Ends[i] - first);
-}
-
 void FaceList::Add(std::span<const std::uint32_t> corners) {
-    if (corners.size() != 3 && Ends.empty())
-        for (std::size_t end = 3; end <= Indices.size(); end += 3) AppendLarge(Ends, end);
     const bool hasEnds = corners.size() != 3 || !Ends.empty();
-    for (const std::uint32_t index : corners) AppendLarge(Indices, index);
-    if (hasEnds) AppendLarge(Ends, Indices.size());
+    if (hasEnds && Ends.empty()) ListEnds();
+    Indices.insert(Indices.end(), corners.begin(), corners.end());
+    if (hasEnds) Ends.push_back(Indices.size());
 }
 
 void FaceList::Append(const FaceList& others) {
-    if (Ends.empty() && others.Ends.empty()) {
-        if (Indices.size() + others.Indices.size() > Indices.capacity())
-            ReserveLarge(Indices, 3 * (Indices.size() + others.Indices.size()));
-        Indices.insert(Indices.end(), others.Indices.begin(), others.Indices.end());
-    } else {
-        for (std::size_t i = 0; i < others.GetCount(); ++i) Add(others.GetFace(i));
-    }
+    const std::size_t before = Indices.size();
+    const bool hasEnds = !Ends.empty() || !others.Ends.empty();
+    if (hasEnds && Ends.empty()) ListEnds();
+    Indices.insert(Indices.end(), others.Indices.begin(), others.Indices.end());
+    for (std::size_t i = 0; hasEnds && i < others.GetCount(); ++i) Ends.push_back(before + others.GetEnd(i));
+}
+
+void FaceList::ListEnds() {
+    for (std::size_t end = 3; end <= Indices.size(); end += 3) Ends.push_back(end);
 }
 
 bool PLYElement::Has(std::initializer_list<PropertyType> all) const {
@@ -173,9 +168,9 @@ void PLYFileLoader::Init(const IO::FilePath& path) {
 
 namespace {
 
-// What memory is taken for: the header may lie, and hardly a vertex or face is shorter than "0 0 0".
-std::size_t ExpectedCount(const PLYElement& element, std::int64_t fileSize) {
-    return std::size_t(std::clamp<std::int64_t>(fileSize / 6, 0, element.Count));
+// What memory is taken for. The header may lie, and no record with a number takes less than two bytes of a text.
+std::size_t MostRecords(const PLYElement& element, std::int64_t fileSize) {
+    return std::size_t(std::clamp<std::int64_t>(fileSize / 2 + 1, 0, element.Count));
 }
 
 // Colour and intensity of the vertices, as clouds and meshes keep them.
@@ -186,18 +181,29 @@ public:
           HasColour(m_FirstComponent == Red || vertices.Has({DiffuseRed, DiffuseGreen, DiffuseBlue})),
           HasIntensity(vertices.Has({Intensity})) {}
 
+    // The intensity counts for the range.
     void Read(const Record& r) {
+        Value = GetValue(r);
+        if (HasIntensity) Include(Single = GetIntensity(r));
+    }
+    // With a colour, it gets the intensity only when the range of all is known.
+    ColorValue GetValue(const Record& r) const {
+        ColorValue value;
         if (HasColour) {
             const double* const rgb = &r.Values[std::size_t(m_FirstComponent)];
-            Value.SetRGB(std::uint8_t(rgb[0]), std::uint8_t(rgb[1]), std::uint8_t(rgb[2]));
+            value.SetRGB(std::uint8_t(rgb[0]), std::uint8_t(rgb[1]), std::uint8_t(rgb[2]));
+        } else if (HasIntensity) {
+            value.SetValueFloat(GetIntensity(r));
         }
-        if (!HasIntensity) return;
-        const double v = r[Intensity];
-        Single = v > 1e37 ? ColorValue::NoValue : float(v);
-        if (!HasColour) Value.SetValueFloat(Single);
-        if (!(Single < ColorValue::NoValue)) return;
-        m_Min = std::min(m_Min, Single);
-        m_Max = std::max(m_Max, Single);
+        return value;
+    }
+    float GetIntensity(const Record& r) const {
+        return r[Intensity] > 1e37 ? ColorValue::NoValue : float(r[Intensity]);
+    }
+    void Include(float intensity) {
+        if (!(intensity < ColorValue::NoValue)) return;
+        m_Min = std::min(m_Min, intensity);
+        m_Max = std::max(m_Max, intensity);
     }
     int GetValueType() const {
         if (HasColour) return HasIntensity ? GCloud::Intensity : GCloud::RgbColor;
@@ -213,7 +219,7 @@ private:
 public:
     const bool HasColour, HasIntensity;
     ColorValue Value;
-    float Single = 0.0f;  // the intensity; with a colour, Value gets it only when the range of all is known
+    float Single = 0.0f;  // the intensity
 };
 
 // Puts the vertices into a cloud, with all that their properties say.
@@ -292,8 +298,10 @@ private:
 
 }  // namespace
 
+// addVertex(i, record) gets vertex i; in any order, several threads call it at once.
 template <class AddVertex>
-int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress) {
+int PLYFileLoader::ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceList* faces,
+                               General::Thermometer* progress) {
     const FileBytes whole(m_Path);
     if (!whole.IsOpen()) return Result::NotOpened;
     Place place{m_HeaderSize};
@@ -303,17 +311,15 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
         const bool isVertex = &element == m_Vertices;
         const bool isFace = faces && element.Records == PLYElement::Kind::Face;
         General::ThermProgress count(isVertex ? progress : nullptr, element.Count);
-        const auto add = [&](const Record& record) {
-            if (!isVertex) return;
-            addVertex(record);
-            count.Progress(1.0, ProgressMode::Increment);
+        const auto add = [&](std::size_t i, const Record& record) {
+            if (isVertex) addVertex(i, record);
         };
         place.Done = 0;
         if (isFace) {
-            ReserveLarge(faces->Indices, 3 * ExpectedCount(element, whole.GetFileSize()));
+            faces->Indices.reserve(4 * MostRecords(element, whole.GetFileSize()));
             if (!element.Properties.empty()) ReadFaces(m_Path, m_Format, element, place, *faces);
         } else {
-            ReadPlainRecords(m_Path, m_Format, element, place, add);
+            ReadPlainRecords(m_Path, m_Format, element, place, isInOrder ? Order::AsInFile : Order::Any, add, count);
         }
         if (place.IsBroken) return Result::BrokeOff;
         if (place.Done == element.Count) continue;
@@ -322,8 +328,9 @@ int PLYFileLoader::ReadRecords(const AddVertex& addVertex, FaceList* faces, Gene
         Record record;
         for (; place.Done < element.Count; ++place.Done) {
             if (!record.Read(file, m_Format, element)) return Result::BrokeOff;
-            add(record);
+            add(place.Done, record);
             if (isFace) faces->Add(record.Indices);
+            count.Progress(1.0, ProgressMode::Increment);
         }
         place.Offset = file.GetPosition();
     }
@@ -334,8 +341,8 @@ int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Ther
     if (!HasPoints()) return Result::NoVertices;
     if (!IO::FileExists(m_Path)) return Result::NotOpened;
     CloudFiller filler(cloud, *m_Vertices, maxPoints);
-    if (const int error = ReadRecords([&](const Record& record) { filler.Add(record); }, nullptr, progress))
-        return error;
+    const auto add = [&](std::size_t, const Record& record) { filler.Add(record); };
+    if (const int error = ReadRecords(true, add, nullptr, progress)) return error;
     return filler.Finish();
 }
 
@@ -344,21 +351,25 @@ int PLYFileLoader::LoadPolyPLY(VertexList& vertices, FaceList& faces, General::T
     faces = {};
     if (!HasPoints()) return Result::NoVertices;
     ValueReader values(*m_Vertices);
-    const bool hasValues = values.GetValueType() != GCloud::NoValue;
-    std::vector<float> intensities;
-    ReserveLarge(vertices.Points, ExpectedCount(*m_Vertices, FileBytes(m_Path).GetFileSize()));
-    const auto add = [&](const Record& record) {
-        AppendLarge(vertices.Points, {record[X], record[Y], record[Z]});
-        if (!hasValues) return;
-        values.Read(record);
-        AppendLarge(vertices.Values, values.Value);
-        if (values.HasColour && values.HasIntensity) intensities.push_back(values.Single);
+    const std::size_t most = MostRecords(*m_Vertices, FileBytes(m_Path).GetFileSize());
+    vertices.Points.resize(most);
+    if (values.HasColour || values.HasIntensity) vertices.Values.resize(most);
+    LargeArray<float> intensities(values.HasIntensity ? most : 0);
+    const auto add = [&](std::size_t i, const Record& record) {
+        if (i >= most) return;  // the file has grown
+        vertices.Points[i] = {record[X], record[Y], record[Z]};
+        if (!vertices.Values.empty()) vertices.Values[i] = values.GetValue(record);
+        if (!intensities.empty()) intensities[i] = values.GetIntensity(record);
     };
-    if (const int error = ReadRecords(add, &faces, progress)) return error;
+    if (const int error = ReadRecords(false, add, &faces, progress)) {
+        vertices = {};
+        return error;
+    }
+    for (const float intensity : intensities) values.Include(intensity);
     vertices.ValueType = values.GetValueType();
     vertices.Min = values.GetMin();
     vertices.Max = values.GetMax();
-    for (std::size_t i = 0; i < intensities.size(); ++i)
+    for (std::size_t i = 0; values.HasColour && i < intensities.size(); ++i)
         vertices.Values[i].SetCompressedValue(intensities[i], vertices.Min, vertices.Max);
     return Result::Done;
 }

@@ -14,6 +14,7 @@
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/File.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::LoaderPLY {
 
@@ -67,22 +68,27 @@ struct PLYElement {
 };
 
 struct VertexList {
-    std::vector<Math::Algebra::GPointDouble> Points;
-    std::vector<Data::Primitive::ColorValue> Values;  // for each point, or none
-    int ValueType = 0;                                // a GPolyhedron::ValueType
-    float Min = 0.0f, Max = 0.0f;                     // the range of the values
+    LargeArray<Math::Algebra::GPointDouble> Points;
+    LargeArray<Data::Primitive::ColorValue> Values;  // for each point, or none
+    int ValueType = 0;                               // a GPolyhedron::ValueType
+    float Min = 0.0f, Max = 0.0f;                    // the range of the values
 };
 
 // The corners of face i are Indices[Ends[i - 1]] up to, not including, Indices[Ends[i]]; those of the first one start
 // at 0. As long as all faces are triangles, Ends is empty.
 struct FaceList {
-    std::vector<std::uint32_t> Indices;
-    std::vector<std::size_t> Ends;
+    LargeArray<std::uint32_t> Indices;
+    LargeArray<std::size_t> Ends;
 
     std::size_t GetCount() const { return Ends.empty() ? Indices.size() / 3 : Ends.size(); }
-    std::span<const std::uint32_t> GetFace(std::size_t i) const;
+    std::size_t GetEnd(std::size_t i) const { return Ends.empty() ? 3 * i + 3 : Ends[i]; }
+    std::span<const std::uint32_t> GetFace(std::size_t i) const {
+        const std::size_t first = i == 0 ? 0 : GetEnd(i - 1);
+        return {Indices.data() + first, GetEnd(i) - first};
+    }
     void Add(std::span<const std::uint32_t> corners);
     void Append(const FaceList& others);
+    void ListEnds();  // although all are triangles
 };
 
 class PLYFileLoader {
@@ -117,7 +123,7 @@ private:
 
     bool HasPoints() const;
     template <class AddVertex>
-    int ReadRecords(const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress);
+    int ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress);
 
     IO::FilePath m_Path;
     FileFormat m_Format = FileFormat::Text;

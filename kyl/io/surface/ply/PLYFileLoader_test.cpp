@@ -183,24 +183,57 @@ TEST(PLY, BigEndianWithAllThatPointsCarry) {
     EXPECT_EQ(cloud.GetNumber(), 1u);
 }
 
-TEST(PLY, TrianglesAndOtherFacesMix) {
+// The faces are read many at once, wherever their vertices stand among the bytes of a record.
+TEST(PLY, FacesOfAllBinaryForms) {
     const TempFolder folder;
     const std::string path = folder / "mesh.ply";
-    std::string file =
-        "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty uchar x\nproperty uchar y\nproperty uchar z\n"
-        "element face 5\nproperty list uchar int vertex_indices\nend_header\n";
-    const std::vector<std::vector<std::uint32_t>> faces = {{0, 1, 2}, {70000, 4, 5}, {6, 7, 8, 9}, {}, {1, 2, 3}};
-    file += "abc";
-    for (const auto& face : faces) {
-        file += char(face.size());
-        file.append(reinterpret_cast<const char*>(face.data()), 4 * face.size());
+    using Faces = std::vector<std::vector<std::uint32_t>>;
+    const Faces triangles = {{0, 1, 2}, {70000, 4, 5}, {6, 7, 8}};
+    Faces mixed = triangles, large = triangles;
+    mixed.insert(mixed.end(), {{6, 7, 8, 9}, {}, {1, 2, 3}});
+    large.insert(large.begin() + 1, std::vector<std::uint32_t>(300'000, 5));
+    const std::string list = "property list uchar int vertex_indices\n", colour = "property uchar red\n";
+    const struct {
+        const char* What;
+        std::string Properties;
+        const Faces& Expected;
+        int BytesBefore, CountSize, IndexSize, BytesBehind;  // of a record
+    } cases[] = {
+        {"triangles", list, triangles, 0, 1, 4, 0},
+        {"others among them", list, mixed, 0, 1, 4, 0},
+        {"colours behind", list + colour + colour, mixed, 0, 1, 4, 2},
+        {"another list before", "property list uchar short other\n" + list + colour, mixed, 5, 1, 4, 1},
+        {"short counts and long indices", "property list ushort double vertex_index\n", mixed, 0, 2, 8, 0},
+        {"more corners than are read at once", "property list int int vertex_index\n", large, 0, 4, 4, 0},
+    };
+    for (const auto& [what, properties, faces, before, countSize, indexSize, behind] : cases) {
+        for (const bool isReversed : {false, true}) {
+            SCOPED_TRACE(std::string(what) + (isReversed ? ", big endian" : ""));
+            std::string file = std::string("ply\nformat binary_") + (isReversed ? "big" : "little") +
+                               "_endian 1.0\nelement vertex 1\nproperty uchar x\nproperty uchar y\n"
+                               "property uchar z\nelement face " +
+                               std::to_string(faces.size()) + "\n" + properties +
+                               "element edge 9\nproperty int vertex1\nend_header\nabc";
+            const auto add = [&](auto value, int size) {
+                std::string bytes(reinterpret_cast<const char*>(&value), std::size_t(size));
+                if (isReversed) std::ranges::reverse(bytes);
+                file += bytes;
+            };
+            for (const auto& face : faces) {
+                if (before > 0) file += std::string("\2") + std::string(std::size_t(before - 1), '\3');
+                add(face.size(), countSize);
+                for (const std::uint32_t i : face) indexSize == 8 ? add(double(i), 8) : add(i, 4);
+                file += std::string(std::size_t(behind), '\3');
+            }
+            Testing::WriteText(path, file + std::string(36, '\3'));
+            VertexList vertices;
+            FaceList found;
+            ASSERT_EQ(PLYFileLoader(path).LoadPolyPLY(vertices, found, nullptr), 0);
+            ASSERT_EQ(found.GetCount(), faces.size());
+            for (std::size_t i = 0; i < faces.size(); ++i)
+                EXPECT_TRUE(std::ranges::equal(found.GetFace(i), faces[i])) << i;
+        }
     }
-    Testing::WriteText(path, file);
-    VertexList vertices;
-    FaceList found;
-    ASSERT_EQ(PLYFileLoader(path).LoadPolyPLY(vertices, found, nullptr), 0);
-    ASSERT_EQ(found.GetCount(), faces.size());
-    for (std::size_t i = 0; i < faces.size(); ++i) EXPECT_TRUE(std::ranges::equal(found.GetFace(i), faces[i])) << i;
 }
 
 TEST(PLY, SurvivesDamagedFiles) {

@@ -129,145 +129,292 @@ namespace {
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
-std::size_t SizeOf(const PLYElement& element) {
-    std::size_t size = 0;
-    for (const PLYElmtProperty& property : element.Properties) size += Size(property.Type);
-    return size;
+std::uint32_t CountOf(const std::byte* bytes, DataType type, bool isReversed) {
+    return type == DataType::Byte ? std::uint32_t(*bytes) : ToIndex(Number(bytes, type, true, isReversed));
 }
+
+struct Amount {
+    std::size_t Records = 0, Corners = 0;
+    bool HasOthers = false;  // faces that are no triangles
+
+    Amount& operator+=(const Amount& more) {
+        Records += more.Records;
+        Corners += more.Corners;
+        HasOthers |= more.HasOthers;
+        return *this;
+    }
+};
+
+// Where the lists of binary records begin and end.
+class Layout {
+public:
+    Layout(const PLYElement& element, bool isReversed) : m_IsReversed(isReversed) {
+        for (const PLYElmtProperty& property : element.Properties) {
+            m_IsKnown = m_IsKnown && property.Type != DataType::Unknown &&
+                        !(property.IsList && property.CountType == DataType::Unknown);
+            if (!m_IsKnown) return;
+            if (property.IsList)
+                m_Lists.push_back({std::exchange(m_After, 0), property});
+            else
+                m_After += Size(property.Type);
+        }
+    }
+    bool IsKnown() const { return m_IsKnown; }
+    bool HasLists() const { return !m_Lists.empty(); }
+
+    // Of the first record; more than the bytes that are there when it doesn't end within them. Also gives the vertices
+    // of a face.
+    std::size_t GetLength(std::string_view bytes, std::string_view* vertices = nullptr) const {
+        std::size_t at = 0;
+        for (const List& list : m_Lists) {
+            at += list.Before;
+            if (at + list.CountSize > bytes.size()) return bytes.size() + 1;
+            const auto* const count = reinterpret_cast<const std::byte*>(bytes.data()) + at;
+            at += list.CountSize;
+            const std::size_t size = CountOf(count, list.Property.CountType, m_IsReversed) * list.ItemSize;
+            if (vertices && list.IsOfVertices() && at + size <= bytes.size()) *vertices = bytes.substr(at, size);
+            at += size;
+        }
+        return at + m_After;
+    }
+    // Takes up to so many whole records out of the bytes.
+    Amount Skip(std::string_view& bytes, std::size_t most) const {
+        const std::size_t indexSize = HasIndices() ? GetIndexList().ItemSize : 1;
+        const bool isSimple = m_Lists.size() == 1 && m_Lists[0].CountSize == 1;
+        const std::size_t place = isSimple ? m_Lists[0].Before : 0;
+        Amount all;
+        std::string_view vertices;
+        for (std::size_t length = 0; all.Records < most && !bytes.empty();) {
+            if ((length = GetLength(bytes, &vertices)) > bytes.size()) break;
+            const char first = bytes[place];
+            std::size_t count = 0;
+            do {  // mostly all lists are as long as the first one
+                bytes.remove_prefix(length);
+                ++count;
+            } while (isSimple && all.Records + count < most && bytes.size() >= length && bytes[place] == first);
+            all += {count, count * (vertices.size() / indexSize), vertices.size() != 3 * indexSize};
+        }
+        return all;
+    }
+
+    // Whether the vertices of a face are one list.
+    bool HasIndices() const { return std::ranges::count_if(m_Lists, &List::IsOfVertices) == 1; }
+    // Takes so many faces out of the bytes. Those before have so many corners.
+    void TakeFaces(std::string_view& bytes, const Amount& before, std::size_t count, FaceList& faces) const {
+        const List& list = GetIndexList();
+        std::size_t corner = before.Corners;
+        std::string_view vertices;
+        for (std::size_t i = before.Records; i < before.Records + count; ++i) {
+            bytes.remove_prefix(GetLength(bytes, &vertices));
+            const auto* item = reinterpret_cast<const std::byte*>(vertices.data());
+            for (const auto* const end = item + vertices.size(); item != end; item += list.ItemSize)
+                faces.Indices[corner++] = list.Property.Type == DataType::Int
+                                              ? Value<std::uint32_t>(item, m_IsReversed)
+                                              : ToIndex(Number(item, list.Property.Type, true, m_IsReversed));
+            if (!faces.Ends.empty()) faces.Ends[i] = corner;
+        }
+    }
+
+private:
+    struct List {
+        std::size_t Before;  // bytes between the list before and this one
+        PLYElmtProperty Property;
+        std::size_t CountSize = Size(Property.CountType), ItemSize = Size(Property.Type);
+        bool IsOfVertices() const { return Property.Property == PropertyType::VertexIndex; }
+    };
+    const List& GetIndexList() const { return *std::ranges::find_if(m_Lists, &List::IsOfVertices); }
+
+    std::vector<List> m_Lists;
+    std::size_t m_After = 0;  // bytes behind the last list
+    bool m_IsReversed, m_IsKnown = true;
+};
 
 // What a piece of a file holds.
 struct Parsed {
     std::size_t RecordCount = 0, Bytes = 0;
-    bool IsOther = false;        // the next record is of another form
-    bool IsBroken = false;       // it can't be read at all
+    bool IsBroken = false;       // the next record can't be read at all
     std::vector<double> Values;  // of all properties, record after record
     std::vector<std::uint32_t> ValueCounts;
+    Record Last;
     FaceList Faces;
 
     void Clear() {
         RecordCount = Bytes = 0;
-        IsOther = IsBroken = false;
+        IsBroken = false;
         Values.clear();
         ValueCounts.clear();
         Faces.Indices.clear();
         Faces.Ends.clear();
     }
+    // parse(line, this) is false for a line that can't be read at all.
+    template <class Parse>
+    void ReadLines(const IO::FilePieces& file, std::string_view& text, std::size_t most, const Parse& parse) {
+        for (std::string_view rest = text, line; RecordCount < most && file.TakeLine(rest, line); ++RecordCount) {
+            IsBroken = !parse(line, *this);
+            if (IsBroken) return;
+            text = rest;
+        }
+    }
 };
 
-// parse(line or record, parsed) reads one of them, unless it finds that the record is other or broken. Then
-// take(parsed) gets the pieces in order.
-template <class Parse, class Take>
-void ParseRecords(const IO::FilePath& path, std::size_t recordSize, const PLYElement& element, Place& place,
-                  const Parse& parse, const Take& take) {
-    const bool isText = recordSize == 0;
-    const auto next = [&](const IO::FilePieces& file, std::string_view& text, std::string_view& record) {
-        if (isText) return file.TakeLine(text, record);
-        if (text.size() < recordSize) return false;
-        record = text.substr(0, recordSize);
-        text.remove_prefix(recordSize);
-        return true;
+// When it is known how much there is before the end of each piece, prepare(all) is called, and parse(before, text,
+// most, parsed) reads the records of a piece. Then take(pieces) gets what was parsed. Without a layout, records are
+// lines.
+template <class Prepare, class Parse, class Take>
+void ParseRecords(const IO::FilePath& path, const Layout* layout, const PLYElement& element, Place& place,
+                  const Prepare& prepare, const Parse& parse, const Take& take) {
+    constexpr std::size_t UsualNumber = 16;         // characters
+    constexpr std::size_t LongestRecord = 1 << 20;  // of those that are read here
+    const std::size_t fixedSize = layout && !layout->HasLists() ? layout->GetLength({}) : 0;
+    const std::size_t usualSize = fixedSize ? fixedSize : UsualNumber * (element.Properties.size() + 1);
+    const auto afterRecords = [&](std::string_view text) {
+        std::string_view rest = text;
+        layout->Skip(rest, text.size());
+        return rest.size() == text.size() && text.size() > LongestRecord ? text.size() : text.size() - rest.size();
     };
-    constexpr std::size_t UsualNumber = 16;  // characters
-    const std::size_t usualSize = isText ? UsualNumber * (element.Properties.size() + 1) : recordSize;
+    const auto findCut =
+        fixedSize ? IO::FilePieces::AfterRecords(fixedSize) : IO::FilePieces::FindCut(std::ref(afterRecords));
     IO::FilePieces file(path, place.Offset, std::uint64_t(element.Count) * usualSize);
     std::vector<Parsed> all(IO::FilePieces::MostAtOnce);
-    bool isOther = false;
-    while (place.Done < element.Count && !isOther && !place.IsBroken) {
-        if (!(isText ? file.NextLines() : file.Next(IO::FilePieces::AfterRecords(recordSize)))) {
+    Amount before;
+    for (bool isWhole = true; place.Done < element.Count && isWhole && !place.IsBroken;) {
+        if (!(layout ? file.Next(findCut) : file.NextLines())) {
             place.IsBroken = true;
             return;
         }
-        std::vector<std::size_t> counts(file.GetCount());  // of the records in each piece that belong to the element
-        file.ForEach([&](std::size_t i, std::string_view text) {
-            if (!isText) counts[i] = text.size() / recordSize;
-            for (std::string_view line; isText && file.TakeLine(text, line);) ++counts[i];
-        });
-        std::size_t left = element.Count - place.Done;
-        for (std::size_t& count : counts) left -= count = std::min(count, left);
-
-        ParallelForEach(Indices<std::size_t>(0, file.GetCount(), 1), [&](std::size_t i) {
-            Parsed& parsed = all[i];
-            parsed.Clear();
-            std::string_view text = file.Get(i), record;
-            while (parsed.RecordCount < counts[i] && next(file, text, record)) {
-                parse(record, parsed);
-                if (parsed.IsOther || parsed.IsBroken) break;
-                ++parsed.RecordCount;
-                parsed.Bytes = file.Get(i).size() - text.size();
+        const std::size_t count = file.GetCount();
+        std::vector<Amount> ends(count + 1, before);  // of the pieces; at first, how much each has
+        const auto countPiece = [&](std::size_t i, std::string_view text) {
+            std::size_t left = element.Count - place.Done;
+            if (layout) return void(ends[i + 1] = layout->Skip(text, left));
+            ends[i + 1] = {};
+            for (std::string_view line; left > 0 && file.TakeLine(text, line); --left) ++ends[i + 1].Records;
+        };
+        const auto parsePiece = [&](std::size_t i, std::string_view text) {
+            const std::size_t size = text.size(), end = std::min<std::size_t>(ends[i + 1].Records, element.Count);
+            all[i].Clear();
+            if (ends[i].Records < end) parse(ends[i], text, end - ends[i].Records, all[i], file);
+            all[i].Bytes = size - text.size();
+        };
+        const auto sumUp = [&] {
+            for (std::size_t i = 0; i < count; ++i) {
+                const Amount own = std::exchange(ends[i + 1], ends[i]);
+                ends[i + 1] += own;
             }
-        });
-        for (std::size_t i = 0; i < file.GetCount() && !isOther && !place.IsBroken; ++i) {
-            take(all[i]);
-            place.Done += std::uint32_t(all[i].RecordCount);
-            place.Offset += std::int64_t(all[i].Bytes);
-            isOther = all[i].IsOther;
-            place.IsBroken = all[i].IsBroken;
+            prepare(ends.back());
+        };
+        if (fixedSize) {
+            for (std::size_t i = 0; i < count; ++i) ends[i + 1] = {file.Get(i).size() / fixedSize};
+            sumUp();
+            file.ForEach(parsePiece);
+        } else {
+            file.ForEach(countPiece);
+            sumUp();
+            ParallelForEach(Indices<std::size_t>(0, count, 1), [&](std::size_t i) { parsePiece(i, file.Get(i)); });
         }
+        before = ends.back();
+        std::size_t taken = 0;
+        while (taken < count && isWhole) {
+            const Parsed& parsed = all[taken];
+            place.Done += std::uint32_t(parsed.RecordCount);
+            place.Offset += std::int64_t(parsed.Bytes);
+            place.IsBroken = parsed.IsBroken;
+            // Else it is the end of the element, or a record that is read by itself.
+            isWhole = parsed.Bytes == file.Get(taken++).size();
+        }
+        take(std::span<const Parsed>(all).first(taken));
     }
 }
 
+constexpr auto PrepareNothing = [](const Amount&) {};
+
 }  // namespace
 
-void ReadPlainRecords(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place,
-                      const std::function<void(const Record&)>& add) {
+void ReadPlainRecords(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place, Order order,
+                      const std::function<void(std::size_t, const Record&)>& add, General::ThermProgress& progress) {
     const std::vector<PLYElmtProperty>& properties = element.Properties;
     const bool isText = format == FileFormat::Text, isReversed = format == FileFormat::BigEndian;
+    const Layout layout(element, isReversed);
     if (std::ranges::any_of(properties, [&](const PLYElmtProperty& p) {
             return p.IsList || p.Property == PropertyType::VertexIndex || (!isText && p.Type == DataType::Unknown);
         }))
         return;
-    const auto parse = [&](std::string_view text, Parsed& parsed) {
-        parsed.IsBroken = text.empty();
-        if (parsed.IsBroken) return;
-        General::TextScanner words(text);
-        const auto* bytes = reinterpret_cast<const std::byte*>(text.data());
+    const bool isAddedAtOnce = order == Order::Any && !isText;
+    const auto parseLine = [&](std::string_view line, Parsed& parsed) {
+        General::TextScanner words(line);
         const std::size_t before = parsed.Values.size();
-        for (const PLYElmtProperty& property : properties) {
-            double number = 0.0;
-            if (isText) {
-                if (!words.Take(number)) break;
-            } else {
-                number = Number(bytes, property.Type, property.IsUnsigned, isReversed);
-                bytes += Size(property.Type);
-            }
-            parsed.Values.push_back(ToValue(property, number));
-        }
+        double value = 0.0;
+        for (auto p = properties.begin(); p != properties.end() && words.Take(value); ++p)
+            parsed.Values.push_back(ToValue(*p, value));
         parsed.ValueCounts.push_back(std::uint32_t(parsed.Values.size() - before));
+        return !line.empty();
+    };
+    const auto parse = [&](const Amount& before, std::string_view& text, std::size_t most, Parsed& parsed,
+                           const IO::FilePieces& file) {
+        if (isText) return parsed.ReadLines(file, text, most, parseLine);
+        const auto* bytes = reinterpret_cast<const std::byte*>(text.data());
+        for (; parsed.RecordCount < most; ++parsed.RecordCount) {
+            for (const PLYElmtProperty& property : properties) {
+                const double value = ToValue(property, Number(bytes, property.Type, property.IsUnsigned, isReversed));
+                bytes += Size(property.Type);
+                if (isAddedAtOnce)
+                    parsed.Last[property.Property] = value;
+                else
+                    parsed.Values.push_back(value);
+            }
+            if (isAddedAtOnce) add(before.Records + parsed.RecordCount, parsed.Last);
+        }
+        text.remove_prefix(most * layout.GetLength({}));
     };
     Record record;
-    const auto take = [&](const Parsed& parsed) {
-        const double* value = parsed.Values.data();
-        for (const std::uint32_t count : parsed.ValueCounts) {
-            for (std::size_t i = 0; i < count; ++i) record[properties[i].Property] = *value++;
-            add(record);
+    std::size_t added = place.Done;
+    const auto take = [&](std::span<const Parsed> pieces) {
+        progress.Progress(place.Done, General::ProgressMode::Position);
+        if (isAddedAtOnce) return;
+        for (const Parsed& parsed : pieces) {
+            const double* value = parsed.Values.data();
+            for (std::size_t i = 0; i < parsed.RecordCount; ++i) {
+                const std::size_t count = isText ? parsed.ValueCounts[i] : properties.size();
+                for (std::size_t k = 0; k < count; ++k) record[properties[k].Property] = *value++;
+                add(added++, record);
+            }
         }
     };
-    ParseRecords(path, isText ? 0 : SizeOf(element), element, place, parse, take);
+    ParseRecords(path, isText ? nullptr : &layout, element, place, PrepareNothing, parse, take);
 }
 
 void ReadFaces(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place, FaceList& faces) {
-    constexpr std::size_t TriangleSize = 1 + 3 * sizeof(std::uint32_t);
-    const bool isText = format == FileFormat::Text;
-    const PLYElmtProperty& first = element.Properties[0];
-    const bool hasUsualForm = element.Properties.size() == 1 && first.Property == PropertyType::VertexIndex &&
-                              first.IsList && first.CountType == DataType::Byte && first.Type == DataType::Int;
-    if (!isText && !(format == FileFormat::LittleEndian && hasUsualForm)) return;
+    if (format == FileFormat::Text) {
+        const auto parseLine = [&](std::string_view line, Parsed& parsed) {
+            if (!parsed.Last.ReadText(line, element)) return false;
+            parsed.Faces.Add(parsed.Last.Indices);
+            return true;
+        };
+        const auto parse = [&](const Amount&, std::string_view& text, std::size_t most, Parsed& parsed,
+                               const IO::FilePieces& file) { parsed.ReadLines(file, text, most, parseLine); };
+        const auto take = [&](std::span<const Parsed> pieces) {
+            for (const Parsed& parsed : pieces) faces.Append(parsed.Faces);
+        };
+        return ParseRecords(path, nullptr, element, place, PrepareNothing, parse, take);
+    }
 
-    const auto parse = [&](std::string_view text, Parsed& parsed) {
-        if (isText) {
-            thread_local Record record;
-            parsed.IsBroken = !record.ReadText(text, element);
-            if (!parsed.IsBroken) parsed.Faces.Add(record.Indices);
-            return;
-        }
-        parsed.IsOther = text[0] != 3;
-        if (parsed.IsOther) return;
-        std::uint32_t corners[3];
-        std::memcpy(corners, text.data() + 1, sizeof corners);
-        parsed.Faces.Add(corners);
+    const Layout layout(element, format == FileFormat::BigEndian);
+    if (!layout.IsKnown() || !layout.HasIndices() || faces.GetCount() > 0) return;
+    const auto prepare = [&](const Amount& all) {
+        if (all.HasOthers && faces.Ends.empty()) faces.ListEnds();
+        if (all.HasOthers) faces.Ends.resize(all.Records);
+        faces.Indices.resize(all.Corners);
     };
-    ParseRecords(path, isText ? 0 : TriangleSize, element, place, parse,
-                 [&](const Parsed& parsed) { faces.Append(parsed.Faces); });
+    const auto parse = [&](const Amount& before, std::string_view& bytes, std::size_t count, Parsed& parsed,
+                           const IO::FilePieces&) {
+        layout.TakeFaces(bytes, before, count, faces);
+        parsed.RecordCount = count;
+    };
+    const auto take = [&](std::span<const Parsed>) {  // what follows the last face may have looked like more of them
+        faces.Indices.resize(place.Done == 0 ? 0 : faces.GetEnd(place.Done - 1));
+        if (!faces.Ends.empty()) faces.Ends.resize(place.Done);
+    };
+    ParseRecords(path, &layout, element, place, prepare, parse, take);
 }
 
 }  // namespace kyl::LoaderPLY

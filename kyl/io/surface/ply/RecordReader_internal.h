@@ -8,6 +8,7 @@
 
 #include "kyl/io/FileBytes_internal.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::LoaderPLY {
 
@@ -41,10 +42,13 @@ struct Place {
     bool IsBroken = false;   // there is no further one that can be read
 };
 
-// They read what they can, and tell how far they came. For elements without lists: add(record) gets them in order.
-void ReadPlainRecords(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place,
-                      const std::function<void(const Record&)>& add);
-// Faces, as far as they are lines of text or little-endian triangles of the usual form.
+enum class Order { Any, AsInFile };
+
+// They read what they can, and tell how far they came. For elements without lists: add(i, record) gets record i. In any
+// order, several threads call it at once.
+void ReadPlainRecords(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place, Order order,
+                      const std::function<void(std::size_t, const Record&)>& add, General::ThermProgress& progress);
+// Faces of all usual forms.
 void ReadFaces(const IO::FilePath& path, FileFormat format, const PLYElement& element, Place& place, FaceList& faces);
 
 }  // namespace kyl::LoaderPLY
