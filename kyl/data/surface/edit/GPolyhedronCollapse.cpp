@@ -88,6 +88,10 @@ std::vector<MeshVertex*> MoveFan(TrackedMesh& tracked, const Fan& fan, MeshVerte
         tracked.EndChange(wedge.Of);
         staying.push_back(wedge.Of);
     }
+    // Where the two vertices have more than one edge, a bridge may lead to a triangle that vanished after it.
+    for (Triangle* const t : staying)
+        for (int k = 0; k < 3; ++k)
+            if (EdgeBack(*t, k) < 0) t->Neighbor[k] = nullptr;
     for (Triangle* const t : vanishing) {
         std::erase(staying, t);
         tracked.Delete(t);

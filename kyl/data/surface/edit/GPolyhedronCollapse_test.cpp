@@ -60,6 +60,23 @@ TEST(CollapseEdge, AVertexStaysForItsOtherFan) {
     }
 }
 
+// Five vertices are so few that many pairs have several edges.
+TEST(CollapseEdge, LeavesNoLinkToWhatIsGoneInAnyTangle) {
+    Random random;
+    for (int run = 0; run < 2000; ++run) {
+        std::vector<Shapes::Corners> triangles;
+        for (std::size_t i = 3 + random.Index(6); i > 0; --i) {
+            Shapes::Corners corners{0, 1, 2};
+            for (unsigned& corner : corners) corner = unsigned(corner + random.Index(3));
+            if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) corners = {0, 2, 4};
+            triangles.push_back(corners);
+        }
+        GPolyhedron mesh = Shapes::FromArrays(random.Points(5), triangles);
+        mesh.CollapseEdge_Private(mesh.Triangles[random.Index(mesh.Triangles.size())], 0, 1, 0, nullptr);
+        ASSERT_EQ(mesh.GetBrokenInvariant(), "") << run;
+    }
+}
+
 TEST(CollapseVertexToBestNeighbour, FollowsCreasesAndBorders) {
     const auto roof = [](double x, double) { return -std::abs(x - 2.0); };
     GPolyhedron mesh = Shapes::Sheet(4, 4, roof);
