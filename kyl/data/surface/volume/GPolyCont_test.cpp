@@ -160,7 +160,8 @@ TEST(CurrentExtraction, FacesByEdge) {
     for (const auto& face : extraction.faces) face->Value = double(random() % 3);
     extraction.SortFaces();
     expectFiled();
-    EXPECT_TRUE(extraction.GetFaces(volume->Vertices[0], volume->Vertices[1]).empty());
+    const TetraVertex elsewhere;
+    EXPECT_TRUE(extraction.GetFaces(&elsewhere, centre).empty());
     extraction.Clear();
     EXPECT_TRUE(extraction.GetFaces(extraction.vertices[0], centre).empty());
     EXPECT_FALSE(extraction.faces.empty());

@@ -215,9 +215,13 @@ private:
     GTetrah* FindBySphere(const GPointDouble& p) const;
     // The stored sphere tells, unless the point is within its margin or the sphere is coarse.
     bool IsInSphere(const GTetrah& t, const GPointDouble& p) const {
-        const double power = (p - t.Centre).SquareLength() - t.SquareRadius;
-        const bool isClear = std::abs(power) > t.SquareRadius * SphereMargin + m_Rounding;
-        return isClear && !t.Info[1].Has(Primitive::GTetInfo::Flattish) ? power < 0.0 : IsInSphereUpClose(t, p);
+        return IsInSphere(t.Centre, t.SquareRadius, t.Info[1].Has(Primitive::GTetInfo::Flattish), t, p);
+    }
+    bool IsInSphere(const GPointDouble& centre, double squareRadius, bool isCoarse, const GTetrah& t,
+                    const GPointDouble& p) const {  // with what is stored in t
+        const double power = (p - centre).SquareLength() - squareRadius;
+        const bool isClear = std::abs(power) > squareRadius * SphereMargin + m_Rounding;
+        return isClear && !isCoarse ? power < 0.0 : IsInSphereUpClose(t, p);
     }
     static bool IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin = 0.0);
     static TetraVertex* NewVertex(const GPointDouble& p, const GVector3* direction, const VoxBaseMulti* cloudOctree,

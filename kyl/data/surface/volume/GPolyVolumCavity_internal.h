@@ -158,17 +158,20 @@ public:
 
     EdgeTable() { m_NumberAt.fill(None); }
 
-    void Add(const GTetrah& t) {  // in the order of the border
-        if (m_VertexCount > Most || m_FaceCount == MostFaces) return void(m_VertexCount = Most + 1);
+    // In the order of the border. meet(corner) is told each corner once, as long as there is room.
+    template <class Meet>
+    void Add(const GTetrah& t, const Meet& meet) {
+        if (!HasRoom() || m_FaceCount == MostFaces) return void(m_VertexCount = Most + 1);
         std::uint8_t* const numbers = m_Numbers[m_FaceCount];
-        for (int k = 0; k < 3; ++k) numbers[k] = GetNumber(t.Vertex[k]);
+        for (int k = 0; k < 3; ++k) numbers[k] = GetNumber(t.Vertex[k], meet);
         for (unsigned e = 0; e < 3; ++e)  // what isn't written is never read
             m_Edges[numbers[e]][numbers[NextOf[e]]] = std::uint16_t(m_FaceCount << 2 | e);
         ++m_FaceCount;
     }
+    bool HasRoom() const { return m_VertexCount <= Most; }
     bool Link(const std::vector<GPolyVolum::Cavity::Face>& border) const {
         // By Euler's formula, a closed border without handles has 2 V - 4 triangles.
-        if (m_VertexCount > Most || border.size() != 2 * m_VertexCount - 4) return false;
+        if (!HasRoom() || border.size() != 2 * m_VertexCount - 4) return false;
         for (std::size_t i = 0; i < border.size(); ++i)
             for (int e = 0; e < 3; ++e) {
                 const unsigned other = m_Edges[m_Numbers[i][NextOf[e]]][m_Numbers[i][e]];
@@ -184,7 +187,8 @@ private:
     static constexpr int PlaceBits = 7;  // so that numbers are seldom looked for in more than one place
     static constexpr std::uint8_t None = 255;
 
-    std::uint8_t GetNumber(const TetraVertex* v) {
+    template <class Meet>
+    std::uint8_t GetNumber(TetraVertex* v, const Meet& meet) {
         for (std::size_t place = SpreadAddress(v, PlaceBits);; ++place) {
             std::uint8_t& number = m_NumberAt[place % m_NumberAt.size()];
             if (number == None) {
@@ -192,6 +196,7 @@ private:
                     m_VertexCount = Most + 1;
                     return 0;
                 }
+                meet(*v);
                 m_Vertices[m_VertexCount] = v;
                 number = std::uint8_t(m_VertexCount++);
                 return number;
@@ -236,7 +241,7 @@ void LinkByTurning(const std::vector<GPolyVolum::Cavity::Face>& border, const Ma
 }
 
 // Puts a tetrahedron between the new vertex and each face of the border, and links them. join(corner, t) tells each
-// corner of these faces a new tetrahedron that has it.
+// corner of these faces a new tetrahedron that has it, mostly only once.
 template <class Marks, class NewTetra, class Join>
 void FillCavity(Primitive::TetraVertex* v, std::vector<GPolyVolum::Cavity::Face>& border, const Marks& marks,
                 const NewTetra& newTetra, const Join& join) {
@@ -244,17 +249,17 @@ void FillCavity(Primitive::TetraVertex* v, std::vector<GPolyVolum::Cavity::Face>
     EdgeTable edges;
     for (GPolyVolum::Cavity::Face& face : border) {
         GTetrah* const t = face.New = newTetra();
-        for (int k = 0; k < 3; ++k) {
-            TetraVertex* const corner = t->Vertex[k] = face.Inside->GetVertex2(face.InsideFace, k);
-            join(*corner, *t);
-        }
+        for (int k = 0; k < 3; ++k) t->Vertex[k] = face.Inside->GetVertex2(face.InsideFace, k);
         t->Vertex[3] = v;
         t->Centre = face.Sphere.Centre;
         t->SquareRadius = face.Sphere.SquareRadius;
         t->Info[1].Set(Primitive::GTetInfo::Flattish, face.Sphere.IsCoarse());
         if (face.Outside) t->Link(0, *face.Outside, face.OutsideFace);
-        edges.Add(*t);
+        edges.Add(*t, [&](TetraVertex& corner) { join(corner, *t); });
     }
+    if (!edges.HasRoom())
+        for (const GPolyVolum::Cavity::Face& face : border)
+            for (int k = 0; k < 3; ++k) join(*face.New->Vertex[k], *face.New);
     v->Tetrah = border.front().New;
     if (!edges.Link(border)) LinkByTurning(border, marks);
 }

@@ -25,7 +25,6 @@
 #include <cstdint>
 #include <memory>
 #include <numeric>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -84,84 +83,101 @@ struct TerritoryMarks : FlagMarks {
 
 // ---- Territories ----
 
-// Points along a curve, under boxes around each eight, and around each eight of these.
-class PointTree {
+// The tetrahedra that the points of a run may replace, and those next to them, as they were when the step began. Each
+// is asked about many points. So a copy of what that takes stands close together.
+class Territory {
 public:
-    void Clear() { m_Points.clear(); }
-    void Add(const GPointDouble& p) { m_Points.push_back(p); }
-    void Build() {
-        m_Last = 0;
-        m_Levels.clear();
-        m_Levels.emplace_back(ParentCount(m_Points.size()));
-        for (std::size_t i = 0; i < m_Points.size(); ++i) m_Levels[0][i / Width].Update(m_Points[i]);
-        while (m_Levels.back().size() > 1) {
-            const std::vector<GBBox>& lower = m_Levels.back();
-            std::vector<GBBox> upper(ParentCount(lower.size()));
-            for (std::size_t i = 0; i < lower.size(); ++i) upper[i / Width].Update(lower[i]);
-            m_Levels.push_back(std::move(upper));
+    static constexpr std::uint32_t None = ~0u;
+
+    struct Member {
+        GPointDouble Centre;
+        double SquareRadius;
+        GTetrah* Tetra;
+        std::uint32_t Neighbor[4];  // members, once they are all known
+        std::uint32_t LastPoint;    // that asked
+        bool IsCoarse;              // the sphere
+        bool KnowsNeighbors;
+    };
+    static_assert(sizeof(Member) == 64);
+
+    void Clear(std::uint32_t ticket) {
+        m_Ticket = ticket;
+        m_Members.clear();
+        m_Flood.clear();
+        m_Slots.assign(std::max<std::size_t>(m_Slots.size(), 64), None);
+        m_PointCount = m_Asked = 0;
+    }
+
+    const Member& operator[](std::uint32_t i) const { return m_Members[i]; }
+    std::size_t GetAsked() const { return m_Asked; }  // how many spheres, for all points
+
+    // The number of a tetrahedron whose sphere clearly holds p, if there is one among those around the last point.
+    std::uint32_t FindNear(const GPointDouble& p) const {
+        constexpr double clearly = 0.999;
+        const auto found = std::ranges::find_if(m_Flood, [&](std::uint32_t i) {
+            return (p - m_Members[i].Centre).SquareLength() < clearly * m_Members[i].SquareRadius;
+        });
+        return found == m_Flood.end() ? None : *found;
+    }
+
+    std::uint32_t Add(GTetrah* t) {
+        std::uint32_t& slot = m_Slots[SlotOf(t)];
+        if (slot != None) return slot;
+        const auto i = slot = std::uint32_t(m_Members.size());
+        OfferTicket(*t, m_Ticket);
+        m_Members.push_back(
+            {t->Centre, t->SquareRadius, t, {None, None, None, None}, 0, t->Info[1].Has(GTetInfo::Flattish), false});
+        if (2 * m_Members.size() > m_Slots.size()) Grow();
+        return i;
+    }
+
+    // Adds all that p may replace: a flood over the spheres that hold it, from one that does.
+    template <class IsInSphere>
+    void AddAround(const GPointDouble& p, std::uint32_t start, const IsInSphere& isInSphere) {
+        m_Members[start].LastPoint = ++m_PointCount;
+        m_Flood.assign(1, start);
+        for (std::size_t i = 0; i < m_Flood.size(); ++i) {
+            if (!m_Members[m_Flood[i]].KnowsNeighbors) AddNeighbors(m_Flood[i]);
+            for (const std::uint32_t next : m_Members[m_Flood[i]].Neighbor) {
+                if (next == None) continue;
+                Member& m = m_Members[next];
+                if (std::exchange(m.LastPoint, m_PointCount) == m_PointCount) continue;
+                ++m_Asked;
+                if (!isInSphere(m, p)) continue;
+                m_Flood.push_back(next);
+                if (!m.KnowsNeighbors)
+                    for (const GTetrah* neighbour : m.Tetra->Neighbor) __builtin_prefetch(neighbour);
+            }
         }
     }
 
-    // Whether isWanted(point) holds for any. It must hold for none farther from the centre.
-    template <class IsWanted>
-    bool HasAny(const GPointDouble& centre, double squareDistance, const IsWanted& isWanted) {
-        if (m_Points.empty()) return false;
-        const auto hasLeafAny = [&](std::size_t leaf) {
-            const auto first = m_Points.begin() + std::ptrdiff_t(leaf * Width);
-            return std::any_of(first, first + std::min<std::ptrdiff_t>(Width, m_Points.end() - first), isWanted);
-        };
-        if (hasLeafAny(m_Last)) return true;
-        const auto search = [&](const auto& self, std::size_t level, std::size_t i) {
-            if (SquareDistance(centre, m_Levels[level][i]) > squareDistance) return false;
-            if (level == 0) {
-                if (i == m_Last || !hasLeafAny(i)) return false;
-                m_Last = i;
-                return true;
-            }
-            const std::size_t end = std::min(m_Levels[level - 1].size(), (i + 1) * Width);
-            for (std::size_t child = i * Width; child < end; ++child)
-                if (self(self, level - 1, child)) return true;
-            return false;
-        };
-        return search(search, m_Levels.size() - 1, 0);
-    }
-
 private:
-    static constexpr std::size_t Width = 8;
-    static std::size_t ParentCount(std::size_t count) { return (count + Width - 1) / Width; }
-    static double SquareDistance(const GPointDouble& p, const GBBox& box) {
-        const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
-        const double x = std::max(std::max(low.x - p.x, p.x - high.x), 0.0);
-        const double y = std::max(std::max(low.y - p.y, p.y - high.y), 0.0);
-        const double z = std::max(std::max(low.z - p.z, p.z - high.z), 0.0);
-        return x * x + y * y + z * z;
+    void AddNeighbors(std::uint32_t i) {
+        const GTetrah& t = *m_Members[i].Tetra;
+        for (int f = 0; f < 4; ++f) {
+            if (!t.Neighbor[f] || m_Members[i].Neighbor[f] != None) continue;
+            const std::uint32_t next = Add(t.Neighbor[f]);
+            m_Members[i].Neighbor[f] = next;
+            m_Members[next].Neighbor[t.Info[f].GetMatch()] = i;
+        }
+        m_Members[i].KnowsNeighbors = true;
     }
 
-    std::vector<GPointDouble> m_Points;
-    std::vector<std::vector<GBBox>> m_Levels;  // the lowest one first
-    std::size_t m_Last = 0;                    // the leaf that had one last: the next question is about a place nearby
-};
-
-// Which new vertex a tetrahedron gave way to.
-class Successors {
-public:
-    void Clear(std::size_t most) {
-        m_Entries.assign(std::bit_ceil(2 * most + 2), {});  // half of it stays empty, so that searches are short
-        m_Shift = 64 - std::countr_zero(m_Entries.size());
+    std::size_t SlotOf(const GTetrah* t) const {  // an empty one unless t is a member
+        std::size_t slot = SpreadAddress(t, std::countr_zero(m_Slots.size()));
+        while (m_Slots[slot] != None && m_Members[m_Slots[slot]].Tetra != t) slot = (slot + 1) % m_Slots.size();
+        return slot;
     }
-    void Set(const GTetrah* t, TetraVertex* v) { At(t) = {t, v}; }
-    TetraVertex* Get(const GTetrah* t) { return At(t).second; }
-
-private:
-    using Entry = std::pair<const GTetrah*, TetraVertex*>;
-    Entry& At(const GTetrah* t) {
-        std::size_t i = SpreadAddress(t, 64 - m_Shift);
-        while (m_Entries[i].first && m_Entries[i].first != t) i = (i + 1) % m_Entries.size();
-        return m_Entries[i];
+    void Grow() {
+        m_Slots.assign(4 * m_Slots.size(), None);
+        for (std::uint32_t i = 0; i < m_Members.size(); ++i) m_Slots[SlotOf(m_Members[i].Tetra)] = i;
     }
 
-    std::vector<Entry> m_Entries;
-    int m_Shift = 0;
+    std::vector<Member> m_Members;
+    std::vector<std::uint32_t> m_Slots;  // a hash table of the members; half of it stays empty
+    std::vector<std::uint32_t> m_Flood;  // the members that the last point may replace
+    std::uint32_t m_Ticket = 0, m_PointCount = 0;
+    std::size_t m_Asked = 0;
 };
 
 }  // namespace
@@ -174,14 +190,13 @@ public:
     Crowd(GPolyVolum& volume, std::span<const GPointDouble> points, std::span<const std::uint32_t> order,
           const PointOrigins& origins, double minSquareVertexDistance, std::span<Insertion> results)
         : m_Volume(volume),
+          m_Points(points),
           m_Order(order),
           m_Origins(origins),
           m_MinSquareVertexDistance(minSquareVertexDistance),
           m_Results(results),
-          m_Points(MakeLarge<GPointDouble>(order.size())),
           m_FirstVertex(volume.Vertices.size()),
           m_Seats(MostSeats) {
-        ParallelForEach(Indices(order), [&](std::size_t i) { m_Points[i] = points[order[i]]; });
         const std::size_t clusterSize = std::bit_ceil(TetrasPerPoint * order.size() / MostSeats);
         while (volume.m_Storage.size() <= MostSeats) volume.m_Storage.emplace_back(0, clusterSize);
         for (std::size_t i = 0; i < MostSeats; ++i) m_Seats[i].Storage = &volume.m_Storage[i + 1];
@@ -285,11 +300,14 @@ private:
     static constexpr std::size_t ShortestRun = 32, LongestRun = 2000;
     static constexpr std::size_t TetrasPerPoint = 7;
     static constexpr std::size_t StepsUntilMore = 32;  // seats take part again
-    static constexpr int MostTries = 10;               // of a seat, without inserting any point
+    // Spheres for each point of a run. Usually there are 50; on a perfect tube there would be no end of them.
+    static constexpr std::size_t MostAsked = 100;
+    static constexpr int MostTries = 10;  // of a seat, without inserting any point
 
     struct Candidate {
-        std::uint32_t Position;     // in the order
-        GTetrah* Around = nullptr;  // when the step began
+        GPointDouble Point;
+        std::uint32_t Position;  // in the order
+        std::uint32_t Near = 0;  // in the territory: a tetrahedron whose sphere holds the point
     };
     struct Seat {
         std::uint32_t Next = 0, End = 0;  // the rest of the stretch, as positions in the order
@@ -304,14 +322,10 @@ private:
         std::vector<std::pair<TetraVertex*, GVector3>> Normals;
 
         // Working space
-        PointTree Points;
-        std::vector<GTetrah*> Territory, Affected;  // all, and those that may give way
-        std::unordered_set<const GTetrah*> Known;
-        Successors Gone;
+        Surface::Territory Territory;
         GPolyVolum::Cavity Cavity;
     };
 
-    const GPointDouble& PointOf(const Candidate& c) const { return m_Points[c.Position]; }
     void Postpone(Seat& seat, const Candidate& c) const { seat.Postponed.push_back(m_Order[c.Position]); }
 
     GTetrah* GetStart(const Seat& seat, const GPointDouble& p) const {
@@ -322,60 +336,29 @@ private:
     // ---- First half of a step
 
     void Claim(Seat& seat, const TerritoryMarks& marks) {
-        while (seat.Run.size() < m_RunLength && seat.Next != seat.End) seat.Run.push_back({seat.Next++});
+        while (seat.Run.size() < m_RunLength && seat.Next != seat.End) {
+            const std::uint32_t position = seat.Next++;
+            seat.Run.push_back({m_Points[m_Order[position]], position});
+        }
         if (marks.IsAlone) return;
-        GTetrah* near = nullptr;
-        seat.Points.Clear();
+
+        // The tickets of others come and go meanwhile: the territory must not depend on them.
+        const auto isInSphere = [this](const Territory::Member& m, const GPointDouble& p) {
+            return m_Volume.IsInSphere(m.Centre, m.SquareRadius, m.IsCoarse, *m.Tetra, p);
+        };
+        Territory& territory = seat.Territory;
+        territory.Clear(marks.Ticket);
+        GTetrah* last = nullptr;
         std::erase_if(seat.Run, [&](Candidate& c) {
-            const GPointDouble& p = PointOf(c);
-            FlagMarks open;
-            c.Around = IsFinite(p) ? WalkTo(p, near ? near : GetStart(seat, p), open) : nullptr;
-            if (!c.Around) return Postpone(seat, c), true;
-            near = c.Around;
-            seat.Points.Add(p);
+            c.Near = territory.FindNear(c.Point);
+            if (c.Near == Territory::None) {
+                FlagMarks open;
+                last = IsFinite(c.Point) ? WalkTo(c.Point, last ? last : GetStart(seat, c.Point), open) : nullptr;
+                if (!last) return Postpone(seat, c), true;
+                c.Near = territory.Add(last);
+            }
+            if (territory.GetAsked() < MostAsked * m_RunLength) territory.AddAround(c.Point, c.Near, isInSphere);
             return false;
-        });
-        seat.Points.Build();
-        FindTerritory(seat, marks.Ticket);
-        seat.Gone.Clear(seat.Territory.size());
-    }
-
-    // A flood from the tetrahedra around the points over all whose spheres hold one. It must not depend on the tickets
-    // of others, which come and go meanwhile: so it also passes where smaller ones are.
-    void FindTerritory(Seat& seat, std::uint32_t ticket) const {
-        auto &territory = seat.Territory, &affected = seat.Affected;
-        territory.clear();
-        affected.clear();
-        seat.Known.clear();
-        const auto isKnown = [&](GTetrah* t) {
-            seat.Known.insert(territory.begin() + std::ptrdiff_t(seat.Known.size()), territory.end());
-            return seat.Known.contains(t);
-        };
-        const auto claim = [&](GTetrah* t, bool isAffected) {
-            const std::uint32_t other = TicketOf(*t);
-            if (other == ticket || (other < ticket && isKnown(t))) return;
-            OfferTicket(*t, ticket);
-            territory.push_back(t);
-            if (!isAffected && !MayGiveWay(*t, seat.Points)) return;
-            affected.push_back(t);
-            for (const GTetrah* neighbour : t->Neighbor) __builtin_prefetch(neighbour);
-        };
-        for (const Candidate& c : seat.Run) claim(c.Around, true);
-        const std::size_t most = 40 * m_RunLength;  // in sound data, there are five for each point
-        for (std::size_t i = 0; i < affected.size() && territory.size() < most; ++i)
-            for (GTetrah* neighbour : affected[i]->Neighbor)
-                if (neighbour) claim(neighbour, false);
-    }
-
-    // Whether the sphere holds a point, as far as that is cheap to tell.
-    bool MayGiveWay(const GTetrah& t, PointTree& points) const {
-        constexpr double coarseMargin = 1e-6;
-        const double margin =
-            t.SquareRadius * (t.Info[1].Has(GTetInfo::Flattish) ? coarseMargin : SphereMargin) + m_Volume.m_Rounding;
-        int closeLooks = 4;  // where all points lie on one sphere, there would be no end of them
-        return points.HasAny(t.Centre, t.SquareRadius + margin, [&](const GPointDouble& p) {
-            const double power = (p - t.Centre).SquareLength() - t.SquareRadius;
-            return std::abs(power) > margin ? power < 0.0 : closeLooks-- > 0 && IsInSphereUpClose(t, p);
         });
     }
 
@@ -396,16 +379,16 @@ private:
 
     // The tetrahedron around a candidate as it is now.
     GTetrah* Find(Seat& seat, const Candidate& c, TerritoryMarks& marks) const {
-        const GPointDouble& p = PointOf(c);
-        if (marks.IsAlone) return IsFinite(p) ? WalkTo(p, GetStart(seat, p), marks) : nullptr;
-        if (!marks.MayTouch(*c.Around)) return nullptr;
-        if (TicketOf(*c.Around) == marks.Ticket) return c.Around;
-        return WalkTo(p, seat.Gone.Get(c.Around)->Tetrah, marks);
+        if (marks.IsAlone) return IsFinite(c.Point) ? WalkTo(c.Point, GetStart(seat, c.Point), marks) : nullptr;
+        GTetrah* const near = seat.Territory[c.Near].Tetra;
+        if (!marks.MayTouch(*near)) return nullptr;
+        const bool isGone = TicketOf(*near) != marks.Ticket;  // for a vertex that this run inserted
+        return WalkTo(c.Point, isGone ? seat.Last->Tetrah : near, marks);
     }
 
     // Whether the point is done with, one way or the other.
     bool Treat(Seat& seat, const Candidate& c, TerritoryMarks marks) {
-        const GPointDouble& p = PointOf(c);
+        const GPointDouble& p = c.Point;
         GTetrah* const t = Find(seat, c, marks);
         if (!t && marks.WasBlocked) return false;
         if (!t) return Postpone(seat, c), true;
@@ -485,7 +468,6 @@ private:
         };
         FillCavity(v, border, marks, takeFree, join);
         for (GTetrah* t : tetras) {
-            if (!marks.IsAlone && TicketOf(*t) == marks.Ticket) seat.Gone.Set(t, v);
             SetTicket(*t, marks.Ticket | 1u);
             t->ForgetLinks();
             seat.Free.push_back(t);
@@ -493,12 +475,12 @@ private:
     }
 
     GPolyVolum& m_Volume;
+    std::span<const GPointDouble> m_Points;
     std::span<const std::uint32_t> m_Order;
     const PointOrigins& m_Origins;
     double m_MinSquareVertexDistance;
     std::span<Insertion> m_Results;
-    std::vector<GPointDouble> m_Points;  // in their order
-    std::size_t m_FirstVertex;           // in the table
+    std::size_t m_FirstVertex;  // in the table
     std::vector<Seat> m_Seats;
     std::size_t m_RunLength = 0;
     std::size_t m_Step = 0;

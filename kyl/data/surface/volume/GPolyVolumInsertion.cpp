@@ -178,12 +178,11 @@ namespace {
 
 void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
     auto& [tetras, border] = cavity;
-    const auto join = [](TetraVertex& corner, GTetrah& t) {
-        corner.Hold();
-        corner.Tetrah = &t;
-    };
     FillCavity(
-        v, border, FlagMarks(), [this] { return NewTetra(); }, join);
+        v, border, FlagMarks(), [this] { return NewTetra(); },
+        [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
+    for (const Cavity::Face& face : border)
+        for (int k = 0; k < 3; ++k) face.New->Vertex[k]->Hold();
     assert(std::ranges::all_of(border, NeighboursLinkBack));
     v->HolderCount += std::uint32_t(border.size());
 
