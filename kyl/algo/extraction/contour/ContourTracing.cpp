@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "kyl/algo/extraction/contour/ExtractMultilineContour_internal.h"
@@ -218,6 +219,18 @@ Multiline Scaled(const Multiline& line, double factor) {
     return scaled;
 }
 
+// The factor at which rounded coordinates lie close together beside the accuracy: 1, except for huge drawings. There
+// contacts would contradict each other, and the walk would cut segments without end.
+double FactorForRounding(const std::vector<Multiline>& lines) {
+    constexpr double MostRounding = 1.0 / 64.0;  // of the accuracy
+    double farthest = 0.0;
+    for (const Multiline& line : lines)
+        for (const GPointDouble& p : line)
+            if (p.IsValid()) farthest = std::max({farthest, std::abs(p.x), std::abs(p.y)});
+    const double rounding = farthest * std::numeric_limits<double>::epsilon();
+    return std::min(1.0, std::exp2(std::floor(std::log2(MostRounding * s_AbsoluteAccuracy / rounding))));
+}
+
 std::optional<Tracing> TraceMagnified(const std::vector<Multiline>& lines, double factor, Thermometer* progress) {
     if (factor == 1.0) return Tracer(lines, progress).Run();
     std::vector<Multiline> magnified;
@@ -239,8 +252,11 @@ bool EnclosesMore(const Tracing& a, const Tracing& b) {
 }  // namespace
 
 std::vector<Multiline> Engine::TraceContours(const std::vector<Multiline>& lines, Thermometer* progress) {
+    const double basis = FactorForRounding(lines);
     std::optional<Tracing> best;
-    for (const double factor : Magnifications) {
+    for (const double magnification : Magnifications) {
+        if (basis < 1.0 && magnification > 1.0) break;  // it would only magnify the rounding
+        const double factor = basis * magnification;
         Thermometer share(0.7, ThermoShare::OfRest, progress);
         std::optional<Tracing> tracing = TraceMagnified(lines, factor, &share);
         if (!tracing) continue;

@@ -125,6 +125,22 @@ TEST(ExtractMultilineContour, ARingOfDetailsAsSmallAsTheAccuracyHoldsTogether) {
     }
 }
 
+// There neighbouring numbers lie a hundred accuracies apart.
+TEST(ExtractMultilineContour, DrawingsOfAnySizeHaveTheSameContours) {
+    Random random;
+    Lines lines, huge;
+    for (int i = 0; i < 30; ++i) lines.push_back(Polygon({random.Point(), random.Point(), random.Point()}));
+    for (const Multiline& line : lines) {
+        Multiline& scaled = huge.emplace_back();
+        for (const GPointDouble& p : line) scaled.InsertBack(p * 1e13, 0.0);
+    }
+    const Lines usual = ContoursOf({lines, Contour3D, Up}), large = ContoursOf({huge, Contour3D, Up});
+    ASSERT_FALSE(usual.empty());
+    ASSERT_EQ(large.size(), usual.size());
+    for (std::size_t i = 0; i < usual.size(); ++i)
+        EXPECT_NEAR(AreaFromAbove(large[i]) / 1e26, AreaFromAbove(usual[i]), 1e-3);
+}
+
 TEST(ExtractMultilineContour, HeightsAreKeptOrFlattened) {
     const Lines lines{Rectangle(2, 2, {0, 0, 1}), Rectangle(1, 1, {1.5, 1.5, 3})};
     const Multiline spatial = ContoursOf({lines, Contour3D, GVector3(0, 0, 1e-300)}).at(0);
