@@ -1,9 +1,15 @@
 #include <algorithm>
 
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
 
 namespace kyl::IO::MeshImport {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
@@ -11,6 +17,7 @@ class GlArrays : public MeshLineParser {
 public:
     explicit GlArrays(const GlPolyArrays& arrays) : m_Arrays(arrays) {
         Total = ExpectedTriangles = std::uint64_t(std::max(0, arrays.TriangleCount));
+        if (m_Count <= 3 * Total) VertexCount = m_Count;
         IsPlain = !arrays.TextureCoordinates;
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
@@ -18,16 +25,26 @@ public:
             std::uint32_t v[3];
             for (std::size_t k = 0; k < 3; ++k) v[k] = GetVertex(3 * Consumed + k);
             ++Consumed;
-            const auto count = std::uint32_t(std::max(0, m_Arrays.VertexCount));
-            if (std::any_of(v, v + 3, [count](std::uint32_t i) { return i >= count; })) continue;
+            if (std::any_of(v, v + 3, [this](std::uint32_t i) { return i >= m_Count; })) continue;
             for (std::size_t k = 0; k < 3; ++k) {
                 corners[k].Position = GetPosition(v[k]);
+                info.VertexNumbers[k] = v[k];
                 if (m_Arrays.TextureCoordinates)
                     info.TextureCoordinates[k] = m_Arrays.TextureCoordinates + 2 * std::size_t(v[k]);
             }
             return true;
         }
         return false;
+    }
+
+    void TakeAll(TriangleSoup& soup, General::Thermometer* progress) override {
+        LargeArray<std::uint32_t> corners(VertexCount > 0 ? 3 * Total : 0);
+        const auto isMissing = [&](std::size_t i) { return (corners[i] = GetVertex(i)) >= m_Count; };
+        if (corners.empty() || !FindAll(corners.size(), isMissing).empty())
+            return MeshLineParser::TakeAll(soup, progress);
+        soup.Corners = std::move(corners);
+        soup.Points.resize(m_Count);
+        ParallelForEach(Indices(soup.Points), [&](std::size_t i) { soup.Points[i] = GetPosition(i); });
     }
 
 private:
@@ -47,6 +64,7 @@ private:
     }
 
     const GlPolyArrays& m_Arrays;
+    const std::size_t m_Count = std::size_t(std::max(0, m_Arrays.VertexCount));  // of vertices
 };
 
 class PointTriples : public MeshLineParser {

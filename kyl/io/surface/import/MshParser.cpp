@@ -9,7 +9,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
-#include "kyl/platform/LargePages.h"
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
 
 namespace kyl::IO::MeshImport {
 
@@ -27,35 +27,37 @@ public:
         ValueType = 0;
         NextLine();
         while (SkipTo("Vertex_Count: ")) {
-            const std::size_t first = m_Vertices.size();
+            const std::size_t first = m_Points.size();
             while (NextLine() && !m_Line.starts_with("Face_Count: ") && !m_Line.starts_with("Edge_Count: "))
                 if (!ReadVertex()) throw Exception::EFileError::E_SyntaxError(path.ToUtf8(), m_Lines.GetLineNumber());
-            if (m_Vertices.size() - first < 3 || !SkipTo("Face_Count: ")) break;
+            if (m_Points.size() - first < 3 || !SkipTo("Face_Count: ")) break;
             while (NextLine() && ReadFace(first, report)) {
             }
         }
         StoreValues();
-        Total = ExpectedTriangles = m_Faces.size();
+        Total = ExpectedTriangles = m_Corners.size() / 3;
+        VertexCount = m_Points.size();
     }
 
-    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
+    bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
         if (Consumed == Total) return false;
         for (std::size_t k = 0; k < 3; ++k) {
-            const Vertex& v = m_Vertices[m_Faces[Consumed][k]];
-            corners[k].Position = v.Position;
-            corners[k].Colour = v.Colour;
+            const std::uint32_t v = info.VertexNumbers[k] = m_Corners[3 * Consumed + k];
+            corners[k].Position = m_Points[v];
+            corners[k].Colour = m_Colours[v];
         }
         ++Consumed;
         return true;
     }
 
-private:
-    struct Vertex {
-        Math::Algebra::GPointDouble Position;
-        ColorValue Colour = {};
-        float Value = ColorValue::NoValue;
-    };
+    void TakeAll(TriangleSoup& soup, General::Thermometer*) override {
+        if (m_Corners.empty()) return;
+        soup.Corners = std::move(m_Corners);
+        soup.Points = std::move(m_Points);
+        if (ValueType > 0) soup.Colours = std::move(m_Colours);
+    }
 
+private:
     bool NextLine() { return m_HasLine = m_Lines.Next(m_Line); }
     bool SkipTo(std::string_view start) {  // this line too may be it
         while (m_HasLine && !m_Line.starts_with(start)) NextLine();
@@ -66,15 +68,18 @@ private:
         double numbers[7];
         const std::size_t count = TextScanner(m_Line).TakeUpTo(numbers);
         if (count < 3 || count == 5) return false;
-        Vertex v{{numbers[0], numbers[1], numbers[2]}};
+        ColorValue colour;
+        float value = ColorValue::NoValue;
         const int kind = (count == 4 || count == 7 ? HasValue : 0) | (count >= 6 ? HasColour : 0);
-        if (kind & HasValue && std::abs(numbers[3]) < 1e37) v.Value = float(numbers[3]);
+        if (kind & HasValue && std::abs(numbers[3]) < 1e37) value = float(numbers[3]);
         if (kind & HasColour) {
             const double* const rgb = numbers + count - 3;
-            v.Colour.SetRGB(Cloud::LowByte(rgb[0]), Cloud::LowByte(rgb[1]), Cloud::LowByte(rgb[2]));
+            colour.SetRGB(Cloud::LowByte(rgb[0]), Cloud::LowByte(rgb[1]), Cloud::LowByte(rgb[2]));
         }
         ValueType = std::max(ValueType, kind);
-        AppendLarge(m_Vertices, v);
+        m_Points.push_back({numbers[0], numbers[1], numbers[2]});
+        m_Colours.push_back(colour);
+        m_Values.push_back(value);
         return true;
     }
 
@@ -82,9 +87,9 @@ private:
     bool ReadFace(std::size_t firstVertex, MeshReport& report) {
         std::uint32_t v[4];
         if (TextScanner(m_Line).TakeUpTo(v) != 3) return false;
-        if (std::max({v[0], v[1], v[2]}) < m_Vertices.size() - firstVertex) {
+        if (std::max({v[0], v[1], v[2]}) < m_Points.size() - firstVertex) {
             const auto first = std::uint32_t(firstVertex);
-            AppendLarge(m_Faces, {first + v[0], first + v[1], first + v[2]});
+            m_Corners.insert(m_Corners.end(), {first + v[0], first + v[1], first + v[2]});
         } else {
             ++ErrorCount;
             report.PrintUnknownVertex(int(m_Lines.GetLineNumber()));
@@ -95,27 +100,30 @@ private:
     void StoreValues() {
         if (!(ValueType & HasValue)) return;
         float min = ColorValue::NoValue, max = -min;
-        for (const Vertex& v : m_Vertices) {
-            if (v.Value == ColorValue::NoValue) continue;
-            min = std::min(min, v.Value);
-            max = std::max(max, v.Value);
+        for (const float value : m_Values) {
+            if (value == ColorValue::NoValue) continue;
+            min = std::min(min, value);
+            max = std::max(max, value);
         }
         if (min <= max) ValueMin = min, ValueMax = max;
-        for (Vertex& v : m_Vertices) {
+        for (std::size_t i = 0; i < m_Values.size(); ++i) {
+            ColorValue& colour = m_Colours[i];
             if (!(ValueType & HasColour)) {
-                v.Colour.SetValueFloat(v.Value);
+                colour.SetValueFloat(m_Values[i]);
                 continue;
             }
-            if (!v.Colour.IsColour()) v.Colour.SetRGB(0.5f, 0.5f, 0.5f);
-            v.Colour.SetCompressedValue(v.Value, ValueMin, ValueMax);
+            if (!colour.IsColour()) colour.SetRGB(0.5f, 0.5f, 0.5f);
+            colour.SetCompressedValue(m_Values[i], ValueMin, ValueMax);
         }
     }
 
     Cloud::LineReader m_Lines;
     std::string_view m_Line;
     bool m_HasLine = false;
-    std::vector<Vertex> m_Vertices;  // of all blocks
-    std::vector<std::array<std::uint32_t, 3>> m_Faces;
+    LargeArray<GPointDouble> m_Points;  // of all blocks
+    LargeArray<ColorValue> m_Colours;
+    LargeArray<float> m_Values;
+    LargeArray<std::uint32_t> m_Corners;
 };
 
 }  // namespace

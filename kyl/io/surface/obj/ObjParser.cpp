@@ -5,6 +5,7 @@
 
 #include "kyl/io/surface/import/FaceCutter_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
+#include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/io/surface/obj/ObjFile.h"
 #include "kyl/platform/Progress.h"
 
@@ -20,8 +21,13 @@ public:
     Obj(std::shared_ptr<const ObjFile> file, std::vector<const ObjFile::Run*> runs, MeshReport& report)
         : m_File(std::move(file)), m_Runs(std::move(runs)), m_Report(report) {
         if (m_File->Points.size() < 3) m_Runs.clear();
-        for (const ObjFile::Run* const run : m_Runs) Total += run->FaceCount;
+        std::size_t cornerCount = 0;
+        for (const ObjFile::Run* const run : m_Runs) {
+            Total += run->FaceCount;
+            cornerCount += run->CornerCount;
+        }
         ExpectedTriangles = Total;
+        if (m_File->Points.size() <= cornerCount) VertexCount = m_File->Points.size();
         if (!m_File->Colours.empty() && AnyCorner([this](Corner c) { return HasColour(c); })) ValueType = 2;
         if (m_File->TextureCoordinates.empty() || !AnyCorner([](Corner c) { return c.Texture >= 0; })) return;
         IsPlain = false;
@@ -30,19 +36,37 @@ public:
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
-        if (!m_Cutter.HasMore() && !NextFace()) return false;
-        const std::array<std::size_t, 3> places = m_Polygon.size() == 3 ? std::array<std::size_t, 3>{0, 1, 2} : Cut();
+        Corner triangle[3];
+        if (!NextTriangle(triangle)) return false;
         for (std::size_t k = 0; k < 3; ++k) {
-            const Corner corner = m_Polygon[places[k]];
-            corners[k].Position = m_File->Points[std::size_t(corner.Vertex)];
-            if (ValueType == 2) corners[k].Colour = m_File->Colours[std::size_t(corner.Vertex)];
-            info.TextureIndices[k] = corner.Texture;
+            const auto vertex = std::size_t(triangle[k].Vertex);
+            corners[k].Position = m_File->Points[vertex];
+            if (ValueType == 2) corners[k].Colour = m_File->Colours[vertex];
+            info.VertexNumbers[k] = std::uint32_t(vertex);
+            info.TextureIndices[k] = triangle[k].Texture;
         }
         info.Image = m_Image;
         return true;
     }
 
+    void TakeAll(TriangleSoup& soup, General::Thermometer* progress) override {
+        if (VertexCount == 0) return MeshLineParser::TakeAll(soup, progress);
+        soup.Corners.reserve(3 * ExpectedTriangles);
+        for (Corner triangle[3]; NextTriangle(triangle);)
+            for (const Corner corner : triangle) soup.Corners.push_back(std::uint32_t(corner.Vertex));
+        if (soup.Corners.empty()) return;
+        soup.Points.assign(m_File->Points.begin(), m_File->Points.end());
+        if (ValueType == 2) soup.Colours.assign(m_File->Colours.begin(), m_File->Colours.end());
+    }
+
 private:
+    bool NextTriangle(Corner (&corners)[3]) {
+        if (!m_Cutter.HasMore() && !NextFace()) return false;
+        const std::array<std::size_t, 3> places = m_Polygon.size() == 3 ? std::array<std::size_t, 3>{0, 1, 2} : Cut();
+        for (std::size_t k = 0; k < 3; ++k) corners[k] = m_Polygon[places[k]];
+        return true;
+    }
+
     bool HasVertex(Corner c) const { return c.Vertex >= 0 && std::size_t(c.Vertex) < m_File->Points.size(); }
     bool HasColour(Corner c) const { return HasVertex(c) && m_File->Colours[std::size_t(c.Vertex)].IsColour(); }
     template <class Test>
