@@ -33,6 +33,14 @@ TEST(CloudReduceWithCurvature, KeepsMorePointsWhereTheSurfaceBends) {
     EXPECT_LT(round.GetPointCount(), 2000u);
 }
 
+TEST(CloudReduceWithCurvature, KeepsAsManyInMetresAsInMillimetres) {
+    PointCloud metres = Clouds::From(SurfacePoints::Sphere(2500, 2.82)), millimetres;
+    for (const GPointDouble& p : std::as_const(metres)) millimetres.AddPoint(p * 1000.0);
+    EXPECT_EQ(ReduceWithoutMoving(metres, 0.5), ExitCode::Success);
+    EXPECT_EQ(ReduceWithoutMoving(millimetres, 500.0), ExitCode::Success);
+    EXPECT_NEAR(double(millimetres.GetPointCount()), double(metres.GetPointCount()), 20.0);
+}
+
 TEST(HardClouds, ReduceWithCurvature) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         EXPECT_EQ(ReduceWithoutMoving(cloud, 0.4 * c.size) == ExitCode::EmptyCloud, c.Is({"empty"}));

@@ -90,7 +90,9 @@ void HandOut(const Input& iParam, const LocalSurfaceFitter& fitter, const GPoint
     const double squareCoverRadius = Square(iParam.ReducePoints ? iParam.ReductionRadius : iParam.RadiusDisplacement);
     const double coverWeight = std::clamp(iParam.CoverageWeightThreshold, 0.0, 1.0);
     const double decayReach = squareReach > 0.0 ? squareReach : reachOf(iParam.ReductionRadius);
-    const double decay = iParam.ReducePoints ? -DecayFactor * std::abs(fitter.Curvature(centre)) / decayReach : 0.0;
+    // The curvature per distance of kept points is a plain number: the result is the same in metres and millimetres.
+    const double bend = iParam.ReducePoints ? std::abs(fitter.Curvature(centre)) * iParam.ReductionRadius : 0.0;
+    const double decay = -DecayFactor * bend / decayReach;
 
     for (const KNNResult& neighbour : neighbours) {
         const double squareDistance = neighbour.SquareDistance;
