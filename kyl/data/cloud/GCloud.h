@@ -310,8 +310,8 @@ public:
             NoMorePatches = 4,  // adds none to a cloud that has some
         };
     };
-    // The same with any separators, and without names. A null format is found out. Throws E_ImpossibleToOpenFile and
-    // E_UnknownFormat.
+    // The same with any separators, and without names; a comma is a decimal mark where others part three columns or
+    // more. A null format is found out. Throws E_ImpossibleToOpenFile and E_UnknownFormat.
     void LoadCloudAscii(const General::KylString& path, Thermometer* progress, unsigned maxPoints, const char* format,
                         unsigned options);
     struct LoadResult {

@@ -209,8 +209,10 @@ void BeginStripe(GCloud& cloud, const StripeHeader& header, int& patchId) {
 // ---- With any separators
 
 std::size_t ReadNumbers(std::span<const Column> columns, Line& line) {  // returns how many there were
+    std::string copy;
     std::size_t count = 0;
-    for (LooseNumbers numbers(line.Text, true); count < columns.size() && numbers.Find(); ++count) {
+    for (LooseNumbers numbers(WithDecimalPoints(line.Text, copy), true); count < columns.size() && numbers.Find();
+         ++count) {
         const auto& [letter, target] = columns[count];
         const bool hasNoValue = IsIntensity(letter) && numbers.IsGap();
         const double number = letter == 'R' || letter == 'G' || letter == 'B' ? numbers.Take<int>() : numbers.Take();

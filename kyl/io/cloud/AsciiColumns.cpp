@@ -157,7 +157,8 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
             layout.HasDirections = header.HasDirection();
         }
         if (layout.IsHeader(line) || (layout.HasHeaders && HasHash(line))) continue;
-        statistics.Add(std::string(line));
+        std::string copy;
+        statistics.Add(std::string(WithDecimalPoints(line, copy)));
         ++examined;
     }
     layout.Format = statistics.GetFormat();

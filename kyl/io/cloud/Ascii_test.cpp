@@ -75,6 +75,13 @@ TEST_F(Ascii, PointsAmongOtherText) {
     ExpectPoints(Detect(emptyLines + "1 2 3\n" + emptyLines + "4 5 6", 0, "XYZ"), {{1, 2, 3}, {4, 5, 6}});
 }
 
+TEST_F(Ascii, ACommaIsADecimalMarkWhereSomethingElsePartsTheColumns) {
+    ExpectPoints(Detect("x;y;z\r\n1,5;-2,25;3\r\n4;5;6,125\r\n"), {{1.5, -2.25, 3}, {4, 5, 6.125}});
+    ExpectPoints(Detect("1,5 2,25 3,0 7\n", 0, "XYZ"), {{1.5, 2.25, 3}});
+    ExpectPoints(Detect("1,2,3\n4, 5, 6\n7,8.5 9\n1,2 3\n"), {{1, 2, 3}, {4, 5, 6}, {7, 8.5, 9}, {1, 2, 3}});
+    ExpectPoints(Detect("1,2,3 4,5,6\n", 0, "XYZ"), {{1, 2, 3}});
+}
+
 TEST_F(Ascii, MapCoordinatesStayExactBesidePointsThatAreNowhere) {
     const GCloud cloud =
         Detect("-nan 0 0\n665187.522 5648349.895 241.767\n1e999 0 0\n665180.366 5648347.104 241.992\n");

@@ -44,6 +44,27 @@ bool LineReader::NextWithText(std::string_view& line) {
     return false;
 }
 
+std::string_view WithDecimalPoints(std::string_view line, std::string& copy) {
+    constexpr int FewestNumbers = 3;  // "1,5 2" may as well be three columns
+    const auto isDigit = [&](std::size_t i) { return i < line.size() && line[i] >= '0' && line[i] <= '9'; };
+    if (line.find(',') == line.npos || line.find('.') != line.npos) return line;
+    int numbers = 0;
+    bool isInNumber = false, hadComma = false;
+    for (std::size_t i = 0; i < line.size(); ++i) {
+        if (isDigit(i)) {
+            numbers += !std::exchange(isInNumber, true);
+        } else if (line[i] != ',') {
+            isInNumber = hadComma = false;
+        } else if (!isInNumber || !isDigit(i + 1) || std::exchange(hadComma, true)) {
+            return line;
+        }
+    }
+    if (numbers < FewestNumbers) return line;
+    copy = line;
+    std::ranges::replace(copy, ',', '.');
+    return copy;
+}
+
 std::size_t ScanLineNumbers(std::string_view line, std::span<double> values) {
     std::size_t count = 0;
     for (LooseNumbers numbers(line); count < values.size() && numbers.Find();) values[count++] = numbers.Take();

@@ -137,6 +137,11 @@ private:
     std::string_view m_Rest, m_Separators;
 };
 
+// A line such as "1,5;2;-3,25" with points for commas: where another character parts three numbers or more, and no
+// point is there, a single comma between digits is a decimal mark. Any other line comes back as it is. The copy serves
+// for the result.
+std::string_view WithDecimalPoints(std::string_view line, std::string& copy);
+
 // The numbers of a line, whatever stands between them. One begins at a sign, a point or a digit, and goes on as long as
 // these and exponent letters do: "1-2" is the single number 1.
 class LooseNumbers {

@@ -28,9 +28,10 @@ Container::Result<std::vector<Multiline>, ASC::ExitCodeLoad> ASC::Load(const Loa
         open.reset();
     };
 
+    std::string copy;
     for (std::string_view line; text.Next(line);) {
         double xyz[3] = {};
-        const std::size_t count = Cloud::ScanSoundNumbers(line, xyz);
+        const std::size_t count = Cloud::ScanSoundNumbers(Cloud::WithDecimalPoints(line, copy), xyz);
         if (count >= 2) {
             if (!open) open.emplace();
             open->InsertBack({xyz[0], xyz[1], xyz[2]}, 0.0);

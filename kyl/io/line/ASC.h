@@ -1,5 +1,5 @@
 // Polylines as text. Each line with two or three numbers is a vertex, whatever stands between and behind them; any
-// other line ends the polyline.
+// other line ends the polyline. A comma is a decimal mark where something else parts three numbers or more.
 #pragma once
 
 #include <cstdint>

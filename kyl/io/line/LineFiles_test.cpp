@@ -39,10 +39,10 @@ protected:
 };
 
 TEST_F(LineFiles, TextHasAVertexInEachLineWithTwoOrThreeNumbers) {
-    const std::string text = "# title\n1 2\nx=3, y=4, z=5e1, 6\n3 4 50\n7;8;9\r\n\n0 0 0\n1 0 0\n1 1 0\n5\n";
+    const std::string text = "# title\n1 2\nx=3, y=4, z=5e1, 6\n3 4 50\n7,5;8;9\r\n\n0 0 0\n1 0 0\n1 1 0\n5\n";
     const auto [lines, exitCode] = LoadText(text);
     ASSERT_EQ(lines.size(), 2u);
-    EXPECT_EQ(PointsOf(lines[0]), (Points{{1, 2, 0}, {3, 4, 50}, {7, 8, 9}}));
+    EXPECT_EQ(PointsOf(lines[0]), (Points{{1, 2, 0}, {3, 4, 50}, {7.5, 8, 9}}));
     EXPECT_FALSE(lines[1].IsClosed());
     for (const Multiline& line : LoadText(text, true).Output) EXPECT_TRUE(line.IsClosed());
 }
