@@ -10,8 +10,7 @@
 //
 // MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
-// MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline, and between
-// the components of a ring in AllTogether.
+// MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline.
 //
 // A component that hardly overlaps its partner may wander far off, and still give Success. Its RMS deviation is then
 // some times that of the others: scans from all around an object want AllTogether.

@@ -48,6 +48,10 @@ double BestFitSettings::GoodEnoughDistance() const {
     return Math::Utility::s_AbsoluteAccuracy;
 }
 
+bool BestFitSettings::MaySlide() const {
+    return m_Freedoms == MatrixFit::AllFreedoms && !m_pAxis && m_Mode != MatrixFit::BestFitMode::EachOnFirstWithScale;
+}
+
 // ---- Placements
 
 const BestFitGroup& MovingSide(const BestFitGroup& iMoving, const BestFitGroup& iReference) {
@@ -114,7 +118,8 @@ Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
 }
 
 Matrix3x4 BestFitPairs::MotionOntoSurfaces(Reach& reach) const {
-    return MotionOntoPlanes(m_Sources, m_Targets, m_Normals, reach);
+    const PointsOnPlanes contact{.Points = m_Sources, .Places = m_Targets, .Normals = m_Normals};
+    return MotionsOntoPlanes(std::span(&contact, 1), 2, reach)[1];
 }
 
 }  // namespace kyl::Algo::Registration

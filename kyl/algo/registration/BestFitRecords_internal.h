@@ -43,6 +43,7 @@ public:
     void Place(const Matrix3x4& placement) { m_Matrix = placement, m_InverseMatrix = placement.Inverse(); }
     void Move(const Matrix3x4& motion) { Place(motion * m_Matrix); }
     void PrepareSearch();  // for FindPartner on a cloud
+    bool IsSurface() const { return m_Type != ComponentKind::Polyline; }
 
     Data::GComp* m_pComponent;
     std::size_t m_Index;
@@ -89,6 +90,7 @@ struct BestFitSettings {
     const GVector3* m_pAxis = nullptr;
 
     double GoodEnoughDistance() const;
+    bool MaySlide() const;  // the points, along surfaces: all motions are free
 };
 
 struct BestFitContext : BestFitSettings {
@@ -118,7 +120,7 @@ public:
     std::size_t Count() const { return m_Sources.size(); }
     BestFitStatistics Statistics() const;
     Matrix3x4 BestMotion(const BestFitContext& context) const;  // of the points towards their partners
-    // The same, but the points may slide along the surfaces that all partners must lie on; see MotionOntoPlanes.
+    // The same, but the points may slide along the surfaces that all partners must lie on; see MotionsOntoPlanes.
     Matrix3x4 MotionOntoSurfaces(Reach& reach) const;
 
 private:
@@ -158,6 +160,7 @@ std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFi
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.
 constexpr std::size_t FirstDivisor = 400;  // so many samples tell the way while the steps are large
+constexpr std::size_t FirstSlidingDivisor = 1600, SlidingGrowth = 8;  // along surfaces the steps are few
 constexpr int PassLimit = 800;
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
                          Thermometer* iThermometer);

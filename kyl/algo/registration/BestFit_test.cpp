@@ -221,8 +221,7 @@ TEST(BestFit, FitsAllTogetherInChainsAndRings) {
         ASSERT_EQ(code, Code::Success);
         EXPECT_EQ(output.Matrices[0], Matrix3x4());
         for (std::size_t i = 1; i < windows.size(); ++i) {
-            const double miss = LargestMove(output.Matrices[i], windows[i].first, windows[i].second);
-            EXPECT_LT(miss, 0.4 * LargestMove(starts[i], windows[i].first, windows[i].second)) << i;
+            EXPECT_LT(LargestMove(output.Matrices[i], windows[i].first, windows[i].second), 1e-3) << i;
         }
     }
 }

@@ -3,11 +3,14 @@
 // A hundred samples of each tell which overlap which: a graph. Its leaves have one neighbour only, so a fit of the two
 // settles them for good: they are attached to it, and leave the graph. What is left lies on rings. There the groups
 // that overlap most are fitted and merged, one pair after the other. That piles up the error where a ring closes, so at
-// last it is spread by relaxation: in each pass, every component goes half the way towards all its neighbours.
+// last it is spread. Surfaces slide onto each other, all at once, and arrive in a few passes. Else it is done by
+// relaxation: in each pass, every component goes half the way towards all its neighbours.
 #include <algorithm>
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -235,34 +238,56 @@ Matrix3x4 HalfOf(const Matrix3x4& motion, const GPointDouble& low, const GPointD
     return half.InitAlign(to[0], to[1], to[2], from[0], from[1], from[2]) == 0 ? half : Matrix3x4();
 }
 
+std::vector<std::size_t> AttachedTo(const BestFitContext& context, std::size_t component) {
+    const OverlapRows& rows = context.m_OverlapRows;
+    return Reachable(rows.size(), component, [&](std::size_t from, std::size_t to) { return rows[from][to] < 0.0; });
+}
+
 struct PassSummary {
     double MeanMove = 0.0, MeanDistance = 0.0;  // over all components
     bool IsDense = true;                        // those with pairs gave all their samples
 };
 
-// Each sample with its partners on all neighbours.
-BestFitPairs PairWithNeighbours(const BestFitContext& context, const BestFitComponent& component,
-                                const OwnSamples& samples) {
-    const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
-    std::vector<const BestFitComponent*> neighbours;
-    for (const BestFitComponent& other : context.m_Records)
-        if (row[other.m_Index] > 0.0) neighbours.push_back(&other);
+// The samples of a component in the world, with their partners on each of its neighbours.
+struct Surroundings {
+    std::vector<const BestFitComponent*> Neighbours;
+    std::vector<GPointDouble> Points;
+    std::vector<std::vector<std::optional<Partner>>> Partners;  // of each point, in the order of the neighbours
+};
 
-    std::vector<GPointDouble> points(samples.Points.size());
-    std::vector<std::vector<Partner>> partners(points.size());
+Surroundings PairWithNeighbours(const BestFitContext& context, const BestFitComponent& component,
+                                const OwnSamples& samples) {
+    Surroundings found;
+    const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
+    for (const BestFitComponent& other : context.m_Records)
+        if (row[other.m_Index] > 0.0) found.Neighbours.push_back(&other);
+
+    found.Points.resize(samples.Points.size());
+    found.Partners.resize(samples.Points.size());
     const auto findPartners = [&](std::size_t i) {
         const SamplePoint sample = InWorld(samples.Points[i], component);
-        points[i] = sample.Point;
-        for (const BestFitComponent* const other : neighbours)
-            if (const auto partner = FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal))
-                partners[i].push_back(*partner);
+        found.Points[i] = sample.Point;
+        for (const BestFitComponent* const other : found.Neighbours)
+            found.Partners[i].push_back(
+                FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal));
     };
     // Polylines are searched by one thread at a time.
-    const bool hasPolyline = std::ranges::count(neighbours, ComponentKind::Polyline, &BestFitComponent::m_Type) > 0;
-    const std::size_t grain = hasPolyline ? std::max<std::size_t>(points.size(), 1) : 256;
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, points.size(), grain), findPartners);
+    const bool isParallel = std::ranges::all_of(found.Neighbours, &BestFitComponent::IsSurface);
+    const std::size_t grain = isParallel ? 256 : std::max<std::size_t>(found.Points.size(), 1);
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, found.Points.size(), grain),
+                                            findPartners);
+    return found;
+}
+
+BestFitPairs MeanPairs(const Surroundings& found, const OwnSamples& samples) {
     BestFitPairs pairs;
-    for (std::size_t i = 0; i < points.size(); ++i) pairs.Add(points[i], partners[i], samples.Points[i].Index);
+    std::vector<Partner> partners;
+    for (std::size_t i = 0; i < found.Points.size(); ++i) {
+        partners.clear();
+        for (const std::optional<Partner>& partner : found.Partners[i])
+            if (partner) partners.push_back(*partner);
+        pairs.Add(found.Points[i], partners, samples.Points[i].Index);
+    }
     return pairs;
 }
 
@@ -274,7 +299,7 @@ PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& sa
     for (BestFitComponent& component : context.m_Records) {
         const std::size_t own = component.m_Index;
         if (std::ranges::max(rows[own]) <= 0.0) continue;
-        const BestFitPairs pairs = PairWithNeighbours(context, component, samples[own]);
+        const BestFitPairs pairs = MeanPairs(PairWithNeighbours(context, component, samples[own]), samples[own]);
         if (pairs.Count() == 0) continue;
 
         const Matrix3x4 motion = pairs.BestMotion(context);
@@ -286,8 +311,7 @@ PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& sa
         summary.IsDense &= samples[own].IsComplete;
 
         const Matrix3x4 half = HalfOf(motion, low, high);
-        const auto isAttached = [&](std::size_t from, std::size_t to) { return rows[from][to] < 0.0; };
-        for (const std::size_t i : Reachable(n, own, isAttached)) increments[i] = half * increments[i];
+        for (const std::size_t i : AttachedTo(context, own)) increments[i] = half * increments[i];
     }
 
     const Matrix3x4 back = increments[0].Inverse();
@@ -319,6 +343,108 @@ void Relax(BestFitContext& context, Thermometer* gauge) {
     }
 }
 
+// ---- Along surfaces
+
+// What hangs together moves as one body. Body 0 holds component 0.
+std::vector<std::size_t> BodyOfEach(const BestFitContext& context) {
+    constexpr std::size_t None = std::numeric_limits<std::size_t>::max();
+    std::vector<std::size_t> bodies(context.m_Records.size(), None);
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        if (bodies[i] != None) continue;
+        for (const std::size_t member : AttachedTo(context, i)) bodies[member] = count;
+        ++count;
+    }
+    return bodies;
+}
+
+// The pairs of all components. Where two of them overlap, each gives the other points and planes.
+class SlidingPairs {
+public:
+    void Add(const BestFitComponent& component, const Surroundings& found, const std::vector<std::size_t>& bodies) {
+        for (std::size_t k = 0; k < found.Neighbours.size(); ++k) {
+            Overlap& overlap = m_Overlaps.emplace_back();
+            overlap.PointBody = bodies[component.m_Index], overlap.PlaneBody = bodies[found.Neighbours[k]->m_Index];
+            for (std::size_t i = 0; i < found.Points.size(); ++i) {
+                const std::optional<Partner>& partner = found.Partners[i][k];
+                if (!partner) continue;
+                overlap.Points.push_back(found.Points[i]);
+                overlap.Places.push_back(partner->Point);
+                overlap.Normals.push_back(partner->Normal.value());
+            }
+        }
+    }
+    std::size_t Count() const {
+        std::size_t count = 0;
+        for (const Overlap& o : m_Overlaps) count += o.Points.size();
+        return count;
+    }
+    std::vector<Matrix3x4> BestMotions(std::size_t bodyCount, Reach& reach) const {
+        std::vector<PointsOnPlanes> contacts;
+        for (const Overlap& o : m_Overlaps)
+            if (!o.Points.empty()) contacts.push_back({o.PointBody, o.PlaneBody, o.Points, o.Places, o.Normals});
+        return MotionsOntoPlanes(contacts, bodyCount, reach);
+    }
+
+private:
+    struct Overlap {
+        std::size_t PointBody, PlaneBody;
+        std::vector<GPointDouble> Points, Places;
+        std::vector<GVector3> Normals;
+    };
+    std::vector<Overlap> m_Overlaps;
+};
+
+// False when components slide off each other, as may happen where few points overlap. Then all are back in place.
+bool SlideTogether(BestFitContext& context, Thermometer* gauge) {
+    constexpr double LeastShare = 0.8;  // of the pairs at the start
+    General::ThermProgress progress(gauge, PassLimit);
+    const std::vector<std::size_t> bodies = BodyOfEach(context);
+    const std::size_t bodyCount = std::ranges::max(bodies) + 1;
+    std::size_t divisor = FirstSlidingDivisor;
+    std::vector<OwnSamples> samples;  // they stay the same until more are asked for
+    double countAtFirst = 0.0;        // of these samples
+    Reach reach;
+    Settling settling;
+    for (BestFitComponent& component : context.m_Records) component.m_SavedMatrix = component.Placement();
+    for (int pass = 0; pass < PassLimit; ++pass) {
+        if (samples.empty())
+            for (const BestFitComponent& component : context.m_Records)
+                samples.push_back(TakeSamples(component, context, divisor, true));
+        SlidingPairs pairs;
+        double distance = 0.0;
+        bool isDense = true;
+        for (BestFitComponent& component : context.m_Records) {
+            const OwnSamples& own = samples[component.m_Index];
+            const Surroundings found = PairWithNeighbours(context, component, own);
+            const BestFitPairs means = MeanPairs(found, own);
+            if (means.Count() == 0) continue;
+            pairs.Add(component, found, bodies);
+            component.m_Statistics = means.Statistics();
+            distance = std::max(distance, component.m_Statistics.Mean);
+            isDense &= own.IsComplete;
+        }
+        const double count = double(pairs.Count());
+        if (countAtFirst == 0.0) countAtFirst = count;
+        if (count < LeastShare * countAtFirst) {
+            for (BestFitComponent& component : context.m_Records) component.Place(component.m_SavedMatrix);
+            return false;
+        }
+        const std::vector<Matrix3x4> motions = pairs.BestMotions(bodyCount, reach);
+        for (BestFitComponent& component : context.m_Records)
+            if (const std::size_t body = bodies[component.m_Index]; body > 0) component.Move(motions[body]);
+        progress.Progress(1.0, ProgressMode::Increment);
+
+        if (!settling.IsSettled(reach) && distance >= context.GoodEnoughDistance()) continue;
+        if (isDense) return true;
+        divisor *= SlidingGrowth;
+        samples.clear();
+        countAtFirst = 0.0;
+        settling.Restart();
+    }
+    return true;
+}
+
 }  // namespace
 
 bool IterateAllComponents(BestFitContext& ioContext) {
@@ -328,7 +454,10 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     ProgressStages progress(ioContext.m_pThermometer, {1, 1, 2});
     MergeLeaves(ioContext, groups, progress.Next());
     MergeOverlappingGroups(ioContext, groups, progress.Next());
-    Relax(ioContext, progress.Next());
+    Thermometer* const last = progress.Next();
+    const bool maySlide = ioContext.MaySlide() && !ioContext.m_pCentre &&
+                          std::ranges::all_of(ioContext.m_Records, &BestFitComponent::IsSurface);
+    if (!maySlide || !SlideTogether(ioContext, last)) Relax(ioContext, last);
     return true;
 }
 

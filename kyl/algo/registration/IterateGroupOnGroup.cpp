@@ -8,7 +8,6 @@
 // that happens with all of them. A fit that slides off loses pairs: then it goes back to the pass that had the most.
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
@@ -23,9 +22,6 @@ constexpr std::size_t FewestForNormals = 400;  // the normals of sparser clouds 
 
 // Towards partners: how many times the mean distance must exceed a step, for more samples, and for the end.
 constexpr double StalledRatio = 5.0, SettledRatio = 50.0;
-
-// Along surfaces: the steps are few, so they can take more samples.
-constexpr std::size_t FirstSlidingDivisor = 1600;
 
 struct Box {
     GPointDouble Low, High;
@@ -139,28 +135,6 @@ private:
     int m_BestPass = -1;
 };
 
-// Tells when the steps along surfaces no longer matter. They shrink evenly, so two of them foretell the next.
-class Settling {
-public:
-    void Restart() { m_PassCount = 0; }
-
-    bool IsSettled(double move, double reach) {
-        if (m_PassCount++ > 0) m_Rate = m_Move > 0.0 ? std::min(move / m_Move, 1.0) : 0.0;
-        const bool isReachSettled = reach > 0.7 * m_Reach;
-        m_Move = move;
-        m_Reach = reach;
-        return m_PassCount == MostPasses || (isReachSettled && m_Rate * move <= Negligible * reach);
-    }
-
-private:
-    static constexpr int MostPasses = 20;  // few samples may send the steps in circles
-    static constexpr double Negligible = 0.03;
-
-    int m_PassCount = 0;
-    double m_Rate = 1.0;
-    double m_Move = 0.0, m_Reach = std::numeric_limits<double>::infinity();
-};
-
 // Takes back what the steps have moved the centre in directions that aren't free.
 void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
     const GPointDouble& centre = *context.m_pCentre;
@@ -175,14 +149,6 @@ void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const
     for (BestFitComponent* member : MovingSide(moving, reference).m_Members) member->Move(Matrix3x4(Matrix3x3(), back));
 }
 
-bool MaySlide(const BestFitContext& context, const BestFitGroup& reference) {
-    using Approximation::MatrixFit;
-    const auto isSurface = [](const BestFitComponent* member) { return member->m_Type != ComponentKind::Polyline; };
-    return context.m_Freedoms == MatrixFit::AllFreedoms && !context.m_pAxis &&
-           context.m_Mode != MatrixFit::BestFitMode::EachOnFirstWithScale &&
-           std::ranges::all_of(reference.m_Members, isSurface);
-}
-
 }  // namespace
 
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
@@ -191,7 +157,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     BestFitAccelerator accelerator((box.Low + box.High) * 0.5);
     PairCounts counts;
     General::ThermProgress progress(iThermometer, PassLimit);
-    const bool slides = MaySlide(iContext, iReference);
+    const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::IsSurface);
     std::size_t divisor = slides ? FirstSlidingDivisor : FirstDivisor;  // grows only while the sampling is incomplete
     GroupSamples samples(slides);
     Reach reach;
@@ -233,12 +199,12 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         if (isJump) continue;
 
         const double move = LargestMove(step, box.Low, box.High);
-        const bool isSettled = slides ? settling.IsSettled(reach.LastMove, reach.Now)
-                                      : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
+        const bool isSettled =
+            slides ? settling.IsSettled(reach) : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
         const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
         if (!isSettled && !leadsNowhere && statistics.Mean >= iContext.GoodEnoughDistance()) continue;
         if (isComplete) break;
-        divisor *= slides ? 8 : 2;
+        divisor *= slides ? SlidingGrowth : 2;
         counts.Restart();
         accelerator.Restart();
         settling.Restart();

@@ -1,8 +1,10 @@
-// The step of a best fit along surfaces: the rigid motion that brings points onto planes, where they may slide.
+// The step of a best fit along surfaces: the rigid motions that bring points onto planes, where they may slide.
 #pragma once
 
+#include <cstddef>
 #include <limits>
 #include <span>
+#include <vector>
 
 #include "kyl/math/Matrix3x4.h"
 
@@ -16,8 +18,27 @@ struct Reach {
     double LastMove = 0.0;  // of the points, the root mean square
 };
 
-// Each plane is given by a place on it, and its normal of length 1.
-Matrix3x4 MotionOntoPlanes(std::span<const GPointDouble> points, std::span<const GPointDouble> places,
-                           std::span<const GVector3> normals, Reach& reach);
+// Points of one body, and the planes of another on which they belong. Each plane is given by a place on it, and its
+// normal of length 1.
+struct PointsOnPlanes {
+    std::size_t PointBody = 1, PlaneBody = 0;
+    std::span<const GPointDouble> Points, Places;
+    std::span<const GVector3> Normals;
+};
+
+// The motions that fit all of them best, one for each body. Body 0 stays.
+std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contacts, std::size_t bodyCount, Reach& reach);
+
+// Tells when the steps no longer matter. They shrink evenly, so two of them foretell the next.
+class Settling {
+public:
+    void Restart() { m_PassCount = 0; }
+    bool IsSettled(const Reach& reach);
+
+private:
+    int m_PassCount = 0;
+    double m_Rate = 1.0;
+    double m_Move = 0.0, m_Reach = std::numeric_limits<double>::infinity();
+};
 
 }  // namespace kyl::Algo::Registration
