@@ -331,13 +331,14 @@ public:
     // before stay. After an exception all clouds of the table are deleted. (Ptx.cpp)
     static int LoadCloudPtx(const General::KylString& path, Collection::TableSimpleOf<GCloud>& clouds,
                             Thermometer* progress, unsigned maxPoints, unsigned options);
-    // A scan for each scanner position of the patches and stripes; points without one are left out. Gives a SaveResult.
+    // A scan for each scanner position of the patches and stripes; points without one are left out. Values are written
+    // as parts of their range, from 0 to 1: SaveAscii keeps them as they are. Gives a SaveResult.
     int SavePtx(const General::KylString& path, short append, Thermometer* progress) const;
     // A new table with one cloud, or one for each block; all belong to the caller. Unless the LoadResult is Done, the
     // table is null. (Pts.cpp)
     static int LoadCloudPts(const General::KylString& path, int splitBlocks, Collection::TableSimpleOf<GCloud>*& clouds,
                             Thermometer* progress, unsigned maxPoints);
-    // Leaves out points that aren't finite. Gives a SaveResult.
+    // Leaves out points that aren't finite. Values come back as parts of their range, as from PTX. Gives a SaveResult.
     int SavePts(const General::KylString& path, short append, Thermometer* progress) const;
     // Points with intensities, which replace those of the cloud; unless applyPoses is 0, placed as the file says.
     // Throws E_ImpossibleToOpenFile, and E_SyntaxError when more than a tenth of the lines are bad. (ScannerFiles.cpp)

@@ -19,6 +19,7 @@
 #include "kyl/testing/Grid.h"
 #include "kyl/testing/OctreeSamples.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -67,6 +68,10 @@ TEST(GCloudSelection, ByPlanes) {
     EXPECT_EQ(cloud.SeparatePointWithClippingPlane(clipping, &near, &far, nullptr), 0);
     EXPECT_EQ(near.GetNumber(), 7u * 6 * 11);
     EXPECT_EQ(far.GetNumber(), 1331 - near.GetNumber());
+
+    Testing::StoppingGauge impatient;
+    EXPECT_EQ(cloud.SeparateCloudWithDistanceToPlane(cases[0].plane, 1.5, &near, &far, &impatient), 1);
+    EXPECT_EQ(cloud.SeparatePointWithClippingPlane(clipping, &near, &far, &impatient), 1);
 }
 
 TEST(GCloudSelection, ByMeasuresOfFeatures) {
