@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "kyl/algo/polish/ForEachRecord_internal.h"
@@ -37,20 +38,20 @@ inline bool HasTurned(const Triangle& t, const iS3_ReorgInfoTri& record) {
     return Dot(former, record.Normal) < LeastAlignment && former.SquareLength() > 0.0;
 }
 
-// Tells whether the corners went back by more than the accuracy.
+// Tells which corners went back by more than the accuracy.
 template <class Record>
-bool PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move) {
-    bool hasMoved = false;
+std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move) {
+    std::array<bool, 3> hasMoved{};
     for (int i = 0; i < MostHalvings && HasTurned(t, record); ++i) {
-        for (MeshVertex* const v : t.Vertex) {
-            Record* const moving = Record::Of(v);
+        for (std::size_t k = 0; k < 3; ++k) {
+            Record* const moving = Record::Of(t.Vertex[k]);
             if (!moving) continue;
             moving->*move *= 0.5;
-            v->Position -= moving->*move;
-            hasMoved |= (moving->*move).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare;
+            t.Vertex[k]->Position -= moving->*move;
+            hasMoved[k] |= (moving->*move).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare;
         }
         record.RecomputeFromTriangle(t, true);
-        if (!hasMoved) break;
+        if (hasMoved == std::array<bool, 3>{}) break;
     }
     return hasMoved;
 }
@@ -74,10 +75,10 @@ void TakeBackTurns(GPolyhedron& mesh, GVector3 Record::*move) {
             const Triangle& t = *waiting.back();
             iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(&t);
             record.RecomputeFromTriangle(t, true);
-            if (!Turns::PullBack(t, record, move)) continue;
-            for (const MeshVertex* const v : t.Vertex) {  // that may have turned the triangles around
-                if (!Record::Of(v)) continue;
-                WalkFan(&t, v, [&](Triangle& other, int) {
+            const std::array<bool, 3> hasMoved = Turns::PullBack(t, record, move);
+            for (std::size_t k = 0; k < 3; ++k) {  // that may have turned the triangles around
+                if (!hasMoved[k]) continue;
+                WalkFan(&t, t.Vertex[k], [&](Triangle& other, int) {
                     if (&other != &t && iS3_ReorgInfoTri::Of(&other)) next.push_back(&other);
                 });
             }
