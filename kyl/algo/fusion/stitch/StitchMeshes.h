@@ -9,7 +9,7 @@
 // Choose the tolerance just above the gap between the meshes: one of several edges may fold the seam on creased ground.
 //
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
-// piece) that the other mesh touches. The other mesh's cut triangles keep no texture and no extra data. Time is linear
+// piece) that the other mesh touches. What is left of a cut triangle has its texture and extra data. Time is linear
 // in the meshes, and the result is the same on any number of threads.
 #pragma once
 

@@ -82,14 +82,15 @@ TEST(StitchMeshes, ABorderIsNotBentTowardsASurfaceThatFacesAway) {
     EXPECT_LT(FarthestFrom(mesh, VerticesOf(FirstSquare())), 1e-9);
 }
 
-TEST(StitchMeshes, TheBaseKeepsItsTextureWhereItsBorderIsSplit) {
-    Mesh base = FirstSquare();
-    for (Triangle* const t : base.GetTriangles()) {
-        auto* const uv = new Data::ExtraData::TriangleUVCoords;
-        for (std::uint16_t k = 0; k < 3; ++k) uv->SetCoords(k, {t->Corner(k).x, t->Corner(k).y});
-        t->ExtraData.AddExtraData(*uv);
-    }
-    base = Stitched(base, Square(14, 31, {12, 0, 0}, Turn), Options(0, 0.3));
+TEST(StitchMeshes, BothKeepTheirTextureAlongTheSeam) {
+    Mesh base = FirstSquare(), other = Square(14, 31, {12, 0, 0}, Turn);
+    for (Mesh* const mesh : {&base, &other})
+        for (Triangle* const t : mesh->GetTriangles()) {
+            auto* const uv = new Data::ExtraData::TriangleUVCoords;
+            for (std::uint16_t k = 0; k < 3; ++k) uv->SetCoords(k, {t->Corner(k).x, t->Corner(k).y});
+            t->ExtraData.AddExtraData(*uv);
+        }
+    base = Stitched(base, other, Options(0, 0.3));
     double textured = 0.0;
     for (Triangle* const t : base.GetTriangles()) {
         const auto* const uv = Data::Surface::TextureCoordinatesOf(*t);
@@ -98,7 +99,7 @@ TEST(StitchMeshes, TheBaseKeepsItsTextureWhereItsBorderIsSplit) {
         for (std::uint16_t k = 0; k < 3; ++k)
             ASSERT_LT(std::hypot(uv->GetCoords(k).x - t->Corner(k).x, uv->GetCoords(k).y - t->Corner(k).y), 0.02);
     }
-    EXPECT_NEAR(textured, 400.0, 0.1);
+    EXPECT_NEAR(textured, base.ComputeSurface(), 1e-9);
 }
 
 TEST(StitchMeshes, JoinsTurnedSheetsUnderEveryOption) {

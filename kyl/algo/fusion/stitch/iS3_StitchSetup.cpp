@@ -110,18 +110,15 @@ std::vector<bool> FindTrianglesInOverlap(const GPolyhedron& mesh, const std::vec
 
 // Moves the triangles that aren't in the overlap, and all vertices. Those that stay get copies of their vertices, for
 // each of which the result has the original.
+template <class FindTexture>
 std::vector<MeshVertex*> MoveOverlapIntoBase(GPolyhedron& base, GPolyhedron& overlap,
-                                             const std::vector<bool>& isInOverlap) {
+                                             const std::vector<bool>& isInOverlap, const FindTexture& textureInBase) {
     const std::vector<Triangle*> triangles(overlap.Triangles.begin(), overlap.Triangles.end());
     const std::vector<MeshVertex*> vertices(overlap.Vertices.begin(), overlap.Vertices.end());
     for (Triangle* const t : triangles)
         for (int edge = 0; edge < 3; ++edge)
             if (t->Neighbor[edge] && isInOverlap[t->TableIndex] != isInOverlap[t->Neighbor[edge]->TableIndex])
                 Data::Surface::CutLink(*t, edge);
-    std::vector<std::uint16_t> textures;
-    for (const Texture::KylTexture* const texture : overlap.Textures)
-        textures.push_back(texture ? base.AddTexture(texture->GetCopy()) : Triangle::NoTexture);
-
     overlap.Triangles.Clear();
     overlap.Vertices.Clear();
     std::vector<MeshVertex*> copies(vertices.size()), originals;
@@ -129,7 +126,7 @@ std::vector<MeshVertex*> MoveOverlapIntoBase(GPolyhedron& base, GPolyhedron& ove
         Triangle* const t = triangles[i];
         (isInOverlap[i] ? overlap : base).InsertInTable(t);
         if (!isInOverlap[i]) {
-            t->Texture = t->Texture < textures.size() ? textures[t->Texture] : Triangle::NoTexture;
+            t->Texture = textureInBase(t->Texture);
             continue;
         }
         for (MeshVertex*& v : t->Vertex) {
@@ -181,7 +178,10 @@ void iS3_Stitch::Setup() {
     // No step from here to the end of the sewing: a stop would leave a gap.
     const MeshEdit baseEdit(base, MeshEdit::Octree::Drop), overlapEdit(overlap, MeshEdit::Octree::Drop);
     SplitCrossedEdges(base, m_Border);
-    m_InBase = MoveOverlapIntoBase(base, overlap, FindTrianglesInOverlap(overlap, m_CutTriangles, coverage));
+    for (const Texture::KylTexture* const texture : overlap.Textures)
+        m_TexturesInBase.push_back(texture ? base.AddTexture(texture->GetCopy()) : Triangle::NoTexture);
+    m_InBase = MoveOverlapIntoBase(base, overlap, FindTrianglesInOverlap(overlap, m_CutTriangles, coverage),
+                                   [&](std::uint16_t texture) { return TextureInBase(texture); });
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch

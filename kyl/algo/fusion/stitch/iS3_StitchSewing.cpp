@@ -8,6 +8,7 @@
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 
 namespace kyl::Algo::Fusion::Stitch {
@@ -29,18 +30,24 @@ bool HasEdge(const MeshVertex* from, const MeshVertex* to) {
     return isFound;
 }
 
+struct OuterPart {
+    Corners Vertices;
+    Triangle* Of;
+};
+
 // Over a crumpled border, a triangle may repeat a corner, or an edge that exists already.
-void DropUnfitTriangles(std::vector<Corners>& triangles) {
+void DropUnfitTriangles(std::vector<OuterPart>& triangles) {
     std::set<std::pair<const MeshVertex*, const MeshVertex*>> edges;
-    std::vector<Corners> fit;
-    for (const Corners& c : triangles) {
+    std::vector<OuterPart> fit;
+    for (const OuterPart& part : triangles) {
+        const Corners& c = part.Vertices;
         const auto isUnfit = [&](int k) {
             return c[k] == c[NextCorner(k)] || edges.contains({c[k], c[NextCorner(k)]}) ||
                    HasEdge(c[k], c[NextCorner(k)]);
         };
         if (isUnfit(0) || isUnfit(1) || isUnfit(2)) continue;
         for (int k = 0; k < 3; ++k) edges.emplace(c[k], c[NextCorner(k)]);
-        fit.push_back(c);
+        fit.push_back(part);
     }
     triangles = std::move(fit);
 }
@@ -49,18 +56,21 @@ void DropUnfitTriangles(std::vector<Corners>& triangles) {
 
 void iS3_Stitch::Stitching() {
     GPolyhedron& base = m_BaseMesh.Convert();
-    std::vector<Corners> triangles;
+    std::vector<OuterPart> triangles;
     for (const CutTriangle& cut : m_CutTriangles) {
         Corners corners;
         for (int k = 0; k < 3; ++k) corners[k] = m_InBase[cut.Face->Vertex[k]->TableIndex];
-        std::ranges::copy(TriangulateOutside(cut, corners, m_Border), std::back_inserter(triangles));
+        for (const Corners& c : TriangulateOutside(cut, corners, m_Border)) triangles.push_back({c, cut.Face});
     }
     DropUnfitTriangles(triangles);
 
     {
         const MeshEdit edit(base, MeshEdit::Octree::Drop);
-        for (const Corners& c : triangles) {
-            base.InsertInTable(new Triangle(c[0], c[1], c[2]));
+        for (const auto& [c, face] : triangles) {
+            auto* const t = new Triangle(c[0], c[1], c[2]);
+            base.InsertInTable(t);
+            Data::Surface::ContinueTexture(*face, *t);
+            t->Texture = TextureInBase(face->Texture);
             m_Seam.insert(m_Seam.end(), c.begin(), c.end());
         }
         std::ranges::sort(m_Seam, {}, &MeshVertex::TableIndex);

@@ -28,6 +28,9 @@ public:
     void PostTreatment();  // (iS3_StitchPostTreatment.cpp)
 
 private:
+    std::uint16_t TextureInBase(std::uint16_t texture) const {
+        return texture < m_TexturesInBase.size() ? m_TexturesInBase[texture] : Triangle::NoTexture;
+    }
     void Step() { m_Progress.Progress(1.0, ProgressMode::Increment); }
 
     Mesh& m_BaseMesh;
@@ -38,8 +41,9 @@ private:
 
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
-    std::vector<MeshVertex*> m_InBase;  // for each vertex left in the overlapping mesh, its twin in the base
-    std::vector<MeshVertex*> m_Seam;    // the vertices of the triangles that Stitching made
+    std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
+    std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
+    std::vector<MeshVertex*> m_Seam;              // the vertices of the triangles that Stitching made
 };
 
 }  // namespace kyl::Algo::Fusion::Stitch

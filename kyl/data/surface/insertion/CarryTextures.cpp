@@ -46,8 +46,7 @@ void TakeFromBelow(const Mesh& source, Triangle& t) {
     const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3);
     Triangle* const middle = Below(source, centre);
     if (!middle) return;
-    t.Texture = middle->Texture;
-    t.ExtraData = middle->ExtraData;
+    ContinueTexture(*middle, t);
     if (!CoordinatesAt(*middle, centre)) return;
 
     const auto continued = [&](int k) { return *CoordinatesAt(*middle, t.Corner(k)); };
@@ -57,8 +56,7 @@ void TakeFromBelow(const Mesh& source, Triangle& t) {
         const GPointDouble& corner = t.Corner(k);
         Triangle* const near = Below(source, corner + (centre - corner) * Inset);
         const auto own = near && near->Texture == middle->Texture ? CoordinatesAt(*near, corner) : std::nullopt;
-        const bool isSamePiece = own && (*own - continued(k)).Length() <= size / 2;
-        TextureCoordinatesOf(t)->SetCoords(k, isSamePiece ? *own : continued(k));
+        if (own && (*own - continued(k)).Length() <= size / 2) TextureCoordinatesOf(t)->SetCoords(k, *own);
     }
 }
 
@@ -66,6 +64,13 @@ void TakeFromBelow(const Mesh& source, Triangle& t) {
 
 bool HasTextureCoordinates(const GPolyhedron& mesh) {
     return std::ranges::any_of(mesh.Triangles, [](Triangle* t) { return TextureCoordinatesOf(*t) != nullptr; });
+}
+
+void ContinueTexture(Triangle& from, Triangle& t) {
+    t.Texture = from.Texture;
+    t.ExtraData = from.ExtraData;
+    for (unsigned short k = 0; k < 3; ++k)
+        if (const auto continued = CoordinatesAt(from, t.Corner(k))) TextureCoordinatesOf(t)->SetCoords(k, *continued);
 }
 
 void CarryTextures(const Mesh& source, GPolyhedron& target) {

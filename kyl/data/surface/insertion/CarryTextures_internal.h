@@ -13,6 +13,9 @@ bool HasTextureCoordinates(const GPolyhedron& mesh);
 // beyond the border, the piece under its centre is continued. The source gets its search octree.
 void CarryTextures(const Mesh& source, GPolyhedron& target);
 
+// Gives a triangle the texture and extra data of another one, whose texture coordinates go on in its plane.
+void ContinueTexture(Primitive::Triangle& from, Primitive::Triangle& t);
+
 // For operations that mesh a mesh anew in its place: at the end of the scope its textures are carried over from how it
 // was, also when a stop or an error ends the work early. Declare it before what the work attaches to the mesh.
 ScopeBase KeepTextures(Mesh& mesh);
