@@ -14,22 +14,30 @@ RecordWriter::RecordWriter(const FilePath& path, EFileOpenMode mode)
 
 void WriteChunks(FileContainer& file, std::size_t count, std::size_t size, const AppendChunk& append,
                  General::ThermProgress* progress) {
-    // The chunks of a batch stay in the processor's caches, and their memory serves again for the next batch.
+    // While one batch is written, the next one is made. The chunks stay in the processor's caches, and their memory
+    // serves again.
     constexpr std::size_t ChunkBytes = 64 << 10, BatchChunks = 32;
     const std::size_t chunk = std::max<std::size_t>(1, ChunkBytes / size);
-    std::vector<std::string> batch(std::min(BatchChunks, (count + chunk - 1) / chunk));
+    std::vector<std::string> made(std::min(BatchChunks, (count + chunk - 1) / chunk)), ready(made.size());
+    const auto write = [&] {
+        for (std::string& bytes : ready) {
+            file.Write(bytes.data(), 1, bytes.size());
+            bytes.clear();
+        }
+    };
     for (std::size_t done = 0; done < count;) {
         const auto make = [&](std::size_t i) {
             const std::size_t first = std::min(count, done + i * chunk);
-            batch[i].clear();
-            append(first, std::min(count, first + chunk), batch[i]);
+            append(first, std::min(count, first + chunk), made[i]);
         };
-        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, batch.size(), 1), make);
-        for (const std::string& bytes : batch) file.Write(bytes.data(), 1, bytes.size());
-        const std::size_t next = std::min(count, done + batch.size() * chunk);
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, made.size() + 1, 1),
+                                                [&](std::size_t i) { i == 0 ? write() : make(i - 1); });
+        made.swap(ready);
+        const std::size_t next = std::min(count, done + made.size() * chunk);
         if (progress) progress->Progress(double(next - done), ProgressMode::Increment);
         done = next;
     }
+    write();
 }
 
 int RecordWriter::Finish() { return m_File.Close() && m_Replacement.Finish() ? 0 : 1; }

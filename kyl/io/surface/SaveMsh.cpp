@@ -1,7 +1,9 @@
 // An MSH file says how many blocks it has. Each holds the vertices of a mesh, its inner edges and its triangles.
+#include <functional>
 #include <optional>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/cloud/TextFile_internal.h"
 #include "kyl/io/surface/RecordWriter_internal.h"
 
@@ -58,9 +60,14 @@ void WriteVertices(const GPolyhedron& mesh, IO::RecordWriter& file, General::The
 bool WritesEdge(const Triangle& t, int k) { return t.Neighbor[k] && t.TableIndex < t.Neighbor[k]->TableIndex; }
 
 void WriteEdges(const GPolyhedron& mesh, IO::RecordWriter& file, General::ThermProgress& progress) {
-    std::uint64_t count = 0;
-    for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3; ++k) count += WritesEdge(*t, k);
+    const std::uint64_t count = Multithread::TBBHelper::ParallelReduce(
+        Multithread::TBBHelper::MakeBlockedRange(mesh.Triangles), std::uint64_t(0),
+        [](const auto& chunk, std::uint64_t sum) {
+            for (const Triangle* const t : chunk)
+                for (int k = 0; k < 3; ++k) sum += WritesEdge(*t, k);
+            return sum;
+        },
+        std::plus());
     progress.Progress(mesh.Triangles.size(), ProgressMode::Increment);
     file.Write("Edge_Count: " + std::to_string(count) + "\n");
     const auto append = [&](std::size_t i, std::string& text) {

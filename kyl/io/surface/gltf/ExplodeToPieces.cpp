@@ -2,15 +2,18 @@
 // leaves the seams within a chart, such as the one of a label around a bottle: there vertices are doubled by hand.
 #include "kyl/io/surface/gltf/ExplodeToPieces.h"
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <map>
 
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::IO::Surface::Details {
 
@@ -73,12 +76,30 @@ void GiveEachPairItsVertex(GPolyhedron& mesh) {
     }
 }
 
+// One piece, with nothing beside it. (The mesh would remember a count of its pieces, and files can tell.)
+bool IsWhole(const GPolyhedron& mesh) {
+    if (!mesh.Triangles.GetElm(0)) return false;
+    std::vector<bool> isReached(mesh.Triangles.size());
+    std::size_t count = 0;
+    const auto isInMesh = [&](const Triangle& t, int edge) { return mesh.Triangles.IsPresent(t.Neighbor[edge]); };
+    Data::Surface::VisitFlooded(*mesh.Triangles[0], isInMesh, isReached, [&count](const Triangle&) { ++count; });
+    if (count != mesh.Triangles.size()) return false;
+
+    LargeArray<std::uint8_t> isUsed(mesh.Vertices.size(), 0);
+    ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
+        for (const MeshVertex* const v : t->Vertex)
+            std::atomic_ref(isUsed[v->TableIndex]).store(1, std::memory_order_relaxed);
+    });
+    return std::ranges::find(isUsed, 0) == isUsed.end();
+}
+
 }  // namespace
 
 std::vector<Mesh> ExplodeToPieces(const Mesh& mesh) {
     using Algo::Segmentation::MeshExplode;
     const bool isTextured = mesh.Convert().GetNumberOfStaticTextures() > 0 &&
                             mesh.IsExtraDataDefinedOnAllTriangles(General::GetFactoryTypeId<TriangleUVCoords>());
+    if (!isTextured && IsWhole(mesh.Convert())) return {mesh};
     Mesh cut = isTextured ? Mesh(GPolyhedron::Copy(mesh.Convert(), false)) : mesh;
     if (isTextured && !CutAlongSeams(cut.Convert())) return {mesh};
 

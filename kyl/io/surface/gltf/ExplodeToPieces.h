@@ -13,7 +13,8 @@ namespace kyl::IO::Surface::Details {
 // and coordinates on all triangles, it is first cut along their seams, and in the pieces all corners at a vertex have
 // the same coordinates.
 //
-// The result is the mesh itself, not a copy, when it is empty, or textured with neighbours that don't share their edge.
+// The result is the mesh itself, not a copy, when it is empty, when it is one piece without such a texture, or when it
+// has neighbours that don't share their edge.
 std::vector<Mesh> ExplodeToPieces(const Mesh& mesh);
 
 }  // namespace kyl::IO::Surface::Details

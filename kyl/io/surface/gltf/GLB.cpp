@@ -7,6 +7,7 @@
 #include <tiny_gltf.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <fstream>
 #include <limits>
@@ -18,9 +19,11 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/gltf/ExplodeToPieces.h"
 #include "kyl/io/surface/gltf/GltfConventions_internal.h"
 #include "kyl/io/surface/ImageFiles_internal.h"
+#include "kyl/platform/LargeArray.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/texture/KylTextureStatic.h"
 
@@ -30,6 +33,8 @@ namespace Gltf = IO::Details::Gltf;
 using Data::ExtraData::MeshClassificationExtraData;
 using Data::ExtraData::TriangleUVCoords;
 using Data::Primitive::ColorValue;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Multithread::TBBHelper::ParallelForEach;
 using Texture::KylTextureStatic;
 using tinygltf::Value;
 using ExitCode = GLB::ExitCodeSave;
@@ -122,27 +127,35 @@ public:
         }
     }
 
-    std::vector<std::uint32_t> Indices() const {
-        std::vector<std::uint32_t> indices;
-        indices.reserve(3 * m_TriangleCount);
-        ForEachTriangle([&](const Triangle& t, std::uint32_t firstVertex) {
-            for (const MeshVertex* const v : t.Vertex) indices.push_back(firstVertex + v->TableIndex);
-        });
+    LargeArray<std::uint32_t> Indices() const {
+        LargeArray<std::uint32_t> indices(3 * m_TriangleCount);
+        std::uint32_t firstVertex = 0;
+        for (std::uint32_t* next = indices.data(); const Mesh& part : m_Meshes) {
+            ParallelForEach(MakeBlockedRange(part.Convert().Triangles), [=](const Triangle* t) {
+                for (std::size_t k = 0; k < 3; ++k)
+                    next[3 * std::size_t(t->TableIndex) + k] = firstVertex + t->Vertex[k]->TableIndex;
+            });
+            firstVertex += part.GetVertexCount();
+            next += 3 * std::size_t(part.GetTriangleCount());
+        }
         return indices;
     }
 
-    std::vector<float> Positions(const GPointDouble& origin) const {
-        std::vector<float> numbers;
-        numbers.reserve(3 * m_VertexCount);
-        for (const Mesh& part : m_Meshes) {
-            for (const MeshVertex* const v : part.GetVertices()) {
+    LargeArray<float> Positions(const GPointDouble& origin) const {
+        LargeArray<float> numbers(3 * m_VertexCount);
+        std::atomic<bool> areAllFloats = true;
+        for (float* next = numbers.data(); const Mesh& part : m_Meshes) {
+            ParallelForEach(MakeBlockedRange(part.Convert().Vertices), [&](const MeshVertex* v) {
                 const GVector3 way = v->Position - origin;
+                float* number = next + 3 * std::size_t(v->TableIndex);
                 for (const double x : {way.x, way.y, way.z}) {
-                    if (!(std::abs(x) <= double(std::numeric_limits<float>::max()))) throw Refusal{ExitCode::Failure};
-                    numbers.push_back(float(x));
+                    if (!(std::abs(x) <= double(std::numeric_limits<float>::max()))) areAllFloats = false;
+                    *number++ = float(x);
                 }
-            }
+            });
+            next += 3 * std::size_t(part.GetVertexCount());
         }
+        if (!areAllFloats) throw Refusal{ExitCode::Failure};
         return numbers;
     }
 
@@ -219,15 +232,17 @@ private:
 // ---- The binary buffer
 
 // Each view begins at a multiple of four bytes.
-template <class Element>
-int AddView(tinygltf::Model& model, const std::vector<Element>& elements, int target) {
+template <class Elements>
+int AddView(tinygltf::Model& model, const Elements& elements, int target) {
     std::vector<unsigned char>& buffer = model.buffers.front().data;
     tinygltf::BufferView& view = model.bufferViews.emplace_back();
     view.buffer = 0;
     view.target = target;
     view.byteOffset = buffer.size();
-    view.byteLength = elements.size() * sizeof(Element);
+    view.byteLength = elements.size() * sizeof elements[0];
     if (view.byteOffset + view.byteLength > LargestFile) throw Refusal{ExitCode::Failure};
+    if (const std::size_t needed = view.byteOffset + view.byteLength + 3; needed > buffer.capacity())
+        ReserveLarge(buffer, std::max(needed, 2 * buffer.size()));
     const auto* const bytes = reinterpret_cast<const unsigned char*>(elements.data());
     buffer.insert(buffer.end(), bytes, bytes + view.byteLength);
     buffer.resize((buffer.size() + 3) / 4 * 4);
@@ -235,9 +250,9 @@ int AddView(tinygltf::Model& model, const std::vector<Element>& elements, int ta
 }
 
 // Of floats or 32-bit integers, as many to an element as the type has.
-template <class Number>
-int AddAccessor(tinygltf::Model& model, const std::vector<Number>& numbers, int type,
-                int target = TINYGLTF_TARGET_ARRAY_BUFFER) {
+template <class Numbers>
+int AddAccessor(tinygltf::Model& model, const Numbers& numbers, int type, int target = TINYGLTF_TARGET_ARRAY_BUFFER) {
+    using Number = typename Numbers::value_type;
     tinygltf::Accessor& accessor = model.accessors.emplace_back();
     accessor.bufferView = AddView(model, numbers, target);
     accessor.componentType =
@@ -248,7 +263,7 @@ int AddAccessor(tinygltf::Model& model, const std::vector<Number>& numbers, int 
 }
 
 // Of positions. Viewers place their cameras by them, and validators compare them to the last digit.
-void SetBounds(tinygltf::Accessor& accessor, const std::vector<float>& positions) {
+void SetBounds(tinygltf::Accessor& accessor, const LargeArray<float>& positions) {
     accessor.minValues.assign(3, 0.0);
     accessor.maxValues.assign(3, 0.0);
     for (std::size_t i = 0; i < positions.size(); ++i) {
@@ -337,7 +352,7 @@ private:
         primitive.mode = TINYGLTF_MODE_TRIANGLES;
         primitive.indices =
             AddAccessor(m_Model, parts.Indices(), TINYGLTF_TYPE_SCALAR, TINYGLTF_TARGET_ELEMENT_ARRAY_BUFFER);
-        const std::vector<float> positions = parts.Positions(origin);
+        const LargeArray<float> positions = parts.Positions(origin);
         primitive.attributes[Gltf::Positions] = AddAccessor(m_Model, positions, TINYGLTF_TYPE_VEC3);
         SetBounds(m_Model.accessors.back(), positions);
 
