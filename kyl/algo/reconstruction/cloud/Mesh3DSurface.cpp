@@ -7,6 +7,7 @@
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/ScannedWalls_internal.h"
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
 #include "kyl/algo/reconstruction/cloud/Untangle_internal.h"
@@ -29,6 +30,7 @@ namespace kyl::Algo::Reconstruction {
 using namespace Data::Surface;
 using Data::Cloud::GCloudSubset;
 using Data::Cloud::ScanFeatureStorage;
+using Data::Primitive::TetraVertex;
 using Data::Primitive::TriangleSearchOctree;
 using Partition::Octree3D::VoxBaseMultiPointCursor;
 
@@ -52,24 +54,30 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
             Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
         }
     };
-    std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> walls;
-    if (!UsesScanningDirections) walls = FindThinWalls(*Volume, &m_Progress);
+    const auto walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(*Volume, &m_Progress);
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;
-            v->SetCompressedNormal(outwards, 2);
+            v->SetCompressedNormal(outwards, TetraVertex::NormalKind::Measured);
         }
     };
-    directWalls();
-    extract();
-    const Sides sides = UsesScanningDirections ? Sides::Kept : FindSides(*Volume, *Contour, &m_Progress);
-    FacesOutwards = sides == Sides::Outwards;
-    if (sides != Sides::Kept) {
-        directWalls();  // they know better
+    if (UsesScanningDirections) {
+        std::vector<GVector3> directions;
+        for (const auto& [v, outwards] : walls) directions.push_back(v->GetCompressedNormal());
+        directWalls();
         extract();
-    }
-    if (!UsesScanningDirections) {
-        for (Data::Primitive::TetraVertex* const v : Volume->Vertices) v->ResetCompressedNormal();
+        for (std::size_t i = 0; i < walls.size(); ++i)
+            walls[i].first->SetCompressedNormal(directions[i], TetraVertex::NormalKind::Measured);
+    } else {
+        directWalls();
+        extract();
+        const Sides sides = FindSides(*Volume, *Contour, &m_Progress);
+        FacesOutwards = sides == Sides::Outwards;
+        if (sides != Sides::Kept) {
+            directWalls();  // they know better
+            extract();
+        }
+        for (TetraVertex* const v : Volume->Vertices) v->ResetCompressedNormal();
         directWalls();
         KnowsWalls = !walls.empty();
     }

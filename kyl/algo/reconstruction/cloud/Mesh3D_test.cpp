@@ -463,6 +463,35 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
     }
 }
 
+// Each side was seen from four directions. Some of them differ more than those that look at both sides from one place.
+TEST(Mesh3D, WallsScannedAslantKeepBothSides) {
+    constexpr int side = 40;
+    constexpr double grazing = 0.5;
+    for (const double thickness : {0.1, 0.3, 0.6}) {
+        SCOPED_TRACE(thickness);
+        Random random;
+        std::array<Points, 8> seen;
+        for (const double up : {0.0, 1.0})
+            for (const GPointDouble& p : Grid(side + 1, side + 1))
+                seen[random.Index(4) + (up > 0.0 ? 4 : 0)].emplace_back(p.x + random.Number(-0.3, 0.3),
+                                                                        p.y + random.Number(-0.3, 0.3),
+                                                                        thickness * (up + random.Gaussian(0.15)));
+        PointCloud cloud;
+        for (std::size_t i = 0; i < seen.size(); ++i) {
+            const double angle = std::numbers::pi / 2 * double(i), across = std::sqrt(1.0 - grazing * grazing);
+            PointCloud station = CloudOf(seen[i]);
+            station.Convert().SetScanningDirection(
+                {across * std::cos(angle), across * std::sin(angle), i < 4 ? -grazing : grazing});
+            cloud.AddCloud(station);
+        }
+        const Mesh mesh = Mesh3D::Compute({cloud}).Output.Mesh;
+        const auto [topUp, topDown] = AreasUpAndDown(mesh, [&](double z) { return z > thickness / 2; });
+        const auto [bottomUp, bottomDown] = AreasUpAndDown(mesh, [&](double z) { return z < thickness / 2; });
+        EXPECT_GT(std::min(topUp, bottomDown), 0.9 * side * side);
+        EXPECT_LT(std::max(topDown, bottomUp), 0.001 * side * side);
+    }
+}
+
 // The shell is a quarter as thick as its points are apart. But noise makes no walls.
 TEST(Mesh3D, ThinShellsAreBent) {
     Points points = SurfacePoints::Sphere(4000);

@@ -14,10 +14,8 @@
 #include <algorithm>
 #include <array>
 #include <span>
-#include <unordered_set>
 
-#include "kyl/algo/extraction/Spread_internal.h"
-#include "kyl/data/primitive/tetra/GTetrah.h"
+#include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -25,7 +23,6 @@
 namespace kyl::Algo::Reconstruction {
 
 using namespace Multithread;
-using Data::Primitive::GTetrah;
 using Data::Primitive::TetraVertex;
 using Data::Surface::GPolyVolum;
 
@@ -35,30 +32,6 @@ constexpr std::size_t FewestInLayer = 4, MostNeighbours = 13;
 constexpr double ClearGap = 3.0;                        // over the thickness of a layer
 constexpr double WidestGap = 0.4, NarrowestGap = 1e-3;  // over the distance of the neighbours
 
-// The vertices that share a tetrahedron with v, and v. Leaves no marks, so many threads may ask at once.
-std::vector<TetraVertex*> Around(const TetraVertex& v) {
-    constexpr std::size_t many = 100;  // the middle of a ball can have thousands
-    std::vector<const GTetrah*> tetras{v.Tetrah};
-    std::unordered_set<const GTetrah*> known;
-    const auto isNew = [&](const GTetrah* t) {
-        if (tetras.size() < many) return std::ranges::find(tetras, t) == tetras.end();
-        if (known.empty()) known.insert(tetras.begin(), tetras.end());
-        return known.insert(t).second;
-    };
-    std::vector<TetraVertex*> vertices;
-    for (std::size_t i = 0; i < tetras.size(); ++i) {
-        const GTetrah& t = *tetras[i];
-        const unsigned away = GTetrah::GetTriOppositeToVertex(t.FindVertexIndex(&v));
-        for (unsigned f = 0; f < 4; ++f)
-            if (f != away && t.Neighbor[f] && isNew(t.Neighbor[f])) tetras.push_back(t.Neighbor[f]);
-        for (TetraVertex* const w : t.Vertex)
-            if (!w->GetAttribInternal()) vertices.push_back(w);
-    }
-    std::ranges::sort(vertices, {}, &TetraVertex::TableIndex);
-    vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
-    return vertices;
-}
-
 // What a vertex knows about its side of a wall. Points are given relative to it.
 struct Side {
     double Thickness = 0.0;  // of the wall; 0 outside of walls
@@ -66,54 +39,14 @@ struct Side {
     GVector3 Outwards;
     double Bend = 0.0;  // the height of this side above its tangent plane at distance 1
 
-    double HeightOf(const GVector3& p) const {
-        const double height = Dot(p, Outwards);
-        return height - Bend * (p.SquareLength() - height * height);
-    }
+    double HeightOf(const GVector3& p) const { return Reconstruction::HeightOf(p, Outwards, Bend); }
     Side Opposite() const { return {Thickness, Reach, -Outwards, -Bend}; }
 };
-
-using Layers = std::array<std::span<const GVector3>, 2>;
-
-GVector3 NormalOf(const Layers& layers) {
-    std::array<double, 6> products = {};
-    for (const std::span<const GVector3> points : layers) {
-        GVector3 sum;
-        for (const GVector3& p : points) sum += p;
-        for (const GVector3& p : points) {
-            const GVector3 d = p - sum / double(points.size());
-            const std::array more = {d.x * d.x, d.x * d.y, d.x * d.z, d.y * d.y, d.y * d.z, d.z * d.z};
-            for (std::size_t i = 0; i < more.size(); ++i) products[i] += more[i];
-        }
-    }
-    return Extraction::DirectionOfLeastSpread(Extraction::SymmetricMatrixOf(products));
-}
-
-// By linear regression of the heights, each layer with a mean of its own.
-double BendOf(const Layers& layers, const GVector3& normal) {
-    double variance = 0.0, covariance = 0.0;
-    for (const std::span<const GVector3> points : layers) {
-        double sum = 0.0, heightSum = 0.0;
-        const auto squareDistance = [&](const GVector3& p) {
-            return p.SquareLength() - Dot(p, normal) * Dot(p, normal);
-        };
-        for (const GVector3& p : points) {
-            sum += squareDistance(p);
-            heightSum += Dot(p, normal);
-        }
-        for (const GVector3& p : points) {
-            const double d = squareDistance(p) - sum / double(points.size());
-            variance += d * d;
-            covariance += d * (Dot(p, normal) - heightSum / double(points.size()));
-        }
-    }
-    return variance > 0.0 ? covariance / variance : 0.0;
-}
 
 Side FindSide(const TetraVertex& v) {
     constexpr int rounds = 4;
     std::vector<GVector3> points;
-    for (const TetraVertex* const w : Around(v)) points.push_back(w->Position - v.Position);
+    for (const TetraVertex* const w : VerticesAround(v)) points.push_back(w->Position - v.Position);
     std::ranges::stable_sort(points, {}, &GVector3::SquareLength);
     points.resize(std::min(points.size(), MostNeighbours));
     if (points.size() < 2 * FewestInLayer) return {};
@@ -150,7 +83,7 @@ bool IsConfirmed(const TetraVertex& v, const std::vector<Side>& sides) {
     constexpr double leastShare = 0.3;
     const double reach = sides[v.TableIndex].Reach;
     int near = 0, inWall = 0;
-    for (const TetraVertex* const w : Around(v)) {
+    for (const TetraVertex* const w : VerticesAround(v)) {
         if (w == &v || (w->Position - v.Position).SquareLength() > reach * reach) continue;
         ++near;
         inWall += sides[w->TableIndex].Thickness > 0.0;
@@ -163,7 +96,7 @@ Side LearnSide(const TetraVertex& v, const std::vector<Side>& sides) {
     constexpr double tolerance = 0.35;  // of the thickness
     Side learnt;
     double nearest = 0.0;
-    for (const TetraVertex* const w : Around(v)) {
+    for (const TetraVertex* const w : VerticesAround(v)) {
         const Side& side = sides[w->TableIndex];
         const GVector3 p = v.Position - w->Position;
         const double squareDistance = p.SquareLength();
@@ -178,23 +111,11 @@ Side LearnSide(const TetraVertex& v, const std::vector<Side>& sides) {
     return learnt;
 }
 
-bool AreThereWalls(const GPolyVolum& volume) {
-    constexpr std::size_t sampleSize = 5000;
-    constexpr std::ptrdiff_t fewest = 50;  // of them; in any cloud some three in a thousand look as if
-    const std::size_t step = volume.Vertices.size() / sampleSize + 1;
-    std::vector<std::uint8_t> isInWall((volume.Vertices.size() + step - 1) / step);
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, isInWall.size(), 64), [&](std::size_t i) {
-        const TetraVertex& v = *volume.Vertices[i * step];
-        isInWall[i] = !v.GetAttribInternal() && FindSide(v).Thickness > 0.0;
-    });
-    return std::ranges::count(isInWall, true) >= fewest;
-}
-
 }  // namespace
 
 std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, const Thermometer* progress) {
     constexpr int rounds = 4;  // of learning; at a corner, two are enough
-    if (!AreThereWalls(volume)) return {};
+    if (!AreThereWalls(volume, [](const TetraVertex& v) { return FindSide(v).Thickness > 0.0; })) return {};
     std::vector<Side> sides(volume.Vertices.size());
     const auto update = [&](const auto& find) {  // all at once, from what they are now
         std::vector<Side> found(sides.size());

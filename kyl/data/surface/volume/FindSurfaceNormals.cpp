@@ -46,36 +46,41 @@ Cone Enclose(std::span<const GVector3> directions) {
 
 }  // namespace
 
-void TakeNormalFromCell(TetraVertex* v) {
-    BlocInfoExtrSfr1& block = Block(v);
-    if (block.IsCellKnown) return;
-    block.IsCellKnown = true;
-    const std::vector<GTetrah*>& tetras = *GetTetrasAroundVertex(v);
-    if (tetras.empty()) return;
+std::optional<CellNormal> FindNormalOfCell(const TetraVertex& v, const std::vector<GTetrah*>& tetras) {
+    if (tetras.empty()) return {};
     const auto [smallest, largest] = std::ranges::minmax(tetras, {}, &GTetrah::SquareRadius);
     // Among few points, the enclosing box cuts cells short that would have no end.
-    if (!(largest->SquareRadius > LongCell * smallest->SquareRadius) && !TouchesEnclosingBox(*largest)) return;
+    if (!(largest->SquareRadius > LongCell * smallest->SquareRadius) && !TouchesEnclosingBox(*largest)) return {};
 
     const double far = std::min(0.25 * largest->SquareRadius, LongCell * smallest->SquareRadius);
     std::array<GVector3, 64> poles;  // more would tell nothing new
     std::size_t count = 0;
-    poles[count++] = (largest->Centre - v->Position).Normalized();
+    poles[count++] = (largest->Centre - v.Position).Normalized();
     for (const GTetrah* const t : tetras) {
         if (t->SquareRadius < far || t == largest || count == poles.size()) continue;
-        const GVector3 toCentre = t->Centre - v->Position;
+        const GVector3 toCentre = t->Centre - v.Position;
         const double along = Dot(toCentre, poles[0]);
         const bool isOnOtherSide = along < 0.0 && along * along > 0.25 * t->SquareRadius;  // beyond 120 degrees
         if (!isOnOtherSide) poles[count++] = toCentre / std::sqrt(t->SquareRadius);
     }
     const Cone cone = Enclose({poles.data(), count});
-    if (!(cone.cosine >= WidestCone)) return;
+    if (!(cone.cosine >= WidestCone)) return {};
+    return CellNormal{cone.axis, cone.cosine < SharpCone, smallest};
+}
+
+void TakeNormalFromCell(TetraVertex* v) {
+    BlocInfoExtrSfr1& block = Block(v);
+    if (block.IsCellKnown) return;
+    block.IsCellKnown = true;
+    const std::optional<CellNormal> cell = FindNormalOfCell(*v, *GetTetrasAroundVertex(v));
+    if (!cell) return;
     // On the rim of a wall that was scanned from both sides, the cell would lead around to the other one.
     const auto facesAway = [&](const TetraVertex* w) {
         return w->IsScanningDirectionSet() && Dot(w->GetCompressedNormal(), v->GetCompressedNormal()) < -0.5;
     };
-    if (v->IsScanningDirectionSet() && std::ranges::any_of(smallest->Vertex, facesAway)) return;
-    v->AccumulatedNormal = Dot(cone.axis, v->AccumulatedNormal) < 0.0 ? -cone.axis : cone.axis;
-    block.IsOnSharpEdge = cone.cosine < SharpCone;
+    if (v->IsScanningDirectionSet() && std::ranges::any_of(cell->Smallest->Vertex, facesAway)) return;
+    v->AccumulatedNormal = Dot(cell->Normal, v->AccumulatedNormal) < 0.0 ? -cell->Normal : cell->Normal;
+    block.IsOnSharpEdge = cell->IsOnSharpEdge;
 }
 
 }  // namespace kyl::Data::Surface::FindSurface_internal

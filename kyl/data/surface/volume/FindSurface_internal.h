@@ -11,6 +11,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -50,6 +51,13 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v);
 // Turns the normal of a vertex on the border into that of the triangles there, itself among them, and to the scanner
 // where its direction isn't null.
 void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal);
+// The normal of a vertex, told by the spheres around it, where they tell any.
+struct CellNormal {
+    GVector3 Normal;  // to either side
+    bool IsOnSharpEdge;
+    const GTetrah* Smallest;  // of the tetrahedra there
+};
+std::optional<CellNormal> FindNormalOfCell(const TetraVertex& v, const std::vector<GTetrah*>& tetras);
 // Replaces the normal of a vertex where the spheres around it tell a better one. Only the first call counts.
 void TakeNormalFromCell(TetraVertex* v);
 

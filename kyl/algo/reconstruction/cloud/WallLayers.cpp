@@ -1,0 +1,94 @@
+#include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <unordered_set>
+
+#include "kyl/algo/extraction/Spread_internal.h"
+#include "kyl/data/primitive/tetra/GTetrah.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Reconstruction {
+
+using namespace Multithread;
+using Data::Primitive::GTetrah;
+using Data::Primitive::TetraVertex;
+using Data::Surface::GPolyVolum;
+
+std::vector<GTetrah*> TetrasAround(const TetraVertex& v) {
+    constexpr std::size_t many = 100;  // the middle of a ball can have thousands
+    std::vector<GTetrah*> tetras{v.Tetrah};
+    std::unordered_set<const GTetrah*> known;
+    const auto isNew = [&](const GTetrah* t) {
+        if (tetras.size() < many) return std::ranges::find(tetras, t) == tetras.end();
+        if (known.empty()) known.insert(tetras.begin(), tetras.end());
+        return known.insert(t).second;
+    };
+    for (std::size_t i = 0; i < tetras.size(); ++i) {
+        const GTetrah& t = *tetras[i];
+        const unsigned away = GTetrah::GetTriOppositeToVertex(t.FindVertexIndex(&v));
+        for (unsigned f = 0; f < 4; ++f)
+            if (f != away && t.Neighbor[f] && isNew(t.Neighbor[f])) tetras.push_back(t.Neighbor[f]);
+    }
+    return tetras;
+}
+
+std::vector<TetraVertex*> VerticesOf(const std::vector<GTetrah*>& tetras) {
+    std::vector<TetraVertex*> vertices;
+    for (const GTetrah* const t : tetras)
+        for (TetraVertex* const w : t->Vertex)
+            if (!w->GetAttribInternal()) vertices.push_back(w);
+    std::ranges::sort(vertices, {}, &TetraVertex::TableIndex);
+    vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+    return vertices;
+}
+
+bool AreThereWalls(const GPolyVolum& volume, const std::function<bool(const TetraVertex&)>& isInWall) {
+    constexpr std::size_t sampleSize = 5000;
+    constexpr std::ptrdiff_t fewest = 50;
+    const std::size_t step = volume.Vertices.size() / sampleSize + 1;
+    std::vector<std::uint8_t> found((volume.Vertices.size() + step - 1) / step);
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, found.size(), 64), [&](std::size_t i) {
+        const TetraVertex& v = *volume.Vertices[i * step];
+        found[i] = !v.GetAttribInternal() && isInWall(v);
+    });
+    return std::ranges::count(found, true) >= fewest;
+}
+
+GVector3 NormalOf(const Layers& layers) {
+    std::array<double, 6> products = {};
+    for (const std::span<const GVector3> points : layers) {
+        GVector3 sum;
+        for (const GVector3& p : points) sum += p;
+        for (const GVector3& p : points) {
+            const GVector3 d = p - sum / double(points.size());
+            const std::array more = {d.x * d.x, d.x * d.y, d.x * d.z, d.y * d.y, d.y * d.z, d.z * d.z};
+            for (std::size_t i = 0; i < more.size(); ++i) products[i] += more[i];
+        }
+    }
+    return Extraction::DirectionOfLeastSpread(Extraction::SymmetricMatrixOf(products));
+}
+
+// By linear regression of the heights, each layer with a mean of its own.
+double BendOf(const Layers& layers, const GVector3& normal) {
+    double variance = 0.0, covariance = 0.0;
+    for (const std::span<const GVector3> points : layers) {
+        double sum = 0.0, heightSum = 0.0;
+        const auto squareDistance = [&](const GVector3& p) {
+            return p.SquareLength() - Dot(p, normal) * Dot(p, normal);
+        };
+        for (const GVector3& p : points) {
+            sum += squareDistance(p);
+            heightSum += Dot(p, normal);
+        }
+        for (const GVector3& p : points) {
+            const double d = squareDistance(p) - sum / double(points.size());
+            variance += d * d;
+            covariance += d * (Dot(p, normal) - heightSum / double(points.size()));
+        }
+    }
+    return variance > 0.0 ? covariance / variance : 0.0;
+}
+
+}  // namespace kyl::Algo::Reconstruction

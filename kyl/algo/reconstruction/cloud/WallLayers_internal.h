@@ -1,0 +1,45 @@
+// The points around a vertex in a thin wall lie in two layers, which are flat or bent alike.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "kyl/Fwd.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Data::Primitive {
+class GTetrah;
+class TetraVertex;
+}  // namespace kyl::Data::Primitive
+namespace kyl::Data::Surface {
+class GPolyVolum;
+}
+
+namespace kyl::Algo::Reconstruction {
+
+// Leaves no marks, so many threads may ask at once.
+std::vector<Data::Primitive::GTetrah*> TetrasAround(const Data::Primitive::TetraVertex& v);
+// Without those of the enclosing box.
+std::vector<Data::Primitive::TetraVertex*> VerticesOf(const std::vector<Data::Primitive::GTetrah*>& tetras);
+// Those that share a tetrahedron with v, and v.
+inline std::vector<Data::Primitive::TetraVertex*> VerticesAround(const Data::Primitive::TetraVertex& v) {
+    return VerticesOf(TetrasAround(v));
+}
+
+// Whether a good many vertices look as if they were in a wall. In any cloud, some three in a thousand do.
+bool AreThereWalls(const Data::Surface::GPolyVolum& volume,
+                   const std::function<bool(const Data::Primitive::TetraVertex&)>& isInWall);
+
+using Layers = std::array<std::span<const GVector3>, 2>;  // either may be empty
+
+GVector3 NormalOf(const Layers& layers);  // of both together; it may point to either side
+// The height of a layer above its tangent plane at distance 1.
+double BendOf(const Layers& layers, const GVector3& normal);
+inline double HeightOf(const GVector3& p, const GVector3& normal, double bend) {  // above such a layer
+    const double height = Dot(p, normal);
+    return height - bend * (p.SquareLength() - height * height);
+}
+
+}  // namespace kyl::Algo::Reconstruction
