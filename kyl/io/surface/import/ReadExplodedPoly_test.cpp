@@ -135,6 +135,7 @@ TEST(ReadExplodedPoly, TextFormats) {
          "solid\nfacet\nouter loop\nvertex 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet\nouter loop\n"
          "vertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nendsolid\n",
          0.5},
+        {"STL, a byte order mark before a vertex", 4, "\xEF\xBB\xBFvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\n", 0.5},
         {"text, but no STL", 4, "And when he had opened the seventh seal, " + std::string(400, '.'), 0.0},
         {"PLY, five corners", 9,
          "ply\nelement vertex 5\nproperty float x\nproperty float y\nproperty float z\nelement face 1\nproperty list "

@@ -18,6 +18,8 @@ bool BinaryStlReader::HasTextForCount() const {
     return std::ranges::all_of(bytes, [](unsigned char c) { return c >= '\t' && c <= '~'; });
 }
 
+TextLines::TextLines(std::string_view text) : m_Left(text.substr(TextStart(text).MarkSize)) {}
+
 bool TextLines::Next() {
     if (m_Left.size() < MostCharacters + 2 && !Fill() && m_Left.empty()) return false;
     const std::string_view longest = m_Left.substr(0, MostCharacters);

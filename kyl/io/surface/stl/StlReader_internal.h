@@ -60,9 +60,9 @@ public:
     static constexpr std::size_t MostCharacters = 255;
 
     explicit TextLines(FileContainer& file) : m_File(&file) {}
-    explicit TextLines(std::string_view text) : m_Left(text) {}  // which begins a line
-    bool Next();                                                 // false at the end
-    bool NextFilled() {                                          // leaves out lines that are empty
+    explicit TextLines(std::string_view text);  // which begins a line
+    bool Next();                                // false at the end
+    bool NextFilled() {                         // leaves out lines that are empty
         while (Next())
             if (!m_Line.empty()) return true;
         return false;
