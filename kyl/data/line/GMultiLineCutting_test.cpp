@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
 #include <random>
 #include <sstream>
 
@@ -97,7 +99,14 @@ TEST(GMultiLineCutting, Areas) {
         return line;
     };
     const Multiline square = ring({At(0), At(1), At(1, 1), At(0, 1)}), eight = ring({At(0), At(2, 2), At(2), At(0, 2)}),
-                    notch = ring({At(0), At(4), At(1, 1), At(0, 4)});
+                    notch = ring({At(0), At(4), At(1, 1), At(0, 4)}),
+                    touching = ring({At(0), At(2, 2), At(2), At(1, 1), At(0, 2)}),
+                    meeting = ring({At(1, 1), At(2, 2), At(2), At(1, 1), At(0, 2), At(0)});
+    Multiline star;
+    for (int i = 0; i < 5; ++i)
+        star.InsertBack(GPointDouble(std::cos(0.8 * std::numbers::pi * i), std::sin(0.8 * std::numbers::pi * i), 0.0),
+                        0.0);
+    star.Close();
     using Code = MultilineArea::ExitCode;
     const struct {
         const char* Name;
@@ -112,6 +121,9 @@ TEST(GMultiLineCutting, Areas) {
         {"from the side", square, {1, 0, 0}, false, Code::Success, 0, 0},
         {"a notch", notch, {0, 0, 1}, true, Code::Success, 0, 4},
         {"an eight", eight, {0, 0, 1}, true, Code::Success, 1, 1},
+        {"with a vertex at its crossing", touching, {0, 0, 1}, true, Code::Success, 1, 1},
+        {"with two of them", meeting, {0, 0, 1}, true, Code::Success, 1, 1},
+        {"a star in one stroke", star, {0, 0, 1}, true, Code::Success, 0, 2.5 * std::sin(0.8 * std::numbers::pi)},
         {"open", {At(0), At(1), At(1, 1)}, {0, 0, 1}, false, Code::NotClosed, 0, 0},
         {"nothing", {}, {0, 0, 1}, false, Code::EmptyMultiline, 0, 0},
         {"no direction", {}, {0, 0, 0}, false, Code::InvalidDirection, 0, 0},
