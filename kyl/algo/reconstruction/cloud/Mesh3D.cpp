@@ -67,7 +67,8 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
     if (mesh.Triangles.size() != count) mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
 }
 
-Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit) {
+Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
+                                                    WallNormals wallNormals) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
     General::ThermProgress steps(iParam.ProgressBar ? &marks : nullptr, 6.0);
@@ -90,7 +91,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     work.FillHoles();
     finishStage();
     if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
-    if (work.KnowsWalls)
+    if (work.KnowsWalls && wallNormals == WallNormals::Dropped)
         for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
     work.RefinePoly();
     finishStage();
@@ -108,7 +109,14 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
               iParam.TransferScanDirToPolyhedron, iParam.IgnoreScanDir, iParam.UseOldVersionOfSurfaceExtraction,
               iParam.SmoothingDistanceFactor, iParam.MinimumTriangleNumber, iParam.ForceRecalculationOfCloudNormals,
               iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::UnexpectedError, Details::RunStages, iParam, Details::SurfaceEdit());
+    return RunAlgorithm(ExitCode::UnexpectedError, Details::RunStages, iParam, Details::SurfaceEdit(),
+                        Details::WallNormals::Dropped);
+}
+
+Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam) {
+    if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
+    KYL_TRACE(iParam.CloudOfPoints, iParam.SizeTriHole);
+    return RunAlgorithm(ExitCode::UnexpectedError, RunStages, iParam, SurfaceEdit(), WallNormals::Kept);
 }
 
 }  // namespace kyl::Algo::Reconstruction

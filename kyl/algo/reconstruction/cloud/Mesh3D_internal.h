@@ -104,9 +104,14 @@ private:
 
 namespace Details {
 
-// All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points.
+// All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points. The outward
+// directions of vertices in thin walls are dropped after FaceOutwards, or kept for another one.
 using SurfaceEdit = std::function<void(Mesh3D_internal& work)>;
-Container::Result<Mesh3D::Output, Mesh3D::ExitCode> RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit);
+enum class WallNormals { Dropped, Kept };
+Container::Result<Mesh3D::Output, Mesh3D::ExitCode> RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
+                                                              WallNormals wallNormals = WallNormals::Dropped);
+// As Mesh3D::Compute, but keeps them.
+Container::Result<Mesh3D::Output, Mesh3D::ExitCode> MeshPart(const Mesh3D::Input& iParam);
 
 // ---- Steps that meshers which join the results of Mesh3D repeat on the whole
 

@@ -19,6 +19,7 @@
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -60,7 +61,7 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
     input.MinimumTriangleNumber = SmallestPiece;
     input.ForceRecalculationOfCloudNormals = true;
     input.ProgressBar = progress;
-    const auto [output, meshed] = Mesh3D::Compute(input);
+    const auto [output, meshed] = Details::MeshPart(input);
     task.Status = meshed;
     if (meshed == Mesh3D::ExitCode::Success) task.Mesh = output.Mesh;
 }
@@ -164,7 +165,10 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     if (exitCode != FuseParallelMeshingMeshes::ExitCode::Success || fused.Mesh.IsEmpty())
         return {{}, ExitCode::FusionFailed};
     MendSeams(fused.Mesh, iParam.SizeTriHole, SmallestPiece);
-    if (!Details::KnowsScanner(cloud.Convert())) Details::FaceOutwards(fused.Mesh.Convert());
+    if (!Details::KnowsScanner(cloud.Convert())) {
+        Details::FaceOutwards(fused.Mesh.Convert());
+        for (MeshVertex* const v : fused.Mesh.Convert().Vertices) v->ResetCompressedNormal();
+    }
 
     cloud.Convert().Empty();
     return {{counts, fused.Mesh}, ExitCode::Success};

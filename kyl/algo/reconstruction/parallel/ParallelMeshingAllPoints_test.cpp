@@ -8,6 +8,7 @@
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -31,6 +32,25 @@ TEST(ParallelMeshingAllPoints, TheHalvesOfABallMakeOneSolid) {
     ExpectSolid(output.Mesh);
     EXPECT_GT(output.Mesh.GetVertexCount(), 51'990u);
     EXPECT_TRUE(cloud.IsEmpty());
+}
+
+// Two sheets that nothing joins. Each alone might be land, seen from above.
+TEST(ParallelMeshingAllPoints, BothSidesOfAThinPlateFaceOutwards) {
+    constexpr int side = 40;
+    constexpr double thickness = 0.1;
+    Random random;
+    Clouds::Points points;
+    for (int i = 0; i < 2 * side * side; ++i)
+        points.emplace_back(i / 2 % side + random.Number(-0.3, 0.3), i / 2 / side + random.Number(-0.3, 0.3),
+                            i % 2 * thickness);
+    PointCloud cloud = Clouds::From(points);
+    const Mesh mesh = MeshInParallel(cloud, {.SizeTriHole = 5.0}).Output.Mesh;
+    ASSERT_GT(mesh.GetTriangleCount(), 3u * side * side);
+    std::size_t wrong = 0;
+    for (const Data::Primitive::Triangle* t : mesh.GetTriangles())
+        wrong += (t->GetNormal(0).z > 0.0) != (t->Corner(0).z > thickness / 2);
+    EXPECT_EQ(wrong, 0u);
+    for (const Data::Primitive::MeshVertex* v : mesh.GetVertices()) ASSERT_EQ(v->GetCompressedNormalType(), -1);
 }
 
 TEST(ParallelMeshingAllPoints, AFailureLeavesTheCloud) {
