@@ -1,6 +1,7 @@
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <limits>
 #include <string>
@@ -337,9 +338,25 @@ int PLYFileLoader::ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceL
     return Result::Done;
 }
 
+// Numbers of 16 bits may hold colours of 16 or of 8: only the values tell. As wide ones, the latter are all black.
+void PLYFileLoader::FindWideColours() {
+    std::vector<PLYElmtProperty>& properties = m_Elements[std::size_t(m_Vertices - m_Elements.data())].Properties;
+    const auto mayBeWide = [](const PLYElmtProperty& p) { return p.Type == DataType::Short && IsColour(p.Property); };
+    if (std::ranges::none_of(properties, mayBeWide)) return;
+    for (PLYElmtProperty& p : properties) p.IsWideColour = mayBeWide(p);
+    std::atomic<bool> areWide = false;
+    const auto look = [&](std::size_t, const Record& record) {
+        const auto shines = [&](const PLYElmtProperty& p) { return p.IsWideColour && record[p.Property] > 0.0; };
+        if (!areWide && std::ranges::any_of(properties, shines)) areWide = true;
+    };
+    ReadRecords(false, look, nullptr, nullptr);
+    for (PLYElmtProperty& p : properties) p.IsWideColour = areWide && mayBeWide(p);
+}
+
 int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Thermometer* progress) {
     if (!HasPoints()) return Result::NoVertices;
     if (!IO::FileExists(m_Path)) return Result::NotOpened;
+    FindWideColours();
     CloudFiller filler(cloud, *m_Vertices, maxPoints);
     const auto add = [&](std::size_t, const Record& record) { filler.Add(record); };
     if (const int error = ReadRecords(true, add, nullptr, progress)) return error;
@@ -350,6 +367,7 @@ int PLYFileLoader::LoadPolyPLY(VertexList& vertices, FaceList& faces, General::T
     vertices = {};
     faces = {};
     if (!HasPoints()) return Result::NoVertices;
+    FindWideColours();
     ValueReader values(*m_Vertices);
     const std::size_t most = MostRecords(*m_Vertices, FileBytes(m_Path).GetFileSize());
     vertices.Points.resize(most);

@@ -54,6 +54,7 @@ struct PLYElmtProperty {
     bool IsList = false;
     DataType CountType = DataType::Unknown;
     bool IsUnsigned = false, IsCountUnsigned = false;
+    bool IsWideColour = false;  // one that goes up to 65,535
 };
 
 // A kind of records, which stand one after the other. The file has them in the order of its header.
@@ -122,6 +123,7 @@ private:
     PLYFileLoader(const PLYFileLoader&) = delete;
 
     bool HasPoints() const;
+    void FindWideColours();
     template <class AddVertex>
     int ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress);
 

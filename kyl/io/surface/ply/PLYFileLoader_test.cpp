@@ -99,7 +99,8 @@ TEST(PLY, AMeshComesBack) {
 TEST(PLY, WhatIsReadFromText) {
     const TempFolder folder;
     const std::string path = folder / "cloud.ply";
-    const std::string xyz = "property float x\nproperty float y\nproperty float z\n", end = "end_header\n";
+    const std::string xyz = "property float x\nproperty float y\nproperty float z\n", end = "end_header\n",
+                      wide = "property ushort red\nproperty ushort green\nproperty ushort blue\n";
     const struct {
         const char* What;
         std::string Text;
@@ -121,6 +122,9 @@ TEST(PLY, WhatIsReadFromText) {
          "ply\nelement vertex 1\n" + xyz + "property float red\nproperty float green\nproperty float blue\n" + end +
              "1 2 3 1.0 0.5 0\n",
          0, 1, 2},
+        {"colours up to 65,535", "ply\nelement vertex 1\n" + xyz + wide + end + "1 2 3 65535 32767 0\n", 0, 1, 2},
+        {"colours up to 255 in as many bits", "ply\nelement vertex 1\n" + xyz + wide + end + "1 2 3 255 127 0\n", 0, 1,
+         2},
         {"diffuse colours",
          "ply\nelement vertex 1\n" + xyz +
              "property uchar diffuse_red\nproperty uchar diffuse_green\nproperty uchar diffuse_blue\n" + end +

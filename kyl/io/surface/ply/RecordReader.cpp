@@ -50,22 +50,23 @@ std::uint32_t ToIndex(double value) {
     return value > -1.0 && value < 4294967296.0 ? std::uint32_t(std::max(value, 0.0)) : ~std::uint32_t(0);
 }
 
-bool IsColour(PropertyType p) {
-    return (p >= PropertyType::Red && p <= PropertyType::Alpha) ||
-           (p >= PropertyType::DiffuseRed && p <= PropertyType::DiffuseBlue);
-}
-
 // Real numbers go from 0 to 1.
-double ToByte(double colour, DataType type) {
-    const double value = type == DataType::Float || type == DataType::Double ? colour * 255.0 : colour;
+double ToByte(double colour, const PLYElmtProperty& property) {
+    const bool isReal = property.Type == DataType::Float || property.Type == DataType::Double;
+    const double value = isReal ? colour * 255.0 : property.IsWideColour ? colour / 257.0 : colour;
     return value > 0.0 ? std::floor(std::min(value, 255.0)) : 0.0;
 }
 
 double ToValue(const PLYElmtProperty& property, double number) {
-    return IsColour(property.Property) ? ToByte(number, property.Type) : number;
+    return IsColour(property.Property) ? ToByte(number, property) : number;
 }
 
 }  // namespace
+
+bool IsColour(PropertyType p) {
+    return (p >= PropertyType::Red && p <= PropertyType::Alpha) ||
+           (p >= PropertyType::DiffuseRed && p <= PropertyType::DiffuseBlue);
+}
 
 bool Record::ReadText(std::string_view line, const PLYElement& element) {
     Indices.clear();

@@ -14,6 +14,8 @@ namespace kyl::LoaderPLY {
 
 using IO::FileBytes;
 
+bool IsColour(PropertyType p);
+
 struct Record {
     std::array<double, std::size_t(PropertyType::Other) + 1> Values{};  // colours and labels: from 0 to 255
     std::vector<std::uint32_t> Indices;
