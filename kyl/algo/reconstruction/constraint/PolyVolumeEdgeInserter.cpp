@@ -28,6 +28,7 @@ namespace {
 constexpr int MostAttempts = 100;  // for one edge, with all that it needs first
 
 using Corners = std::array<TetraVertex*, 4>;
+Corners CornersOf(const GTetrah& t) { return {t.Vertex[0], t.Vertex[1], t.Vertex[2], t.Vertex[3]}; }
 
 int IndexOf(const TetraVertex* v) { return int(v->TableIndex); }
 
@@ -291,7 +292,7 @@ Configuration PolyVolumeEdgeInserter::InsertEdge(const Edge& e, Configuration& c
     if (!tips.first || !tips.second || tips == e || tips == Edge(e.second, e.first)) return {};
     const int i = IndexOf(tips.first), j = IndexOf(tips.second);
     if (edgeMap.IsInProgressEdge(i, j) || edgeMap.IsFailedEdge(i, j)) return {};
-    const Corners first = std::to_array(crossed[0]->Vertex), second = std::to_array(crossed[1]->Vertex);
+    const Corners first = CornersOf(*crossed[0]), second = CornersOf(*crossed[1]);
     if (!edgeMap.IsForcedEdge(i, j)) {
         edgeMap.SetEdgeAsInProgress(i, j);
         if (!InsertEdge(tips).success) {

@@ -43,7 +43,7 @@ TEST_F(CubeOfFive, FacesAreKnownByTheirCorners) {
 
     std::vector<TetraVertex*> vertices;
     FillVertexTable({middle, behind}, vertices);
-    EXPECT_EQ(vertices, (std::vector{a, b, c, d, behind->Vertex[3]}));
+    EXPECT_EQ(vertices, (std::vector<TetraVertex*>{a, b, c, d, behind->Vertex[3]}));
     FillVertexTable(volume);  // has them all already
     EXPECT_EQ(volume.Vertices.size(), 8u);
 }

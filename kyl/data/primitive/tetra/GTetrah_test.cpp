@@ -50,7 +50,7 @@ TEST(GTetrah, FlatOnesAreRefused) {
 
     Corner corner;
     const GTetrah onLine(GPointDouble(0, 0, 0), GPointDouble(1, 0, 0), GPointDouble(0, 1, 0), GPointDouble(2, 2, 2));
-    TetraVertex* const* const v = onLine.Vertex;
+    const auto& v = onLine.Vertex;
     TetraVertex* const before = corner.t.Vertex[0];
     EXPECT_EQ(corner.t.Init(*v[0], *v[1], *v[1], *v[3], true), 1);
     EXPECT_EQ(corner.t.Init(*v[0], *v[1], *v[2], *v[2], true), 2);
