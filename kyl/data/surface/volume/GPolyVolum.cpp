@@ -181,17 +181,25 @@ void GPolyVolum::TetraDel(GTetrah* t) {
     FreeTetras.push_back(t);
 }
 
-const TetraVertexOctree& GPolyVolum::GetSearch() const {
-    if (!m_IsOctreeComplete) {
-        for (TetraVertex* v : Vertices)
-            if (!v->GetAttribInternal()) m_Octree.Insert(v);
-        m_IsOctreeComplete = true;
-    }
-    return m_Octree;
+void GPolyVolum::CompleteSearch() const {
+    if (m_IsOctreeComplete) return;
+    for (TetraVertex* v : Vertices)
+        if (!v->GetAttribInternal()) m_Octree.Insert(v);
+    m_IsOctreeComplete = true;
+    m_LooksIntoPart = 0;
+}
+
+// The start of a walk. With part of the octree, the walk is some dozen steps longer. That takes as long as it takes to
+// add some dozen vertices: so for a few looks, the rest isn't worth adding.
+GPolyVolum::TetraVertex* GPolyVolum::FindNear(const GPointDouble& p) const {
+    constexpr std::size_t VerticesPerLook = 16;
+    if (!m_IsOctreeComplete && ++m_LooksIntoPart * VerticesPerLook > Vertices.size()) CompleteSearch();
+    return m_Octree.FindNear(p);
 }
 
 int GPolyVolum::PointToIndex(const GPointDouble& p) const {
-    const TetraVertex* const near = GetSearch().FindNear(p);
+    CompleteSearch();
+    const TetraVertex* const near = m_Octree.FindNear(p);
     if (near && (near->Position - p).SquareLength() == 0.0) return int(near->TableIndex);
     const auto found = std::find_if(Vertices.begin(), Vertices.end(), [&](const TetraVertex* v) {
         return (v->Position - p).SquareLength() <= s_AbsoluteAccuracySquare;

@@ -209,7 +209,8 @@ private:
     void SetRounding(const GBBox& box);
     void MakeRoom(std::size_t pointCount);
     GTetrah* NewTetra();
-    const TetraVertexOctree& GetSearch() const;
+    void CompleteSearch() const;
+    TetraVertex* FindNear(const GPointDouble& p) const;
     template <class Marks>
     int FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity, Marks& marks) const;
     GTetrah* FindBySphere(const GPointDouble& p) const;
@@ -232,8 +233,9 @@ private:
     std::vector<Storage> m_Storage = std::vector<Storage>(1);  // the first one, and others for points side by side
     Collection::TableClusterOf<BlocInfoExtrSfr1> m_Records;
     mutable TetraVertexOctree m_Octree;
-    mutable bool m_IsOctreeComplete = true;  // false while it lacks vertices that nobody has looked for yet
-    Cavity m_Cavity;                         // kept, since one insertion follows another
+    mutable bool m_IsOctreeComplete = true;   // false while it lacks vertices that went in with many others
+    mutable std::size_t m_LooksIntoPart = 0;  // since then
+    Cavity m_Cavity;                          // kept, since one insertion follows another
     double m_Rounding = 0.0;   // squared distances from the centres of spheres are never more exact than this
     bool m_IsDelaunay = true;  // false once something else than the insertion has changed tetrahedra
 };

@@ -160,10 +160,10 @@ public:
 
     // In the order of the border. meet(corner) is told each corner once, as long as there is room.
     template <class Meet>
-    void Add(const GTetrah& t, const Meet& meet) {
+    void Add(TetraVertex* const (&corners)[3], const Meet& meet) {
         if (!HasRoom() || m_FaceCount == MostFaces) return void(m_VertexCount = Most + 1);
         std::uint8_t* const numbers = m_Numbers[m_FaceCount];
-        for (int k = 0; k < 3; ++k) numbers[k] = GetNumber(t.Vertex[k], meet);
+        for (int k = 0; k < 3; ++k) numbers[k] = GetNumber(corners[k], meet);
         for (unsigned e = 0; e < 3; ++e)  // what isn't written is never read
             m_Edges[numbers[e]][numbers[NextOf[e]]] = std::uint16_t(m_FaceCount << 2 | e);
         ++m_FaceCount;
@@ -249,13 +249,14 @@ void FillCavity(Primitive::TetraVertex* v, std::vector<GPolyVolum::Cavity::Face>
     EdgeTable edges;
     for (GPolyVolum::Cavity::Face& face : border) {
         GTetrah* const t = face.New = newTetra();
-        for (int k = 0; k < 3; ++k) t->Vertex[k] = face.Inside->GetVertex2(face.InsideFace, k);
+        TetraVertex* corners[3];
+        for (int k = 0; k < 3; ++k) t->Vertex[k] = corners[k] = face.Inside->GetVertex2(face.InsideFace, k);
         t->Vertex[3] = v;
         t->Centre = face.Sphere.Centre;
         t->SquareRadius = face.Sphere.SquareRadius;
         t->Info[1].Set(Primitive::GTetInfo::Flattish, face.Sphere.IsCoarse());
         if (face.Outside) t->Link(0, *face.Outside, face.OutsideFace);
-        edges.Add(*t, [&](TetraVertex& corner) { join(corner, *t); });
+        edges.Add(corners, [&](TetraVertex& corner) { join(corner, *t); });
     }
     if (!edges.HasRoom())
         for (const GPolyVolum::Cavity::Face& face : border)

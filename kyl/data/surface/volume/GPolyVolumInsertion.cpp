@@ -55,20 +55,22 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
                                              double& squareFaceDistance, int& face) const {
     const double squareTolerance = SquareToleranceOf(tolerance);
     if (Tetras.empty() || !IsFinite(p)) return nullptr;
-    GTetrah* start = Tetras[0];
-    if (const TetraVertex* const near = GetSearch().FindNear(p); near && near->Tetrah) {
-        start = near->Tetrah;
-        const double squareDistance = (near->Position - p).SquareLength();
+    const auto isAtVertex = [&](const TetraVertex& v, const GTetrah& around) {
+        const double squareDistance = (v.Position - p).SquareLength();
         if (squareDistance < squareTolerance) {
             squareFaceDistance = 0.0;
             face = 0;
-            if (location) *location = int(start->FindVertexIndex(near)) + GTetrah::Location::FirstVertex;
-            return start;
+            if (location) *location = int(around.FindVertexIndex(&v)) + GTetrah::Location::FirstVertex;
+            return true;
         }
-        if (squareDistance < minSquareVertexDistance && (!direction || !near->IsScanningDirectionSet())) {
-            if (location) *location = GTetrah::Location::NearVertex;
-            return start;
-        }
+        if (squareDistance >= minSquareVertexDistance || (direction && v.IsScanningDirectionSet())) return false;
+        if (location) *location = GTetrah::Location::NearVertex;
+        return true;
+    };
+    GTetrah* start = Tetras[0];
+    if (const TetraVertex* const near = FindNear(p); near && near->Tetrah) {
+        start = near->Tetrah;
+        if (isAtVertex(*near, *start)) return start;
     }
 
     FlagMarks marks;
@@ -77,6 +79,12 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
         GTetrah* const found = location ? FindBySphere(p) : nullptr;
         if (found) *location = found->WhereIsPoint(p, tolerance, squareFaceDistance, face);
         return found;
+    }
+
+    if (!m_IsOctreeComplete) {  // then there may be a nearer one
+        const auto distance = [&](const TetraVertex* v) { return (v->Position - p).SquareLength(); };
+        const TetraVertex* const near = *std::ranges::min_element(t->Vertex, {}, distance);
+        if (!near->GetAttribInternal() && isAtVertex(*near, *t)) return t;
     }
 
     const int place = LocateIn(*t, p, squareTolerance, squareFaceDistance, face);
