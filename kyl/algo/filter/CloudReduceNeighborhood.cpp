@@ -20,12 +20,12 @@ using Partition::Octree3D::KDTree;
 namespace {
 
 // Empty when directions don't matter.
-std::vector<GVector3> ListDirections(const Input& iParam, PointCloud& cloud) {
+std::vector<GVector3> ListDirections(const Input& iParam, PointCloud& cloud, Thermometer* progress) {
     using enum CloudReduceNeighborhood::ReduceMethod;
     if (iParam.Method == ScanDir) return cloud.Convert().BuildScanDirTable();
     if (iParam.Method != Normal) return {};
     if (!cloud.IsExtraDataDefinedOnAllPoints(General::GetFactoryTypeId<Data::ExtraData::CloudNormalExtraData>()))
-        cloud.ComputeNormals(iParam.MiniAverageDist, false, false, false);
+        cloud.ComputeNormals(iParam.MiniAverageDist, false, false, false, progress);
     return cloud.Convert().BuildNormalTable();
 }
 
@@ -47,14 +47,17 @@ ExitCode Run(const Input& iParam, PointCloud& cloud) {
     if (cloud.IsEmpty()) return ExitCode::EmptyCloud;
     if (!(iParam.MiniAverageDist > 0.0)) return ExitCode::InvalidMiniAverageDist;
 
+    constexpr double NormalsShare = 4.0;  // they take the most time
+    ProgressStages stages(iParam.ProgressBar,
+                          {iParam.Method == CloudReduceNeighborhood::ReduceMethod::Normal ? NormalsShare : 0.0, 1.0});
     NeighbourRemover remover;
     remover.Stays.assign(cloud.GetPointCount(), true);
-    remover.Directions = ListDirections(iParam, cloud);
+    remover.Directions = ListDirections(iParam, cloud, stages.Next());
     remover.LeastCosine = Math::Trigo::FastCos1(iParam.SmoothAngle.Value);
     const KDTree tree(cloud);
     const double squareRadius = iParam.MiniAverageDist * iParam.MiniAverageDist;
 
-    General::ThermProgress steps(iParam.ProgressBar, double(cloud.GetPointCount()));
+    General::ThermProgress steps(stages.Next(), double(cloud.GetPointCount()));
     for (const GPointDouble& p : std::as_const(cloud)) {
         if (remover.Stays[remover.Current]) {
             tree.RadiusSearch(p, squareRadius, remover);
