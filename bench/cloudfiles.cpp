@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <filesystem>
 #include <string>
 #include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
+#include "kyl/io/cloud/NPY.h"
 #include "kyl/io/line/ASC.h"
 #include "kyl/io/scanner/TrajectoryCSV.h"
 #include "kyl/math/GPointSimple.h"
@@ -84,17 +86,20 @@ void LoadBytes(benchmark::State& state) {  // into memory that is in the process
 
 constexpr int Side = 1000;
 
-// The line's format takes up to x, y, z, an intensity, red, green and blue, in this order.
-void LoadText(benchmark::State& state, const char* header, const char* line, std::size_t (*load)(const std::string&)) {
-    const TempFile file;
-    FileContainer text(file.Path, EFileOpenMode::TextWrite);
+// The line's format takes up to x, y, z, an intensity, red, green and blue, in this order. Tells the file's size.
+std::int64_t WriteText(const std::string& path, const char* header, const char* line) {
+    FileContainer text(path, EFileOpenMode::TextWrite);
     text.PutString(header);
     for (int i = 0; i < Side * Side; ++i) {
         const double x = i % Side * 0.0371 - 20.0, y = i / Side * 0.0371 - 20.0;
         text.Print(line, x, y, std::sin(x) * std::cos(y), -(i * 7 % 2048), i % 256, i * 3 % 256, i * 5 % 256);
     }
-    const std::int64_t size = text.GetFileSize();
-    text.Close();
+    return text.GetFileSize();
+}
+
+void LoadText(benchmark::State& state, const char* header, const char* line, std::size_t (*load)(const std::string&)) {
+    const TempFile file;
+    const std::int64_t size = WriteText(file.Path, header, line);
     for (auto _ : state) {
         if (load(file.Path) == 0) state.SkipWithError("no points");
     }
@@ -144,6 +149,44 @@ std::size_t Poses(const std::string& path) {
 constexpr auto EsriHeader = "ncols 3\nnrows 1000000\nxllcorner 0\nyllcorner 0\ncellsize 1\n";
 constexpr auto Xyz = "%f %f %f\n", XyzI = "%f %f %f %d\n", XyzIRgb = "%f %f %f %d %d %d %d\n";
 constexpr auto PtxHeader = "1000\n1000\n0 0 0\n1 0 0\n0 1 0\n0 0 1\n1 0 0 0\n0 1 0 0\n0 0 1 0\n0 0 0 1\n";
+
+// ---- Writing a scan with colours
+
+const GCloud& Scan() {
+    static kyl::Collection::TableSimpleDOf<GCloud> clouds;
+    if (!clouds.empty()) return *clouds[0];
+    const TempFile file;
+    constexpr unsigned WithScanner = 1;
+    WriteText(file.Path, PtxHeader, XyzIRgb);
+    GCloud::LoadCloudPtx(file.Path, clouds, nullptr, 0, WithScanner);
+    return *clouds[0];
+}
+
+template <class Save>
+void SaveText(benchmark::State& state, const Save& save) {
+    const GCloud& scan = Scan();
+    const TempFile file;
+    for (auto _ : state) {
+        if (save(scan, file.Path) != 0) state.SkipWithError("can't be saved");
+    }
+    state.SetBytesProcessed(state.iterations() * std::int64_t(std::filesystem::file_size(file.Path)));
+}
+
+int SaveNpy(const GCloud& scan, const std::string& path) {
+    const std::vector<Cloud::NPY::PointRecord> records(scan.GetNumber());
+    return int(Cloud::NPY::Save({kyl::PointCloud(GCloud(scan)), path, records}));
+}
+
+#define KYL_MEASURE_SAVING(name, ...)                                                                          \
+    BENCHMARK_CAPTURE(SaveText, name, [](const GCloud& scan, const std::string& path) { return __VA_ARGS__; }) \
+        ->Unit(benchmark::kMillisecond)                                                                        \
+        ->UseRealTime()
+KYL_MEASURE_SAVING(Ascii, scan.SaveAscii(path, ' ', nullptr, 0, nullptr, 3));
+KYL_MEASURE_SAVING(Ptx, scan.SavePtx(path, 0, nullptr));
+KYL_MEASURE_SAVING(Pts, scan.SavePts(path, 0, nullptr));
+KYL_MEASURE_SAVING(Dmis, scan.SaveDmis(path, "", 0, nullptr));
+KYL_MEASURE_SAVING(Iges, scan.SaveIges(path, 2, nullptr));
+KYL_MEASURE_SAVING(Npy, SaveNpy(scan, path));
 
 BENCHMARK_CAPTURE(LoadText, AsciiPlain, "", Xyz, Detected<0>)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(LoadText, AsciiColours, "", XyzIRgb, Detected<0>)->Unit(benchmark::kMillisecond);

@@ -15,6 +15,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
+#include "kyl/io/surface/MSD.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 #include "kyl/io/surface/stl/STL.h"
 #include "kyl/platform/File.h"
@@ -65,6 +66,8 @@ int Msh(const KylString& path) { return Waves().SaveMsh(path, 0, nullptr); }
 int Glb(const KylString& path) { return int(kyl::IO::Surface::GLB::Save({LinkedWaves(), path})); }
 int Pbi(const KylString& path) { return LinkedWaves()[0].Convert().SavePbi(path, nullptr); }
 int Poly(const KylString& path) { return LinkedWaves()[0].Convert().SavePoly(path, nullptr); }
+int Step(const KylString& path) { return LinkedWaves()[0].Convert().SaveStep(path, nullptr); }
+int Msd(const KylString& path) { return int(kyl::IO::Surface::MSD::Save({LinkedWaves()[0], path})); }
 
 struct TempFile {
     static inline int Count = 0;
@@ -119,6 +122,9 @@ auto ReadGlb(const std::string& path) {
     const auto meshes = kyl::IO::Surface::GLB::Load({path}).Output;
     return meshes.size() == 1 ? std::make_unique<kyl::Mesh>(meshes[0]) : nullptr;
 }
+auto ReadMsd(const std::string& path) {
+    return std::make_unique<kyl::Mesh>(kyl::IO::Surface::MSD::Load({path}).Output);
+}
 auto ReadPbi(const std::string& path) { return GPolyhedron::ReadPBI(path, nullptr, nullptr); }
 auto ReadPlyCloud(const std::string& path) {
     auto cloud = std::make_unique<GCloud>();
@@ -154,6 +160,9 @@ KYL_MEASURE(Save, Glb, Glb);
 KYL_MEASURE(Load, GlbAsMeshes, Glb, ReadGlb);
 KYL_MEASURE(Save, Pbi, Pbi);
 KYL_MEASURE(Load, Pbi, Pbi, ReadPbi);
+KYL_MEASURE(Save, Msd, Msd);
+KYL_MEASURE(Load, Msd, Msd, ReadMsd);
+KYL_MEASURE(Save, Step, Step);
 KYL_MEASURE(Save, Poly, Poly);
 KYL_MEASURE(Load, Poly, Poly, GPolyhedron::ReadPoly);
 KYL_MEASURE(Load, BinaryStlAsSolids, BinaryStl, ReadStl);

@@ -30,6 +30,7 @@
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Stream.h"
+#include "kyl/platform/table/LargeTable.h"
 #include "kyl/texture/KylTextureMap.h"
 #include "kyl/texture/KylTextureStatic.h"
 
@@ -114,10 +115,12 @@ void DoubleBufferFastWrite(FileStream stream, std::uint32_t count, General::Ther
     }
 }
 
-// take(first, records) gets the records from number "first" on.
-template <class Record, class Take>
-std::uint32_t DoubleBufferFastRead(FileStream stream, General::Thermometer* progress, double share, const Take& take) {
+// prepare(count) learns how many records there are, and take(first, records) gets those from number "first" on.
+template <class Record, class Prepare, class Take>
+void DoubleBufferFastRead(FileStream stream, General::Thermometer* progress, double share, const Prepare& prepare,
+                          const Take& take) {
     const std::size_t count = ReadCount<std::int32_t>(stream, sizeof(Record));
+    prepare(count);
 
     const Share part(share, count, progress);
     General::ThermProgress steps(part, double(count));
@@ -137,7 +140,6 @@ std::uint32_t DoubleBufferFastRead(FileStream stream, General::Thermometer* prog
             },
             [&] { take(first, std::span<const Record>(taken)); });
     }
-    return std::uint32_t(count);
 }
 
 bool IsOfType(const KylTexture* texture, TextureType type) { return texture && texture->GetTextureType() == type; }
@@ -295,44 +297,43 @@ std::unique_ptr<GPolyhedron> GPolyhedron::Load(IO::ReadWrite& source, Thermomete
     const auto pieceCount = Read<std::uint32_t>(stream);
 
     std::atomic<bool> isAllUsable = true;
-    DoubleBufferFastRead<VertexRecord>(stream, progress, 0.25,
-                                       [&](std::size_t start, std::span<const VertexRecord> records) {
-                                           mesh->Vertices.Reallocate(start + records.size(), true);
-                                           ParallelForEach(Indices(records), [&](std::size_t i) {
-                                               const VertexRecord& record = records[i];
-                                               auto v = std::make_unique<MeshVertex>(record.x, record.y, record.z);
-                                               v->Colour.Word = record.colour;
-                                               v->Attrib = record.attributes;
-                                               v->SetAttribSelect(1);
-                                               if (std::isnan(record.x + record.y + record.z)) isAllUsable = false;
-                                               mesh->Vertices.SetElm(start + i, v.release());
-                                           });
-                                       });
-
+    const auto takeVertex = [&](const VertexRecord& record, std::size_t i) {
+        auto v = std::make_unique<MeshVertex>(record.x, record.y, record.z);
+        v->Colour.Word = record.colour;
+        v->Attrib = record.attributes;
+        v->SetAttribSelect(1);
+        if (std::isnan(record.x + record.y + record.z)) isAllUsable = false;
+        mesh->Vertices.SetElm(i, v.release());
+    };
     std::vector<std::array<std::uint32_t, 3>> links;
-    DoubleBufferFastRead<TriangleRecord>(stream, progress, 0.5,
-                                         [&](std::size_t start, std::span<const TriangleRecord> records) {
-                                             mesh->Triangles.Reallocate(start + records.size(), true);
-                                             links.resize(start + records.size());
-                                             ParallelForEach(Indices(records), [&](std::size_t i) {
-                                                 const TriangleRecord& record = records[i];
-                                                 auto t = std::make_unique<Triangle>();
-                                                 for (int k = 0; k < 3; ++k) {
-                                                     const std::uint32_t corner = record.corners[k];
-                                                     if (corner != None && corner >= mesh->Vertices.size())
-                                                         throw Exception::EFileError::E_SyntaxError();
-                                                     if (corner != None)
-                                                         t->Vertex[k] = mesh->Vertices[corner];
-                                                     else
-                                                         isAllUsable = false;
-                                                     links[start + i][k] = record.neighbors[k];
-                                                 }
-                                                 if (ClearRepeatedCorner(*t)) isAllUsable = false;
-                                                 t->Owner = mesh.get();
-                                                 t->Texture = record.texture;
-                                                 mesh->Triangles.SetElm(start + i, t.release());
-                                             });
-                                         });
+    const auto takeTriangle = [&](const TriangleRecord& record, std::size_t i) {
+        auto t = std::make_unique<Triangle>();
+        for (int k = 0; k < 3; ++k) {
+            const std::uint32_t corner = record.corners[k];
+            if (corner != None && corner >= mesh->Vertices.size()) throw Exception::EFileError::E_SyntaxError();
+            if (corner != None)
+                t->Vertex[k] = mesh->Vertices[corner];
+            else
+                isAllUsable = false;
+            links[i][k] = record.neighbors[k];
+        }
+        if (ClearRepeatedCorner(*t)) isAllUsable = false;
+        t->Owner = mesh.get();
+        t->Texture = record.texture;
+        mesh->Triangles.SetElm(i, t.release());
+    };
+    const auto inParallel = [](const auto& take) {
+        return [&take](std::size_t first, auto records) {
+            ParallelForEach(Indices(records), [&](std::size_t i) { take(records[i], first + i); });
+        };
+    };
+    DoubleBufferFastRead<VertexRecord>(
+        stream, progress, 0.25, [&](std::size_t count) { ResizeLarge(mesh->Vertices, count); }, inParallel(takeVertex));
+    const auto prepare = [&](std::size_t count) {
+        ResizeLarge(mesh->Triangles, count);
+        links = MakeLarge<std::array<std::uint32_t, 3>>(count);
+    };
+    DoubleBufferFastRead<TriangleRecord>(stream, progress, 0.5, prepare, inParallel(takeTriangle));
     {
         const Share part(0.15, links.size(), progress);
         mesh->LinkTriangles(links, part);

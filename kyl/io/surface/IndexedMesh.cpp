@@ -5,9 +5,14 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Vectors_internal.h"
+#include "kyl/platform/table/LargeTable.h"
 
 namespace kyl::IO {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
 
 bool IndexedMesh::IsFinite() const {
     return std::ranges::all_of(Points, [](const GPointDouble& p) { return Math::Algebra::IsFinite(p); });
@@ -15,15 +20,17 @@ bool IndexedMesh::IsFinite() const {
 
 std::unique_ptr<GPolyhedron> IndexedMesh::MakeUnlinked() const {
     auto mesh = std::make_unique<GPolyhedron>();
-    for (const GPointDouble& p : Points) mesh->Vertices.RecordNewElm(new MeshVertex(p.x, p.y, p.z));
-    for (const Three& corners : Corners) {
+    ResizeLarge(mesh->Vertices, Points.size());
+    ResizeLarge(mesh->Triangles, Corners.size());
+    ParallelForEach(Indices(Points), [&](std::size_t i) { mesh->Vertices.SetElm(i, new MeshVertex(Points[i])); });
+    ParallelForEach(Indices(Corners), [&](std::size_t i) {
         auto* const t = new Triangle;
         t->Owner = mesh.get();
-        mesh->Triangles.RecordNewElm(t);
-        if (std::ranges::max(corners) >= Points.size()) continue;
-        for (int k = 0; k < 3; ++k) t->Vertex[k] = mesh->Vertices[corners[k]];
+        mesh->Triangles.SetElm(i, t);
+        if (std::ranges::max(Corners[i]) >= Points.size()) return;
+        for (int k = 0; k < 3; ++k) t->Vertex[k] = mesh->Vertices[Corners[i][k]];
         Data::Surface::ClearRepeatedCorner(*t);
-    }
+    });
     return mesh;
 }
 

@@ -8,6 +8,7 @@
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::IO {
 
@@ -18,6 +19,10 @@ struct IndexedMesh {
     std::vector<GPointDouble> Points;
     std::vector<Three> Corners, Neighbors;  // of each triangle: indices from 0, or None
 
+    void SetTriangleCount(std::size_t count) {
+        Corners = MakeLarge<Three>(count);
+        Neighbors = MakeLarge<Three>(count);
+    }
     bool IsFinite() const;
     // All vertices and triangles, in their order, for GPolyhedron::LinkTriangles. A triangle with a missing or repeated
     // corner gets none at all, and so no links.

@@ -2,19 +2,23 @@
 // as far as it was known. Counts have 32 bits, and all is little-endian. Records name each other by ids, which may come
 // in any order and have gaps; the mesh gets its elements in the order of their ids.
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <optional>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/FileBytes_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/IndexedMesh_internal.h"
 #include "kyl/io/surface/RecordWriter_internal.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::Data::Surface {
 
 using IO::IndexedMesh;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
@@ -58,55 +62,52 @@ void WriteTable(const Table& table, IO::RecordWriter& file, General::ThermProgre
 
 // Sorted by their ids. Nothing when the file doesn't hold as many as it says.
 template <class Record>
-std::optional<std::vector<Record>> ReadTable(IO::FileBytes& file, Thermometer* progress) {
+std::optional<LargeArray<Record>> ReadTable(IO::FileContainer& file, Thermometer* progress) {
     std::int32_t count = 0;
-    const std::byte* bytes = file.Take(sizeof count);
-    if (!bytes) return std::nullopt;
-    std::memcpy(&count, bytes, sizeof count);
-    if (count < 0 || count > (file.GetFileSize() - file.GetPosition()) / std::int64_t(sizeof(Record)))
+    if (file.Read(&count, 1, sizeof count) != 1 || count < 0 ||
+        count > (file.GetFileSize() - file.GetPosition()) / std::int64_t(sizeof(Record)))
         return std::nullopt;
 
-    Thermometer share(0.3, progress);
-    General::ThermProgress steps(progress ? &share : nullptr, count);
-    std::vector<Record> records(count);
-    for (Record& record : records) {
-        if (!(bytes = file.Take(sizeof record))) return std::nullopt;
-        std::memcpy(&record, bytes, sizeof record);
-        steps.Progress(1.0, ProgressMode::Increment);
-    }
+    const Thermometer share(0.3, progress);
+    LargeArray<Record> records(count);
+    if (count > 0 && file.Read(records.data(), records.size(), sizeof(Record)) != records.size()) return std::nullopt;
     if (!std::ranges::is_sorted(records, {}, &Record::Id)) std::ranges::stable_sort(records, {}, &Record::Id);
     return records;
 }
 
 // Where the record with that id stands; None when there is no such. Mostly the ids have no gaps.
 template <class Record>
-std::uint32_t IndexOf(std::uint32_t id, const std::vector<Record>& records) {
+std::uint32_t IndexOf(std::uint32_t id, const LargeArray<Record>& records) {
     if (records.empty()) return IndexedMesh::None;
     if (const std::uint32_t guess = id - records[0].Id; guess < records.size() && records[guess].Id == id) return guess;
     const auto found = std::ranges::lower_bound(records, id, {}, &Record::Id);
     return found != records.end() && found->Id == id ? std::uint32_t(found - records.begin()) : IndexedMesh::None;
 }
 
-std::optional<IndexedMesh> ReadIndexed(IO::FileBytes& file, Thermometer* progress, unsigned& errors) {
+std::optional<IndexedMesh> ReadIndexed(IO::FileContainer& file, Thermometer* progress, unsigned& errors) {
     const auto vertices = ReadTable<VertexRecord>(file, progress);
     const auto triangles = vertices ? ReadTable<TriangleRecord>(file, progress) : std::nullopt;
     if (!triangles) return std::nullopt;
 
     IndexedMesh indexed;
-    indexed.Points.reserve(vertices->size());
-    for (const VertexRecord& v : *vertices) indexed.Points.push_back({v.x, v.y, v.z});
-    indexed.Corners.resize(triangles->size());
-    indexed.Neighbors.resize(triangles->size());
-    for (std::size_t i = 0; i < triangles->size(); ++i) {
+    indexed.Points = MakeLarge<GPointDouble>(vertices->size());
+    indexed.SetTriangleCount(triangles->size());
+    ParallelForEach(Indices(*vertices), [&](std::size_t i) {
+        const VertexRecord& v = (*vertices)[i];
+        indexed.Points[i] = {v.x, v.y, v.z};
+    });
+    std::atomic<unsigned> found = 0;
+    ParallelForEach(Indices(*triangles), [&](std::size_t i) {
         const TriangleRecord& t = (*triangles)[i];
         for (int k = 0; k < 3; ++k) {
             const bool isFree = t.Neighbors[k] == NoNeighbor;
             indexed.Corners[i][k] = IndexOf(t.Corners[k], *vertices);
             indexed.Neighbors[i][k] = isFree ? IndexedMesh::None : IndexOf(t.Neighbors[k], *triangles);
-            if (indexed.Corners[i][k] == IndexedMesh::None) errors |= GPolyhedron::PbiUnknownVertex;
-            if (indexed.Neighbors[i][k] == IndexedMesh::None && !isFree) errors |= GPolyhedron::PbiUnknownNeighbor;
+            if (indexed.Corners[i][k] == IndexedMesh::None) found |= GPolyhedron::PbiUnknownVertex;
+            if (indexed.Neighbors[i][k] == IndexedMesh::None && !isFree) found |= GPolyhedron::PbiUnknownNeighbor;
         }
-    }
+    });
+    errors |= found;
     return indexed;
 }
 
@@ -131,7 +132,7 @@ int GPolyhedron::SavePbi(const IO::FilePath& path, Thermometer* progress) const 
 
 std::unique_ptr<GPolyhedron> GPolyhedron::ReadPBI(const General::KylString& path, Thermometer* progress,
                                                   unsigned* errors) {
-    IO::FileBytes file(path);
+    IO::FileContainer file(path, IO::EFileOpenMode::BinaryRead);
     if (!file.IsOpen()) throw Exception::EFileError::E_ImpossibleToOpenFile(path);
     if (errors) *errors = 0;
     try {

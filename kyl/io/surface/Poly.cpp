@@ -76,7 +76,7 @@ std::optional<IndexedMesh> ReadNumbers(IO::FileBytes& file) {
     IndexedMesh indexed;
     std::int32_t count = 0;
     if (!numbers.TakeCount(count, 3)) return std::nullopt;
-    indexed.Points.resize(count);
+    indexed.Points = MakeLarge<GPointDouble>(count);
     for (GPointDouble& p : indexed.Points)
         if (!numbers.Take(p.x) || !numbers.Take(p.y) || !numbers.Take(p.z)) return std::nullopt;
 
@@ -89,8 +89,7 @@ std::optional<IndexedMesh> ReadNumbers(IO::FileBytes& file) {
         return true;
     };
     if (!numbers.TakeCount(count, 6)) return std::nullopt;
-    indexed.Corners.resize(count);
-    indexed.Neighbors.resize(count);
+    indexed.SetTriangleCount(count);
     for (std::int32_t i = 0; i < count; ++i)
         if (!takeThree(indexed.Corners[i]) || !takeThree(indexed.Neighbors[i])) return std::nullopt;
     return indexed;

@@ -30,6 +30,7 @@
 #include "kyl/platform/PoolReserve.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
+#include "kyl/platform/table/LargeTable.h"
 #include "kyl/platform/Thread.h"
 #include "kyl/texture/KylTextureStatic.h"
 
@@ -62,12 +63,6 @@ bool AreAligned(GVector3 a, GVector3 b) {
     a.Normalize();
     b.Normalize();
     return std::abs(Dot(a, b)) == 1.0;
-}
-
-template <class Element>
-void Reserve(Collection::TableIndexOf<Element>& table, std::size_t count) {
-    table.Reallocate(count, false);
-    AdviseLargePages(table.begin(), count * sizeof(Element*));
 }
 
 class Loader {
@@ -215,10 +210,8 @@ private:
     // The triangles get their memory first, so that vertices and neighbours can point to them before they are made.
     void MakeMesh(const TriangleSoup& soup, const SoupLinks& links) {
         GPolyhedron& mesh = Piece();
-        Reserve(mesh.Vertices, links.FirstCorners.size());
-        mesh.Vertices.Reallocate(links.FirstCorners.size(), true);
-        Reserve(mesh.Triangles, links.Neighbors.size() / 3);
-        mesh.Triangles.Reallocate(links.Neighbors.size() / 3, true);
+        ResizeLarge(mesh.Vertices, links.FirstCorners.size());
+        ResizeLarge(mesh.Triangles, links.Neighbors.size() / 3);
         LargeArray<Triangle*> triangles(mesh.Triangles.size(), nullptr);
         ScopeBase ifBrokenOff([&] {  // whoever deletes the mesh needs them all
             for (std::size_t i = 0; i < triangles.size(); ++i)
@@ -297,8 +290,8 @@ private:
         if (isObj && deviation) *deviation = -1.0;
         m_IsReducing = deviation && *deviation >= 0.0 && m_Type <= 0;
         if (m_IsReducing || m_Parameters.TriangleStep) return;
-        Reserve(Piece().Triangles, m_Source.ExpectedTriangles);
-        Reserve(Piece().Vertices, m_Source.ExpectedTriangles * 2 / 3);  // half as many, and those on borders
+        ReserveLarge(Piece().Triangles, m_Source.ExpectedTriangles);
+        ReserveLarge(Piece().Vertices, m_Source.ExpectedTriangles * 2 / 3);  // half as many, and those on borders
     }
 
     // For triangles and vertices, after so many were read; 0 when it isn't known.
