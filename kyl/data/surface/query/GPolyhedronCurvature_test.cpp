@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/Curvature.h"
@@ -42,6 +43,18 @@ TEST(Curvature, OfASphereIsTheInverseOfItsRadius) {
     for (const float mean : Values(sphere, CurvatureType::Mean)) ASSERT_NEAR(mean, 0.1, 0.002);
     sphere.Invert(GPolyhedron::InvertTriangleNormals | GPolyhedron::InvertVertexNormals);
     for (const float mean : Values(sphere, CurvatureType::Mean)) ASSERT_NEAR(mean, -0.1, 0.002);
+}
+
+// Each vertex beside a pole has the thousand around it for neighbours, and must choose its own side.
+TEST(Curvature, OfAGlobeIsTheSameBesideItsPoles) {
+    constexpr double Parallels = 12.0;
+    GPolyhedron globe = Shapes::Mapped(Shapes::Cylinder(1.0, Parallels, 1100, int(Parallels)), [](GPointDouble p) {
+        const bool isPole = p.x == 0.0 && p.y == 0.0;
+        const double angle =
+            isPole ? (p.z > 0.0 ? std::numbers::pi : 0.0) : std::numbers::pi * (p.z + 1.0) / (Parallels + 2.0);
+        return GPointDouble(-std::sin(angle) * p.x, std::sin(angle) * p.y, std::cos(angle));
+    });
+    for (const float mean : Values(globe, CurvatureType::Mean)) ASSERT_NEAR(std::abs(mean), 1.0, 0.1);
 }
 
 TEST(Curvature, OfATubeRunsAroundItWhicheverWayItFaces) {
