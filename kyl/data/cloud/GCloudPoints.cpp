@@ -59,6 +59,9 @@ bool HasSameTypes(const GCloudSubset& subset, const GCloudPointData& point) {
     return common == point.ExtraData.size();
 }
 
+// The frame of a block that others view too can't follow its first points: far from the origin, these would be rounded.
+bool CanTakeFirstPoint(const GCloudSubset& subset) { return subset.GetTotalNumber() > 0 || !subset.IsSharingGCData(); }
+
 // An attribute belongs to a block of points, and begins with its next point. Blocks that others view too get no more.
 unsigned GetSubsetIndexForNewAttribute(const GCloud& cloud) {
     const auto subsets = cloud.GetSubsets();
@@ -95,7 +98,8 @@ unsigned GCloud::GetSubsetIndexForNewPoint() const {
     if (m_Subsets.empty()) return 0;
     const unsigned last = m_Subsets.size() - 1;
     const GCloudSubset& subset = *m_Subsets[last];
-    return AutoCompacts && (subset.IsSharingSomeData() || subset.IsClosed()) ? last + 1 : last;
+    const bool isRefused = AutoCompacts && (subset.IsSharingSomeData() || subset.IsClosed());
+    return isRefused || !CanTakeFirstPoint(subset) ? last + 1 : last;
 }
 
 void GCloud::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
@@ -212,7 +216,7 @@ int GCloud::AddPoint(const GCloudPointData& point, bool allowReframe) {
         PrepareForNewPoint(0, true);
         const int last = int(m_Subsets.size()) - 1;
         const GCloudSubset& subset = *m_Subsets[std::size_t(last)];
-        const bool fits = subset.GetTotalNumber() == 0 || (!subset.IsSharingGCData() && HasSameTypes(subset, point));
+        const bool fits = !subset.IsSharingGCData() && (subset.GetTotalNumber() == 0 || HasSameTypes(subset, point));
         point.Subset = fits ? last : last + 1;
     }
     int replaced = -1;

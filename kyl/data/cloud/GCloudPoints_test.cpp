@@ -164,6 +164,23 @@ TEST(GCloudPoints, ATurnedEmptyCloudStoresPointsExactly) {
     EXPECT_LT((direction - (scanner - points[0]).Normalized()).Length(), 1e-6);
 }
 
+TEST(GCloudPoints, ACopyOfAnEmptyCloudStoresPointsExactly) {
+    const GPointDouble place(354123.123, 5648349.456, 123.789);
+    GCloudPointData data;
+    data.Point = &place;
+    for (const bool autoCompacts : {true, false}) {
+        for (const bool asData : {true, false}) {
+            const GCloud empty;
+            GCloud copy(empty);
+            copy.AutoCompacts = autoCompacts;
+            data.Subset = -1;
+            asData ? void(copy.AddPoint(data, true)) : copy.AddPointInMemory(place);
+            EXPECT_TRUE(copy.GetPoint(0).IsEqual(place)) << autoCompacts << asData;
+            EXPECT_EQ(empty.GetNumberGlobal(), 0u);
+        }
+    }
+}
+
 TEST(GCloudPoints, TheBoxHoldsNeitherHiddenNorInvalidPoints) {
     GCloud cloud;
     for (const double x : {1.0, 50.0, 2.0}) cloud.AddPointInMemory(GPointDouble(x, 0.0, 0.0));
