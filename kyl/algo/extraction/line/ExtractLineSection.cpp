@@ -117,12 +117,14 @@ private:
     // The points of the fullest cylinder of the fan that lie along it; of equal ones the first.
     PickedPoints NextSectionSeed() const {
         constexpr double Degrees[] = {0, 90, -90, -45, 45, 135, -135, -22.5, 22.5, -67.5, 67.5, -112.5, 112.5};
+        constexpr double Margin = 1.0 + 1e-9;  // for rounding
+        const PickedPoints around = PickInBall(m_Cloud, m_Chain.Tip(), std::hypot(m_Step, m_Width / 2.0) * Margin);
         PickedPoints best;
         for (const double degrees : Degrees) {
             Matrix3x3 turn;
             turn.InitRotOz(degrees * std::numbers::pi / 180.0);
             const GVector3 direction = turn * m_Chain.Outwards();
-            PickedPoints points = PickInCylinder(m_Cloud, m_Chain.Tip(), m_Chain.Tip() + direction * m_Step, m_Width);
+            PickedPoints points = PickInCylinder(around, m_Chain.Tip(), m_Chain.Tip() + direction * m_Step, m_Width);
             if (points.size() > best.size() && ExtractLineHelper::IsLineShaped(points, m_Width, &direction)) {
                 best = std::move(points);
             }

@@ -65,6 +65,15 @@ PickedPoints PickInCylinder(const PointCloud& cloud, const GPointDouble& start, 
     return Pick(cloud, SelPrcCyl(start, end, 0.0, diameter / 2.0, false));
 }
 
+PickedPoints PickInCylinder(const PickedPoints& points, const GPointDouble& start, const GPointDouble& end,
+                            double diameter) {
+    const SelPrcCyl cylinder(start, end, 0.0, diameter / 2.0, false);
+    PickedPoints inside;
+    std::ranges::copy_if(points, std::back_inserter(inside),
+                         [&](const PickedPoint& p) { return cylinder.IsNear(p.Place); });
+    return inside;
+}
+
 PickedPoints PickInBall(const PointCloud& cloud, const GPointDouble& centre, double radius) {
     return Pick(cloud, SelPrcSph(radius, centre, false));
 }

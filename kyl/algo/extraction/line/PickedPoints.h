@@ -21,6 +21,10 @@ PickedPoints PickInCylinder(const PointCloud& cloud, const GPointDouble& start, 
                             double diameter);
 PickedPoints PickInBall(const PointCloud& cloud, const GPointDouble& centre, double radius);
 
+// Of picked ones, the same points in the same order.
+PickedPoints PickInCylinder(const PickedPoints& points, const GPointDouble& start, const GPointDouble& end,
+                            double diameter);
+
 GPointDouble CentreOfBox(const PickedPoints& points);
 void SortAndUnite(PickedPoints& points);                              // each stands there once, in the cloud's order
 void RemovePoints(PickedPoints& points, const PickedPoints& others);  // both in that order

@@ -35,6 +35,13 @@ SelPrcCyl::SelPrcCyl(const GPointDouble& origin, const GVector3& direction, doub
       m_Infinite(infinite),
       m_Target(walked, target, sqGrowDist) {}
 
+static bool Holds(const SelPrcCyl& cylinder, const PlaceAtCylinder& place) {
+    return place.fromWall <= cylinder.m_Tolerance &&
+           (cylinder.m_Infinite || !(place.along < 0.0 || place.along > cylinder.m_Length));
+}
+
+bool SelPrcCyl::IsNear(const GPointDouble& point) const { return Holds(*this, Locate(*this, point)); }
+
 int SelPrcCyl::ShouldSelLstBeSmaller(const GPointDouble& lower, const GPointDouble& upper) const {
     return m_Target || m_Radius * 0.5 > m_Tolerance || (upper - lower).Length() / 5.0 > m_Radius + m_Tolerance;
 }
@@ -52,8 +59,7 @@ SelProc_VoxSelectedOutput SelPrcCyl::VoxSelected(VoxOcExplo3D* cell) const {
 SelProc_CompSelectedOutput SelPrcCyl::CompSelected(const Data::Cloud::PointInfo& point, SelectedComp* current) const {
     const PlaceAtCylinder place = Locate(*this, WorldPoint(point.Point, point.Subset));
     if (current) *current = {point.Point, place.fromWall, point.Subset};
-    if (!(place.fromWall <= m_Tolerance)) return SelProc_CompOut;
-    if (!m_Infinite && (place.along < 0.0 || place.along > m_Length)) return SelProc_CompOut;
+    if (!Holds(*this, place)) return SelProc_CompOut;
     return m_Target && !m_Target.Join(point) ? SelProc_CompOut : SelProc_CompIn;
 }
 

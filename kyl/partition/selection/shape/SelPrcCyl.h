@@ -25,6 +25,7 @@ struct SelPrcCyl : SelectProc3D {
     SelPrcCyl(const GPointDouble& origin, const GVector3& direction, double length, double radius, double tolerance,
               bool infinite, double sqGrowDist = 0.0, GCloud* target = nullptr, const GCloud* walked = nullptr);
     bool IsParallel() const { return !m_Target; }
+    bool IsNear(const GPointDouble& point) const;  // the target aside
     int ShouldSelLstBeSmaller(const GPointDouble& lower, const GPointDouble& upper) const;
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     // The record gets the distance from the wall.
