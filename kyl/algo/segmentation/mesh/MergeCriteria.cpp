@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Segmentation::Details {
 
@@ -143,29 +144,47 @@ CompatibilityScore JudgeByDistance(const Fitting& judge, const Fitting& other, d
     return Judgement(*judge.SeedRegion, 1.0 - squaredDistance / limit, true);
 }
 
+// Their covariance.
+Matrix3x3 SpreadOf(const Approximation::Details::CovarianceAccumulator& normals) {
+    auto moments = normals.GetScatterMatrix();
+    for (double& moment : moments) moment /= normals.TotalWeight;
+    const auto [xx, xy, xz, yy, yz, zz] = moments;
+    return {xx, xy, xz, xy, yy, yz, xz, yz, zz};
+}
+
 double SquareBetween(const GPointDouble& a, const GPointDouble& b) { return (a - b).SquareLength(); }
+
+constexpr std::size_t Few = 30;  // from each region
+
+std::vector<GPointDouble> EachNth(const GCloud& sample, std::size_t aboutCount) {
+    std::vector<GPointDouble> points;
+    const std::size_t step = 1 + sample.GetNumber() / aboutCount;
+    std::size_t i = 0;
+    for (const GPointDouble& p : Data::Cloud::CloudRange(sample, Data::Cloud::Component::Coordinate()))
+        if (i++ % step == 0) points.push_back(p);
+    return points;
+}
+
+GCloud AsCloud(const std::vector<GPointDouble>& points) {
+    PointCloud cloud;
+    for (const GPointDouble& p : points) cloud.AddPoint(p);
+    return cloud.Convert();
+}
 
 }  // namespace
 
 GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
     constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
     constexpr double CloseByStep = 0.1;
-    constexpr std::size_t Few = 30, EnoughToFit = 1000;  // about: dense vertices are thinned out
+    constexpr std::size_t EnoughToFit = 1000;  // about: dense vertices are thinned out
     const double step =
         std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
     Closeness = CloseByStep * step;
     double area = 0.0;
     for (const Triangle* const t : region.Triangles) area += t->GetArea();
     const GCloud sample = region.Sample(std::max(step, std::sqrt(area / double(EnoughToFit))));
-    const std::size_t count = sample.GetNumber();
-    PointCloud toFit;
-    std::size_t i = 0;
-    for (const GPointDouble& p : Data::Cloud::CloudRange(sample, Data::Cloud::Component::Coordinate())) {
-        if (i % (1 + count / Few) == 0) Some.push_back(p);
-        if (i % (1 + count / EnoughToFit) == 0) toFit.AddPoint(p);
-        ++i;
-    }
-    return toFit.Convert();
+    Some = EachNth(sample, Few);
+    return AsCloud(EachNth(sample, EnoughToFit));
 }
 
 void FittedPoints::Add(const FittedPoints& other) {
@@ -175,12 +194,6 @@ void FittedPoints::Add(const FittedPoints& other) {
     if (Some.size() <= Enough) return;
     for (std::size_t i = 0; 2 * i < Some.size(); ++i) Some[i] = Some[2 * i];
     Some.resize((Some.size() + 1) / 2);
-}
-
-GCloud FittedPoints::AsCloud() const {
-    PointCloud cloud;
-    for (const GPointDouble& p : Some) cloud.AddPoint(p);
-    return cloud.Convert();
 }
 
 SphereFitting SphereFitting::NewSeed(const Region& region) const {
@@ -198,7 +211,7 @@ void SphereFitting::Update(const SphereFitting& other) {
     Center = (Center + other.Center) * 0.5;
     Radius = (Radius + other.Radius) * 0.5;
     Points.Add(other.Points);
-    TakeCloseFit(*this, Points.AsCloud(), FitSphere);
+    TakeCloseFit(*this, AsCloud(Points.Some), FitSphere);
 }
 
 void SphereFitting::Take(const Data::Feature::FSphere& sphere) {
@@ -227,7 +240,7 @@ void CylinderFitting::Update(const CylinderFitting& other) {
     AxisEnd = (AxisEnd + (runsAlike ? other.AxisEnd : other.AxisStart)) * 0.5;
     Radius = (Radius + other.Radius) * 0.5;
     Points.Add(other.Points);
-    TakeCloseFit(*this, Points.AsCloud(), FitCylinder);
+    TakeCloseFit(*this, AsCloud(Points.Some), FitCylinder);
 }
 
 void CylinderFitting::Take(const Data::Feature::FCylinder& cylinder) {
@@ -238,6 +251,85 @@ void CylinderFitting::Take(const Data::Feature::FCylinder& cylinder) {
 
 double CylinderFitting::Deviation(const GPointDouble& p) const {
     return Cross(p - AxisStart, (AxisEnd - AxisStart).Normalized()).Length() - Radius;
+}
+
+// ---- ConeFitting
+
+namespace {
+
+void UpdateMisfits(ConeFitting& cone) {
+    const double area = cone.Normals.TotalWeight;
+    if (!(area > 0.0)) return;
+    // The tip by least squares. Where the normals leave it free, it stays near the origin.
+    const double hold = 1e-9 * area;
+    const auto [xx, xy, xz, yy, yz, zz] = cone.Normals.SecondMoments;
+    GVector3 tip;
+    Matrix3x3::Solve3Equations({xx + hold, xy, xz, xy, yy + hold, yz, xz, yz, zz + hold}, cone.HeightsAlongNormals,
+                               tip);
+    cone.TipMiss = std::max(cone.SquareHeights - Dot(cone.HeightsAlongNormals, tip), 0.0) / area;
+    cone.Tilt = std::max(ComputeSymmetricEigenValues(SpreadOf(cone.Normals))[2], 0.0);
+}
+
+bool IsBentOneWay(const ConeFitting& strip) {
+    // Noise turns the normals of a plane all ways alike, and a few strays may have joined it.
+    constexpr double LeastRatio = 4.0, WideBend = 0.05;            // of mean squares
+    constexpr double NearlyFlat = 0.996, LargestFlatShare = 0.75;  // a cosine, for 5 degrees; by area
+    const auto [largest, middle, least] = ComputeSymmetricEigenValues(SpreadOf(strip.Normals));
+    if (!(largest > LeastRatio * middle || middle > WideBend)) return false;
+    const GVector3 mean = strip.Normals.Sum.Normalized();
+    double flat = 0.0;
+    for (const Triangle* const t : strip.SeedRegion->Triangles)
+        if (Dot(t->GetNormal(1), mean) > NearlyFlat) flat += t->GetArea();
+    return flat < LargestFlatShare * strip.Normals.TotalWeight;
+}
+
+}  // namespace
+
+ConeFitting::ConeFitting(const RegionGrowing& growing, double distance)
+    : SquaredTolerance(distance * distance), Origin(growing.Mesh->ComputeBoundingBox().GetCenter()) {}
+
+ConeFitting ConeFitting::NewSeed(const Region& region) const {
+    ConeFitting seed = *this;
+    seed.SeedRegion = &region;
+    for (const Triangle* const t : region.Triangles) {
+        const GVector3 normal = t->GetNormal(1);
+        const double area = t->GetArea(), height = Dot(normal, t->Corner(0) - Origin);
+        seed.Normals.AddOffset(normal, area);
+        seed.HeightsAlongNormals += area * height * normal;
+        seed.SquareHeights += area * height * height;
+    }
+    UpdateMisfits(seed);
+    seed.IsBent = seed.Normals.TotalWeight > 0.0 && IsBentOneWay(seed);
+    seed.Points.Some = EachNth(region.Sample(0.0), Few);
+    return seed;
+}
+
+CompatibilityScore ConeFitting::IsCompatible(const ConeFitting& other) const {
+    if (!(Normals.TotalWeight < other.Normals.TotalWeight ? other : *this).IsBent) return {};
+    // In squares. On a noisy mesh each normal errs, and a narrow strip always finds a tip that suits it.
+    constexpr double LargestTilt = 0.05 * 0.05, StripsFavour = 4.0;
+    constexpr double CloseByTolerance = 0.01;
+    ConeFitting both = *this;
+    both.Update(other);
+    const double closeness = CloseByTolerance * std::sqrt(SquaredTolerance);
+    const double tipLimit = closeness * closeness + StripsFavour * std::max(TipMiss, other.TipMiss);
+    const double tiltLimit = LargestTilt + std::max(Tilt, other.Tilt);
+    const double worst = std::max(both.TipMiss / tipLimit, both.Tilt / tiltLimit);
+    if (!(worst < 1.0)) return {};
+
+    const Matrix3x3 spread = SpreadOf(both.Normals);
+    const GVector3 axis = ComputeSymmetricEigenVector(spread, ComputeSymmetricEigenValues(spread)[2]);
+    const auto fitted = FitCone(AsCloud(both.Points.Some), axis, 0);
+    if (!fitted || !(fitted->Deviation < closeness)) return {};
+    return Judgement(*SeedRegion, 1.0 - worst, true);
+}
+
+void ConeFitting::Update(const ConeFitting& other) {
+    Points.Add(other.Points);
+    Normals += other.Normals;
+    HeightsAlongNormals += other.HeightsAlongNormals;
+    SquareHeights += other.SquareHeights;
+    UpdateMisfits(*this);
 }
 
 }  // namespace kyl::Algo::Segmentation::Details

@@ -8,6 +8,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
 
 namespace kyl::Algo::Segmentation::Details {
@@ -61,7 +62,6 @@ struct FittedPoints {
 
     GCloud SampleFrom(const Region& region, double squaredTolerance);  // gives more, for a fit
     void Add(const FittedPoints& other);
-    GCloud AsCloud() const;
 };
 
 // The centres of the spheres fitted to two regions must be nearer than a distance, and the points of one region lie on
@@ -99,6 +99,31 @@ public:
     GPointDouble AxisStart, AxisEnd;
     double Radius = 0.0;
     FittedPoints Points;
+};
+
+// The strips of a cone. Narrow as they are, each lies on many cones. But all planes that touch a cone pass its tip, and
+// stand at one angle to its axis. Two regions must keep to that together about as well as alone, and then a cone must
+// fit the points of both.
+class ConeFitting {
+public:
+    ConeFitting(const RegionGrowing& growing, double distance);
+    ConeFitting NewSeed(const Region& region) const;
+    CompatibilityScore IsCompatible(const ConeFitting& other) const;
+    void Update(const ConeFitting& other);
+
+    double SquaredTolerance;
+    const Region* SeedRegion = nullptr;
+    bool IsBent = false;  // and mostly one way, as the larger of two regions must be: else they may be planes
+    FittedPoints Points;
+
+    // Sums over the triangles, by area. The height of a plane is that over the origin.
+    GPointDouble Origin;
+    Approximation::Details::CovarianceAccumulator Normals;
+    GVector3 HeightsAlongNormals;
+    double SquareHeights = 0.0;
+    // What follows from them: mean squares.
+    double TipMiss = 0.0;  // the distance of the best tip from the planes
+    double Tilt = 0.0;     // how the unit normals differ along the axis
 };
 
 }  // namespace kyl::Algo::Segmentation::Details

@@ -1,4 +1,4 @@
-// Region growing, then best-first merging under up to three criteria, then a fit for each region. The regions and their
+// Region growing, then best-first merging under up to four criteria, then a fit for each region. The regions and their
 // growth are in RegionGrowing_internal.h, the merging in RegionMerging_internal.h, and what decides on both in
 // MergeCriteria_internal.h.
 #include "kyl/algo/segmentation/mesh/MeshSegmentation.h"
@@ -44,7 +44,7 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     const std::uint32_t small = iParam.SmallRegionTriangleCount;
     const FeatureExtraction wanted = iParam.FeaturesToExtract;
 
-    ProgressStages progress(iParam.ProgressBar, {0.05, 0.05, 0.1, 0.6, 0.2});
+    ProgressStages progress(iParam.ProgressBar, {0.05, 0.05, 0.1, 0.5, 0.1, 0.2});
     const Mesh mesh = Data::Surface::WithNormals(iParam.Mesh);  // regions merge by them
     RegionGrowing growing(mesh);
     GrowRegions(growing, progress.Next(), growthCosine);
@@ -54,6 +54,8 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     if (Thermometer* const stage = progress.Next();
         HasAny(wanted, FeatureExtraction::Cylinder | FeatureExtraction::Cone))
         MergeCompatibleRegions<CylinderFitting>(growing, stage, small, distance);
+    if (Thermometer* const stage = progress.Next(); HasAny(wanted, FeatureExtraction::Cone))
+        MergeCompatibleRegions<ConeFitting>(growing, stage, small, distance);
     if (iParam.MinRegionArea) growing.CleanRegions(*iParam.MinRegionArea);
     if (Thermometer* const stage = progress.Next(); iParam.FittingTolerance)
         growing.Classify(*iParam.FittingTolerance, wanted, stage);

@@ -7,9 +7,9 @@
 //
 // Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
 // still face alike, also by the normals of the vertices between them; a mesh without any gets them in a copy. A curved
-// face is in several regions so far: these merge when spheres, or cylinders, fitted to them agree, if such features are
-// asked for. On a coarse bore of one row, as in meshes from CAD, facets may stay planes, and part the bore: with a
-// SmallRegionTriangleCount of 2 they join it.
+// face is in several regions so far: these merge when spheres or cylinders fitted to them agree, or one cone fits both,
+// if such features are asked for. On a coarse bore of one row, as in meshes from CAD, facets may stay planes, and part
+// the bore: with a SmallRegionTriangleCount of 2 they join it.
 //
 // Read such a mesh with an accuracy above its rounding errors, as ReadExplodedPoly does: no region crosses a free edge.
 #pragma once
@@ -36,7 +36,8 @@ public:
         // In radians, between a triangle and the region that it joins. Regions merge up to about twice as much.
         double AngleThreshold = 0.0;
         // Regions merge when the centres of their spheres, or an end of each cylinder's axis, are nearer than this, and
-        // points of one lie close to the shape of the other. Else 5 % of the largest side of the mesh's box.
+        // points of one lie close to the shape of the other; or when a cone fits both within a hundredth of this. Else
+        // 5 % of the largest side of the mesh's box.
         std::optional<double> MergeMaxDistance = {};
         std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
         // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is

@@ -9,6 +9,7 @@
 #include "kyl/algo/segmentation/mesh/RegionMerging_internal.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Threads.h"
 
@@ -128,6 +129,30 @@ TEST(MeshSegmentation, AConeStandsOnItsWideEnd) {
     EXPECT_NEAR(cone.BaseRadius, 2.0, 1e-3);
     EXPECT_NEAR(cone.TopRadius, 1.0, 1e-3);
     ExpectNear(cone.Center, {0, 0, 2}, 1e-3);
+}
+
+TEST(MeshSegmentation, StripsMergeIntoAConeThatStaysApartFromItsBore) {
+    for (const double noise : {0.0, 2e-4}) {
+        SCOPED_TRACE(noise);
+        Random random(1);
+        const Mesh countersunk = WithNormals(Shapes::Patch(90, 12, [&](double u, double v) {
+            const double angle = 2.0 * std::numbers::pi * u, radius = std::max(2.0 * v, 1.0);
+            return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 2.0 * v) +
+                   noise * random.Direction();
+        }));
+        const Segments segments = Recognised(countersunk);
+        ASSERT_EQ(segments.size(), 2u);
+        for (const auto& segment : segments) {
+            if (const auto* const bore = dynamic_cast<const FCylinder*>(segment.Feature.get())) {
+                EXPECT_NEAR(bore->Radius, 1.0, 1e-3);
+                continue;
+            }
+            ASSERT_EQ(segment.Type, FeatureType::Cone);
+            const auto& cone = dynamic_cast<const FCone&>(*segment.Feature);
+            EXPECT_NEAR(cone.BaseRadius, 2.0, 1e-3);
+            EXPECT_NEAR(cone.TopRadius, 1.0, 1e-3);
+        }
+    }
 }
 
 TEST(MeshSegmentation, AFailedFitNeitherClassifiesNorMerges) {

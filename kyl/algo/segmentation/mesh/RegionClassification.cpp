@@ -62,24 +62,12 @@ GVector3 FindConeAxis(const std::vector<const Triangle*>& triangles) {
     return ComputeSymmetricEigenVector(spread, ComputeSymmetricEigenValues(spread)[2]);
 }
 
-// Started from the axis that the normals tell, the fit needn't look for one, which takes ten times as long. But few
-// triangles may mislead it.
-std::optional<Fitted<FCone>> FitCone(const GCloud& sample, const std::vector<const Triangle*>& triangles) {
+// Few triangles may tell a wrong axis.
+std::optional<Fitted<FCone>> FitConeByNormals(const GCloud& sample, const std::vector<const Triangle*>& triangles) {
     constexpr std::size_t FewPoints = 50;
-    std::vector<GVector3> starts{FindConeAxis(triangles)};
-    if (sample.GetNumber() < FewPoints) starts.emplace_back();
-    for (const GVector3& start : starts) {
-        GPointDouble point;
-        GVector3 axis = start;
-        double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
-        if (sample.BestCone(NothingKept, point, axis, radius, angle, length, largest, deviation, nullptr,
-                            RejectCountOf(sample), nullptr, nullptr) != 0)
-            continue;
-        FCone cone(point, angle, axis, radius, length);
-        if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
-        return Fitted{cone, deviation};
-    }
-    return std::nullopt;
+    const unsigned rejectCount = RejectCountOf(sample);
+    const auto fitted = FitCone(sample, FindConeAxis(triangles), rejectCount);
+    return fitted || sample.GetNumber() >= FewPoints ? fitted : FitCone(sample, {}, rejectCount);
 }
 
 }  // namespace
@@ -100,6 +88,18 @@ std::optional<Fitted<FCylinder>> FitCylinder(const GCloud& sample) {
                             nullptr, nullptr, nullptr) != 0)
         return std::nullopt;
     return Fitted{FCylinder(start, (end - start).Normalized(), radius, (end - start).Length()), deviation};
+}
+
+std::optional<Fitted<FCone>> FitCone(const GCloud& sample, const GVector3& start, unsigned rejectCount) {
+    GPointDouble point;
+    GVector3 axis = start;
+    double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
+    if (sample.BestCone(NothingKept, point, axis, radius, angle, length, largest, deviation, nullptr, rejectCount,
+                        nullptr, nullptr) != 0)
+        return std::nullopt;
+    FCone cone(point, angle, axis, radius, length);
+    if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
+    return Fitted{cone, deviation};
 }
 
 // ---- Classification
@@ -130,7 +130,7 @@ void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) 
     if (isRecognised(FeatureExtraction::Cylinder, FeatureType::Cylinder, FitCylinder)) return;
     if (isRecognised(FeatureExtraction::Sphere, FeatureType::Sphere, FitSphere)) return;
     isRecognised(FeatureExtraction::Cone, FeatureType::Cone,
-                 [&](const GCloud& points) { return FitCone(points, region.Triangles); });
+                 [&](const GCloud& points) { return FitConeByNormals(points, region.Triangles); });
 }
 
 }  // namespace

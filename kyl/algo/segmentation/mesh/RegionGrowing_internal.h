@@ -98,5 +98,7 @@ struct Fitted {
 };
 std::optional<Fitted<Data::Feature::FSphere>> FitSphere(const GCloud& sample);
 std::optional<Fitted<Data::Feature::FCylinder>> FitCylinder(const GCloud& sample);
+// Without so many points. Started from about its axis, the fit takes a tenth of the time; with null it looks for one.
+std::optional<Fitted<Data::Feature::FCone>> FitCone(const GCloud& sample, const GVector3& axis, unsigned rejectCount);
 
 }  // namespace kyl::Algo::Segmentation::Details

@@ -171,6 +171,7 @@ void MergeCompatibleRegions(RegionGrowing& growing, Thermometer* gauge, std::uin
 KYL_INSTANTIATE(BoundaryNormalVoting);
 KYL_INSTANTIATE(SphereFitting);
 KYL_INSTANTIATE(CylinderFitting);
+KYL_INSTANTIATE(ConeFitting);
 #undef KYL_INSTANTIATE
 
 }  // namespace kyl::Algo::Segmentation::Details

@@ -1,6 +1,6 @@
 // Merges neighbouring regions under a criterion, the best pair first, until no compatible pair is left.
 //
-// The templates exist for BoundaryNormalVoting, SphereFitting and CylinderFitting.
+// The templates exist for BoundaryNormalVoting, SphereFitting, CylinderFitting and ConeFitting.
 #pragma once
 
 #include <set>

@@ -3,7 +3,8 @@
 //     const auto [cloud, code] = SampleMesh::Compute({.SourceMesh = mesh, .SamplingStep = 0.5});
 //
 // Each place comes once: first the vertices, if asked for, then the points of one triangle after the other. A triangle
-// whose edges are all shorter than the step gets no point. Exceptions, a stop among them, are passed on.
+// whose edges are all shorter than the step gets no point: ask for the vertices, or finely meshed roundings stay bare
+// between coarse faces. Exceptions, a stop among them, are passed on.
 #pragma once
 
 #include <cstdint>
