@@ -28,6 +28,7 @@ struct ObjFile {
         std::size_t FirstFace = 0, FaceCount = 0, FirstCorner = 0, CornerCount = 0;
     };
 
+    ObjFile() = default;
     // Throws E_ImpossibleToOpenFile, and E_SyntaxError for a vertex or texture coordinates with numbers missing.
     ObjFile(const FilePath& path, General::Thermometer* progress);
 

@@ -9,6 +9,7 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/io/surface/obj/ObjFile.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
@@ -283,6 +284,36 @@ TEST_F(ObjFiles, SurviveDamage) {
     Testing::ForEachDamage(path, read);
     WriteText(path, "mtllib m.mtl.damaged\n" + faces);
     Testing::ForEachDamage(folder / "m.mtl", [&](const std::string&) { read(path); });
+}
+
+// Large files are read in parts, on all cores, but those with a line that goes on in the next one from start to end.
+TEST(ObjFile, PartsFitTogether) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "mesh.obj";
+    std::string text = "mtllib a.mtl\n";
+    for (int i = 0; text.size() < 1'000'000; ++i) {
+        if (i % 7000 == 0) text += "g part\nusemtl " + std::to_string(i) + "\n";
+        text += "v " + std::to_string(i) + " 0 0" + (i % 3000 == 1 ? " 1 0 0\n" : "\n") + "vt 0 0." + std::to_string(i);
+        text += i % 2 ? "\nf -1/-1 -2/-2 -20000/-3\n" : "\nf 1 -1 2 -2 3\n";
+    }
+    const auto describe = [&](const std::string& firstLines) {
+        WriteText(path, firstLines + text);
+        const IO::MeshImport::ObjFile file(IO::FilePath(path), nullptr);
+        std::vector<double> numbers{double(file.GroupCount), double(file.Colours.size())};
+        for (const GPointDouble& p : file.Points) numbers.push_back(p.x);
+        for (const auto& colour : file.Colours) numbers.push_back(colour.Word);
+        for (const auto& pair : file.TextureCoordinates) numbers.push_back(pair[1]);
+        for (const auto [vertex, texture] : file.Corners) numbers.insert(numbers.end(), {1.0 * vertex, 1.0 * texture});
+        for (const auto [line, corners] : file.Faces) numbers.insert(numbers.end(), {1.0 * line, 1.0 * corners});
+        for (const auto& run : file.Runs) {
+            numbers.insert(numbers.end(), {double(run.Group), std::stod(run.Material), double(run.FirstFace)});
+            numbers.insert(numbers.end(), {double(run.FaceCount), double(run.FirstCorner), double(run.CornerCount)});
+        }
+        return numbers;
+    };
+    const std::vector<double> numbers = describe("o a\nb\n");
+    EXPECT_GT(numbers.size(), 200'000u);
+    EXPECT_TRUE(numbers == describe("o a\\\nb\n"));
 }
 
 }  // namespace
