@@ -10,13 +10,13 @@
 #include <utility>
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
+#include "kyl/algo/deformation/FacingPoints_internal.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/fusion/UJoinLine.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/algo/toolbox/multiline/IsInside.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/data/line/GMultiLineOrientation_internal.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
@@ -282,14 +282,7 @@ void KylJoinContour::PairPoints() {
         onB = onA;
         return;
     }
-    for (unsigned i = 0, j = 0; i < lastOfA || j < lastOfB;) {
-        const bool isTurnOfA =
-            j == lastOfB ||
-            (i < lastOfA && Data::Line::CompareAdvanceAngles(a[i], a[i + 1], b[j], b[j + 1], /*signedAngles=*/true));
-        if (onA.empty() || (isTurnOfA ? onA.back() != i : onB.back() != j)) onA.push_back(i), onB.push_back(j);
-        ++(isTurnOfA ? i : j);
-    }
-    onA.push_back(lastOfA), onB.push_back(lastOfB);
+    for (const Rung& rung : PairFacingPoints(a, b)) onA.push_back(rung.OnFirst), onB.push_back(rung.OnSecond);
 }
 
 // ---- Points across the band

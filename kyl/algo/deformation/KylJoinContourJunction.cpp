@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 
+#include "kyl/algo/deformation/FacingPoints_internal.h"
 #include "kyl/algo/deformation/KylJoinContour.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/fusion/UJoinLine.h"
@@ -212,6 +213,13 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
     Collection::TableSimpleDOf<GPolyhedron> joints;
     for (const int s : {0, 1}) {
         const std::array contours{m_Sides[s].Contour, borders[s]};
+        if (m_WalkPairing) {
+            Mesh joint = StripBetween(contours[0], contours[1]);
+            if (joint.IsEmpty()) continue;
+            OrientAlong(joint, borders[s], /*forwards=*/s == 0);
+            joints.Add(new GPolyhedron(std::move(joint.Convert())));
+            continue;
+        }
         auto [joint, code] =
             MeshFromContours::Compute({.Contours = contours, .UnflipOptimization = true, .ProgressBar = stages.Next()});
         const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;

@@ -42,6 +42,8 @@ double LeastCosine(const Multiline& line) {
     return least;
 }
 
+}  // namespace
+
 // A band may bend as sharply as its contours do: a fold begins two thirds of the way from there to a full reversal.
 Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const Multiline& b, Thermometer* progress) {
     const double least = std::min(LeastCosine(a), LeastCosine(b)), foldCosine = least + (-1.0 - least) / 1.5;
@@ -58,6 +60,8 @@ Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const M
     }
     return {{Together(std::move(parts))}, ExitCode::Success};
 }
+
+namespace {
 
 // ---- Closed contours that share segments
 

@@ -8,6 +8,7 @@
 
 #include "kyl/algo/deformation/borders/KylSetBorders.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/deformation/FacingPoints_internal.h"
 #include "kyl/algo/deformation/KylJoinContour.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/inspection/GCompHelper.h"
@@ -16,6 +17,14 @@
 namespace kyl::Algo::Deformation {
 
 using Math::Utility::s_AbsoluteAccuracy;
+
+Multiline WithoutLongSegments(const Multiline& line, double band) {
+    Multiline resampled = line.Clone();
+    // The side of an equilateral triangle as high as the band is wide.
+    ResampleMultilineBySegmentLength::InOut inOut{resampled};
+    ResampleMultilineBySegmentLength::Compute({2.0 * band / std::sqrt(3.0)}, inOut);
+    return resampled;
+}
 
 namespace {
 
@@ -107,11 +116,9 @@ private:
 
 void ComputeRegions(Border& border) {
     border.m_Regions.clear();
-    border.m_JointLine = border.m_SmoothLine.Clone();
+    border.m_JointLine = border.m_OuterChains.empty() ? border.m_SmoothLine.Clone()
+                                                      : WithoutLongSegments(border.m_SmoothLine, border.m_Band);
     if (border.m_OuterChains.empty()) return;
-    // The side of an equilateral triangle as high as the band is wide.
-    ResampleMultilineBySegmentLength::InOut line{border.m_JointLine};
-    ResampleMultilineBySegmentLength::Compute({2.0 * border.m_Band / std::sqrt(3.0)}, line);
 
     if (!border.m_JointLine.IsClosed()) {
         RegionBuilder(border).Build();
@@ -222,8 +229,9 @@ std::unique_ptr<GPolyhedron> ComputeRegionJoint(const Border& border, const Mesh
         sides, {mesh, Mesh()}, Tangency::FirstToMesh | Tangency::WalkPairing, ShapeFactor, /*levelNeighbor=*/-1,
         /*pointsOnCurve=*/0, KylJoinContour::Pairing::OwnPoints, /*smoothing=*/1, KylJoinContour::KeepNormals);
     // A band of hardly more than one triangle has no room for a curve.
-    if (!border.m_Prev && 1.5 * joiner.GetStep() > border.m_Band) joiner.SetTangencyCondition(Tangency::None);
-    Mesh joint = joiner.GetJunction(nullptr);
+    const bool isStraight = !border.m_Prev && 1.5 * joiner.GetStep() > border.m_Band;
+    Mesh joint = isStraight ? Mesh() : joiner.GetJunction(nullptr);
+    if (isStraight || joint.Convert().HasSelfIntersection(nullptr, nullptr)) joint = StripBetween(contour, line);
     if (joint.IsEmpty()) return nullptr;
     KylJoinContour::OrientPolyOnLine(joint, mesh, contour, nullptr);
     return Data::GCompHelper::MakeUniquePolyhedron(joint);

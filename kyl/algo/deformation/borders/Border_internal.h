@@ -134,6 +134,7 @@ struct Border {
     std::vector<BorderEndPlane*> GetPlanes();  // the two ends, then the gaps
 
     // ---- RoughContour.cpp
+    double NarrowestBand() const;  // that is tried
     // Stamps triangles of the mesh, which has its search octree: one border at a time.
     void BuildLocalMesh(Mesh& mesh);
     // Finds the contour on the local mesh; when there is one already, a narrower one. Returns the triangles of the
@@ -189,6 +190,11 @@ std::vector<std::size_t> ComputeBestChain(const std::vector<ContourInterval>& in
 // Both return the triangles under the short lines that they drop from the contour.
 std::vector<Triangle*> TrimContourLines(Border& border, const Mesh& mesh);  // keeps what still lies on the mesh
 std::vector<Triangle*> PruneShortPieces(Border& border, const Mesh& mesh);
+
+// ---- BorderJoints.cpp
+
+// The line as it is joined to a contour at this distance.
+Multiline WithoutLongSegments(const Multiline& line, double band);
 
 // ---- BorderPieces.cpp
 

@@ -232,10 +232,10 @@ void VoteMeshPart(iS3_MeshPartSel& part, const LineSet& borderLines, const KylSe
     for (double k = 0.0; k < count; k += std::max(1.0, count / MostVotes)) {
         const GPointDouble& p = mesh.Vertices[std::size_t(k)]->Position;
         const LineSet::Hit hit = borderLines.FindClosestSegment(p);
-        bool isInside = false;
-        if (hit.From && hit.Distance <= owner.m_ReconstructionDist + s_AbsoluteAccuracy)
-            isInside = VotesForBand(p, (high - low).Length(), candidates, part);
-        else if (hit.From && std::ranges::find(holes, hit.From->Owner) != holes.end())
+        bool isInside = hit.From && hit.Distance <= owner.m_ReconstructionDist + s_AbsoluteAccuracy &&
+                        VotesForBand(p, (high - low).Length(), candidates, part);
+        if (!isInside && hit.From && hit.Distance > hit.From->Owner->m_Band &&
+            std::ranges::find(holes, hit.From->Owner) != holes.end())
             isInside = hit.Distance <= 1.5 * hit.From->Owner->m_Radius && IsEnclosed(p, hit);
         ++(isInside ? part.m_InsideLength : part.m_OutsideLength);
     }
@@ -271,7 +271,7 @@ std::vector<iS3_MeshPartSel> CutCopyIntoParts(const Mesh& mesh, const std::vecto
     std::vector<iS3_MeshPartSel> parts;
     for (const Mesh& part :
          GPolyhedron::MeshContour(PointCloud(), GVector3(), copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,
-                                  GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close, 0.0))
+                                  GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close, AlmostFlat))
         parts.emplace_back().m_Mesh = part;
     if (mesh.Convert().GetType() == GPolyhedron::NoValue) return parts;
     for (iS3_MeshPartSel& part : parts)

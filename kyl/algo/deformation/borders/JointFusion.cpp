@@ -113,13 +113,14 @@ void KylSetBordersInternal::OptimizeTriangles(Thermometer* progress) {
         steps.Progress(1.0, ProgressMode::Increment);
     }
 
-    // Mostly by flips: the surface is held to within a 3000th of the distance. Where that fails the mesh is still
-    // sound.
+    // Mostly by flips: vertices are held to within a 3000th of the distance, and creases stay. Where that fails the
+    // mesh is still sound.
     phase.ReInitChild(1.0, ThermoShare::OfRest);
     Polish::MeshSmoothing::Compute({.Intensity = 4,
                                     .MaxDistance = m_ReconstructionDist / 3000.0,
                                     .NeighborLevel = 2,
-                                    .MinTriangleAngle = Unit::Radian{0.2007128639793479},  // 11.5 degrees
+                                    .MinTriangleAngle = Unit::Radian{0.2007128639793479},      // 11.5 degrees
+                                    .RefineSharpEdgeAngle = Unit::Radian{0.2617993877991494},  // 15 degrees
                                     .Thermo = &phase},
                                    {m_Mesh});
     ThrowIfStopped(progress);

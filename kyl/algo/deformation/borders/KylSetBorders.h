@@ -6,8 +6,9 @@
 //     const int failures = borders.ComputeFinalMesh(progress, nullptr, nullptr, nullptr);
 //
 // The band is as wide as the reconstruction distance, or down to half of it where a narrower one follows the line
-// better or keeps clear of another border's. The distance should span a few triangles, and be larger than the rim's
-// raggedness. Somewhere a line must come within a sixth of it of the mesh.
+// better or keeps clear of another border's; that of a closed line down to a sixteenth, where there are thin walls or
+// other rims. The surface beyond the band stays as it was. The distance should span a few triangles, and be larger than
+// the rim's raggedness. Somewhere a line must come within a sixth of it of the mesh.
 //
 // - A closed line needs an unbroken strip of mesh at the band's distance. Beside a hole that breaks it the rim stays as
 //   it is, and the gap counts as a junction that failed. Where the line has such a strip on both sides the outer one

@@ -41,7 +41,7 @@ public:
     Mesh m_Mesh;  // borrows the caller's
     std::vector<std::unique_ptr<Border>> m_Borders;
     const double m_ReconstructionDist;
-    const double m_HalfReconstructionDist;   // the narrowest band
+    const double m_HalfReconstructionDist;   // the narrowest band of an open line
     const double m_FifthReconstructionDist;  // how far from the seams triangles are improved
     std::uint32_t m_NbFailedBorders = 0, m_NbJunctions = 0, m_Status = 0;
     int m_Step = Step::Added;
@@ -61,6 +61,10 @@ private:
 
     IO::FilePath m_DumpPrefix;  // empty: no dumps
 };
+
+// The cosine between the normals of triangles that a cut may make anew together: less than a degree, so that creases
+// stay where they are.
+constexpr double AlmostFlat = 0.99985;
 
 // Gives a new vertex the colour or value of the mesh's nearest one.
 inline void TakeValueFrom(const GPolyhedron& mesh, MeshVertex& v) {

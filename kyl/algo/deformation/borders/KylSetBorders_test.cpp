@@ -166,7 +166,7 @@ TEST(KylSetBorders, ALoopOverTwoNotchesIsPartedAtBoth) {
 }
 
 TEST(KylSetBorders, AHoleBesideARingCostsOnlyItsStretchOfTheRim) {
-    Mesh mesh = Ragged([](double x, double y) { return std::hypot(x, y) < 2.0 && std::hypot(x - 1.55, y) > 0.3; });
+    Mesh mesh = Ragged([](double x, double y) { return std::hypot(x, y) < 2.0 && std::hypot(x - 1.7, y) > 0.3; });
     const Outcome outcome = SetBorders(mesh, {Circle(2.0)});
     EXPECT_EQ(outcome.Failures, 1);
     EXPECT_EQ(outcome.Status, KylSetBorders::Status::JointFailed);
@@ -177,7 +177,7 @@ TEST(KylSetBorders, AHoleBesideARingCostsOnlyItsStretchOfTheRim) {
 }
 
 TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {
-    for (const auto& [x, failures] : {std::pair(0.85, 0), std::pair(0.6, 1)}) {
+    for (const auto& [x, failures] : {std::pair(0.85, 0), std::pair(0.6, 0), std::pair(0.452, 1)}) {
         SCOPED_TRACE(x);
         Mesh mesh = Ragged([](double, double) { return true; });
         const Multiline shorter = Circle(0.4, 32, {x, 0, 0});
@@ -186,6 +186,28 @@ TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {
         EXPECT_EQ(outcome.Points, std::vector<GPointDouble>(failures, shorter[0]));
         ExpectOneFlatSheet(mesh, failures - 1);
     }
+}
+
+// As parts from CAD have them: coarse triangles, far larger than the band, that meet in sharp edges.
+TEST(KylSetBorders, CreasesBeyondTheBandStayWhereTheyAre) {
+    const GPolyhedron box = Shapes::Box({10, 10, 10}, 2);
+    Mesh mesh = Shapes::Without(box, [](const GPointDouble& p) { return p.z > 9.9; });
+    const Mesh before = mesh.Clone();
+    EXPECT_EQ(SetBorders(mesh, {Polylines::Rectangle(10, 10, {0, 0, 10})}, 1.0).Failures, 0);
+    ExpectSound(mesh);
+    EXPECT_LT(DistanceBetween(mesh, before), 0.05);
+}
+
+// Half of the hole's rim is wavy, and far longer there than the cut beside it.
+TEST(KylSetBorders, AJointKeepsUpWithItsLineWhereThatIsLonger) {
+    const Multiline rim = Polylines::Curve(600, [](double t) {
+        const double angle = 2.0 * Pi * t, radius = 1.2 + (t < 0.5 ? 0.15 * std::sin(40.0 * angle) : 0.0);
+        return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+    });
+    Mesh mesh = Ragged([](double x, double y) { return std::hypot(x, y) > 1.0; });
+    EXPECT_EQ(SetBorders(mesh, {rim}, 0.4).Failures, 0);
+    ExpectOneFlatSheet(mesh, 0);
+    EXPECT_NEAR(mesh.ComputeSurface(), 4.8 * 4.8 - Polylines::AreaFromAbove(rim), 0.01);
 }
 
 TEST(KylSetBorders, LoosePiecesGoOnlyFromHoles) {

@@ -93,12 +93,14 @@ void AttachCrossings(const std::vector<BorderCrossing>& crossings) {
             if (border) border->m_Crossings.push_back(&crossing);
 }
 
-double WidestBandAtCrossings(const Border& border) {
-    double widest = 0.0;
-    for (const BorderCrossing* const crossing : border.m_Crossings)
-        for (const Border* const other : crossing->Borders)
-            if (other) widest = std::max(widest, other->m_Band);
-    return widest;
+bool CanBeNarrowed(const Border* border) {
+    return border && border->m_Band > border->NarrowestBand() + s_AbsoluteAccuracy;
+}
+
+bool CanPartFromOthers(const Border& border) {
+    return std::ranges::any_of(border.m_Crossings, [](const BorderCrossing* crossing) {
+        return std::ranges::any_of(crossing->Borders, CanBeNarrowed);
+    });
 }
 
 void GiveUpContour(Border& border) {
@@ -110,7 +112,6 @@ void GiveUpContour(Border& border) {
 
 // Every pass narrows a band or drops a contour, so there are few.
 void ResolveCrossings(KylSetBordersInternal& owner) {
-    const double narrowest = owner.m_HalfReconstructionDist + s_AbsoluteAccuracy;
     std::vector<Border*> working;
     for (const auto& border : owner.m_Borders) working.push_back(border.get());
     std::ranges::stable_sort(working, {}, [](const Border* border) { return border->m_SmoothLine.GetLength(); });
@@ -124,14 +125,14 @@ void ResolveCrossings(KylSetBordersInternal& owner) {
             border->m_CleaningLines.clear();
             if (border->m_Crossings.empty()) continue;
             for (const Multiline& line : border->m_ContourLines) border->m_CleaningLines.push_back(line.Clone());
-            if (WidestBandAtCrossings(*border) <= narrowest)
-                GiveUpContour(*border);
-            else
+            if (CanPartFromOthers(*border))
                 crossed.push_back(border);
+            else
+                GiveUpContour(*border);
         }
         for (Border* const border : working) border->m_Crossings.clear();
         for (Border* const border : crossed)
-            if (border->m_Band > narrowest) border->ComputeRoughCleaningContour(owner.m_Mesh);
+            if (CanBeNarrowed(border)) border->ComputeRoughCleaningContour(owner.m_Mesh);
         working = std::move(crossed);
     }
 }
@@ -170,7 +171,7 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
         MeshVertex vertex(middle);
         m_Mesh.Convert().AddPointVoro3D(GPolyhedron::UsualDepth, vertex, 0.0, 1.0, 0.0, nullptr,
                                         GPolyhedron::BorderMode::SplitEdges, 0, nullptr,
-                                        GPolyhedron::FrameMode::Surroundings, 0.0, nullptr);
+                                        GPolyhedron::FrameMode::Surroundings, AlmostFlat, nullptr);
     }
 }
 

@@ -1,15 +1,17 @@
 // The contour of a border is an iso-line of the distance to its line, traced on a copy of the triangles near it. Five
 // distances are tried, from the reconstruction distance down to its half. A closed line takes the first that gives a
-// closed contour, but rather a narrower one that frees its band; where a hole breaks them all, it goes on as an open
-// line without that stretch. Beside an open line the iso-lines may be broken by holes, and run on both sides: each
-// covers an interval of the line, weighted interval scheduling picks those that make the longest contour, and the
-// distance with the longest one wins. The triangles under the other iso-lines are removed, which parts the band from
-// what lies beyond.
+// closed contour, but rather a narrower one that frees its band, and whose joint needn't cross itself; where there are
+// thin walls or other rims it goes on down to a sixteenth. If a hole breaks them all, it goes on as an open line
+// without that stretch. Beside an open line the iso-lines may be broken by holes, and run on both sides: each covers an
+// interval of the line, weighted interval scheduling picks those that make the longest contour, and the distance with
+// the longest one wins. The triangles under the other iso-lines are removed, which parts the band from what lies
+// beyond.
 #include <algorithm>
 #include <numbers>
 #include <optional>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/deformation/FacingPoints_internal.h"
 #include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/section/GradientLines.h"
@@ -113,6 +115,36 @@ bool FreesBand(const BorderLines& isoLines, double lineLength, double distance) 
     const double shortest = 0.9 * (lineLength - 2.0 * std::numbers::pi * distance);  // on the inner side of a circle
     return std::ranges::none_of(isoLines,
                                 [&](const Multiline& line) { return line.IsClosed() && line.GetLength() < shortest; });
+}
+
+// Whether an iso-line comes near every part of the line. Where the triangles are larger than the band, the iso-lines on
+// both sides of the line may run into one, which turns back somewhere.
+bool FollowsAll(const Multiline& line, const Multiline& isoLine, double distance) {
+    constexpr double Farthest = 3.0;  // in distances: around a fin the iso-line may take a short cut
+    const LineLocator locator(isoLine);
+    for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i)
+        if (locator.DistanceTo(MiddleOf(line, i)) > Farthest * distance) return false;
+    return true;
+}
+
+// How the longest iso-line serves as the contour of a closed line.
+struct Fitness {
+    enum : int {
+        None = 0,
+        IsClosed = 1,
+        FreesBand = 2,
+        Best = 3,  // and the joint needn't cross itself
+    };
+};
+
+int FitnessOf(const BorderLines& isoLines, const Multiline& line, double distance) {
+    if (!isoLines[0].IsClosed()) return Fitness::None;
+    if (!FreesBand(isoLines, line.GetLength(), distance) || !FollowsAll(line, isoLines[0], distance))
+        return Fitness::IsClosed;
+    Multiline contour = isoLines[0].Clone(), end = WithoutLongSegments(line, distance);
+    GMultiLine::Orient(contour.Convert(), end.Convert(), nullptr, nullptr, nullptr);
+    const bool crosses = StripBetween(contour, end).Convert().HasSelfIntersection(nullptr, nullptr);
+    return crosses ? Fitness::FreesBand : Fitness::Best;
 }
 
 // How far the points run before they come level with the end of a line, which goes on to "next".
@@ -225,28 +257,37 @@ void Border::BuildLocalMesh(Mesh& mesh) {
     if (part.ExtractedMesh.ComputeSurface() >= length * distance / 1000.0) m_LocalMesh = part.ExtractedMesh;
 }
 
+double Border::NarrowestBand() const {
+    return m_SmoothLine.IsClosed() ? m_Owner->m_ReconstructionDist / 16.0 : m_Owner->m_HalfReconstructionDist;
+}
+
 std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
     if (m_LocalMesh.IsEmpty()) return {};
     const double widest = m_Band > 0.0 ? m_Band * Narrowing : m_Owner->m_ReconstructionDist;
-    const double floor = std::max(BandSlack, m_Owner->m_HalfReconstructionDist - BandSlack);
+    const double floor = std::max(BandSlack, NarrowestBand() - BandSlack);
     m_ContourLines.clear();
     m_Band = 0.0;
 
     const IsoLineTracer tracer(*this);
-    const double length = m_SmoothLine.GetLength();
     Trial best;
     double bestLength = -1.0;
+    int bestFitness = Fitness::None;
     for (double distance = widest; distance > floor && !best.SpansLine; distance *= Narrowing) {
         const BorderLines isoLines = tracer.LongestFirstAt(distance);
         if (isoLines.empty()) continue;
         if (m_SmoothLine.IsClosed()) {
-            const bool isFound = isoLines[0].IsClosed(), frees = isFound && FreesBand(isoLines, length, distance);
-            if (frees || (isFound && m_ContourLines.empty())) {
+            const int fitness = FitnessOf(isoLines, m_SmoothLine, distance);
+            const bool isUsual = distance > m_Owner->m_HalfReconstructionDist - BandSlack;
+            if (fitness > bestFitness && (isUsual || fitness == Fitness::Best)) {
+                bestFitness = fitness;
                 m_ContourLines = {isoLines[0]};
                 m_Band = distance;
             }
-            m_CleaningLines = m_ContourLines.empty() ? isoLines : BorderLines();
-            if (frees) return {};
+            if (!m_ContourLines.empty())
+                m_CleaningLines.clear();
+            else if (isUsual)
+                m_CleaningLines = isoLines;
+            if (fitness == Fitness::Best) return {};
             continue;
         }
         Trial trial = ClassifyContourLines(isoLines, m_Locator);
