@@ -46,6 +46,14 @@ void DeleteInParallel(VoxOctree3D* root) {
     });
 }
 
+// Where two subsets of a cloud view the same block, the leaf lists a point for each of them.
+std::uint32_t FindPoint(const LeafPoints& points, const GPointSimple* point, const GCloudSubset& subset) {
+    const std::uint32_t first = points.Find(point);
+    for (std::uint32_t i = first; points.IsMixed() && i < points.size(); ++i)
+        if (points.GetPoints()[i] == point && points.GetSubset(i) == &subset) return i;
+    return first;
+}
+
 }  // namespace
 
 VoxBaseMulti::VoxBaseMulti(const VoxBaseMulti& other)
@@ -283,7 +291,7 @@ int VoxBaseMulti::Remove(const GPointSimple* point, const GCloudSubset& subset, 
     VoxOctree3D* const node = WhichVoxel(nullptr, point, centre, side, level, octant, &path, subset.GetMatrix());
     if (!node || !node->IsPointLeaf()) return 1;
     LeafPoints& points = node->leaf.points;
-    const std::uint32_t i = points.Find(point);
+    const std::uint32_t i = FindPoint(points, point, subset);
     if (i == points.size()) return 1;
 
     points.Remove(i);

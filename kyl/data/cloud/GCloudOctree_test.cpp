@@ -247,5 +247,18 @@ TEST(GCloudOctree, CreatedForTheCaller) {
     EXPECT_THROW(cloud.OctreeCreate(0.5, 0, 0, 0, 0.0, &progress, nullptr), Exception::E_Escape);
 }
 
+TEST(GCloudOctree, LosesTheRightPointsOfACloudThatWasAddedToItself) {
+    for (const unsigned gone : {0u, 1u}) {
+        GCloud cloud;
+        AddPoints(cloud, 1, 100);
+        cloud += cloud;
+        ASSERT_EQ(cloud.GetSubsets().size(), 2u);
+        ASSERT_TRUE(cloud.GetOctree(true));
+        cloud.RemoveSubset(gone);
+        for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
+            EXPECT_EQ(cloud.GetClosestSelectedComp(p, nullptr, 0.0).Subset, cloud.GetSubsets()[0]);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Cloud
