@@ -39,10 +39,17 @@ std::vector<Crossing> FindCrossings(const GPolyhedron& mesh, Thermometer* progre
 
 std::array<GPointDouble, 3> CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
 
+GBBox BoxAround(const Triangle& t) {
+    GBBox box;
+    for (const GPointDouble& p : CornersOf(t)) box.Update(p);
+    return box;
+}
+
 // Some triangles of a mesh, with vertices and links of their own.
 class Cutout {
 public:
-    explicit Cutout(const std::vector<const Triangle*>& triangles) {
+    // Vertices will be moved by no more than the distance.
+    Cutout(const std::vector<const Triangle*>& triangles, double distance) : m_Rounding(1e-6 * distance) {
         std::unordered_map<const Triangle*, Triangle*> copies;
         for (const Triangle* const t : triangles) {
             MeshVertex* corners[3];
@@ -52,29 +59,48 @@ public:
                 corners[k] = v;
             }
             m_Mesh.InsertInTable(copies[t] = new Triangle(corners[0], corners[1], corners[2]));
+            m_Boxes.push_back(Data::Surface::Details::Widened(BoxAround(*t), distance));
         }
         for (const auto& [t, copy] : copies)
             for (int k = 0; k < 3; ++k)
                 if (const auto found = copies.find(t->Neighbor[k]); found != copies.end())
                     copy->Neighbor[k] = found->second;
     }
-    std::size_t CountCrossings() const { return FindCrossings(m_Mesh, nullptr).size(); }
-    std::size_t CountCrossingsWith(const MeshVertex* moved, const GPointDouble& place) {
+    std::size_t CountCrossings() {
+        { const MeshEdit edit(m_Mesh, MeshEdit::Octree::Drop); }  // vertices have moved since it was made
+        return FindCrossings(m_Mesh, nullptr).size();
+    }
+    // Whether a move leaves fewer crossings than those, which then are its number.
+    bool LeavesFewer(const MeshVertex* moved, const GPointDouble& place, std::size_t& crossings) {
         MeshVertex& v = *m_Vertices.at(moved);
-        const GPointDouble before = v.Position;
-        const auto moveTo = [&](const GPointDouble& p) {
-            const MeshEdit edit(m_Mesh, MeshEdit::Octree::Drop);
-            v.Position = p;
-        };
-        moveTo(place);
-        const std::size_t count = CountCrossings();
-        moveTo(before);
-        return count;
+        const auto [known, isNew] = m_PiercedAround.try_emplace(&v);
+        if (isNew) known->second = CountPiercedAround(v);
+        const GPointDouble before = std::exchange(v.Position, place);
+        // Most moves don't help, and this tells it much sooner. Where triangles only touch, it tells nothing.
+        const std::size_t pierced = CountPiercedAround(v);
+        const std::size_t count = pierced < known->second || pierced == 0 ? CountCrossings() : crossings;
+        v.Position = before;
+        return count < std::exchange(crossings, std::min(count, crossings));
     }
 
 private:
+    std::size_t CountPiercedAround(const MeshVertex& v) const {
+        std::size_t count = 0;
+        for (const Triangle* const t : m_Mesh.Triangles) {
+            if (t->FindVertexIndex(&v) < 0) continue;
+            const GBBox box = BoxAround(*t);
+            for (const Triangle* const u : m_Mesh.Triangles)
+                count += m_Boxes[u->TableIndex].Intersects(box, false) &&
+                         Data::Surface::Details::DoCrossDeeply(CornersOf(*t), CornersOf(*u), m_Rounding);
+        }
+        return count;
+    }
+
     GPolyhedron m_Mesh;
+    std::vector<GBBox> m_Boxes;                                     // of the triangles, wherever a corner is moved
     std::unordered_map<const MeshVertex*, MeshVertex*> m_Vertices;  // by those of the whole mesh
+    std::unordered_map<const MeshVertex*, std::size_t> m_PiercedAround;
+    double m_Rounding;
 };
 
 class Surroundings {
@@ -101,11 +127,6 @@ private:
         std::iota(indices.begin(), indices.end(), 0u);
         return indices;
     }
-    static GBBox BoxAround(const Triangle& t) {
-        GBBox box;
-        for (const GPointDouble& p : CornersOf(t)) box.Update(p);
-        return box;
-    }
     std::vector<const Triangle*> Gather(const std::vector<const Triangle*>& around) const {
         std::vector<std::uint32_t> found;
         for (const Triangle* const t : around)
@@ -128,21 +149,18 @@ struct Move {
 
 // The shortest of those that leave the fewest crossings. Without a vertex, if none makes them fewer.
 Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const Triangle*>& near, double distance,
-                  const std::vector<bool>& hasMoved) {
-    Cutout cutout(near);
+                  const std::vector<bool>& isFixed) {
+    Cutout cutout(near, distance);
     std::size_t fewest = cutout.CountCrossings();
     Move best;
     for (const double share : {0.01, 0.03, 0.1, 0.3, 1.0}) {
         for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
             const GVector3 normal(other->Corner(0), other->Corner(1), other->Corner(2), true);
             for (MeshVertex* const v : own->Vertex) {
-                if (hasMoved[v->TableIndex]) continue;
+                if (isFixed[v->TableIndex]) continue;
                 for (const double side : {1.0, -1.0}) {
                     const GPointDouble place = v->Position + side * share * distance * normal;
-                    const std::size_t count = cutout.CountCrossingsWith(v, place);
-                    if (count >= fewest) continue;
-                    fewest = count;
-                    best = {v, place};
+                    if (cutout.LeavesFewer(v, place, fewest)) best = {v, place};
                 }
             }
         }
@@ -153,7 +171,8 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
 
 }  // namespace
 
-bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progress) {
+bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progress,
+                               const std::function<bool(MeshVertex*)>& mayMove) {
     GPolyhedron& mesh = handle.Convert();
     std::vector<Crossing> crossings = FindCrossings(mesh, progress);
     std::erase_if(crossings, [&](const Crossing& c) {
@@ -163,17 +182,19 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     if (crossings.empty() || crossings.size() > MostCrossings) return false;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const Surroundings surroundings(mesh, distance);
-    std::vector<bool> hasMoved(mesh.Vertices.size());
+    std::vector<bool> isFixed(mesh.Vertices.size());
+    if (mayMove)
+        for (MeshVertex* const v : mesh.Vertices) isFixed[v->TableIndex] = !mayMove(v);
     bool hasAnyMoved = false;
     for (const Crossing& crossing : crossings) {
         ThrowIfStopped(progress);
         const std::vector<const Triangle*> near = surroundings.Find(*crossing.First, *crossing.Second);
         constexpr std::size_t MostTriangles = 2000;  // a try takes about a microsecond for each
         if (near.size() > MostTriangles) continue;
-        const Move move = FindBestMove(*crossing.First, *crossing.Second, near, distance, hasMoved);
+        const Move move = FindBestMove(*crossing.First, *crossing.Second, near, distance, isFixed);
         if (!move.Vertex) continue;
         move.Vertex->Position = move.Place;
-        hasMoved[move.Vertex->TableIndex] = hasAnyMoved = true;
+        isFixed[move.Vertex->TableIndex] = hasAnyMoved = true;
     }
     return hasAnyMoved;
 }

@@ -9,6 +9,7 @@
 #include <stdexcept>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -118,10 +119,24 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
                inOut));
 }
 
+// Where a wall is thinner than the edges are long, its sides may come to cross.
+void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, Thermometer* gauge) {
+    constexpr double MostMoved = 0.3;  // of the mean edge: enough for all but the thinnest
+    constexpr int MostRounds = 5;      // each vertex moves once in a round
+    const double distance = MostMoved * mesh.ComputeAverageEdgeLength(true);
+    const auto mayMove = [&](MeshVertex* v) { return MayBeMoved(v, iParam.UseSelection, iParam.PreserveSharpEdges); };
+    bool hasMoved = false;
+    for (int i = 0; i < MostRounds; ++i) {
+        if (!MeshHealing::Details::MoveOutOfShallowCrossings(mesh, distance, gauge, mayMove)) break;
+        hasMoved = true;
+    }
+    if (hasMoved) mesh.UpdateNormals();
+}
+
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     const ScopeBase textures = Data::Surface::KeepTextures(mesh);
     const Data::Surface::MeshEdit edit(mesh.Convert());
-    ProgressStages stages(iParam.ProgressBar, {0.1, 0.9});
+    ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     stages.Next();
     const double length = iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
     std::optional<Mesh> reference;
@@ -148,6 +163,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
         return ExitCode::BadTopology;
     }
+    if (iterations > 0 && !reference) PartThinWalls(iParam, mesh, stages.Next());
     return ExitCode::Success;
 }
 

@@ -53,9 +53,7 @@ std::vector<MeshVertex*> FindCandidates(const Input& iParam, Mesh& mesh) {
     if (iParam.UseSelection) SelectInnerVertices(mesh);
     std::vector<MeshVertex*> candidates;
     for (MeshVertex* const v : mesh.GetVertices())
-        if (!v->GetAttribFreeEdge() && (!iParam.UseSelection || v->GetAttribSelect()) &&
-            (!iParam.UseSharpEdges || SharpLinksOf(v).empty()))
-            candidates.push_back(v);
+        if (MayBeMoved(v, iParam.UseSelection, iParam.UseSharpEdges)) candidates.push_back(v);
     return candidates;
 }
 

@@ -25,6 +25,13 @@ inline std::set<MeshVertex*>& SharpLinksOf(MeshVertex* v) {
     return RecordOf<Data::ExtraData::SharpEdgeDataForRemeshing>(v).Neighbors;
 }
 
+// For relaxation and what follows it. The attributes for free edges, and for the selection if it is used, must be up to
+// date.
+inline bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
+    return !v->GetAttribFreeEdge() && (!useSelection || v->GetAttribSelect()) &&
+           (!useSharpEdges || SharpLinksOf(v).empty());
+}
+
 // Selects the vertices that have no unselected triangle, and no others.
 void SelectInnerVertices(Mesh& mesh);
 

@@ -147,6 +147,14 @@ TEST(Remesh, AStopLeavesNoRecords) {
     EXPECT_TRUE(mesh.GetVertex(0).ExtraData.IsEmpty());
 }
 
+TEST(Remesh, TheSidesOfAThinWallDoNotCross) {
+    Mesh shell = Shapes::Together(Shapes::Globe(2000), Shapes::Globe(2000, 0.95));
+    Remesh::InOut inOut{shell};
+    ASSERT_EQ(Remesh::Compute({.TargetEdgeLength = 0.2}, inOut), ExitCode::Success);
+    ExpectSound(shell);
+    EXPECT_FALSE(shell.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(Remesh, HardMeshes) {
     for (const bool isCoarse : {false, true}) {
         OnHardMeshes([isCoarse](Mesh& mesh, const HardCase& c) {
