@@ -16,6 +16,7 @@
 //   GPolyVolumIntegrity.cpp  what must hold between operations
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <set>
@@ -135,7 +136,8 @@ public:
             GTetrah* Outside;  // null on the outer boundary
             GTetrah* New;      // the tetrahedron between this face and the vertex, once it is there
             int InsideFace, OutsideFace;
-            Primitive::TetraSphere Sphere;  // of the new tetrahedron
+            std::array<TetraVertex*, 3> Corners;  // as the one inside has them
+            Primitive::TetraSphere Sphere;        // of the new tetrahedron
         };
         std::vector<GTetrah*> Tetras;
         std::vector<Face> Border;

@@ -20,6 +20,10 @@ inline const GPointDouble& Corner(const Primitive::GTetrah& t, int face, int k) 
     return t.GetVertex2(face, k)->Position;
 }
 
+inline std::array<Primitive::TetraVertex*, 3> CornersOf(const Primitive::GTetrah& t, int face) {
+    return {t.GetVertex2(face, 0), t.GetVertex2(face, 1), t.GetVertex2(face, 2)};
+}
+
 inline int SideOfFace(const Primitive::GTetrah& t, int face, const GPointDouble& p) {  // 1: outside
     return Math::Utility::Predicates::Orient(Corner(t, face, 0), Corner(t, face, 1), Corner(t, face, 2), p);
 }
@@ -118,11 +122,12 @@ int GPolyVolum::FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity
                     continue;
                 }
             }
-            const Primitive::TetraSphere sphere(Corner(*t, f, 0), Corner(*t, f, 1), Corner(*t, f, 2), p);
+            const std::array<TetraVertex*, 3> corners = CornersOf(*t, f);
+            const Primitive::TetraSphere sphere(corners[0]->Position, corners[1]->Position, corners[2]->Position, p);
             // Rounding changes the determinant by less than 1e-15 times the root of its bound.
             const bool isClear = sphere.Determinant * sphere.Determinant > 1e-22 * sphere.SquareBound;
             if (isClear ? sphere.Determinant > 0.0 : SideOfFace(*t, f, p) < 0) {
-                border.push_back({t, neighbour, nullptr, f, t->Info[f].GetMatch(), sphere});
+                border.push_back({t, neighbour, nullptr, f, t->Info[f].GetMatch(), corners, sphere});
             } else {
                 // On the outer boundary the point divides the face.
                 if (!neighbour && SideOfFace(*t, f, p) > 0) return refuse();
@@ -135,8 +140,7 @@ int GPolyVolum::FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity
         // Faces may have ended up between two tetrahedra of the cavity, and vertices among them: those would be lost.
         std::erase_if(border, [&](const Cavity::Face& f) { return f.Outside && marks.Has(*f.Outside); });
         std::vector<const TetraVertex*> outer;
-        for (const Cavity::Face& face : border)
-            for (int k = 0; k < 3; ++k) outer.push_back(face.Inside->GetVertex2(face.InsideFace, k));
+        for (const Cavity::Face& face : border) outer.insert(outer.end(), face.Corners.begin(), face.Corners.end());
         std::sort(outer.begin(), outer.end());
         for (const GTetrah* t : tetras)
             for (const TetraVertex* corner : t->Vertex)
@@ -160,7 +164,7 @@ public:
 
     // In the order of the border. meet(corner) is told each corner once, as long as there is room.
     template <class Meet>
-    void Add(TetraVertex* const (&corners)[3], const Meet& meet) {
+    void Add(const std::array<TetraVertex*, 3>& corners, const Meet& meet) {
         if (!HasRoom() || m_FaceCount == MostFaces) return void(m_VertexCount = Most + 1);
         std::uint8_t* const numbers = m_Numbers[m_FaceCount];
         for (int k = 0; k < 3; ++k) numbers[k] = GetNumber(corners[k], meet);
@@ -249,18 +253,17 @@ void FillCavity(Primitive::TetraVertex* v, std::vector<GPolyVolum::Cavity::Face>
     EdgeTable edges;
     for (GPolyVolum::Cavity::Face& face : border) {
         GTetrah* const t = face.New = newTetra();
-        TetraVertex* corners[3];
-        for (int k = 0; k < 3; ++k) t->Vertex[k] = corners[k] = face.Inside->GetVertex2(face.InsideFace, k);
+        std::ranges::copy(face.Corners, t->Vertex);
         t->Vertex[3] = v;
         t->Centre = face.Sphere.Centre;
         t->SquareRadius = face.Sphere.SquareRadius;
         t->Info[1].Set(Primitive::GTetInfo::Flattish, face.Sphere.IsCoarse());
         if (face.Outside) t->Link(0, *face.Outside, face.OutsideFace);
-        edges.Add(corners, [&](TetraVertex& corner) { join(corner, *t); });
+        edges.Add(face.Corners, [&](TetraVertex& corner) { join(corner, *t); });
     }
     if (!edges.HasRoom())
         for (const GPolyVolum::Cavity::Face& face : border)
-            for (int k = 0; k < 3; ++k) join(*face.New->Vertex[k], *face.New);
+            for (TetraVertex* corner : face.Corners) join(*corner, *face.New);
     v->Tetrah = border.front().New;
     if (!edges.Link(border)) LinkByTurning(border, marks);
 }

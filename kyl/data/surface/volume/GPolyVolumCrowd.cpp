@@ -134,21 +134,26 @@ public:
     // Adds all that p may replace: a flood over the spheres that hold it, from one that does.
     template <class IsInSphere>
     void AddAround(const GPointDouble& p, std::uint32_t start, const IsInSphere& isInSphere) {
-        m_Members[start].LastPoint = ++m_PointCount;
+        const std::uint32_t point = ++m_PointCount;
+        std::size_t asked = 0;
+        m_Members[start].LastPoint = point;
         m_Flood.assign(1, start);
         for (std::size_t i = 0; i < m_Flood.size(); ++i) {
             if (!m_Members[m_Flood[i]].KnowsNeighbors) AddNeighbors(m_Flood[i]);
-            for (const std::uint32_t next : m_Members[m_Flood[i]].Neighbor) {
+            Member* const members = m_Members.data();
+            for (const std::uint32_t next : members[m_Flood[i]].Neighbor) {
                 if (next == None) continue;
-                Member& m = m_Members[next];
-                if (std::exchange(m.LastPoint, m_PointCount) == m_PointCount) continue;
-                ++m_Asked;
+                Member& m = members[next];
+                if (m.LastPoint == point) continue;
+                m.LastPoint = point;
+                ++asked;
                 if (!isInSphere(m, p)) continue;
                 m_Flood.push_back(next);
                 if (!m.KnowsNeighbors)
                     for (const GTetrah* neighbour : m.Tetra->Neighbor) __builtin_prefetch(neighbour);
             }
         }
+        m_Asked += asked;
     }
 
 private:
@@ -446,9 +451,7 @@ private:
                    !(direction && v.IsScanningDirectionSet() && Dot(v.GetCompressedNormal(), *direction) < 0.0);
         };
         return std::ranges::any_of(cavity.Border, [&](const GPolyVolum::Cavity::Face& face) {
-            for (int k = 0; k < 3; ++k)
-                if (isNear(*face.Inside->GetVertex2(face.InsideFace, k))) return true;
-            return false;
+            return std::ranges::any_of(face.Corners, [&](const TetraVertex* v) { return isNear(*v); });
         });
     }
 

@@ -190,7 +190,7 @@ void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
         v, border, FlagMarks(), [this] { return NewTetra(); },
         [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
     for (const Cavity::Face& face : border)
-        for (int k = 0; k < 3; ++k) face.New->Vertex[k]->Hold();
+        for (TetraVertex* corner : face.Corners) corner->Hold();
     assert(std::ranges::all_of(border, NeighboursLinkBack));
     v->HolderCount += std::uint32_t(border.size());
 
@@ -243,7 +243,7 @@ int GPolyVolum::MeshPointLocally(TetraVertex* v, GTetrah* t) {
     m_Cavity.Border.clear();
     t->Info[0].Set(GTetInfo::InCavity);
     for (int f = 0; f < 4; ++f)
-        m_Cavity.Border.push_back({t, t->Neighbor[f], nullptr, f, t->Info[f].GetMatch(),
+        m_Cavity.Border.push_back({t, t->Neighbor[f], nullptr, f, t->Info[f].GetMatch(), CornersOf(*t, f),
                                    TetraSphere(Corner(*t, f, 0), Corner(*t, f, 1), Corner(*t, f, 2), v->Position)});
     RemeshRegion(v, m_Cavity);
     return 0;
