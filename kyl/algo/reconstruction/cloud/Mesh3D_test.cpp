@@ -492,6 +492,31 @@ TEST(Mesh3D, WallsScannedAslantKeepBothSides) {
     }
 }
 
+// Nobody knows from where it was scanned, and within a few points it bends by more than it is thick.
+TEST(Mesh3D, ThinTubesWithNoiseKeepBothSides) {
+    constexpr double radius = 8.0, length = 30.0, area = 2.0 * std::numbers::pi * radius * length;
+    for (const double thickness : {0.1, 0.3}) {
+        SCOPED_TRACE(thickness);
+        Random random;
+        Points points;
+        for (const double side : {-0.5, 0.5})
+            for (const GPointDouble& p : Grid(50, 30)) {
+                const double angle = 2.0 * std::numbers::pi * (p.x + random.Number(-0.3, 0.3)) / 50.0;
+                const double r = radius + thickness * (side + random.Gaussian(0.12));
+                points.emplace_back(r * std::cos(angle), r * std::sin(angle), p.y + random.Number(-0.3, 0.3));
+            }
+        double right[2] = {}, wrong = 0.0;
+        const Mesh mesh = MeshOf(points, 0.0);
+        for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles) {
+            const GVector3 p(t->Corner(0).x, t->Corner(0).y, 0.0);
+            const bool isOuter = p.Length() > radius;
+            ((Dot(t->GetNormal(0), p) > 0.0) == isOuter ? right[isOuter] : wrong) += t->GetArea();
+        }
+        EXPECT_GT(std::min(right[0], right[1]), 0.9 * area);
+        EXPECT_LT(wrong, 0.001 * area);
+    }
+}
+
 // The shell is a quarter as thick as its points are apart. But noise makes no walls.
 TEST(Mesh3D, ThinShellsAreBent) {
     Points points = SurfacePoints::Sphere(4000);

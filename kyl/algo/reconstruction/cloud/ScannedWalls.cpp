@@ -22,12 +22,9 @@
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
-#include "kyl/foundation/TBBHelper.h"
-#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
-using namespace Multithread;
 using Data::Primitive::GTetrah;
 using Data::Primitive::TetraVertex;
 using Data::Surface::GPolyVolum;
@@ -138,21 +135,15 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum
     constexpr double leastShare = 0.4;  // of the neighbours in walls
     if (!AreThereWalls(volume, [](const TetraVertex& v) { return FindPlace(v).IsInWall; })) return {};
     const std::size_t count = volume.Vertices.size();
-    const auto forEachVertex = [&](const auto& body) {
-        TBBHelper::ParallelForEach(Indices<std::size_t>(0, count), [&](std::size_t i) {
-            ThrowIfStopped(progress);
-            if (!volume.Vertices[i]->GetAttribInternal()) body(i, *volume.Vertices[i]);
-        });
-    };
     std::vector<Place> places(count);
     std::vector<std::atomic<bool>> areBesideWalls(count);  // only these need a second look
-    forEachVertex([&](std::size_t i, const TetraVertex& v) {
+    ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
         places[i] = FindPlace(v);
         if (!places[i].IsInWall) return;
         for (const Neighbour& n : FindNeighbours(v, VerticesAround(v))) areBesideWalls[n.Vertex->TableIndex] = true;
     });
     std::vector<GVector3> normals(count);
-    forEachVertex([&](std::size_t i, const TetraVertex& v) {
+    ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
         if (!areBesideWalls[i]) return;
         const std::vector<Neighbour> neighbours = FindNeighbours(v, VerticesAround(v));
         const auto isInWall = [&](const Neighbour& n) { return places[n.Vertex->TableIndex].IsInWall; };
@@ -161,11 +152,7 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum
         const bool isKnown = !places[i].Outwards.equals(GVector3::NullVector);
         normals[i] = isKnown ? places[i].Outwards : FindPlace(v, true).Outwards;
     });
-
-    std::vector<std::pair<TetraVertex*, GVector3>> directions;
-    for (std::size_t i = 0; i < count; ++i)
-        if (!normals[i].equals(GVector3::NullVector)) directions.emplace_back(volume.Vertices[i], normals[i]);
-    return directions;
+    return PairUp(volume, normals);
 }
 
 }  // namespace kyl::Algo::Reconstruction

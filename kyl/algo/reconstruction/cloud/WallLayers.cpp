@@ -8,6 +8,7 @@
 #include "kyl/data/primitive/tetra/GTetrah.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -45,15 +46,32 @@ std::vector<TetraVertex*> VerticesOf(const std::vector<GTetrah*>& tetras) {
 }
 
 bool AreThereWalls(const GPolyVolum& volume, const std::function<bool(const TetraVertex&)>& isInWall) {
-    constexpr std::size_t sampleSize = 5000;
-    constexpr std::ptrdiff_t fewest = 50;
+    constexpr std::size_t sampleSize = 1000;
+    constexpr std::ptrdiff_t fewest = 12;
     const std::size_t step = volume.Vertices.size() / sampleSize + 1;
     std::vector<std::uint8_t> found((volume.Vertices.size() + step - 1) / step);
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, found.size(), 64), [&](std::size_t i) {
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, found.size(), 16), [&](std::size_t i) {
         const TetraVertex& v = *volume.Vertices[i * step];
         found[i] = !v.GetAttribInternal() && isInWall(v);
     });
     return std::ranges::count(found, true) >= fewest;
+}
+
+void ForEachVertex(const GPolyVolum& volume, const Thermometer* progress,
+                   const std::function<void(std::size_t, const TetraVertex&)>& visit) {
+    TBBHelper::ParallelForEach(Indices(volume.Vertices), [&](std::size_t i) {
+        ThrowIfStopped(progress);
+        const TetraVertex& v = *volume.Vertices[std::uint32_t(i)];
+        if (!v.GetAttribInternal()) visit(i, v);
+    });
+}
+
+std::vector<std::pair<TetraVertex*, GVector3>> PairUp(const GPolyVolum& volume,
+                                                      const std::vector<GVector3>& directions) {
+    std::vector<std::pair<TetraVertex*, GVector3>> pairs;
+    for (TetraVertex* const v : volume.Vertices)
+        if (!directions[v->TableIndex].equals(GVector3::NullVector)) pairs.emplace_back(v, directions[v->TableIndex]);
+    return pairs;
 }
 
 GVector3 NormalOf(const Layers& layers) {

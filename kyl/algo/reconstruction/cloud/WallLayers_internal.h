@@ -2,8 +2,10 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -31,6 +33,13 @@ inline std::vector<Data::Primitive::TetraVertex*> VerticesAround(const Data::Pri
 // Whether a good many vertices look as if they were in a wall. In any cloud, some three in a thousand do.
 bool AreThereWalls(const Data::Surface::GPolyVolum& volume,
                    const std::function<bool(const Data::Primitive::TetraVertex&)>& isInWall);
+
+// On all cores, with their indices. Without those of the enclosing box. Throws E_Escape after a stop.
+void ForEachVertex(const Data::Surface::GPolyVolum& volume, const Thermometer* progress,
+                   const std::function<void(std::size_t, const Data::Primitive::TetraVertex&)>& visit);
+// The vertices with those of the directions, given for each, that aren't null.
+std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> PairUp(const Data::Surface::GPolyVolum& volume,
+                                                                       const std::vector<GVector3>& directions);
 
 using Layers = std::array<std::span<const GVector3>, 2>;  // either may be empty
 
