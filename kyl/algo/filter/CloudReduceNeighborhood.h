@@ -19,7 +19,8 @@ struct CloudReduceNeighborhood {
         All = 0,
         ScanDir = 1,  // those that were scanned from about the same direction
         // Those with about the same normal, so that both faces of a sheet stay. Missing normals are computed, and stay
-        // in the cloud; when that fails, as All.
+        // in the cloud; when that fails, as All. Of a noisy scan, the points with the worst normals stay: let
+        // Mesh3D calculate these anew, or it leaves holes.
         Normal = 2,
     };
     struct Input {

@@ -4,6 +4,7 @@
 // world, where pairs are formed and measured.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <functional>
 #include <memory>
@@ -13,6 +14,7 @@
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
 #include "kyl/algo/registration/MotionOntoPlanes_internal.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Registration {
 
@@ -157,6 +159,15 @@ bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext&
 std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
                                    const GPointDouble& iPoint, bool iQueryOriented,
                                    const std::optional<GVector3>& iNormal);
+
+// Calls f(i) for each sample, which may search these targets: on all cores, but polylines stand one thread at a time.
+template <class F>
+void ForEachSample(std::size_t count, std::span<const BestFitComponent* const> targets, const F& f) {
+    constexpr std::size_t Grain = 256;
+    const bool isParallel = std::ranges::all_of(targets, &BestFitComponent::IsSurface);
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices<std::size_t>(0, count, isParallel ? Grain : std::max<std::size_t>(count, 1)), f);
+}
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.
 constexpr std::size_t FirstDivisor = 400;  // so many samples tell the way while the steps are large

@@ -305,6 +305,10 @@ TEST(BestFit, GivesTheSameOnAnyNumberOfThreads) {
             placements.push_back(
                 BestFit::Compute({.Components = components, .MaxDistance = 0.5}).Output.Matrices.at(1));
         }
+        const Components all{HillsCloud(3'000, 1), moving, Moved(HillsCloud(3'000, 3), Nudge(-1.0, {0, 0.05, 0}))};
+        const auto together =
+            BestFit::Compute({.Components = all, .MaxDistance = 0.5, .Mode = BestFit::FitMode::AllTogether}).Output;
+        placements.insert(placements.end(), together.Matrices.begin(), together.Matrices.end());
         return placements;
     });
     EXPECT_EQ(one, eight);

@@ -14,7 +14,6 @@
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -271,11 +270,7 @@ Surroundings PairWithNeighbours(const BestFitContext& context, const BestFitComp
             found.Partners[i].push_back(
                 FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal));
     };
-    // Polylines are searched by one thread at a time.
-    const bool isParallel = std::ranges::all_of(found.Neighbours, &BestFitComponent::IsSurface);
-    const std::size_t grain = isParallel ? 256 : std::max<std::size_t>(found.Points.size(), 1);
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, found.Points.size(), grain),
-                                            findPartners);
+    ForEachSample(found.Points.size(), found.Neighbours, findPartners);
     return found;
 }
 
@@ -395,6 +390,19 @@ private:
     std::vector<Overlap> m_Overlaps;
 };
 
+// The more neighbours a component has, the fewer samples make as many pairs.
+OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
+    constexpr std::size_t FewNeighbours = 4;
+    OwnSamples samples = TakeSamples(component, context, divisor, true);
+    const auto neighbours =
+        std::ranges::count_if(context.m_OverlapRows[component.m_Index], [](double overlap) { return overlap > 0.0; });
+    const std::size_t step = std::max<std::size_t>(std::size_t(neighbours) / FewNeighbours, 1);
+    std::vector<SamplePoint>& points = samples.Points;
+    for (std::size_t i = 0; i * step < points.size(); ++i) points[i] = points[i * step];
+    points.resize((points.size() + step - 1) / step);
+    return samples;
+}
+
 // False when components slide off each other, as may happen where few points overlap. Then all are back in place.
 bool SlideTogether(BestFitContext& context, Thermometer* gauge) {
     constexpr double LeastShare = 0.8;  // of the pairs at the start
@@ -410,7 +418,7 @@ bool SlideTogether(BestFitContext& context, Thermometer* gauge) {
     for (int pass = 0; pass < PassLimit; ++pass) {
         if (samples.empty())
             for (const BestFitComponent& component : context.m_Records)
-                samples.push_back(TakeSamples(component, context, divisor, true));
+                samples.push_back(SamplesForManyPairs(component, context, divisor));
         SlidingPairs pairs;
         double distance = 0.0;
         bool isDense = true;

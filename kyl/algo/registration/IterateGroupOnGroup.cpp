@@ -11,7 +11,6 @@
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Registration {
@@ -60,12 +59,11 @@ private:
 // The usual case, on all cores.
 void PairWithOneSurface(const BestFitContext& context, const BestFitComponent& member,
                         const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
-    constexpr std::size_t Grain = 256;
     const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
     std::vector<GPointDouble> points(samples.size());
     std::vector<std::optional<Partner>> partners(samples.size());
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, samples.size(), Grain), [&](std::size_t
-                                                                                                                 i) {
+    const BestFitComponent* const targets[] = {&target};
+    ForEachSample(samples.size(), targets, [&](std::size_t i) {
         const SamplePoint sample = InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
         points[i] = sample.Point;
         partners[i] = FindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
@@ -84,28 +82,32 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
         PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], pairs);
         return isComplete;
     }
-    std::vector<Partner> partners;
+    std::vector<const BestFitComponent*> targets(reference.m_Members.begin(), reference.m_Members.end());
+    targets.insert(targets.end(), moving.m_Members.begin(), moving.m_Members.end());
     for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {
         const BestFitComponent& member = **at;
-        for (const SamplePoint& own : samples[std::size_t(at - moving.m_Members.begin())].Points) {
-            const SamplePoint sample = InWorld(own, member);
+        const std::vector<SamplePoint>& own = samples[std::size_t(at - moving.m_Members.begin())].Points;
+        std::vector<GPointDouble> points(own.size());
+        std::vector<std::vector<Partner>> partners(own.size());
+        ForEachSample(own.size(), targets, [&](std::size_t i) {
+            const SamplePoint sample = InWorld(own[i], member);
+            points[i] = sample.Point;
             std::optional<GVector3> normal = sample.Normal;
             if (member.m_Type == ComponentKind::Polyline) normal.reset();
             const auto covers = [&](const BestFitComponent* earlier) {
                 return overlaps[member.m_Index][earlier->m_Index] != 0.0 &&
                        FindPartner(*earlier, context, sample.Point, member.m_Oriented, normal);
             };
-            if (std::any_of(moving.m_Members.begin(), at, covers)) continue;
+            if (std::any_of(moving.m_Members.begin(), at, covers)) return;
 
             if (member.m_PointCount < FewestForNormals) normal.reset();
-            partners.clear();
             for (const BestFitComponent* target : reference.m_Members) {
                 if (!overlaps.empty() && !(overlaps[member.m_Index][target->m_Index] > 0.0)) continue;
                 if (const auto partner = FindPartner(*target, context, sample.Point, member.m_Oriented, normal))
-                    partners.push_back(*partner);
+                    partners[i].push_back(*partner);
             }
-            pairs.Add(sample.Point, partners, sample.Index);
-        }
+        });
+        for (std::size_t i = 0; i < own.size(); ++i) pairs.Add(points[i], partners[i], own[i].Index);
     }
     return isComplete;
 }
