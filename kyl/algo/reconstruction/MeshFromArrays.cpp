@@ -5,6 +5,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/table/LargeTable.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -27,7 +28,7 @@ std::unique_ptr<GPolyhedron> MeshFromArrays(const std::vector<Math::Algebra::GPo
                                             General::Thermometer* progress) {
     ProgressStages stages(progress, {1, 1});
     auto mesh = std::make_unique<GPolyhedron>();
-    mesh->Vertices.Reallocate(points.size(), true);
+    ResizeLarge(mesh->Vertices, points.size());
     ParallelForEach(
         Indices(points),
         [&](std::size_t i) {
@@ -37,7 +38,7 @@ std::unique_ptr<GPolyhedron> MeshFromArrays(const std::vector<Math::Algebra::GPo
         },
         stages.Next());
 
-    mesh->Triangles.Reallocate(triangles.size() / 3, true);
+    ResizeLarge(mesh->Triangles, triangles.size() / 3);
     ParallelForEach(
         Indices(mesh->Triangles),
         [&](std::size_t i) {

@@ -10,6 +10,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Async.h"
+#include "kyl/platform/table/LargeTable.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/texture/KylTexture.h"
 
@@ -70,8 +71,8 @@ std::unique_ptr<GPolyhedron> GPolyhedron::Copy(const GPolyhedron& source, bool w
 void GPolyhedron::CopyFrom(const GPolyhedron& source, bool withOptimStruct) try {
     if (&source == this) return;
     Clear();
-    Vertices.Reallocate(source.Vertices.size(), true);
-    Triangles.Reallocate(source.Triangles.size(), true);
+    ResizeLarge(Vertices, source.Vertices.size());
+    ResizeLarge(Triangles, source.Triangles.size());
     m_Type = source.m_Type;
     m_GradientMin = source.m_GradientMin;
     m_GradientMax = source.m_GradientMax;

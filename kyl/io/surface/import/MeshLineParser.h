@@ -73,7 +73,7 @@ public:
     // Sets position, colour and extra data of the three corners, where the format has them, and leaves the rest of them
     // alone. False after the last triangle. Damaged files end early, or throw an exception of EFileError.
     virtual bool Next(Data::Primitive::MeshVertex (&corners)[3], ParsedTriangleInfo& info) = 0;
-    // All triangles at once, for sources that have nothing but places and values: see IsPlain.
+    // All triangles at once, for sources whose triangles a TriangleSoup can hold: see IsPlain.
     virtual void TakeAll(TriangleSoup& soup, General::Thermometer* progress);
 
     std::uint64_t Total = 0;              // of what Consumed counts: bytes of a file, triangles in memory
@@ -83,7 +83,7 @@ public:
     std::uint32_t ErrorCount = 0;         // faces that were left out
     int ValueType = -1;  // a GPolyhedron::ValueType, known with the first triangle; -1: the format has none
     float ValueMin = 0, ValueMax = 0;  // the range of the values, with ValueType 1 and 3
-    bool IsPlain = true;               // no triangle has more than corners and their values
+    bool IsPlain = true;               // whether TakeAll may be called
 
     std::span<const std::array<double, 2>> TextureCoordinates;  // of Obj
 

@@ -1,6 +1,6 @@
 // Mostly all triangles are read at once, and linked on all cores, see TriangleSoup_internal.h. Those that carry more
-// than places and values, or that are to be reduced, come one after the other, and find their corners and neighbours on
-// the border of what was read before, see OpenBorder_internal.h. Both ways give the same mesh.
+// than places, values and textures, or that are to be reduced, come one after the other, and find their corners and
+// neighbours on the border of what was read before, see OpenBorder_internal.h. Both ways give the same mesh.
 //
 // Huge files can be reduced while they are read. Then the triangles go into pieces, and when all pieces are full they
 // are reduced and moved into the result. Triangles at the border of a piece stay as they are, since others hang on to
@@ -169,6 +169,7 @@ private:
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
         if (const auto links = LinkSoup(soup, forgets)) {
             MakeMesh(soup, *links);
+            DressAll(soup);
             m_Result.IsOriented = !links->IsAnyTurned;
             m_Result.IsOnePiece = m_Parameters.Flags & Explode && IO::MeshImport::IsOnePiece(*links);
         } else {
@@ -185,24 +186,27 @@ private:
         });
         if (unusable.empty()) return;
         for (const std::size_t t : unusable) IsUsable(place(t, 0), place(t, 1), place(t, 2));
-        const auto remove = [&](auto& elements) {  // tells how many are left
-            if (elements.empty()) return std::size_t(0);
-            std::size_t kept = 3 * unusable[0];
+        const auto remove = [&](auto& elements, std::size_t ofEach) {  // so many for each triangle
+            if (elements.empty()) return;
+            std::size_t kept = ofEach * unusable[0];
             for (std::size_t i = 0; i < unusable.size(); ++i) {
-                const std::size_t first = 3 * unusable[i] + 3;
-                const std::size_t end = i + 1 < unusable.size() ? 3 * unusable[i + 1] : elements.size() / 3 * 3;
+                const std::size_t first = ofEach * (unusable[i] + 1);
+                const std::size_t end =
+                    i + 1 < unusable.size() ? ofEach * unusable[i + 1] : elements.size() / ofEach * ofEach;
                 std::copy(elements.begin() + std::ptrdiff_t(first), elements.begin() + std::ptrdiff_t(end),
                           elements.begin() + std::ptrdiff_t(kept));
                 kept += end - first;
             }
-            return kept;
+            elements.resize(kept);
         };
         if (soup.Corners.empty()) {
-            soup.Points.resize(remove(soup.Points));
-            soup.Colours.resize(remove(soup.Colours));
-            soup.SinglePoints.resize(remove(soup.SinglePoints));
+            remove(soup.Points, 3);
+            remove(soup.Colours, 3);
+            remove(soup.SinglePoints, 3);
         } else {
-            soup.Corners.resize(remove(soup.Corners));
+            remove(soup.Corners, 3);
+            remove(soup.TextureIndices, 1);
+            remove(soup.Images, 1);
             if (soup.Corners.empty()) soup = {};
         }
     }
@@ -246,6 +250,18 @@ private:
         for (const MeshVertex* const v : mesh.Vertices) m_Cloud->AddPointInMemory(v->Position);
     }
 
+    void DressAll(const TriangleSoup& soup) {
+        if (soup.TextureIndices.empty()) return;
+        const auto& triangles = Piece().Triangles;
+        ParallelForEach(Indices(triangles), [&](std::size_t i) {
+            ParsedTriangleInfo info;
+            std::ranges::copy(soup.TextureIndices[i], info.TextureIndices);
+            Dress(*triangles[i], info);
+        });
+        for (std::size_t i = 0; i < triangles.size(); ++i)
+            if (soup.Images[i]) triangles[i]->Texture = FindTexture(*soup.Images[i]);
+    }
+
     void AddOneByOne(const TriangleSoup& soup) {
         m_VertexCount = soup.Corners.empty() ? 0 : soup.GetPointCount();
         MeshVertex corners[3];
@@ -256,6 +272,10 @@ private:
                 info.VertexNumbers[k] = std::uint32_t(point);
                 corners[k].Position = soup.GetPlace(point);
                 if (!soup.Colours.empty()) corners[k].Colour = soup.Colours[point];
+            }
+            if (!soup.TextureIndices.empty()) {
+                std::ranges::copy(soup.TextureIndices[t], info.TextureIndices);
+                info.Image = soup.Images[t];
             }
             Add(corners, info);
         }

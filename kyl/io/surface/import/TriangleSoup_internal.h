@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/platform/File.h"
 #include "kyl/platform/LargeArray.h"
 
 namespace kyl::IO::MeshImport {
@@ -21,6 +22,11 @@ struct TriangleSoup {
     LargeArray<std::array<float, 3>> SinglePoints;
     LargeArray<Data::Primitive::ColorValue> Colours;  // of all points, or of none
     LargeArray<std::uint32_t> Corners;  // points, three for each triangle; none: the points as they follow one another
+
+    // Of all triangles, or of none: which texture coordinates their corners have, -1 for none, and the file of the
+    // image.
+    LargeArray<std::array<std::int32_t, 3>> TextureIndices;
+    LargeArray<const FilePath*> Images;
 
     std::size_t GetPointCount() const { return SinglePoints.empty() ? Points.size() : SinglePoints.size(); }
     std::size_t GetTriangleCount() const { return (Corners.empty() ? GetPointCount() : Corners.size()) / 3; }

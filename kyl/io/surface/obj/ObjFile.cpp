@@ -8,7 +8,6 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/cloud/TextFile_internal.h"
-#include "kyl/platform/LargePages.h"
 
 namespace kyl::IO::MeshImport {
 
@@ -114,8 +113,8 @@ private:
 };
 
 template <class T>
-void Append(std::vector<T>& all, const std::vector<T>& more) {
-    if (all.size() + more.size() > all.capacity()) ReserveLarge(all, 3 * (all.size() + more.size()));
+void Append(LargeArray<T>& all, const std::vector<T>& more) {
+    if (all.size() + more.size() > all.capacity()) all.reserve(3 * (all.size() + more.size()));  // costs nothing unused
     all.insert(all.end(), more.begin(), more.end());
 }
 
@@ -141,7 +140,7 @@ public:
         }
         AddToRun(part.m_Faces.size() - last.Face, part.m_Corners.size() - last.Corner);
         if (!part.m_Colours.empty()) {
-            m_File.Colours.resize(m_File.Points.size());
+            m_File.Colours.resize(m_File.Points.size(), Data::Primitive::ColorValue());
             Append(m_File.Colours, part.m_Colours);
         }
         Append(m_File.Points, part.m_Points);
@@ -254,7 +253,7 @@ ObjFile::ObjFile(const FilePath& path, General::Thermometer* progress) {
         library = again.GetLibrary();
     }
     CountFacesAtPoints(*this);
-    if (!Colours.empty()) Colours.resize(Points.size());
+    if (!Colours.empty()) Colours.resize(Points.size(), Data::Primitive::ColorValue());
     if (!TextureCoordinates.empty() && !library.empty()) Materials.emplace(library, path.GetParentPath());
 }
 

@@ -10,6 +10,7 @@
 
 #include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/io/surface/obj/ObjMaterials.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::IO::MeshImport {
 
@@ -32,11 +33,11 @@ struct ObjFile {
     // Throws E_ImpossibleToOpenFile, and E_SyntaxError for a vertex or texture coordinates with numbers missing.
     ObjFile(const FilePath& path, General::Thermometer* progress);
 
-    std::vector<Math::Algebra::GPointDouble> Points;
-    std::vector<Data::Primitive::ColorValue> Colours;  // of all points, or of none
-    std::vector<std::array<double, 2>> TextureCoordinates;
-    std::vector<Face> Faces;
-    std::vector<Corner> Corners;  // of one face after the other
+    LargeArray<Math::Algebra::GPointDouble> Points;
+    LargeArray<Data::Primitive::ColorValue> Colours;  // of all points, or of none
+    LargeArray<std::array<double, 2>> TextureCoordinates;
+    LargeArray<Face> Faces;
+    LargeArray<Corner> Corners;  // of one face after the other
     std::vector<Run> Runs;
     std::vector<std::uint8_t> FacesAtPoints;  // 3 for more; empty when there are triangles only
     std::uint32_t GroupCount = 0;

@@ -30,7 +30,7 @@ public:
         if (m_File->Points.size() <= cornerCount) VertexCount = m_File->Points.size();
         if (!m_File->Colours.empty() && AnyCorner([this](Corner c) { return HasColour(c); })) ValueType = 2;
         if (m_File->TextureCoordinates.empty() || !AnyCorner([](Corner c) { return c.Texture >= 0; })) return;
-        IsPlain = false;
+        IsPlain = VertexCount > 0;
         TextureCoordinates = m_File->TextureCoordinates;
         if (m_File->Materials) m_Materials = &*m_File->Materials;
     }
@@ -52,8 +52,12 @@ public:
     void TakeAll(TriangleSoup& soup, General::Thermometer* progress) override {
         if (VertexCount == 0) return MeshLineParser::TakeAll(soup, progress);
         soup.Corners.reserve(3 * ExpectedTriangles);
-        for (Corner triangle[3]; NextTriangle(triangle);)
+        for (Corner triangle[3]; NextTriangle(triangle);) {
             for (const Corner corner : triangle) soup.Corners.push_back(std::uint32_t(corner.Vertex));
+            if (TextureCoordinates.empty()) continue;
+            soup.TextureIndices.push_back({triangle[0].Texture, triangle[1].Texture, triangle[2].Texture});
+            soup.Images.push_back(m_Image);
+        }
         if (soup.Corners.empty()) return;
         soup.Points.assign(m_File->Points.begin(), m_File->Points.end());
         if (ValueType == 2) soup.Colours.assign(m_File->Colours.begin(), m_File->Colours.end());
