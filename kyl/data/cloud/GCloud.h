@@ -395,7 +395,9 @@ public:
     void RemoveSubset(unsigned index) { RemoveSubsetOld(index, nullptr); }
     void RemoveSubset(GCloudSubset* subset) { RemoveSubsetOld(subset->GetIndexInCloud(), nullptr); }
     unsigned RemoveSubsetFrom(const GCloud& other);  // those that view a block of the other cloud; returns how many
-    bool Extend(const GCloud& other);                // appends to the blocks of this cloud, subset by subset
+    // Appends to the blocks of this cloud, subset by subset. False, and nothing changes, unless these have the same
+    // frames and extra data: Append takes any cloud.
+    bool Extend(const GCloud& other);
 
     // Switch it off while points come and go in great number, and call AutoCompactReset at the end.
     bool AutoCompacts = true;

@@ -367,7 +367,10 @@ short GPolyhedron::OldManifoldCheck(MeshVertex* v, bool checkOnly, int* repairs,
         HandleException();
     }
     if (repairs) *repairs = count;
-    if (!checkOnly) OptimStruct(hadOctree ? Operation::Create : Operation::Delete, WaitMode::NoWait);
+    if (!checkOnly) {
+        if (!hadOctree || count > 0) OptimStruct(Operation::Delete, WaitMode::Wait);  // repairs don't keep it in step
+        if (hadOctree) OptimStruct(Operation::Create, WaitMode::NoWait);
+    }
     return result;
 }
 

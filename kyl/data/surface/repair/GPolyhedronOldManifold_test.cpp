@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -103,6 +105,26 @@ TEST(OldManifoldCheck, PartsTwoClosedConesWithOneApex) {
         EXPECT_EQ(mesh.Vertices.size(), points.size());
         for (const Triangle* const t : mesh.Triangles)
             EXPECT_TRUE(t->FindVertexIndex(mesh.Vertices[0]) < 0 || t->Corner(1).z > 0);
+    }
+}
+
+TEST(OldManifoldCheck, KeepsTheOctreeOfAMeshThatIsThereTwiceInPart) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        SCOPED_TRACE(seed);
+        Testing::Random random(seed);
+        Mesh mesh, other;
+        for (Mesh* const each : {&mesh, &other}) {
+            *each = Mesh(Shapes::Sphere(1));
+            std::vector<unsigned> gone;
+            for (unsigned i = 0; i < each->GetTriangleCount(); ++i)
+                if (random.Index(3) == 0) gone.push_back(i);
+            each->DeleteTriangles(gone);
+        }
+        mesh.AddMesh(std::move(other), false, nullptr);
+        mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        mesh.Convert().ManifoldCheck(false, nullptr, nullptr, true);
+        EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+        EXPECT_TRUE(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
     }
 }
 
