@@ -145,6 +145,17 @@ TEST(MeshWithConstraintLines, ABoreGetsItsEdges) {
     }
 }
 
+TEST(MeshWithConstraintLines, HolesAreAlsoFilledBetweenLinesAtAnAcuteAngle) {
+    for (const double width : {1.5, 2.0}) {
+        SCOPED_TRACE(width);
+        std::vector<Multiline> lines = EdgesOfCube();
+        lines.insert(lines.end(), {{{-10, 0, 10}, {10, 0, 10}}, {{-10, 0, 10}, {10, width, 10}}});
+        const PointCloud cloud = Clouds::From(SurfacePoints::Box(8000));
+        ExpectSolid(MeshWithConstraintLines::Compute({.Cloud = cloud, .MultilinesToInsert = lines, .FillHole = true})
+                        .Output.Mesh);
+    }
+}
+
 TEST(MeshWithConstraintLines, WhatIsNoEdgeIsListed) {
     const auto roof = [](double, double y) { return -0.5 * std::abs(y - 10.3); };
     const PointCloud cloud = Clouds::From(VerticesOf(Shapes::Sheet(20, 20, roof)));
