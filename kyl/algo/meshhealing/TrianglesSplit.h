@@ -1,5 +1,6 @@
 // Cuts the triangles of a mesh along the lines where it crosses itself, so that these become chains of edges which both
-// sheets share. The surface keeps its shape within the tolerance, and no crack opens.
+// sheets share. The surface stays within two tolerances of what it was, and no crack opens. So a tolerance near the
+// thickness of a part may flatten it.
 //
 //     const auto [found, code] = ComputeSelfIntersections::Compute({&mesh});
 //     const auto [split, splitCode] = TrianglesSplit::Compute({&mesh, &found.Intersections, 1e-6});

@@ -95,14 +95,15 @@ Place FindPlace(const TetraVertex& v, bool needsNormal = false) {
 
     const GVector3 scanner = v.GetCompressedNormal();
     const std::vector<GTetrah*> tetras = TetrasAround(v);
-    const std::vector<TetraVertex*> around = VerticesOf(tetras);
-    const auto isSeenAlike = [&](const TetraVertex* w) { return Dot(w->GetCompressedNormal(), scanner) > nearlyOne; };
-    if (!needsNormal && std::ranges::all_of(around, isSeenAlike)) return {};
+    const std::vector<Neighbour> neighbours = FindNeighbours(v, VerticesOf(tetras));
+    const auto isSeenAlike = [&](const Neighbour& n) {
+        return Dot(n.Vertex->GetCompressedNormal(), scanner) > nearlyOne;
+    };
+    if (!needsNormal && std::ranges::all_of(neighbours, isSeenAlike)) return {};
 
     const auto cell = Data::Surface::FindSurface_internal::FindNormalOfCell(v, tetras);
     GVector3 byCell = cell ? cell->Normal : v.AccumulatedNormal.Normalized();
     if (Dot(byCell, scanner) < 0.0) byCell = -byCell;
-    const std::vector<Neighbour> neighbours = FindNeighbours(v, around);
     const double distance = neighbours[neighbours.size() / 2].Position.Length();
     const FittedLayers fit = FitLayers(v, neighbours, byCell);
     if (double(fit.Parts[1].size()) <= BendAndNormal) return {byCell};
