@@ -19,6 +19,7 @@
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -209,14 +210,31 @@ bool HoldsPlacesOnly(const Mesh& mesh) {
            });
 }
 
+// What comes as near as the absolute accuracy counts as crossing, which is much in a small mesh. So that is looked at
+// again in a larger size.
+bool CrossesItself(const GPolyhedron& mesh) {
+    constexpr double LargeEnough = 1e4;
+    if (!mesh.HasSelfIntersection(nullptr, nullptr)) return false;
+    GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    const double size = (high - low).MaxAbs();
+    if (size >= LargeEnough) return true;
+    GPolyhedron enlarged(mesh, /*withOptimStruct=*/false);
+    {
+        const Data::Surface::MeshEdit edit(enlarged, Data::Surface::MeshEdit::Octree::Drop);
+        for (MeshVertex* const v : enlarged.Vertices)
+            v->Position = GPointDouble() + LargeEnough / size * (v->Position - low);
+    }
+    return enlarged.HasSelfIntersection(nullptr, nullptr);
+}
+
 // The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
 // Null where it can't, or finds nothing to unite.
 std::optional<Mesh> UniteFirst(const Mesh& mesh, Thermometer* progress) {
     if (!mesh.IsClosed() || mesh.CountPieces(false) < 2 || !HoldsPlacesOnly(mesh)) return {};
     Thermometer onlyForStop(0.0, progress);
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), &onlyForStop);
-    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || united->HasSelfIntersection(nullptr, nullptr))
-        return {};
+    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || CrossesItself(*united)) return {};
     return Mesh(std::move(united));
 }
 
@@ -228,8 +246,7 @@ void CorrectUnion(const Mesh& mesh, double tolerance, HealMesh::Output& output, 
     if (!isChanged || !mesh.IsClosed() || mesh.CountPieces(false) < 2) return;
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     const double reach = Details::RaiseToRounding(tolerance, mesh);
-    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
-        united->HasSelfIntersection(nullptr, progress))
+    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) || CrossesItself(*united))
         return;
     output = {Mesh(std::move(united)), 0};
     output.Mesh.UpdateNormals();

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
@@ -100,6 +101,18 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
             EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
         }
     }
+}
+
+// Most edges are less than a hundred times as long as the absolute accuracy.
+TEST(HealMesh, UnitesSmallSolids) {
+    constexpr double Size = 0.015;
+    const GPolyhedron ring = Torus(Size, 0.3 * Size, 80, 40);
+    Mesh turned = GPolyhedron(ring);
+    turned.Transform(Testing::Random(1).Motion(0.5 * Size));
+    const auto expected = Boolean::MeshUnion::Compute({Mesh(GPolyhedron(ring)), turned});
+    ASSERT_EQ(expected.Output.Meshes.size(), 1u);
+    const double volume = expected.Output.Meshes[0].ComputeVolume();
+    EXPECT_NEAR(Healed(Together(ring, turned.Convert()), 2e-6 * Size).ComputeVolume(), volume, 1e-4 * volume);
 }
 
 // Thin strips of a cylinder, in places with three decimals.
