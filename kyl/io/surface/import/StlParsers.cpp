@@ -2,6 +2,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/FilePieces_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
@@ -9,6 +10,8 @@
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
+
+using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
@@ -68,9 +71,16 @@ public:
                 for (GPointDouble places[3]; NextTriangle(lines, places);)
                     found[i].insert(found[i].end(), places, places + 3);
             });
-            for (std::size_t i = 0; i < file.GetCount(); ++i) {
-                soup.Points.insert(soup.Points.end(), found[i].begin(), found[i].end());
+            std::vector<std::size_t> starts{soup.Points.size()};
+            for (std::size_t i = 0; i < file.GetCount(); ++i) starts.push_back(starts.back() + found[i].size());
+            if (starts.back() > soup.Points.capacity()) {  // as many as come if the rest is like this, and some more
+                const double share = double(file.GetPosition()) / double(std::max<std::uint64_t>(Total, 1));
+                soup.Points.reserve(std::size_t(1.1 * double(starts.back()) / std::clamp(share, 0.01, 1.0)));
             }
+            soup.Points.resize(starts.back());
+            ParallelForEach(Multithread::Indices<std::size_t>(0, file.GetCount(), 1), [&](std::size_t i) {
+                std::ranges::copy(found[i], soup.Points.begin() + std::ptrdiff_t(starts[i]));
+            });
             steps.Progress(double(file.GetPosition()), ProgressMode::Position);
         }
     }
