@@ -7,6 +7,7 @@
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -212,11 +213,16 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     suppressed.reserve(2);
     if (!EdgeCollapseFillInformation(a, b, iTriangle, around, neighbors, suppressed)) return false;
 
-    // Where b stays, so do the triangles that only b has: they may be thousands.
+    // Where b stays, so do the triangles that only b has: they may be thousands. Else other fans of b move along.
+    GPolyhedron& mesh = *iTriangle.Owner;
     TriangleList changing = around;
-    if ((iFinalPosition - b->Position).SquareLength() == 0.0)
+    if ((iFinalPosition - b->Position).SquareLength() == 0.0) {
         std::erase_if(changing, [a](const Triangle* t) { return t->FindVertexIndex(a) < 0; });
-    Data::Surface::MeshEdit edit(*iTriangle.Owner, changing);
+    } else if (mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) {
+        const TriangleList users = Data::Surface::FindUsers(mesh, nullptr, *b);
+        changing.insert(changing.end(), users.begin(), users.end());  // repeats do no harm
+    }
+    Data::Surface::MeshEdit edit(mesh, changing);
     edit.SkipCheck();  // a pinched vertex loses its TriUsing with one of its fans
     if (a->GetAttribFreeEdge()) {
         if (!suppressed.empty()) HandOverBorder(a, b, around, suppressed);

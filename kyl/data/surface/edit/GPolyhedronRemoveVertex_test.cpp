@@ -48,6 +48,16 @@ TEST(RemoveVertex, OntoATarget) {
     }
 }
 
+TEST(RemoveVertex, TheOctreeFollowsAllFansOfAVertexThatMoves) {
+    GPolyhedron mesh = Shapes::Torus(2.0, 0.5, 10, 6);
+    mesh.AddCompound(std::make_unique<GPolyhedron>(mesh), 0, nullptr);  // welds them: each vertex has two fans
+    mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    for (unsigned v = 0; v < 60; v += 7) {
+        EXPECT_EQ(Remove(mesh, v, Option::MoveKeptVertex), 0);
+        EXPECT_TRUE(mesh.OptimStructIsValid(nullptr)) << v;
+    }
+}
+
 TEST(RemoveVertex, ASpikeGoesOnlyIfNormalsMayTurn) {
     GVector3 up = GVector3::ZDir, slanted(0.1, 0.0, 1.0), down = -up;
     const std::tuple<unsigned, GVector3*, int> cases[] = {
