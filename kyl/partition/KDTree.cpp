@@ -579,17 +579,20 @@ struct KDTree::FilteredNearestRule : NearestRule {
     const Filter& m_Accept;
 };
 
-// Hands on what lies within the radius.
+// Hands on what lies within the radius. Once no more is wanted, no cell counts as near enough.
 template <class WantsMore, class Visit>
 struct KDTree::WithinRule {
     float Limit() const { return m_Limit; }
-    bool WantsLeaf(std::size_t) const { return m_WantsMore(); }
+    bool WantsLeaf(std::size_t) {
+        if (!m_WantsMore()) m_Limit = 0.0f;
+        return m_Limit > 0.0f;
+    }
     void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances) const {
         ForEachBit(near, [&](unsigned i) { m_Visit(m_Tree.MakeResult(leaf, first + i, squareDistances[i])); });
     }
 
     const KDTree& m_Tree;
-    const float m_Limit;
+    float m_Limit;
     const WantsMore& m_WantsMore;
     const Visit& m_Visit;
 };

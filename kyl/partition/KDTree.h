@@ -93,7 +93,7 @@ public:
     // What becomes of the points within a radius, for callers who need no list of them.
     class Visitor {
     public:
-        virtual bool WantsMore() { return true; }  // asked before each group of some 50 points
+        virtual bool WantsMore() { return true; }  // asked before each group of some 50 points; false ends the search
         virtual void Visit(const KNNResult& point) = 0;
 
     protected:

@@ -177,13 +177,17 @@ TEST(KDTree, StopsAtTheGreatestNumber) {
     EXPECT_TRUE(none.Results.empty());
 
     struct Impatient : KDTree::Visitor {
-        bool WantsMore() override { return count < 60; }
+        bool WantsMore() override {
+            refusals += count >= 60;
+            return count < 60;
+        }
         void Visit(const KNNResult&) override { ++count; }
-        unsigned count = 0;
+        unsigned count = 0, refusals = 0;
     } visitor;
     tree.RadiusSearch({}, 100, visitor);
     EXPECT_GE(visitor.count, 60);
-    EXPECT_LE(visitor.count, 110);  // the leaf in which the wish is granted is finished
+    EXPECT_LE(visitor.count, 110);   // the leaf in which the wish is granted is finished
+    EXPECT_EQ(visitor.refusals, 1);  // or a dense spot would be searched to its end
 }
 
 TEST(KDTree, FindsNothingWhereThereIsNothing) {
