@@ -62,7 +62,8 @@ OwnedMesh MeshCoarsely(const GPolyhedron& loose, Thermometer* progress) {
     GPointDouble low, high;
     loose.GetBoundingBox(low, high);
     PointCloud samples;
-    loose.Sample((high - low).Length() / SamplesAcross, samples.Convert(), 0, 0, nullptr);
+    // With normals, two sides of a crease can't be taken for those of a thin wall.
+    loose.Sample((high - low).Length() / SamplesAcross, samples.Convert(), GPolyhedron::SampleWithNormals, 0, nullptr);
     auto [meshed, code] = Mesh3D::Compute({.CloudOfPoints = samples,
                                            .SizeTriHole = LongestEdge * loose.AverageEdgeLength(true),
                                            .UseOldVersionOfSurfaceExtraction = true,
