@@ -57,8 +57,9 @@ public:
     // its changes. Always 0. Throws ImpossibleOperation when ComputeFinalMesh broke off while it joined or smoothed.
     short AddBorders(const std::vector<Multiline>& lines);
 
-    // A preview: finds where the mesh will be cut. It already splits long edges between close borders, and removes the
-    // triangles under contours that it rejects. The tables, which may be null like all pointers here, are appended to:
+    // A preview: finds where the mesh will be cut. It already splits long edges across lines and between close borders,
+    // and removes the triangles under contours that it rejects. The tables, which may be null like all pointers here,
+    // are appended to:
     //   borderLines    a line for each border, turned so that those which meet run the same way, or closed
     //   pieceLines     the lines of the cut
     //   cleaningLines  the contours that were of no use, which show why a border failed

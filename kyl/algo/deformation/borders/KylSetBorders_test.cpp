@@ -198,6 +198,18 @@ TEST(KylSetBorders, CreasesBeyondTheBandStayWhereTheyAre) {
     EXPECT_LT(DistanceBetween(mesh, before), 0.05);
 }
 
+// Its triangles reach far over both sides of the line's band.
+TEST(KylSetBorders, ASectionOfACoarseSolidLeavesOneSideOfIt) {
+    Mesh mesh = Shapes::Box({10, 10, 10}, 1);
+    const Multiline section = Polylines::Rectangle(10, 10, {0, 0, 4});
+    EXPECT_EQ(SetBorders(mesh, {section}, 1.0).Failures, 0);
+    ExpectSound(mesh);
+    EXPECT_EQ(EulerNumber(mesh), 1);
+    EXPECT_LT(RimDeviation(mesh, {section}), 1e-9);
+    const double area = mesh.ComputeSurface();
+    EXPECT_LT(std::min(std::abs(area - 260.0), std::abs(area - 340.0)), 1.0) << area;
+}
+
 // Half of the hole's rim is wavy, and far longer there than the cut beside it.
 TEST(KylSetBorders, AJointKeepsUpWithItsLineWhereThatIsLonger) {
     const Multiline rim = Polylines::Curve(600, [](double t) {

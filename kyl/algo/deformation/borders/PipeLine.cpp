@@ -4,9 +4,11 @@
 // may cross: their end planes part them.
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/platform/Progress.h"
@@ -137,10 +139,26 @@ void ResolveCrossings(KylSetBordersInternal& owner) {
     }
 }
 
+// Where an edge passes a line within reach, although both its ends are farther away.
+std::optional<GPointDouble> CrossingOf(const GPointDouble& a, const GPointDouble& b, const LineLocator& line,
+                                       double reach) {
+    if (line.DistanceTo(a) <= reach || line.DistanceTo(b) <= reach) return std::nullopt;
+    constexpr double StepsPerReach = 4.0;
+    const int steps = int(std::min(1e4, std::ceil(StepsPerReach * (b - a).Length() / reach)));
+    GPointDouble nearest;
+    double least = reach;
+    for (int i = 1; i < steps; ++i) {
+        const GPointDouble p = a + (b - a) * (double(i) / steps);
+        if (const double distance = line.DistanceTo(p); distance < least) least = distance, nearest = p;
+    }
+    return least < reach ? std::optional(nearest) : std::nullopt;
+}
+
 }  // namespace
 
-// An iso-line is only found on edges whose ends lie on its two sides. Between two close borders a long edge would hide
-// their contours, so it is halved.
+// An iso-line is only found on edges whose ends lie on its two sides. A long edge that passes over a line would hide
+// both iso-lines beside it, so it gets a vertex there. Between two close borders it would hide their contours, and is
+// halved.
 void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
     if (m_Borders.empty() || m_Mesh.IsEmpty()) return;
     m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
@@ -150,13 +168,20 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
                m_ReconstructionDist * m_ReconstructionDist;
     };
 
+    std::vector<GPointDouble> crossings;
     std::map<unsigned, int> borderCounts;  // by the indices of triangles with a long edge
     for (const auto& border : m_Borders) {
+        const LineLocator locator(border->m_SmoothLine);
         const auto [near, code] =
             Selection::SelectTrianglesWithMultiline::Compute({m_Mesh, border->m_SmoothLine, m_ReconstructionDist});
         for (const unsigned i : near.SelectedTriangles) {
             const Triangle& t = m_Mesh.GetTriangle(i);
             if (isLong(t, 0) || isLong(t, 1) || isLong(t, 2)) ++borderCounts[i];
+            for (int edge = 0; edge < 3; ++edge)
+                if (isLong(t, edge) && t.Neighbor[edge] && t.Neighbor[edge]->TableIndex > t.TableIndex)
+                    if (const auto p =
+                            CrossingOf(t.Corner(edge), t.Corner((edge + 1) % 3), locator, m_HalfReconstructionDist))
+                        crossings.push_back(*p);
         }
         steps.Progress(1.0, ProgressMode::Increment);
     }
@@ -167,6 +192,7 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
         for (int edge = 0; edge < 3 && count >= 2; ++edge)
             if (isLong(t, edge)) middles.push_back((t.Corner(edge) + t.Corner((edge + 1) % 3)) * 0.5);
     }
+    if (!crossings.empty()) Data::Surface::SplitAtPoints(m_Mesh, {Multiline(crossings)});
     for (const GPointDouble& middle : middles) {
         MeshVertex vertex(middle);
         m_Mesh.Convert().AddPointVoro3D(GPolyhedron::UsualDepth, vertex, 0.0, 1.0, 0.0, nullptr,

@@ -117,14 +117,16 @@ bool FreesBand(const BorderLines& isoLines, double lineLength, double distance) 
                                 [&](const Multiline& line) { return line.IsClosed() && line.GetLength() < shortest; });
 }
 
-// Whether an iso-line comes near every part of the line. Where the triangles are larger than the band, the iso-lines on
-// both sides of the line may run into one, which turns back somewhere.
+// Whether an iso-line comes near all of the line, but for its sharpest tips. Where the triangles are larger than the
+// band, the iso-lines on both sides of the line may run into one, which turns back somewhere.
 bool FollowsAll(const Multiline& line, const Multiline& isoLine, double distance) {
-    constexpr double Farthest = 3.0;  // in distances: around a fin the iso-line may take a short cut
+    constexpr double Near = 3.0;  // in distances: beside a corner of 40 degrees
+    constexpr double MostMissed = 0.05;
     const LineLocator locator(isoLine);
+    double missed = 0.0;
     for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i)
-        if (locator.DistanceTo(MiddleOf(line, i)) > Farthest * distance) return false;
-    return true;
+        if (locator.DistanceTo(MiddleOf(line, i)) > Near * distance) missed += (line[i + 1] - line[i]).Length();
+    return missed <= MostMissed * line.GetLength();
 }
 
 // How the longest iso-line serves as the contour of a closed line.
@@ -138,9 +140,8 @@ struct Fitness {
 };
 
 int FitnessOf(const BorderLines& isoLines, const Multiline& line, double distance) {
-    if (!isoLines[0].IsClosed()) return Fitness::None;
-    if (!FreesBand(isoLines, line.GetLength(), distance) || !FollowsAll(line, isoLines[0], distance))
-        return Fitness::IsClosed;
+    if (!isoLines[0].IsClosed() || !FollowsAll(line, isoLines[0], distance)) return Fitness::None;
+    if (!FreesBand(isoLines, line.GetLength(), distance)) return Fitness::IsClosed;
     Multiline contour = isoLines[0].Clone(), end = WithoutLongSegments(line, distance);
     GMultiLine::Orient(contour.Convert(), end.Convert(), nullptr, nullptr, nullptr);
     const bool crosses = StripBetween(contour, end).Convert().HasSelfIntersection(nullptr, nullptr);
