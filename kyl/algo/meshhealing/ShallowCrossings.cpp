@@ -149,7 +149,7 @@ struct Move {
 
 // The shortest of those that leave the fewest crossings. Without a vertex, if none makes them fewer.
 Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const Triangle*>& near, double distance,
-                  const std::vector<bool>& isFixed) {
+                  const std::vector<bool>& isFixed, const MoveRules& rules) {
     Cutout cutout(near, distance);
     std::size_t fewest = cutout.CountCrossings();
     Move best;
@@ -159,7 +159,8 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
             for (MeshVertex* const v : own->Vertex) {
                 if (isFixed[v->TableIndex]) continue;
                 for (const double side : {1.0, -1.0}) {
-                    const GPointDouble place = v->Position + side * share * distance * normal;
+                    GPointDouble place = v->Position + side * share * distance * normal;
+                    if (rules.NearestPlace) place = rules.NearestPlace(place);
                     if (cutout.LeavesFewer(v, place, fewest)) best = {v, place};
                 }
             }
@@ -171,8 +172,7 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
 
 }  // namespace
 
-bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progress,
-                               const std::function<bool(MeshVertex*)>& mayMove) {
+bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progress, const MoveRules& rules) {
     GPolyhedron& mesh = handle.Convert();
     std::vector<Crossing> crossings = FindCrossings(mesh, progress);
     std::erase_if(crossings, [&](const Crossing& c) {
@@ -183,15 +183,15 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const Surroundings surroundings(mesh, distance);
     std::vector<bool> isFixed(mesh.Vertices.size());
-    if (mayMove)
-        for (MeshVertex* const v : mesh.Vertices) isFixed[v->TableIndex] = !mayMove(v);
+    if (rules.MayMove)
+        for (MeshVertex* const v : mesh.Vertices) isFixed[v->TableIndex] = !rules.MayMove(v);
     bool hasAnyMoved = false;
     for (const Crossing& crossing : crossings) {
         ThrowIfStopped(progress);
         const std::vector<const Triangle*> near = surroundings.Find(*crossing.First, *crossing.Second);
         constexpr std::size_t MostTriangles = 2000;  // a try takes about a microsecond for each
         if (near.size() > MostTriangles) continue;
-        const Move move = FindBestMove(*crossing.First, *crossing.Second, near, distance, isFixed);
+        const Move move = FindBestMove(*crossing.First, *crossing.Second, near, distance, isFixed, rules);
         if (!move.Vertex) continue;
         move.Vertex->Position = move.Place;
         isFixed[move.Vertex->TableIndex] = hasAnyMoved = true;

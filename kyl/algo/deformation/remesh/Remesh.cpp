@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -120,14 +121,21 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
 }
 
 // Where a wall is thinner than the edges are long, its sides may come to cross.
-void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, Thermometer* gauge) {
+void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, const std::optional<Mesh>& reference, Thermometer* gauge) {
     constexpr double MostMoved = 0.3;  // of the mean edge: enough for all but the thinnest
     constexpr int MostRounds = 5;      // each vertex moves once in a round
     const double distance = MostMoved * mesh.ComputeAverageEdgeLength(true);
-    const auto mayMove = [&](MeshVertex* v) { return MayBeMoved(v, iParam.UseSelection, iParam.PreserveSharpEdges); };
+    MeshHealing::Details::MoveRules rules{
+        [&](MeshVertex* v) { return MayBeMoved(v, iParam.UseSelection, iParam.PreserveSharpEdges); }, {}};
+    if (reference)
+        rules.NearestPlace = [&reference](const GPointDouble& p) {
+            using Projection::ProjectPointOnMesh;
+            const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = *reference, .PointToProject = p});
+            return code == ProjectPointOnMesh::ExitCode::Success ? foot.ProjectedPoint : p;
+        };
     bool hasMoved = false;
     for (int i = 0; i < MostRounds; ++i) {
-        if (!MeshHealing::Details::MoveOutOfShallowCrossings(mesh, distance, gauge, mayMove)) break;
+        if (!MeshHealing::Details::MoveOutOfShallowCrossings(mesh, distance, gauge, rules)) break;
         hasMoved = true;
     }
     if (hasMoved) mesh.UpdateNormals();
@@ -163,7 +171,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
         return ExitCode::BadTopology;
     }
-    if (iterations > 0 && !reference) PartThinWalls(iParam, mesh, stages.Next());
+    if (iterations > 0) PartThinWalls(iParam, mesh, reference, stages.Next());
     return ExitCode::Success;
 }
 

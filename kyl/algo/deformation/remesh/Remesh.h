@@ -4,8 +4,9 @@
 //     const auto code = Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 2.0}, inOut);
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
-// Where a wall is thinner than the edges are long, its sides may come to cross. Without projection, vertices are then
-// moved apart at the end, in up to five rounds by at most 0.3 times the mean edge, which resolves most such crossings.
+// Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
+// end, in up to five rounds by at most 0.3 times the mean edge, which resolves most such crossings; with projection
+// fewer, since they stay on the surface.
 //
 // Textures follow, with the extra data of the triangles; colours and other data of the vertices aren't interpolated.
 // A search octree is made anew at the end.
