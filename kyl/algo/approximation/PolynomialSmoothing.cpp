@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
@@ -42,6 +43,22 @@ private:
 
 bool IsFlat(const std::array<double, 3>& spread) { return 2.0 * spread[2] <= spread[1]; }
 
+// Where the neighbours bend too sharply for a cubic surface, as beside an edge or a corner, it swings out by many times
+// the noise. Then the nearest of them tell better where the point belongs: in their mean plane.
+GPointDouble HeldByNearest(const GPointDouble& onSurface, const GPointDouble& place,
+                           const Details::CovarianceAccumulator& nearest) {
+    constexpr double Credible = 2.0;  // standard deviations from that plane: on top of a bowl it is 1.7
+    constexpr double Lost = 9.0;      // thrice the unknowns of a plane, as few points seem thinner than they are
+    if (nearest.TotalWeight <= Lost) return onSurface;
+    const auto [xx, xy, xz, yy, yz, zz] = nearest.GetScatterMatrix();
+    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const double least = ComputeSymmetricEigenValues(scatter)[2];
+    const GVector3 normal = ComputeSymmetricEigenVector(scatter, least);
+    const double height = Dot(onSurface - nearest.GetCentroid(), normal);
+    if (height * height * (nearest.TotalWeight - Lost) <= Credible * Credible * least) return onSurface;
+    return place - Dot(place - nearest.GetCentroid(), normal) * normal;
+}
+
 }  // namespace
 
 GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation& neighbours, const PointInfo& point,
@@ -76,6 +93,8 @@ GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation&
         GVector3 along = ComputeSymmetricEigenVector(covariance, spread[0]);
         if (along.equals({})) along = GVector3::FindOrthogonal(up);
 
+        Details::CovarianceAccumulator nearest;
+        nearest.Reference = place;
         PolynomialFitCalulator<3, 1> fit(UVPlane(centroid, up, along));
         const double squareRadius = neighbours.GetRadius() * neighbours.GetRadius();
         for (const VoxOctree3D* leaf : leaves) {
@@ -87,14 +106,16 @@ GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation&
                 if ((p - centroid).SquareLength() > squareRadius) continue;
                 const GVector3 direction = directions.Get(other);
                 const double weight = direction.equals({}) || up.equals({}) ? 1.0 : Dot(direction, up);
-                if (weight > 0.0) fit.AddPoint(p, weight);
+                if (!(weight > 0.0)) continue;
+                fit.AddPoint(p, weight);
+                if (4.0 * (p - place).SquareLength() < squareRadius) nearest.Add(p, 1.0);
             }
         }
         const PolynomialSurface<3, 1> surface = fit.GetSurface();
         if (!surface.m_IsValid) break;
         neighbours.SetUsedVoxels(nullptr);
         normal = up;
-        return surface.ProjectOnSurface(place);
+        return HeldByNearest(surface.ProjectOnSurface(place), place, nearest);
     }
     neighbours.SetUsedVoxels(nullptr);
     normal = side;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -60,6 +61,28 @@ TEST(PolynomialSmoothing, APointAboveASheet) {
         EXPECT_TRUE(p.IsEqual({0.0, 0.0, z}, 0.001)) << p.z;
         EXPECT_NEAR(scanner.z != 0.0 ? normal.z : std::abs(normal.z), normalZ, 1e-3);
         EXPECT_EQ(neighbours.m_UsedVoxels, nullptr);
+    }
+}
+
+// The three faces of a block that meet at the origin.
+TEST(PolynomialSmoothing, NoPointSwingsOutBesideACorner) {
+    PointCloud cloud;
+    for (int i = 0; i < 15; ++i) {
+        for (int j = 0; j < 15; ++j) {
+            const double u = -0.1 * i - 0.05, v = -0.1 * j - 0.05;
+            for (const GPointDouble& p : {GPointDouble(u, v, 0.0), GPointDouble(0.0, u, v), GPointDouble(v, 0.0, u)})
+                cloud.AddPoint(p);
+        }
+    }
+    const std::unique_ptr<VoxBaseMulti> octree(cloud.Convert().OctreeCreate(0.2, 12, 4, 1, 0.0, nullptr, nullptr));
+    VoxBaseMultiPointCursor cursor(octree.get(), 1, nullptr, nullptr, false);
+    for (; !cursor.IsAtEnd(); cursor.Next()) {
+        const PointInfo& point = cursor.GetCurrent();
+        const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
+        Partition::Selection::SelPrcNormalComputation neighbours(0.5, place, 10000, nullptr);
+        GVector3 normal;
+        const GPointDouble p = PolynomialSmoothing::ComputePointOnSurface(neighbours, point, normal, *octree);
+        EXPECT_LT(std::max({p.x, p.y, p.z}), 0.04) << place.x << ' ' << place.y << ' ' << place.z;
     }
 }
 
