@@ -244,6 +244,10 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     }
     if (isFromReduce) RefreshRecords(b, around);
 
+    // Two that vanish may have been each other's wings.
+    for (Triangle* const wing : neighbors)
+        for (Triangle*& across : wing->Neighbor)
+            if (across && std::ranges::count(suppressed, across) > 0) across = nullptr;
     for (; !suppressed.empty(); suppressed.pop_back()) edit.Delete(suppressed.back());
     a->TriUsing = nullptr;
     if (!b->TriUsing && !around.empty()) b->TriUsing = around.front();

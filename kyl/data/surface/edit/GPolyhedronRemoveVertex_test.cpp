@@ -48,6 +48,20 @@ TEST(RemoveVertex, OntoATarget) {
     }
 }
 
+// Both vanish, and each lies between the other one and the triangle beyond.
+TEST(RemoveVertex, WithTwoTrianglesLeavesNoLinkToThem) {
+    GPolyhedron mesh = Shapes::FromArrays({{0, 0, 1}, {0, 0, 0}, {2, 0, 0}, {1, -1, 0}, {1, 1, 0}},
+                                          {{0, 1, 2}, {0, 2, 1}, {2, 1, 3}, {1, 2, 4}});
+    for (const auto& [inner, outer] : {std::pair(0, 2), std::pair(1, 3)}) {
+        mesh.Triangles[inner]->Neighbor[1] = mesh.Triangles[outer];
+        mesh.Triangles[outer]->Neighbor[0] = mesh.Triangles[inner];
+    }
+    ASSERT_EQ(mesh.GetBrokenInvariant(), "");
+    EXPECT_EQ(Remove(mesh, 0, Option::AlsoOnBorders), 0);
+    EXPECT_EQ(mesh.Triangles.size(), 2u);
+    EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+}
+
 TEST(RemoveVertex, TheOctreeFollowsAllFansOfAVertexThatMoves) {
     GPolyhedron mesh = Shapes::Torus(2.0, 0.5, 10, 6);
     mesh.AddCompound(std::make_unique<GPolyhedron>(mesh), 0, nullptr);  // welds them: each vertex has two fans
