@@ -114,6 +114,7 @@ struct Border {
     Mesh m_LocalMesh;     // a copy of the triangles within the reconstruction distance
     double m_Band = 0.0;  // 0: there is no contour
     BorderLines m_ContourLines, m_CleaningLines, m_Pieces;
+    Multiline m_OtherContour;                        // on the other side of a closed line, if that has mesh there too
     std::vector<const BorderCrossing*> m_Crossings;  // during a pass of their resolution
     std::array<BorderEnd, 2> m_EndPoints;
     std::array<BorderEndPlane, 2> m_EndPlanes;

@@ -81,6 +81,7 @@ void Border::MeasureWorkingLine() {
 
 void Border::ClearResults() {
     m_LocalMesh = Mesh();
+    m_OtherContour = Multiline();
     m_Band = 0.0;
     for (BorderLines* const lines : {&m_ContourLines, &m_CleaningLines, &m_Pieces, &m_OuterChains}) lines->clear();
     m_EndPoints = {};

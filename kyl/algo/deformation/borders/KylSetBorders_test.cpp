@@ -210,6 +210,22 @@ TEST(KylSetBorders, ASectionOfACoarseSolidLeavesOneSideOfIt) {
     EXPECT_LT(std::min(std::abs(area - 260.0), std::abs(area - 340.0)), 1.0) << area;
 }
 
+// Each ring alone would keep the side on which its frustum is wider.
+TEST(KylSetBorders, AllRingsOfASectionKeepTheSameSide) {
+    const auto frustum = [](double halfWidth, double taper) {
+        return Shapes::Mapped(Shapes::Box({2, 2, 10}, 2, {-1, -1, 0}), [=](const GPointDouble& p) {
+            const double width = halfWidth + taper * (p.z - 4.0);
+            return GPointDouble(width * p.x, width * p.y, p.z);
+        });
+    };
+    Mesh mesh = Shapes::Together(frustum(10.0, -0.2), frustum(4.0, 0.1));
+    const BorderLines rings{Polylines::Rectangle(20, 20, {-10, -10, 4}), Polylines::Rectangle(8, 8, {-4, -4, 4})};
+    EXPECT_EQ(SetBorders(mesh, rings, 1.0).Failures, 0);
+    ExpectSound(mesh);
+    EXPECT_EQ(mesh.CountPieces(true), 2u);
+    for (const GPointDouble& p : VerticesOf(mesh)) ASSERT_LT(p.z, 4.0 + 1e-6);
+}
+
 // Half of the hole's rim is wavy, and far longer there than the cut beside it.
 TEST(KylSetBorders, AJointKeepsUpWithItsLineWhereThatIsLonger) {
     const Multiline rim = Polylines::Curve(600, [](double t) {
