@@ -11,9 +11,9 @@
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //
 // A wall keeps its two sides when it is half as thick as its points are apart; with a spacing, when it is as thick as
-// that. Thinner ones do, too, if the standard deviation of their noise is at most a sixth of the thickness, or a third
-// where all points have scanning directions. Else the mesh runs to and fro between the sides, with Success: such a wall
-// can't be told from noise. And two scans that clearly don't agree can't be told from a wall.
+// that. Thinner ones do, too, if the standard deviation of their noise is at most an eighth of the thickness, or a
+// third where all points have scanning directions. Else the mesh runs to and fro between the sides, with Success: such
+// a wall can't be told from noise. And two scans that clearly don't agree can't be told from a wall.
 //
 // With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
 // distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:

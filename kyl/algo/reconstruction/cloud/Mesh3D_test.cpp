@@ -502,7 +502,7 @@ TEST(Mesh3D, ThinTubesWithNoiseKeepBothSides) {
         for (const double side : {-0.5, 0.5})
             for (const GPointDouble& p : Grid(50, 30)) {
                 const double angle = 2.0 * std::numbers::pi * (p.x + random.Number(-0.3, 0.3)) / 50.0;
-                const double r = radius + thickness * (side + random.Gaussian(0.12));
+                const double r = radius + thickness * (side + random.Gaussian(0.1));
                 points.emplace_back(r * std::cos(angle), r * std::sin(angle), p.y + random.Number(-0.3, 0.3));
             }
         double right[2] = {}, wrong = 0.0;
@@ -528,6 +528,17 @@ TEST(Mesh3D, ThinShellsAreBent) {
 
     const Mesh rough = MeshOf(SurfacePoints::Sphere(8000, 10.0, 0.04), 0.0);
     EXPECT_NEAR(rough.ComputeSurface(), sphere, 0.1 * sphere);
+}
+
+// Where they overlap, they look like the two sides of a rough wall.
+TEST(Mesh3D, TwoScansThatAreOffBySomeNoiseStayOneSurface) {
+    constexpr double noise = 0.02, shift = 5.0 * noise, overlap = 5.0;
+    Points points;
+    for (const GPointDouble& p : SurfacePoints::Sphere(3000, 15.0, noise))
+        if (p.z > -overlap) points.push_back(p);
+    for (const GPointDouble& p : SurfacePoints::Sphere(3000, 15.0 + shift, noise))
+        if (p.z > -overlap) points.emplace_back(p.y, p.x, -p.z);
+    ExpectOneSolid(MeshOf(points, 0.0), 2);
 }
 
 // A house that was scanned from outside, so without a floor, with a thin wall on its roof.

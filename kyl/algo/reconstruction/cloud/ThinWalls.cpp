@@ -1,7 +1,6 @@
 // A curved surface is fitted to the neighbours of a vertex, of which some lie on it and the others at a constant height
 // above it. Who lies where is found by turns with the fit, as k-means does. Noise, too, falls into two parts. But those
-// of a wall are clear: they lie at least five times as far apart as the points stray from them. Noise hardly ever does
-// that.
+// of a wall are clear: they lie many times as far apart as the points stray from them.
 //
 // The neighbours on both sides must be mixed. At a step they aren't.
 //
@@ -34,8 +33,9 @@ namespace {
 
 constexpr unsigned MostNeighbours = 28;
 constexpr std::size_t FewestNeighbours = 14, FewestInLayer = 5;
-// Of the thickness over the noise. Three in a hundred places of a single surface are clear, hardly any very clear.
-constexpr double Clear = 5.0, VeryClear = 6.0;
+// Of the thickness over the noise. Above five, a single surface hardly ever looks like a wall. But two scans that are
+// off by several times their noise do, and they had better stay one surface. So there must be very clear places, too.
+constexpr double Clear = 5.0, VeryClear = 10.0;
 
 class Search {
 public:
