@@ -1,12 +1,12 @@
-// The steps stand in BorderImprovementHelper_internal.h; here is their order.
+// The steps stand in BorderImprovementHelper.h; here is their order.
 #include "kyl/algo/reconstruction/cloud/BorderImprovement.h"
 
 #include <algorithm>
 #include <cassert>
 #include <iterator>
 
-#include "kyl/algo/reconstruction/cloud/BorderImprovementHelper_internal.h"
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/BorderImprovementHelper.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"

@@ -1,13 +1,13 @@
 // Distances are measured in the frame of the tetrahedra, where the mesh beside the contour has its search octree. Most
 // points lie on the surface, and their search ends at the first triangle that is near enough.
-#include "kyl/algo/reconstruction/cloud/BorderImprovementHelper_internal.h"
+#include "kyl/algo/reconstruction/cloud/BorderImprovementHelper.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"

@@ -4,8 +4,8 @@
 
 #include <cmath>
 
-#include "kyl/algo/reconstruction/cloud/BorderImprovementHelper_internal.h"
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/BorderImprovementHelper.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"

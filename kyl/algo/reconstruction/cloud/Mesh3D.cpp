@@ -1,4 +1,4 @@
-// The stages stand in Mesh3D_internal.h; here is their order, and what happens between them.
+// The stages stand in Mesh3DStages.h; here is their order, and what happens between them.
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/GPolyCont.h"

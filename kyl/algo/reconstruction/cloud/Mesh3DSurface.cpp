@@ -6,7 +6,7 @@
 
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/cloud/ScannedWalls_internal.h"
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"

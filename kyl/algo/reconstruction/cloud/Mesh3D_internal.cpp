@@ -1,6 +1,6 @@
 // From a cloud to tetrahedra. The octree of the cloud has leaves as large as the spacing wanted, and each gives the
 // volume a point or two. Without a given spacing, every point goes in.
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 
 #include <algorithm>
 #include <array>

@@ -8,7 +8,7 @@
 #include <numbers>
 #include <tuple>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"

@@ -15,7 +15,7 @@
 #include <numbers>
 
 #include "kyl/algo/approximation/PolynomialSmoothing.h"
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/PointSelection.h"

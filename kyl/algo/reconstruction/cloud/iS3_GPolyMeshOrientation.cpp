@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"

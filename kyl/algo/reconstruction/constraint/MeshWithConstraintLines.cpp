@@ -10,7 +10,7 @@
 
 #include "kyl/algo/approximation/NormalsNearLines_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"

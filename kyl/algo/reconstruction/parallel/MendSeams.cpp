@@ -6,7 +6,7 @@
 #include <cmath>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"

@@ -12,7 +12,7 @@
 #include <queue>
 #include <string>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/parallel/FuseParallelMeshingMeshes.h"
 #include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"

@@ -10,7 +10,7 @@
 #include <map>
 #include <string>
 
-#include "kyl/algo/reconstruction/cloud/Mesh3D_internal.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/FloodTriangles.h"
