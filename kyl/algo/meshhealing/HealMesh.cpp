@@ -35,6 +35,8 @@ std::string TimeSince(Clock::time_point start) {
     return FormatDuration(std::chrono::nanoseconds(Clock::now() - start).count());
 }
 
+bool IsLength(double tolerance) { return std::isfinite(tolerance) && tolerance >= 0.0; }
+
 const char* Plural(std::size_t count) { return count > 1 ? "s" : ""; }
 
 bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* progress) {
@@ -159,7 +161,7 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
     if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (iParam.InitialSteps.empty() && iParam.ParallelSteps.empty() && iParam.FinalSteps.empty())
         return {{}, ExitCode::NoStep};
-    if (!std::isfinite(iParam.Tolerance) || iParam.Tolerance < 0.0) return {{}, ExitCode::Error};
+    if (!IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
 
     StepContext context{iParam.LogStream, iParam.Tolerance};
     const Clock::time_point start = Clock::now();
@@ -238,15 +240,17 @@ std::optional<Mesh> UniteFirst(const Mesh& mesh, Thermometer* progress) {
     return Mesh(std::move(united));
 }
 
-// Of solids there is one right union. Where the steps have missed it, it takes the place of what they made, though it
-// has places and links only.
-void CorrectUnion(const Mesh& mesh, double tolerance, HealMesh::Output& output, Thermometer* progress) {
+// Of solids there is one right union. Where the steps have missed it, or damaged one that was known before, it takes
+// the place of what they made, though it has places and links only.
+void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::Output& output, Thermometer* progress) {
     const bool isChanged = output.FailedPartCount > 0 || output.Mesh.GetTriangleCount() != mesh.GetTriangleCount() ||
                            output.Mesh.GetVertexCount() != mesh.GetVertexCount();
-    if (!isChanged || !mesh.IsClosed() || mesh.CountPieces(false) < 2) return;
-    auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
+    if (!isChanged || (!isUnited && (!mesh.IsClosed() || mesh.CountPieces(false) < 2))) return;
+    auto united = isUnited ? std::make_unique<GPolyhedron>(mesh.Convert())
+                           : Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     const double reach = Details::RaiseToRounding(tolerance, mesh);
-    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) || CrossesItself(*united))
+    if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
+        (!isUnited && CrossesItself(*united)))
         return;
     output = {Mesh(std::move(united)), 0};
     output.Mesh.UpdateNormals();
@@ -268,7 +272,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermo
         .UndoHarm = true,
     });
     if (code != Details::HealMesh::ExitCode::Success) return {};
-    CorrectUnion(mesh, tolerance, output, progress);
+    CorrectUnion(mesh, united.has_value(), tolerance, output, progress);
     // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
     if (output.FailedPartCount > 0 && Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(mesh)))
         return {};
@@ -282,6 +286,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermo
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
         if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
+        if (!Details::IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
         std::optional<Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
         if (!healed || healed->FailedPartCount > 0) {
             Mesh moved = iParam.Mesh->Clone();

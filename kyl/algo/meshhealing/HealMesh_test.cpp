@@ -89,6 +89,8 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          3.0},
         {"three with faces in common planes",
          Together(Together(Cube(2.0), Box({2, 2, 1}, 1, {1, 1, 0})), Box({2, 4, 4}, 1, {1, 0, 0})), 1e-6, 36.0},
+        {"a plate without thickness between two cubes",
+         Together(Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), Box({1, 1, 0}, 1, {-0.5, 0.1, 0.5})), 1e-6, 1.79},
     };
     for (const auto& c : cases) {
         for (const bool isColoured : {false, true}) {
