@@ -50,6 +50,33 @@ GTetrah* GPolyVolum::FindBySphere(const GPointDouble& p) const {
     return found == Tetras.end() ? nullptr : *found;
 }
 
+namespace {
+
+const TetraVertex* NearestCorner(const GTetrah& t, const GPointDouble& p) {
+    return *std::ranges::min_element(t.Vertex, {},
+                                     [&](const TetraVertex* v) { return (v->Position - p).SquareLength(); });
+}
+
+// Starts from any vertex. In a Delaunay tetrahedrization, each one is linked to another that is nearer to p, but for
+// the nearest.
+const TetraVertex* FindNearest(const GPointDouble& p, const TetraVertex* start) {
+    const auto squareDistance = [&](const TetraVertex* v) { return (v->Position - p).SquareLength(); };
+    const TetraVertex* nearest = start;
+    std::vector<GTetrah*> tetras;
+    for (const TetraVertex* last = nullptr; last != nearest;) {
+        last = nearest;
+        tetras.clear();
+        GTetrah::TetraAroundVrtx(last, tetras);
+        for (const GTetrah* const t : tetras) {
+            const TetraVertex* const corner = NearestCorner(*t, p);
+            if (squareDistance(corner) < squareDistance(nearest)) nearest = corner;
+        }
+    }
+    return nearest;
+}
+
+}  // namespace
+
 GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVector3* direction, int* location,
                                              double minSquareVertexDistance, double tolerance,
                                              double& squareFaceDistance, int& face) const {
@@ -81,11 +108,14 @@ GTetrah* GPolyVolum::GetTetraContainingPoint(const GPointDouble& p, const GVecto
         return found;
     }
 
-    if (!m_IsOctreeComplete) {  // then there may be a nearer one
-        const auto distance = [&](const TetraVertex* v) { return (v->Position - p).SquareLength(); };
-        const TetraVertex* const near = *std::ranges::min_element(t->Vertex, {}, distance);
-        if (!near->GetAttribInternal() && isAtVertex(*near, *t)) return t;
-    }
+    // The octree gave some vertex nearby, which need not be the nearest. When it is complete, that does for the least
+    // distance: an insertion looks around once more.
+    const double squareReach =
+        m_IsOctreeComplete ? squareTolerance : std::max(squareTolerance, minSquareVertexDistance);
+    const TetraVertex* nearest = NearestCorner(*t, p);
+    if (squareReach > s_AbsoluteAccuracySquare) nearest = FindNearest(p, nearest);
+    GTetrah* const around = t->FindVertexIndex(nearest) == GTetrah::NoVertex ? nearest->Tetrah : t;
+    if (around && !nearest->GetAttribInternal() && isAtVertex(*nearest, *around)) return around;
 
     const int place = LocateIn(*t, p, squareTolerance, squareFaceDistance, face);
     if (location) *location = place;

@@ -350,6 +350,25 @@ TEST(GPolyVolum, KeepsPointsApart) {
     EXPECT_EQ(box.InsertNewPoint({4, 4, 4}, 5.0, 0.0, 0.0, nullptr, nullptr, nullptr), GPolyVolum::Inserted);
 }
 
+// On a sphere, the nearest vertex is often no corner of the tetrahedron around a point.
+TEST(GPolyVolum, PointsAtAVertexAreRefusedAfterManyOthers) {
+    constexpr int count = 10'000;
+    constexpr double distance = 0.1;
+    std::vector<GPointDouble> points = Testing::SurfacePoints::Sphere(count);
+    const std::vector<GPointDouble> shifts = RandomPoints(6, 300);
+    for (const double tolerance : {distance, 0.0}) {
+        SCOPED_TRACE(tolerance);
+        const auto volume = Around(points);
+        volume->InsertNewPoints(points);
+        const double least = tolerance > 0.0 ? 0.0 : distance;
+        for (std::size_t i = 0; i < shifts.size(); ++i) {
+            const GPointDouble p = points[i] + (GVector3(shifts[i]) - GVector3(0.5, 0.5, 0.5)) * distance;
+            ASSERT_EQ(volume->InsertNewPoint(p, 0.0, tolerance, least * least, nullptr, nullptr, nullptr),
+                      GPolyVolum::Refused);
+        }
+    }
+}
+
 TEST(GPolyVolum, VerticesKnowDirectionAndVoxel) {
     Partition::Octree3D::VoxBaseMulti octree;
     octree.Init({0, 0, 0}, {8, 8, 8}, 1.0, 10, 3, Partition::Octree3D::WorstPointType::FarFromSurface);
