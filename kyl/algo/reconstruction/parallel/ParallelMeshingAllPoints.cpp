@@ -61,7 +61,9 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
     input.MinimumTriangleNumber = SmallestPiece;
     input.ForceRecalculationOfCloudNormals = true;
     input.ProgressBar = progress;
-    const auto [output, meshed] = Details::MeshPart(input);
+    // Only for FaceOutwards at the end are the directions in walls kept.
+    const auto mesh = Details::KnowsScanner(cloud.Convert()) ? Mesh3D::Compute : Details::MeshPart;
+    const auto [output, meshed] = mesh(input);
     task.Status = meshed;
     if (meshed == Mesh3D::ExitCode::Success) task.Mesh = output.Mesh;
 }

@@ -34,16 +34,21 @@ TEST(ParallelMeshingAllPoints, TheHalvesOfABallMakeOneSolid) {
     EXPECT_TRUE(cloud.IsEmpty());
 }
 
-// Two sheets that nothing joins. Each alone might be land, seen from above.
-TEST(ParallelMeshingAllPoints, BothSidesOfAThinPlateFaceOutwards) {
-    constexpr int side = 40;
-    constexpr double thickness = 0.1;
+// Two sheets that nothing joins.
+PointCloud ThinPlate(int side, double thickness) {
     Random random;
     Clouds::Points points;
     for (int i = 0; i < 2 * side * side; ++i)
         points.emplace_back(i / 2 % side + random.Number(-0.3, 0.3), i / 2 / side + random.Number(-0.3, 0.3),
                             i % 2 * thickness);
-    PointCloud cloud = Clouds::From(points);
+    return Clouds::From(points);
+}
+
+// Each sheet alone might be land, seen from above.
+TEST(ParallelMeshingAllPoints, BothSidesOfAThinPlateFaceOutwards) {
+    constexpr int side = 40;
+    constexpr double thickness = 0.1;
+    PointCloud cloud = ThinPlate(side, thickness);
     const Mesh mesh = MeshInParallel(cloud, {.SizeTriHole = 5.0}).Output.Mesh;
     ASSERT_GT(mesh.GetTriangleCount(), 3u * side * side);
     std::size_t wrong = 0;
@@ -51,6 +56,16 @@ TEST(ParallelMeshingAllPoints, BothSidesOfAThinPlateFaceOutwards) {
         wrong += (t->GetNormal(0).z > 0.0) != (t->Corner(0).z > thickness / 2);
     EXPECT_EQ(wrong, 0u);
     for (const Data::Primitive::MeshVertex* v : mesh.GetVertices()) ASSERT_EQ(v->GetCompressedNormalType(), -1);
+}
+
+TEST(ParallelMeshingAllPoints, OnlyScannedPointsGiveMeasuredNormals) {
+    PointCloud cloud = ThinPlate(40, 0.1), scanned = Clouds::From({{100, 0, 0}});
+    scanned.Convert().SetScanningDirection({0, 0, 1});
+    cloud.AddCloud(scanned);
+    const Mesh mesh = MeshInParallel(cloud, {.SizeTriHole = 5.0}).Output.Mesh;
+    ASSERT_FALSE(mesh.IsEmpty());
+    for (const Data::Primitive::MeshVertex* v : mesh.GetVertices())
+        ASSERT_NE(v->GetCompressedNormalType(), Data::Primitive::MeshVertex::NormalKind::Measured);
 }
 
 TEST(ParallelMeshingAllPoints, AFailureLeavesTheCloud) {
