@@ -216,10 +216,12 @@ public:
     bool IsAnyTurned() const { return m_IsAnyTurned; }
 
 private:
-    // Around most places, each triangle begins where another one ends, until the first one is met again.
+    // Around most places, each triangle begins where another one ends, until the first one is met again. The time grows
+    // with their square: larger fans, such as the tip of a cone, are linked by their sorted sides.
     bool LinkClosedFan() {
+        constexpr std::size_t FewestTriangles = 3, MostTriangles = 32;
         const std::size_t count = m_Corners.size();
-        if (count < 3) return false;
+        if (count < FewestTriangles || count > MostTriangles) return false;
         m_Before.clear();
         for (const std::uint32_t c : m_Corners) m_Before.push_back(m_Places[PreviousIn(c)]);
         std::size_t i = 0;
