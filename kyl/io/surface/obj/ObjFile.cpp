@@ -211,8 +211,8 @@ bool ReadAtOnce(const FilePath& path, Joiner& joiner, General::Thermometer* prog
     return true;
 }
 
-void ReadOneByOne(const FilePath& path, Joiner& joiner) {
-    Cloud::LineReader lines(path, nullptr);
+void ReadOneByOne(const FilePath& path, Joiner& joiner, General::Thermometer* progress) {
+    Cloud::LineReader lines(path, progress);
     Part all;
     std::string joined;
     for (std::string_view text; lines.Next(text);) {
@@ -249,7 +249,7 @@ ObjFile::ObjFile(const FilePath& path, General::Thermometer* progress) {
     } else {
         *this = {};
         Joiner again(path, *this);
-        ReadOneByOne(path, again);
+        ReadOneByOne(path, again, progress);
         library = again.GetLibrary();
     }
     CountFacesAtPoints(*this);

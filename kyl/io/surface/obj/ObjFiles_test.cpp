@@ -14,6 +14,7 @@
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/TempFolder.h"
 #include "kyl/texture/KylTextureStatic.h"
 
@@ -314,6 +315,8 @@ TEST(ObjFile, PartsFitTogether) {
     const std::vector<double> numbers = describe("o a\nb\n");
     EXPECT_GT(numbers.size(), 200'000u);
     EXPECT_TRUE(numbers == describe("o a\\\nb\n"));
+    Testing::StoppingGauge gauge;
+    EXPECT_THROW(IO::MeshImport::ObjFile(IO::FilePath(path), &gauge), Exception::E_Escape);
 }
 
 }  // namespace
