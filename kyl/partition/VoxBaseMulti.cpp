@@ -46,12 +46,15 @@ void DeleteInParallel(VoxOctree3D* root) {
     });
 }
 
-// Where two subsets of a cloud view the same block, the leaf lists a point for each of them.
+// Two subsets of a cloud may view the same block: then the leaf lists a point for each of them, or for one only.
 std::uint32_t FindPoint(const LeafPoints& points, const GPointSimple* point, const GCloudSubset& subset) {
-    const std::uint32_t first = points.Find(point);
-    for (std::uint32_t i = first; points.IsMixed() && i < points.size(); ++i)
-        if (points.GetPoints()[i] == point && points.GetSubset(i) == &subset) return i;
-    return first;
+    const auto isMeant = [&](std::uint32_t i) {
+        const GCloudSubset* const own = points.GetSubset(i);  // null when the leaf has forgotten its subsets
+        return points.GetPoints()[i] == point && (own == &subset || !own);
+    };
+    std::uint32_t i = points.Find(point);
+    while (i < points.size() && !isMeant(i)) ++i;
+    return i;
 }
 
 }  // namespace

@@ -247,6 +247,19 @@ TEST(GCloudOctree, CreatedForTheCaller) {
     EXPECT_THROW(cloud.OctreeCreate(0.5, 0, 0, 0, 0.0, &progress, nullptr), Exception::E_Escape);
 }
 
+TEST(GCloudOctree, APointThatIsGoneTakesNoTwinOfAnotherSubsetAlong) {
+    GCloud cloud;
+    AddPoints(cloud, 1, 100);
+    cloud += cloud;
+    ASSERT_TRUE(cloud.GetOctree(true));
+    auto* const octree = cloud.NoiseReductGetOctree(WaitMode::Wait);
+    const GCloudSubset &first = *cloud.GetSubsets()[0], &second = *cloud.GetSubsets()[1];
+    const GPointSimple* const point = first.GetAddressOfPoint(3);
+    EXPECT_EQ(octree->Remove(point, first, false), 0);
+    EXPECT_EQ(octree->Remove(point, first, false), 1);
+    EXPECT_EQ(octree->Remove(point, second, false), 0);
+}
+
 TEST(GCloudOctree, LosesTheRightPointsOfACloudThatWasAddedToItself) {
     for (const unsigned gone : {0u, 1u}) {
         GCloud cloud;
