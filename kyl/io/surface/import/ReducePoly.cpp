@@ -4,6 +4,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
 
 namespace kyl::Data::Surface::Helper::PolyLoadHelper {
 
@@ -58,6 +59,8 @@ void ReducePoly(const ReduceInput& input, ReduceTmpData& data, std::unique_ptr<G
         Reduce(*piece, input, isGiven ? input.Deviation : AutomaticDeviation(*piece, input.DeviationDivisor, min, max));
     }
     if (!target) target = std::make_unique<GPolyhedron>();
+    MeshEdit edit(*target);
+    edit.SkipCheck();  // others may still hang on to the seams
     for (const auto& piece : data.Pieces) Move(*piece, *target);
     data.Pieces.clear();
 }
