@@ -38,6 +38,7 @@ namespace {
 constexpr int Unknowns = 7;
 constexpr std::size_t FewestNeighbours = 3, MostNeighbours = 250;
 constexpr std::size_t ManyNeighbours = 1000;
+constexpr std::size_t TooManyNeighbours = 10'000;  // for a walk on from each of them, which each of them would begin
 constexpr double SmallestCosine = 0.1;  // between normals: a neighbour beyond it is too steep for a height function
 constexpr double FewestRings = 2.0, MostRings = 5.0;
 constexpr double RingsPerFan = 2e-5;  // one more ring for each 50,000 times that the vertex's fan fits into the mesh
@@ -240,17 +241,25 @@ private:
 
     // Depth first; a vertex that is listed isn't walked again, whatever depth is left.
     void AddRing(const MeshVertex& centre, unsigned depth, const GVector3& normal) {
-        if (depth == 1 && RecordOf(centre).Neighbours.size() >= ManyNeighbours) {
-            const LargeRing& ring = *m_ListedRings.emplace_back(&m_LargeRings.at(&centre));
-            ring.FindNearest(normal, m_IsListed, m_Around);
-            return ring.List(m_IsListed);
-        }
+        if (RecordOf(centre).Neighbours.size() >= (depth == 1 ? ManyNeighbours : TooManyNeighbours))
+            return AddLargeRing(centre, depth, normal);
         for (const MeshVertex* const w : RecordOf(centre).Neighbours) {
             if (IsListed(*w)) continue;
             List(*w);
             m_Around.push_back({w, Dot(RecordOf(*w).Normal, normal)});
             if (depth > 1) AddRing(*w, depth - 1, normal);
         }
+    }
+
+    // The walk only goes on from the nearest.
+    void AddLargeRing(const MeshVertex& centre, unsigned depth, const GVector3& normal) {
+        const LargeRing& ring = *m_ListedRings.emplace_back(&m_LargeRings.at(&centre));
+        const std::size_t first = m_Around.size();
+        ring.FindNearest(normal, m_IsListed, m_Around);
+        ring.List(m_IsListed);
+        if (depth == 1) return;
+        for (std::size_t i = first, last = m_Around.size(); i < last; ++i)
+            AddRing(*m_Around[i].Vertex, depth - 1, normal);
     }
 
     void ChooseNeighbours(const MeshVertex& v, unsigned rings) {
