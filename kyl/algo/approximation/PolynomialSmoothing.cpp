@@ -49,10 +49,13 @@ GPointDouble HeldByNearest(const GPointDouble& onSurface, const GPointDouble& pl
                            const Details::CovarianceAccumulator& nearest) {
     constexpr double Credible = 2.0;  // standard deviations from that plane: on top of a bowl it is 1.7
     constexpr double Lost = 9.0;      // thrice the unknowns of a plane, as few points seem thinner than they are
+    // As a share of the length, both squared. A single stripe of a scanner tells no plane: it is thinnest sideways.
+    constexpr double LeastWidth = 1.0 / 16.0;
     if (nearest.TotalWeight <= Lost) return onSurface;
     const auto [xx, xy, xz, yy, yz, zz] = nearest.GetScatterMatrix();
     const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
-    const double least = ComputeSymmetricEigenValues(scatter)[2];
+    const auto [length, width, least] = ComputeSymmetricEigenValues(scatter);
+    if (!(width > LeastWidth * length)) return onSurface;
     const GVector3 normal = ComputeSymmetricEigenVector(scatter, least);
     const double height = Dot(onSurface - nearest.GetCentroid(), normal);
     if (height * height * (nearest.TotalWeight - Lost) <= Credible * Credible * least) return onSurface;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -12,6 +13,7 @@
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxBaseMultiPointCursor.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Approximation {
 namespace {
@@ -62,6 +64,30 @@ TEST(PolynomialSmoothing, APointAboveASheet) {
         EXPECT_NEAR(scanner.z != 0.0 ? normal.z : std::abs(normal.z), normalZ, 1e-3);
         EXPECT_EQ(neighbours.m_UsedVoxels, nullptr);
     }
+}
+
+// Stripes 1 apart, on a plane with noise. Only one of them passes near a point.
+TEST(PolynomialSmoothing, TheStripesOfAScannerLoseTheirNoise) {
+    const GVector3 noise(0.0, 1e-4, 0.05);
+    Testing::Random random(1);
+    PointCloud cloud;
+    for (int stripe = -3; stripe <= 3; ++stripe)
+        for (int i = -60; i <= 60; ++i)
+            cloud.AddPoint(
+                random.Point(GPointDouble(0.05 * i, stripe, 0.0) - noise, GPointDouble(0.05 * i, stripe, 0.0) + noise));
+    const std::unique_ptr<VoxBaseMulti> octree(cloud.Convert().OctreeCreate(0.2, 12, 4, 1, 0.0, nullptr, nullptr));
+    VoxBaseMultiPointCursor cursor(octree.get(), 1, nullptr, nullptr, false);
+    double before = 0.0, after = 0.0;  // sums of squares
+    for (; !cursor.IsAtEnd(); cursor.Next()) {
+        const PointInfo& point = cursor.GetCurrent();
+        const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
+        if (std::max(std::abs(place.x), std::abs(place.y)) > 1.5) continue;
+        Partition::Selection::SelPrcNormalComputation neighbours(1.2, place, 10000, nullptr);
+        GVector3 normal;
+        const GPointDouble p = PolynomialSmoothing::ComputePointOnSurface(neighbours, point, normal, *octree);
+        before += place.z * place.z, after += p.z * p.z;
+    }
+    EXPECT_LT(after, before / 6.0);
 }
 
 // The three faces of a block that meet at the origin.
