@@ -3,8 +3,8 @@
 //     MeshExtraDataTable indices;
 //     if (AddExtraData_Tpl(mesh.Vertices, General::GetFactoryTypeId<IndexExtraData>(), &indices)) ...
 //
-// GPolyhedron, GMultiLine and their handles have the same as members. The elements may be any list of pointers, and a
-// null one has no data. All give false for the type id -1.
+// GPolyhedron, GMultiLine and their handles have the same as members. The elements may be any list of pointers, each of
+// them once, since all cores work on it; a null one has no data. All give false for the type id -1.
 #pragma once
 
 #include <algorithm>

@@ -79,7 +79,7 @@ public:
     std::uint64_t Total = 0;              // of what Consumed counts: bytes of a file, triangles in memory
     std::uint64_t Consumed = 0;           // grows up to about Total
     std::uint64_t ExpectedTriangles = 0;  // to take memory for: no more than the source can hold; 0 when unknown
-    std::size_t VertexCount = 0;          // no more than corners; 0 when the vertices have no numbers
+    std::size_t VertexCount = 0;          // of the source; 0 when its vertices have no numbers
     std::uint32_t ErrorCount = 0;         // faces that were left out
     int ValueType = -1;  // a GPolyhedron::ValueType, known with the first triangle; -1: the format has none
     float ValueMin = 0, ValueMax = 0;  // the range of the values, with ValueType 1 and 3
