@@ -27,9 +27,8 @@ GVector3 NormalOf(const Points& face) {
     return normal.Normalized();
 }
 
-}  // namespace
-
-bool IsConvex(std::span<const GPointDouble> face) {
+template <class Points>
+bool TurnsOneWay(const Points& face) {
     const GVector3 normal = NormalOf(face);
     for (std::size_t i = 0; i < face.size(); ++i) {
         const GPointDouble &a = face[i], &b = face[(i + 1) % face.size()], &c = face[(i + 2) % face.size()];
@@ -37,6 +36,10 @@ bool IsConvex(std::span<const GPointDouble> face) {
     }
     return true;
 }
+
+}  // namespace
+
+bool IsConvex(std::span<const GPointDouble> face) { return TurnsOneWay(face); }
 
 void FaceCutter::Begin(std::span<const GPointDouble> face, IsTaken isTaken) {
     m_Left.clear();
@@ -89,10 +92,7 @@ std::size_t FaceCutter::FindBestEar() {
 
 bool IndexedFaceCutter::IsFan(std::span<const std::uint32_t> face, std::span<const GPointDouble> points) {
     if (face.size() == 3 || std::ranges::any_of(face, [&](std::uint32_t i) { return i >= points.size(); })) return true;
-    thread_local std::vector<GPointDouble> places;
-    places.clear();
-    for (const std::uint32_t i : face) places.push_back(points[i]);
-    return IsConvex(places);
+    return TurnsOneWay(face | std::views::transform([&](std::uint32_t i) -> const GPointDouble& { return points[i]; }));
 }
 
 bool IndexedFaceCutter::BeginToCut() {
