@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include <fmt/format.h>
@@ -17,7 +18,10 @@
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
@@ -230,10 +234,33 @@ bool CrossesItself(const GPolyhedron& mesh) {
     return enlarged.HasSelfIntersection(nullptr, nullptr);
 }
 
+// Whether the boxes of any two pieces come as near as that.
+bool DoPiecesMeet(const Mesh& mesh, double distance) {
+    std::vector<GBBox> boxes;
+    std::vector<bool> isReached(mesh.GetTriangleCount());
+    for (Triangle* const first : mesh.Convert().Triangles) {
+        if (isReached[first->TableIndex]) continue;
+        GBBox box;
+        Data::Surface::VisitFlooded(*first, Data::Surface::AcrossAnyEdge, isReached, [&](const Triangle& t) {
+            for (const int k : {0, 1, 2}) box.Update(t.Corner(k));
+        });
+        boxes.push_back(Data::Surface::Details::Widened(box, distance));
+    }
+    std::vector<std::uint32_t> pieces(boxes.size());
+    std::iota(pieces.begin(), pieces.end(), 0u);
+    const Data::Surface::Details::BoxTree tree(pieces, [&](std::uint32_t piece) { return boxes[piece]; });
+    return std::ranges::any_of(boxes, [&](const GBBox& box) {
+        int count = 0;  // it meets itself, too
+        tree.ForEachMeeting(box, [&](std::uint32_t) { ++count; });
+        return count > 1;
+    });
+}
+
 // The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
 // Null where it can't, or finds nothing to unite.
-std::optional<Mesh> UniteFirst(const Mesh& mesh, Thermometer* progress) {
-    if (!mesh.IsClosed() || mesh.CountPieces(false) < 2 || !HoldsPlacesOnly(mesh)) return {};
+std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    if (!mesh.IsClosed() || !HoldsPlacesOnly(mesh) || !DoPiecesMeet(mesh, Details::RaiseToRounding(tolerance, mesh)))
+        return {};
     Thermometer onlyForStop(0.0, progress);
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), &onlyForStop);
     if (!united || united->Triangles.size() == mesh.GetTriangleCount() || CrossesItself(*united)) return {};
@@ -258,7 +285,7 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
 
 // Nothing after an error.
 std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermometer* progress) {
-    const std::optional<Mesh> united = UniteFirst(given, progress);
+    const std::optional<Mesh> united = UniteFirst(given, tolerance, progress);
     const Mesh& mesh = united ? *united : given;
     using enum Details::HealingStep;
     auto [output, code] = Details::HealMesh::Compute({
