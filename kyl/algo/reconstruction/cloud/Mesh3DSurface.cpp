@@ -54,7 +54,10 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
             Volume->FindSurface_New(*Contour, Input.HoleOption, squareLimit, progress);
         }
     };
-    const auto walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(*Volume, &m_Progress);
+    // Smoothing has turned directions into normals, by more points than became vertices.
+    const bool knowsNormals = UsesScanningDirections && GetSmoothingRadius() > 0.0;
+    std::vector<std::pair<TetraVertex*, GVector3>> walls;
+    if (!knowsNormals) walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(*Volume, &m_Progress);
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;

@@ -464,26 +464,45 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
 }
 
 // Each side was seen from four directions. Some of them differ more than those that look at both sides from one place.
+PointCloud PlateSeenAslant(int side, double thickness) {
+    constexpr double grazing = 0.5;
+    Random random;
+    std::array<Points, 8> seen;
+    for (const double up : {0.0, 1.0})
+        for (const GPointDouble& p : Grid(side + 1, side + 1))
+            seen[random.Index(4) + (up > 0.0 ? 4 : 0)].emplace_back(p.x + random.Number(-0.3, 0.3),
+                                                                    p.y + random.Number(-0.3, 0.3),
+                                                                    thickness * (up + random.Gaussian(0.15)));
+    PointCloud cloud;
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+        const double angle = std::numbers::pi / 2 * double(i), across = std::sqrt(1.0 - grazing * grazing);
+        PointCloud station = CloudOf(seen[i]);
+        station.Convert().SetScanningDirection(
+            {across * std::cos(angle), across * std::sin(angle), i < 4 ? -grazing : grazing});
+        cloud.AddCloud(station);
+    }
+    return cloud;
+}
+
+TEST(Mesh3D, SmoothedSidesOfAWallStayApartAtItsRim) {
+    constexpr double thickness = 0.6;
+    Mesh3D::Input input{PlateSeenAslant(40, thickness)};
+    input.MiniAverageDist = 2.0;
+    input.SmoothingDistanceFactor = 3.0;
+    const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+    ASSERT_GT(mesh.GetTriangleCount(), 300u);
+    const auto isUpper = [](const GPointDouble& p) { return p.z > thickness / 2; };
+    for (const Triangle* t : mesh.GetTriangles()) {
+        ASSERT_EQ(isUpper(t->Corner(0)), isUpper(t->Corner(1)));
+        ASSERT_EQ(isUpper(t->Corner(0)), isUpper(t->Corner(2)));
+    }
+}
+
 TEST(Mesh3D, WallsScannedAslantKeepBothSides) {
     constexpr int side = 40;
-    constexpr double grazing = 0.5;
     for (const double thickness : {0.1, 0.3, 0.6}) {
         SCOPED_TRACE(thickness);
-        Random random;
-        std::array<Points, 8> seen;
-        for (const double up : {0.0, 1.0})
-            for (const GPointDouble& p : Grid(side + 1, side + 1))
-                seen[random.Index(4) + (up > 0.0 ? 4 : 0)].emplace_back(p.x + random.Number(-0.3, 0.3),
-                                                                        p.y + random.Number(-0.3, 0.3),
-                                                                        thickness * (up + random.Gaussian(0.15)));
-        PointCloud cloud;
-        for (std::size_t i = 0; i < seen.size(); ++i) {
-            const double angle = std::numbers::pi / 2 * double(i), across = std::sqrt(1.0 - grazing * grazing);
-            PointCloud station = CloudOf(seen[i]);
-            station.Convert().SetScanningDirection(
-                {across * std::cos(angle), across * std::sin(angle), i < 4 ? -grazing : grazing});
-            cloud.AddCloud(station);
-        }
+        const PointCloud cloud = PlateSeenAslant(side, thickness);
         const Mesh mesh = Mesh3D::Compute({cloud}).Output.Mesh;
         const auto [topUp, topDown] = AreasUpAndDown(mesh, [&](double z) { return z > thickness / 2; });
         const auto [bottomUp, bottomDown] = AreasUpAndDown(mesh, [&](double z) { return z < thickness / 2; });
