@@ -115,12 +115,14 @@ void DoubleBufferFastWrite(FileStream stream, std::uint32_t count, General::Ther
     }
 }
 
-// prepare(count) learns how many records there are, and take(first, records) gets those from number "first" on.
-template <class Record, class Prepare, class Take>
-void DoubleBufferFastRead(FileStream stream, General::Thermometer* progress, double share, const Prepare& prepare,
+// take(first, records) gets the records from number "first" on, after resize(size) has made room for them, and in the
+// end for no more. A damaged stream may promise any number: so the room is never much larger than what has come.
+template <class Record, class Resize, class Take>
+void DoubleBufferFastRead(FileStream stream, General::Thermometer* progress, double share, const Resize& resize,
                           const Take& take) {
+    constexpr std::size_t Ahead = 4;
     const std::size_t count = ReadCount<std::int32_t>(stream, sizeof(Record));
-    prepare(count);
+    std::size_t room = 0;
 
     const Share part(share, count, progress);
     General::ThermProgress steps(part, double(count));
@@ -134,6 +136,7 @@ void DoubleBufferFastRead(FileStream stream, General::Thermometer* progress, dou
         taken.swap(read);
         const std::size_t first = done;
         done += taken.size();
+        if (done > room) resize(room = std::min(count, Ahead * done));
         AtOnce(
             [&] {
                 if (done < count) readFrom(done);
@@ -328,12 +331,13 @@ std::unique_ptr<GPolyhedron> GPolyhedron::Load(IO::ReadWrite& source, Thermomete
         };
     };
     DoubleBufferFastRead<VertexRecord>(
-        stream, progress, 0.25, [&](std::size_t count) { ResizeLarge(mesh->Vertices, count); }, inParallel(takeVertex));
-    const auto prepare = [&](std::size_t count) {
-        ResizeLarge(mesh->Triangles, count);
-        links = MakeLarge<std::array<std::uint32_t, 3>>(count);
+        stream, progress, 0.25, [&](std::size_t size) { ResizeLarge(mesh->Vertices, size); }, inParallel(takeVertex));
+    const auto resize = [&](std::size_t size) {
+        ResizeLarge(mesh->Triangles, size);
+        ReserveLarge(links, size);
+        links.resize(size);
     };
-    DoubleBufferFastRead<TriangleRecord>(stream, progress, 0.5, prepare, inParallel(takeTriangle));
+    DoubleBufferFastRead<TriangleRecord>(stream, progress, 0.5, resize, inParallel(takeTriangle));
     {
         const Share part(0.15, links.size(), progress);
         mesh->LinkTriangles(links, part);
