@@ -42,12 +42,11 @@ bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex
     return facesTripod(t) || (n && facesTripod(*n));
 }
 
-class EdgeCollapse_internal {
+class Sweep {
 public:
-    EdgeCollapse_internal(const Input& iParam, Mesh& mesh)
-        : m_Param(iParam), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
+    Sweep(const Input& iParam, Mesh& mesh) : m_Param(iParam), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
 
-    void Compute() {
+    void Run() {
         ProgressStages stages(m_Param.Thermo, {0.25, 0.75});
         InitPriorityQueue(stages.Next());
         General::ThermProgress progress(stages.Next(), m_Queue.size());
@@ -183,15 +182,18 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
     if (!HasLimit(iParam)) return ExitCode::InvalidEdgeLength;
     DebugTool::Dump().Mesh("RemeshCollpaseEdge_Mesh", mesh);
-
-    const Data::Surface::MeshEdit edit(mesh.Convert());
     EdgeCollapse_internal(iParam, mesh).Compute();
-    mesh.Convert().UpdateTriUsing();  // for pinched vertices
     DebugTool::Dump().Mesh("RemeshCollpaseEdge_Mesh", mesh);
     return ExitCode::Success;
 }
 
 }  // namespace
+
+void EdgeCollapse_internal::Compute() {
+    const Data::Surface::MeshEdit edit(m_Mesh.Convert());
+    Sweep(m_Param, m_Mesh).Run();
+    m_Mesh.Convert().UpdateTriUsing();  // for pinched vertices
+}
 
 ExitCode RemeshCollapseEdge::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

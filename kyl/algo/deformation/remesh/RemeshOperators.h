@@ -54,6 +54,18 @@ struct RemeshCollapseEdge {
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };
 
+// The sweep of RemeshCollapseEdge by itself, for callers who handle its exceptions. Only for what that would accept.
+class EdgeCollapse_internal {
+public:
+    EdgeCollapse_internal(const RemeshCollapseEdge::Input& iParam, const Data::Surface::Mesh& mesh)
+        : m_Param(iParam), m_Mesh(mesh) {}
+    void Compute();
+
+private:
+    RemeshCollapseEdge::Input m_Param;
+    Data::Surface::Mesh m_Mesh;  // shares the mesh
+};
+
 // Flips edges that aren't Delaunay, where that brings the valences nearer to 6, and to 4 on the border. A triangle
 // takes part in one flip at most. The free-edge attributes of the vertices must be up to date.
 struct RemeshFlipEdge {

@@ -198,6 +198,9 @@ TEST(RemeshCollapseEdge, AnEndOnTheBorderStays) {
         EXPECT_EQ(mesh.GetTriangleCount(), onBorder ? 2u : 4u);
         EXPECT_DOUBLE_EQ(mesh.ComputeSurface(), 16.0);
     }
+    EdgeCollapse_internal sweep({1.0, true}, square);
+    for (int i = 0; i < 2; ++i) sweep.Compute();
+    EXPECT_EQ(square.GetTriangleCount(), 2u);
 }
 
 TEST(RemeshFlipEdge, FlipsWhatIsNeitherRegularNorDelaunay) {

@@ -168,6 +168,44 @@ TEST(FillHole2D, Refusals) {
     }
 }
 
+// The first ear of a square hole, free or with a post in its way.
+TEST(TriangleCreation2D, ClosesAnEar) {
+    using Details::TriangleCreation2D;
+    const struct {
+        bool isDouble, isSimulation, isBlocked;
+        unsigned triangles;
+    } cases[] = {{false, false, false, 1}, {true, false, false, 2}, {true, true, false, 0}, {false, false, true, 0}};
+    for (const auto& [isDouble, isSimulation, isBlocked, triangles] : cases) {
+        SCOPED_TRACE(testing::Message() << isDouble << isSimulation << isBlocked);
+        Vase vase({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
+        Data::Surface::MeshExt mesh(vase.Mesh);
+        KylContTriExtList& border = *vase.Hole.GetContour();
+        Details::KylContTriExtCell& ear = *border.First;
+        const GPointDouble a = ear.BorderVertex->Position;
+        const GVector3 side = ear.Next->Next->BorderVertex->Position - a;
+        const GVector3 toCorner = ear.Next->BorderVertex->Position - a;
+        const GPolyhedron post = Shapes::Cube(0.1, a + 0.25 * side + 0.5 * toCorner - GVector3(0.05, 0.05, 0.05));
+
+        std::vector<Triangle*> near, made;
+        std::vector<std::unique_ptr<MeshVertex>> simulated;
+        if (isBlocked) near.assign(post.Triangles.begin(), post.Triangles.end());
+        const TriangleCreation2D::Input input{.IsSimulation = isSimulation, .StopIfIntersection = true, .Tension = 1.0};
+        TriangleCreation2D::InOut inOut{&mesh, &ear, nullptr, &near, &made, &simulated};
+        EXPECT_NE(
+            (isDouble ? TriangleCreation2D::AddDoubleTriangles : TriangleCreation2D::AddSingleTriangle)(input, inOut),
+            isBlocked);
+        EXPECT_EQ(mesh.GetTriangleCount(), vase.WallTriangles + triangles);
+        ASSERT_EQ(made.size(), triangles);
+        for (const Triangle* const t : made) EXPECT_GT(t->GetNormal(1).z, 0.9);
+        if (isDouble) {  // the new corner lies over the ear
+            const GVector3 moved = ear.Next->BorderVertex->Position - (a + 0.4 * side + 0.2 * toCorner);
+            EXPECT_NEAR((moved - GVector3(0, 0, 0.04 * side.Length())).Length(), 0.0, 1e-9);
+        }
+        if (isSimulation) border.Delete();  // its vertex goes
+        ExpectSound(vase.Mesh);
+    }
+}
+
 // Without a queue and without memory, as long as the patch isn't refined.
 TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
     using namespace Details;

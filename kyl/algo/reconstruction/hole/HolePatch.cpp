@@ -8,7 +8,6 @@
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithBox.h"
-#include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -21,13 +20,12 @@ using ExitCode = FillHole::ExitCode;
 
 namespace {
 
-constexpr double LiftOfNewVertex = 0.05;  // over its ear, in lengths of the side that it splits
-
 // Without the margin, the box of a level hole would have no thickness and select nothing.
 std::vector<Triangle*> GetTrianglesAround(Mesh& mesh, const GBBox& box) {
     using Selection::SelectTrianglesWithBox;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const double margin = LiftOfNewVertex * box.GetDiagonalLength() + Math::Utility::s_AbsoluteAccuracy;
+    const double margin =
+        TriangleCreation2D::LiftOfNewVertex * box.GetDiagonalLength() + Math::Utility::s_AbsoluteAccuracy;
     const GBBox wider(box.GetLowerPt() - GVector3(margin, margin, margin),
                       box.GetUpperPt() + GVector3(margin, margin, margin));
     const auto inBox = SelectTrianglesWithBox::Compute({mesh, wider, SelectTrianglesWithBox::Type::Inside});
@@ -81,51 +79,35 @@ bool HolePatch::IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const {
     return !m_Near || m_Near->Admits(LooseTriangle(a, b, c));
 }
 
-Triangle* HolePatch::AddTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c, Triangle* ab, Triangle* bc,
-                                 Triangle* ca) {
-    if (m_Options.IsSimulation) return nullptr;
-    if (m_Options.IsHoleClockwise) {
-        std::swap(b, c);
-        std::swap(ab, ca);
-    }
-    auto made = std::make_unique<Triangle>(a, b, c);
-    TriangleUtils::SetNeighbors(*made, ab, bc, ca);
-    if (m_Options.SetInternalAttribute) made->Flags |= Triangle::InternalFlag;
-    Triangle* const t = m_Mesh.AddTriangle(made.release());
+void HolePatch::Keep(Triangle* t) {
+    if (!t) return;
     m_Triangles.push_back(t);
     if (m_Near) m_Near->Add(t);
-    // The mesh has told its own octree.
-    if (m_Search && m_Search != m_Mesh.GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) m_Search->InsertTriangle(t);
-    return t;
+}
+
+TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
+    return {.Mesh = &m_Mesh, .Cell = &cell, .TriangleSearch = m_Search, .NewVertices = &m_SimulatedVertices};
 }
 
 bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
-    const KylContTriExtCell &corner = *cell.Next, &after = *corner.Next;
-    if (!IsAdmitted(cell.BorderVertex, corner.BorderVertex, after.BorderVertex)) return false;
-    cell.BorderTriangle = AddTriangle(cell.BorderVertex, corner.BorderVertex, after.BorderVertex, cell.BorderTriangle,
-                                      corner.BorderTriangle, isLast ? after.BorderTriangle : nullptr);
+    if (!IsAdmitted(cell.BorderVertex, cell.Next->BorderVertex, cell.Next->Next->BorderVertex)) return false;
+    m_Options.IsLastTriangle = isLast;
+    TriangleCreation2D::InOut inOut = At(cell);
+    TriangleCreation2D::AddSingleTriangle(m_Options, inOut);
+    Keep(cell.BorderTriangle);
     return true;
 }
 
 bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     KylContTriExtCell& corner = *cell.Next;
-    MeshVertex *const a = cell.BorderVertex, *const b = corner.BorderVertex, *const c = corner.Next->BorderVertex;
-    // Away from the edge that exists: a little to the front of the ear, and a fifth of the way to its corner.
-    const GVector3 side = c->Position - a->Position, toCorner = b->Position - a->Position;
-    const GVector3 front = (m_Options.IsHoleClockwise ? Cross(side, toCorner) : Cross(toCorner, side)).Normalized();
-    const GVector3 lifted = 0.5 * side + LiftOfNewVertex * side.Length() * front;
-    auto made = std::make_unique<MeshVertex>(a->Position + (0.8 * lifted + 0.2 * toCorner));
-    MeshVertex* const v = made.get();
-    if (!IsAdmitted(a, b, v) || !IsAdmitted(v, b, c)) return false;
-
-    if (m_Options.IsSimulation) {
-        m_SimulatedVertices.push_back(std::move(made));
-    } else {
-        m_Mesh.AddVertex(made.release());
-    }
-    cell.BorderTriangle = AddTriangle(a, b, v, cell.BorderTriangle, nullptr, nullptr);
-    corner.BorderTriangle = AddTriangle(v, b, c, cell.BorderTriangle, corner.BorderTriangle, nullptr);
-    corner.BorderVertex = v;
+    MeshVertex made(TriangleCreation2D::GetNewCorner(cell, m_Options.IsHoleClockwise));
+    if (!IsAdmitted(cell.BorderVertex, corner.BorderVertex, &made) ||
+        !IsAdmitted(&made, corner.BorderVertex, corner.Next->BorderVertex))
+        return false;
+    TriangleCreation2D::InOut inOut = At(cell);
+    TriangleCreation2D::AddDoubleTriangles(m_Options, inOut);
+    Keep(cell.BorderTriangle);
+    Keep(corner.BorderTriangle);
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/algo/reconstruction/cloud/NearTriangles_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/algo/reconstruction/hole/TriangleCreation2D.h"
 #include "kyl/data/surface/MeshExt.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -38,13 +39,7 @@ public:
     using MeshVertex = Data::Primitive::MeshVertex;
     using Triangle = Data::Primitive::Triangle;
 
-    struct Options {
-        bool IsHoleClockwise = true;  // the corners of triangles run against the border, as they must to fit a mesh
-        bool SetInternalAttribute = false;
-        bool IsSimulation = false;  // only the border changes
-        bool StopIfIntersection = false;
-        double Tension = 0.0;
-    };
+    using Options = TriangleCreation2D::Input;
     // The search, which may be null, learns of all new triangles.
     HolePatch(Data::Surface::Mesh& mesh, KylContTriExtList& border, Data::Primitive::TriangleSearch* search,
               const Options& options);
@@ -68,8 +63,8 @@ private:
     bool IsAdmitted(const Data::Surface::GPolyhedron& patch) {  // in place of this one
         return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles);
     }
-    // On the vertices in the order of the border, with the neighbours across a-b, b-c and c-a.
-    Triangle* AddTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c, Triangle* ab, Triangle* bc, Triangle* ca);
+    TriangleCreation2D::InOut At(KylContTriExtCell& cell);
+    void Keep(Triangle* t);  // none for a simulation
 
     Data::Surface::MeshExt m_Mesh;
     KylContTriExtList& m_Border;
