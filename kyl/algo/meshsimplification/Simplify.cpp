@@ -89,6 +89,18 @@ TriangleCountAndVertices simplifyInCycles(Graph graph, VertexMap& totalMap, cons
     return {graph.triangleCount, std::move(graph.vertices)};
 }
 
+// The cost of a collapse is a square length, and so must be what is added for the length of its edge.
+Settings inTheUnitOf(const Graph& graph, Settings settings) {
+    double sum = 0.0, count = 0.0;
+    for (const Edge& edge : graph.edges) {
+        const double length = (graph.vertices[edge.first].position - graph.vertices[edge.second].position).Length();
+        if (std::isfinite(length)) sum += length, ++count;
+    }
+    const double mean = count > 0.0 ? sum / count : 0.0;
+    settings.quadricSettings.edgeLengthWeight *= mean * std::sqrt(mean);
+    return settings;
+}
+
 IndexedTriangles collectRemainingVerticesAndTriangles(std::span<const InputTriangle> triangles,
                                                       const std::vector<Vertex>& vertices, const VertexMap& vertexMap) {
     IndexedTriangles result;
@@ -139,8 +151,9 @@ SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, 
     if (progress.isCancelled()) return ReturnCode::Cancelled;
     if (target.isReached(graph.vertices.size(), graph.triangleCount)) return ReturnCode::NothingToDo;
 
+    const Settings scaled = inTheUnitOf(graph, settings);
     const TriangleCountAndVertices left =
-        simplifyInCycles(std::move(graph), vertexMap, target, settings, progress.subProgress(ShareOfCycles));
+        simplifyInCycles(std::move(graph), vertexMap, target, scaled, progress.subProgress(ShareOfCycles));
     if (progress.isCancelled()) return ReturnCode::Cancelled;
     if (left.triangleCount == 0) return ReturnCode::NoTrianglesLeft;
     if (vertexMap.isIdentity()) return ReturnCode::NothingToDo;

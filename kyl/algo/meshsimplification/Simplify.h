@@ -29,7 +29,8 @@ constexpr std::uint32_t none = 0xFFFF'FFFF;  // in place of an index
 
 // The cost of a collapse is the mean square distance of the new vertex from the planes that it stands for.
 struct QuadricSettings {
-    double edgeLengthWeight = 5e-10;      // times the root of the edge's length, added: on a plane, short ones go first
+    // Times the root of the edge's length, added: on a plane, short edges go first. Both in mean edges of the mesh.
+    double edgeLengthWeight = 5e-10;
     double maxErrorWeightExponent = 0.0;  // see SimplificationTarget::maxError
     double borderWeight = 0.1;            // of the planes that stand upright on border edges, and hold them
     bool borderWeightIsRelative = true;   // to the diagonal of the points' box

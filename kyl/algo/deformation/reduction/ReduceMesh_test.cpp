@@ -10,6 +10,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -88,6 +89,12 @@ TEST(ReduceMesh, GivesTheSameBitsOnAnyNumberOfThreads) {
         return CornersOf(ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 3000, .Sequential = true}).Output);
     });
     EXPECT_EQ(one, eight);
+}
+
+TEST(ReduceMesh, AsksForNoUnit) {
+    ExpectSameInAnyUnit(Shapes::Box({3, 2, 1}, 6), [](const Mesh& box, double unit) {
+        return CornersOf(ReduceMesh::Compute({.Mesh = box, .MaxError = 1e-3 * unit}).Output);
+    });
 }
 
 TEST(ReduceMesh, TellsWhyThereIsNoResult) {

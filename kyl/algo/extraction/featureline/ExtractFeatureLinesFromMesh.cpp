@@ -72,7 +72,7 @@ std::vector<Neighbour> CollectVertexNeighborhood(const MeshVertex& v, const Curv
                               std::abs(Dot(here.Normal, there.Normal))});
         total += neighbours.back().Weight;
     }
-    if (!(total > Math::Utility::s_AbsoluteAccuracy)) return {};
+    if (!(total > 0.0)) return {};
     for (Neighbour& neighbour : neighbours) neighbour.Weight /= total;
     return neighbours;
 }

@@ -14,6 +14,7 @@
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -73,6 +74,16 @@ TEST(ExtractFeatureLinesFromMesh, ClosesTheRimOfACrater) {
     const Multiline rim = std::ranges::max(lines.RidgeLines, {}, &Multiline::GetLength);
     EXPECT_TRUE(rim.IsClosed());
     EXPECT_NEAR(rim.GetLength(), 2 * M_PI * 12, 1.0);
+}
+
+TEST(ExtractFeatureLinesFromMesh, AsksForNoUnit) {
+    ExpectSameInAnyUnit(Waves().Convert(), [](Mesh part, double) {
+        const auto [lines, code] = ExtractFeatureLinesFromMesh::Compute({part, 0.2});
+        EXPECT_FALSE(lines.RidgeLines.empty());
+        std::vector<GPointDouble> points;
+        for (const Multiline& line : lines.RidgeLines) points.insert(points.end(), line.begin(), line.end());
+        return points;
+    });
 }
 
 TEST(ExtractFeatureLinesFromMesh, FindsNothingOnAPlaneAndTellsWhatIsWrong) {

@@ -54,7 +54,7 @@ GPointDouble CrossingPoint(const Triangle& t, int edge, const Curvatures& curvat
     const MeshVertex *a = t.Vertex[edge], *b = t.Vertex[NextCorner(edge)];
     if (b->TableIndex < a->TableIndex) std::swap(a, b);
     const double atA = std::abs(curvatures[a->TableIndex].Cubic1), atB = std::abs(curvatures[b->TableIndex].Cubic1);
-    const double share = atA + atB > Math::Utility::s_AbsoluteAccuracy ? atA / (atA + atB) : 0.5;
+    const double share = atA + atB > 0.0 ? atA / (atA + atB) : 0.5;
     return a->Position + share * (b->Position - a->Position);
 }
 

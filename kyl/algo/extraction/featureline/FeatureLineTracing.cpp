@@ -148,8 +148,9 @@ private:
         const VertexCurvatureInfo& b = m_Curvatures[t.Vertex[NextCorner(edge)]->TableIndex];
         const double atA = std::abs(m_Kind == Kind::Ridge ? a.Cubic1 : a.Cubic2);
         const double atB = std::abs(m_Kind == Kind::Ridge ? b.Cubic1 : b.Cubic2);
-        const double weights = std::max(atA + atB, Math::Utility::s_AbsoluteAccuracy);
-        return Valued(CrossingPoint(t, edge, m_Curvatures), (a.CubicNorm * atB + b.CubicNorm * atA) / weights);
+        const double weights = atA + atB;
+        const double value = weights > 0.0 ? (a.CubicNorm * atB + b.CubicNorm * atA) / weights : 0.0;
+        return Valued(CrossingPoint(t, edge, m_Curvatures), value);
     }
 
     LineVertex Center(const Triangle& junction, const Triangle& valuedBy) const {

@@ -28,7 +28,6 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Utility::s_AbsoluteAccuracy;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
 using Multithread::TBBHelper::ParallelForRange;
@@ -39,6 +38,9 @@ constexpr int Unknowns = 7;
 constexpr std::size_t FewestNeighbours = 3, MostNeighbours = 250;
 constexpr std::size_t ManyNeighbours = 1000;
 constexpr std::size_t TooManyNeighbours = 10'000;  // for a walk on from each of them, which each of them would begin
+// What counts as 0 among numbers without a unit: singular values, cosines, and coefficients in mean edges. The normals
+// of vertices are stored more coarsely than that.
+constexpr double Negligible = 1e-5;
 constexpr double SmallestCosine = 0.1;  // between normals: a neighbour beyond it is too steep for a height function
 constexpr double FewestRings = 2.0, MostRings = 5.0;
 constexpr double RingsPerFan = 2e-5;  // one more ring for each 50,000 times that the vertex's fan fits into the mesh
@@ -84,7 +86,7 @@ void ReadCurvatures(const Cubic& cubic, const GVector3& e1, const GVector3& e2, 
     const bool byFirstRow = std::abs(record.Kappa1 - a) >= std::abs(record.Kappa1 - c);
     double p = byFirstRow ? b : record.Kappa1 - c, q = byFirstRow ? record.Kappa1 - a : b;
     const double length = std::sqrt(p * p + q * q);
-    const double scale = length > Math::Utility::s_AbsoluteAccuracySquare ? 1.0 / length : 0.0;
+    const double scale = length > Math::Utility::EPSIL_DBLE * std::abs(record.Kappa1) ? 1.0 / length : 0.0;
     p *= scale;
     q *= scale;
     record.Direction1 = (p * e1 + q * e2).Normalized();
@@ -289,7 +291,7 @@ private:
             const GVector3 step = (w->Position - v.Position) / unit;
             const GVector3& normal = RecordOf(*w).Normal;
             const double x = Dot(step, e1), y = Dot(step, e2);
-            const double up = std::copysign(std::max(std::abs(cosine), s_AbsoluteAccuracy), cosine);
+            const double up = std::copysign(std::max(std::abs(cosine), Negligible), cosine);
             equate({x * x / 2.0, x * y, y * y / 2.0, x * x * x, x * x * y, x * y * y, y * y * y},
                    -Dot(step, RecordOf(v).Normal));
             equate({x, y, 0.0, 3.0 * x * x, 2.0 * x * y, y * y, 0.0}, Dot(normal, e1) / up);
@@ -299,11 +301,11 @@ private:
         m_U.resize(m_Matrix.size());
         double w[Unknowns], V[Unknowns * Unknowns], work[Unknowns];
         if (!Math::Utility::SolveFromSVD(m_Matrix.data(), int(m_Sides.size()), Unknowns, m_U.data(), w, V,
-                                         m_Sides.data(), cubic.data(), work, s_AbsoluteAccuracy))
+                                         m_Sides.data(), cubic.data(), work, Negligible))
             return false;
-        for (int k = 0; k < Unknowns; ++k) cubic[k] /= k < 3 ? unit : unit * unit;
         for (double& coefficient : cubic)
-            if (std::abs(coefficient) < s_AbsoluteAccuracy) coefficient = 0.0;
+            if (std::abs(coefficient) < Negligible) coefficient = 0.0;
+        for (int k = 0; k < Unknowns; ++k) cubic[k] /= k < 3 ? unit : unit * unit;
         return true;
     }
 
