@@ -3,7 +3,9 @@
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 
 #include <algorithm>
+#include <bit>
 #include <unordered_set>
+#include <utility>
 
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/line/Multiline.h"
@@ -38,13 +40,17 @@ MeshHole::MeshHole(Triangle* triangle, signed char edge) : MeshHole() {
 }
 
 // The next free edge starts where this one ends. As links lead both ways, each free edge follows one other only: so the
-// walk comes back to the first.
+// walk comes back to the first. Beside a triangle with a repeated corner it may come into another ring instead, and is
+// given up when it meets an edge again that it has marked (Brent's search for cycles).
 void MeshHole::Init(Triangle* triangle, int edge) {
     auto contour = std::make_shared<KylContTriExtList>();
     m_Contour.reset();
     Triangle* t = triangle;
     int e = edge;
+    std::pair<const Triangle*, int> marked;
     do {
+        if (marked == std::pair<const Triangle*, int>(t, e)) return;
+        if (std::has_single_bit(contour->Count + 1u)) marked = {t, e};
         contour->InsertLast(t->Vertex[e], t);
         t->Vertex[e]->ScanningDirectionGet(contour->Last->ScanningDirection);
         TriangleFanCursor at(t, t->Vertex[NextCorner(e)]);

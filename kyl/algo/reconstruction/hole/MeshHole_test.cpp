@@ -82,6 +82,18 @@ TEST(MeshHole, Extraction) {
     }
 }
 
+TEST(MeshHole, EndsBesideTrianglesWithARepeatedCorner) {
+    const Mesh sheet = WithHoles(Shapes::Sheet(4, 4), {{2, 2, 0}});
+    for (std::uint32_t i = 0; i < sheet.GetTriangleCount(); ++i)
+        for (int k = 0; k < 3; ++k) {
+            Mesh mesh = sheet.Clone();
+            Triangle& t = mesh.GetTriangle(i);
+            MeshVertex* const kept = t.Vertex[(k + 1) % 3];
+            for (Triangle* const other : mesh.GetTriangles()) std::ranges::replace(other->Vertex, t.Vertex[k], kept);
+            for (const MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr)) EXPECT_LE(hole.Size(), 22u);
+        }
+}
+
 TEST(MeshHole, LargestInPart) {
     GPolyhedron first = Shapes::Sheet(10, 10), second = Shapes::Sheet(3, 3);
     second += Math::Algebra::GVector3(20, 0, 0);
