@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@ void ForEachDamage(const std::string& path, const Reader& read) {
     General::Buffer::LoadFromFile(IO::FilePath(path), whole);
     const std::string damaged = path + ".damaged";
     const auto readFrom = [&](const std::vector<std::uint8_t>& bytes) {
+        std::filesystem::remove(damaged);  // to replace a file, many systems wait for the disk
         General::Buffer::SaveToFile(bytes, IO::FilePath(damaged));
         read(damaged);
     };

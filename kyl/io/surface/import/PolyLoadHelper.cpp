@@ -52,7 +52,6 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-constexpr std::uint32_t PieceLength = 300'000;  // triangles
 constexpr std::uint32_t MostPieces = 16;
 constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 constexpr double MostCoordinate = 1e36;
@@ -286,7 +285,7 @@ private:
     void Add(MeshVertex (&corners)[3], const ParsedTriangleInfo& info) {
         if (m_Type < 0 && m_Source.ValueType >= 0) TakeType();
         if (!m_IsStarted) Start();
-        if (m_IsReducing && Piece().Triangles.size() >= PieceLength) NextPiece();
+        if (m_IsReducing && Piece().Triangles.size() >= m_Parameters.PieceLength) NextPiece();
 
         OpenBorder::Number v[3];
         for (int k = 0; k < 3; ++k) v[k] = FindOrAddVertex(corners[k], info.VertexNumbers[k]);

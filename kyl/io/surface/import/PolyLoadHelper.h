@@ -31,6 +31,7 @@ struct LoadParameters {
     const double* SharpEdgeDeviation = nullptr;
     const double* SharpEdgeAngle = nullptr;  // in degrees
     double DeviationDivisor = 10000.0;       // of the automatic deviation
+    std::uint32_t PieceLength = 300'000;     // in triangles: huge files are reduced by pieces of it
 };
 
 struct LoadResult {

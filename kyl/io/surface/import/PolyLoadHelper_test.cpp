@@ -221,27 +221,29 @@ TEST(PolyLoadHelper, ObjFilesAreNeverReduced) {
     EXPECT_EQ(deviation, -1.0);
 }
 
-// A ribbon, which has nothing to reduce, nearly fills the first piece; the sphere lies across its end.
+// A ribbon, which has nothing to reduce, fills half of the first piece; the sphere lies across its end.
 TEST(PolyLoadHelper, PiecesAreReducedButForTheirSeams) {
+    constexpr unsigned Ribbon = 3000;
     std::vector<Source::Corners> soup;
-    for (double x = 1000.0; soup.size() < 297'000; ++x) {
-        soup.push_back({GPointDouble(x, 0, 0), {x + 1, 0, 0}, {x, 1, 0}});
-        soup.push_back({GPointDouble(x + 1, 0, 0), {x + 1, 1, 0}, {x, 1, 0}});
+    for (double x = 1000.0; soup.size() < Ribbon; x += 100.0) {
+        soup.push_back({GPointDouble(x, 0, 0), {x + 100, 0, 0}, {x, 1, 0}});
+        soup.push_back({GPointDouble(x + 100, 0, 0), {x + 100, 1, 0}, {x, 1, 0}});
     }
     for (const Source::Corners& corners : CornersOf(Shapes::Sphere(4, 100.0))) soup.push_back(corners);
     double deviation = 0.0;  // of each piece's size
     LoadParameters parameters;
     parameters.ReductionDeviation = &deviation;
     parameters.DeviationDivisor = 200.0;
+    parameters.PieceLength = 2 * Ribbon;
     parameters.Flags = MoveVertices | RemeshLocally | SkipOrientation;
     const LoadResult result = Load(Source(soup), parameters);
 
     ASSERT_TRUE(result.Mesh);
     EXPECT_EQ(result.Mesh->GetBrokenInvariant(), "");
     EXPECT_EQ(result.Mesh->GetNumberOfPieces(true), 2);
-    EXPECT_LT(result.Mesh->Triangles.size(), 297'000 + 2000u);
-    EXPECT_EQ(2 * result.Mesh->Vertices.size() - result.Mesh->Triangles.size(), 297'004 + 4u);
-    EXPECT_EQ(result.Max.x, 149'500.0);
+    EXPECT_LT(result.Mesh->Triangles.size(), Ribbon + 2000u);
+    EXPECT_EQ(2 * result.Mesh->Vertices.size() - result.Mesh->Triangles.size(), (Ribbon + 4u) + 4u);
+    EXPECT_EQ(result.Max.x, 151'000.0);
     EXPECT_NEAR(result.Min.z, -100.0, 0.5);
 }
 
