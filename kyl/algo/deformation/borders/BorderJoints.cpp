@@ -118,7 +118,7 @@ void ComputeRegions(Border& border) {
     border.m_Regions.clear();
     border.m_JointLine = border.m_OuterChains.empty() ? border.m_SmoothLine.Clone()
                                                       : WithoutLongSegments(border.m_SmoothLine, border.m_Band);
-    if (border.m_OuterChains.empty()) return;
+    if (border.m_OuterChains.empty() || border.IsInlaid()) return;
 
     if (!border.m_JointLine.IsClosed()) {
         RegionBuilder(border).Build();

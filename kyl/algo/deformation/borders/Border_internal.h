@@ -111,8 +111,9 @@ struct Border {
     GVector3 m_Normal;
     Border* m_Prev = nullptr;
     Border* m_Next = nullptr;
-    Mesh m_LocalMesh;     // a copy of the triangles within the reconstruction distance
-    double m_Band = 0.0;  // 0: there is no contour
+    Mesh m_LocalMesh;        // a copy of the triangles within the reconstruction distance
+    Multiline m_InlaidLine;  // the way over the surface of a closed line with mesh on both sides (InlaidLines.cpp)
+    double m_Band = 0.0;     // 0: there is no contour, or it is the line itself, which is inlaid
     BorderLines m_ContourLines, m_CleaningLines, m_Pieces;
     Multiline m_OtherContour;                        // on the other side of a closed line, if that has mesh there too
     std::vector<const BorderCrossing*> m_Crossings;  // during a pass of their resolution
@@ -121,6 +122,8 @@ struct Border {
     std::vector<BorderEndPlane> m_GapPlanes;
 
     // ---- Left by the cut
+    bool m_KeepsLeft = false, m_IsHole = false;  // of an inlaid line: which side of it stays, and whether that is the
+                                                 // outer one
     std::vector<const GPolyhedron*> m_ConstraintMeshes;  // the band
     BorderLines m_OuterChains;
 
@@ -128,6 +131,7 @@ struct Border {
     Multiline m_JointLine;  // the line, without long segments
     std::vector<iS3_BorderRegion> m_Regions;
 
+    bool IsInlaid() const { return !m_InlaidLine.IsEmpty(); }
     void ResetWorkingLine();
     void MeasureWorkingLine();
     void ClearResults();  // all but the working line, the links and the status

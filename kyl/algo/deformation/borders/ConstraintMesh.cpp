@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/fusion/MergeMultilines_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -64,7 +65,8 @@ struct iS3_MeshPartChain {
     Multiline m_Chain;  // runs as its cut line does
     Border* m_Border = nullptr;
     BorderEndPlane* m_EndPlane = nullptr;
-    double m_Inwardness = 0.0;  // above 0 when the part lies on the band's side of it
+    double m_Inwardness = 0.0;  // above 0 when the part lies on the band's side of it, or on that which goes
+    InlaidSide m_Side{};        // of an inlaid line
 
     bool IsOnSharedPlane() const { return m_EndPlane && !m_EndPlane->IsFreeEnd; }
 };
@@ -73,7 +75,7 @@ struct iS3_MeshPartSel {
     Mesh m_Mesh;
     double m_InsideLength = 0.0, m_OutsideLength = 0.0;  // of its chains; or votes
     std::vector<Border*> m_Borders;                      // in whose bands it lies
-    std::vector<iS3_MeshPartChain> m_Chains;             // those of which it lies outside
+    std::vector<iS3_MeshPartChain> m_Chains;             // in the end, those of which it lies outside
 
     bool IsInside() const { return m_InsideLength > m_OutsideLength; }
     void AddBorder(Border* border) {
@@ -117,11 +119,16 @@ std::vector<RimEdge> WalkRim(const Triangle* t, int edge, const LineSet& cutLine
 iS3_MeshPartChain MakeChain(std::span<const RimEdge> edges) {
     const LineSet::Source& source = *edges[0].Cut.From;
     iS3_MeshPartChain chain{Multiline{edges[0].From()}, source.Owner, source.Plane};
+    chain.m_Side.Owner = source.Owner;
     double forwards = 0.0;
     for (const RimEdge& edge : edges) {
         chain.m_Chain.InsertBack(edge.To(), 0.0);
         const GVector3 along = edge.To() - edge.From();
         forwards += Dot(along, edge.Cut.Direction);
+        if (source.Owner->IsInlaid()) {
+            chain.m_Side.AddEdge(*edge.Face, edge.Edge);
+            continue;
+        }
 
         const GPointDouble& opposite = edge.Face->Corner(PreviousCorner(edge.Edge));
         const double depth = source.Plane ? source.Plane->HeightOf(opposite)
@@ -129,6 +136,7 @@ iS3_MeshPartChain MakeChain(std::span<const RimEdge> edges) {
         if (std::abs(depth) > s_AbsoluteAccuracy) chain.m_Inwardness += std::copysign(along.Length(), depth);
     }
     if (forwards < 0.0) chain.m_Chain.Reverse();
+    chain.m_Side.SetDirection(forwards > 0.0);
     return chain;
 }
 
@@ -164,8 +172,25 @@ bool LiesWithinBands(const GPolyhedron& part, const LineSet& borderLines) {
     });
 }
 
-void ClassifyMeshPart(iS3_MeshPartSel& part, const LineSet& borderLines, const LineSet& cutLines) {
-    for (const iS3_MeshPartChain& chain : ExtractChains(part.m_Mesh.Convert(), cutLines)) {
+// Decides for each inlaid line which of the parts beside it lies on the side that goes.
+void PartInlaidLines(std::vector<iS3_MeshPartSel>& parts, double tolerance) {
+    std::vector<InlaidSide> sides;
+    for (const iS3_MeshPartSel& part : parts) {
+        const auto isInlaid = [](const iS3_MeshPartChain& chain) { return chain.m_Border->IsInlaid(); };
+        if (std::ranges::none_of(part.m_Chains, isInlaid)) continue;
+        const double area = part.m_Mesh.ComputeSurface();
+        for (const iS3_MeshPartChain& chain : part.m_Chains)
+            if (isInlaid(chain)) sides.emplace_back(chain.m_Side).Area = area;
+    }
+    ChooseStayingSides(sides, tolerance);
+    for (iS3_MeshPartSel& part : parts)
+        for (iS3_MeshPartChain& chain : part.m_Chains)
+            if (chain.m_Border->IsInlaid())
+                chain.m_Inwardness = chain.m_Side.IsLeft == chain.m_Border->m_KeepsLeft ? -1.0 : 1.0;
+}
+
+void ClassifyMeshPart(iS3_MeshPartSel& part, const LineSet& borderLines) {
+    for (const iS3_MeshPartChain& chain : std::exchange(part.m_Chains, {})) {
         if (chain.m_Inwardness > 0.0) {
             part.m_InsideLength += chain.m_Chain.GetLength();
             part.AddBorder(chain.m_Border);
@@ -196,6 +221,7 @@ bool IsEnclosed(const GPointDouble& p, const LineSet::Hit& hit) {
 // A closed border whose mesh stays outside of its line.
 bool IsHole(const Border& border) {
     if (!border.m_SmoothLine.IsClosed() || border.m_OuterChains.empty()) return false;
+    if (border.IsInlaid()) return border.m_IsHole;
     const auto area = [&](const Multiline& loop) {
         GVector3 sum;
         for (unsigned i = 0; i + 1 < loop.GetPointCount(); ++i)
@@ -298,7 +324,10 @@ void KylSetBordersInternal::ComputeConstraintMesh(Thermometer* progress) {
 
     std::vector<iS3_MeshPartSel> parts = CutCopyIntoParts(m_Mesh, cuts, progress);
     const LineSet borderLines(lines), cutLines(cuts);
-    ForEachInParallel(parts, [&](std::size_t i) { ClassifyMeshPart(parts[i], borderLines, cutLines); });
+    ForEachInParallel(parts,
+                      [&](std::size_t i) { parts[i].m_Chains = ExtractChains(parts[i].m_Mesh.Convert(), cutLines); });
+    PartInlaidLines(parts, m_HalfReconstructionDist);
+    ForEachInParallel(parts, [&](std::size_t i) { ClassifyMeshPart(parts[i], borderLines); });
     std::erase_if(parts, [&](const iS3_MeshPartSel& part) { return IsSliver(part, m_ReconstructionDist); });
     for (const iS3_MeshPartSel& part : parts)
         if (!part.IsInside()) HandChainsToBorders(part);

@@ -43,6 +43,17 @@ bool IsJoined(const iS3_BorderRegion& region, const std::set<GPointDouble>& rim)
     return region.m_Joint != nullptr;
 }
 
+// Whether the mesh ends on an inlaid line all round.
+bool EndsOnLine(const Border& border, const std::set<GPointDouble>& rim) {
+    constexpr double MostMissed = 0.001;
+    double length = 0.0;
+    for (const Multiline& chain : border.m_OuterChains) {
+        length += chain.GetLength();
+        if (!std::ranges::all_of(chain, [&](const GPointDouble& p) { return rim.contains(p); })) return false;
+    }
+    return std::abs(length - border.m_InlaidLine.GetLength()) <= MostMissed * length;
+}
+
 }  // namespace
 
 void KylSetBordersInternal::FusePolyhedronJoints() {
@@ -60,8 +71,8 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
     if (!copies.empty()) {
         KylJoinContour::QuickFusion(mesh, std::move(copies), nullptr, nullptr);
         mesh.ManifoldCheck(/*checkOnly=*/false, nullptr, nullptr, /*oldMethod=*/true);
-        rim = PointsOnRim(mesh);
     }
+    if (!m_ConstraintMeshes.empty()) rim = PointsOnRim(mesh);
 
     m_NbFailedBorders = m_NbJunctions = m_Status = 0;
     const auto reportFailure = [&](const GPointDouble& first, const GPointDouble& last) {
@@ -71,6 +82,10 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
     };
     for (const auto& border : m_Borders) {
         const Multiline& line = border->m_JointLine;
+        if (border->IsInlaid() && EndsOnLine(*border, rim)) {
+            ++m_NbJunctions;
+            continue;
+        }
         bool failsAsWhole = border->m_Regions.empty();
         for (const iS3_BorderRegion& region : border->m_Regions) {
             ++m_NbJunctions;

@@ -1,6 +1,7 @@
 // The driver. Each step leaves its results in the records of Border_internal.h, where the next one finds them:
 //
 //   Borders    an iso-line of the distance beside each line, cut at planes where open lines end (PipeLine.cpp)
+//              or just the line, if it is closed and lies in the surface (InlaidLines.cpp)
 //   Cut        the mesh is cut along these, and the parts within the bands are taken out (ConstraintMesh.cpp)
 //   Joints     strips of triangles lead from the cut to the lines (BorderJoints.cpp)
 //   Fused      they are welded to the mesh, and what is missing is counted (JointFusion.cpp)
@@ -201,6 +202,7 @@ int KylSetBordersInternal::ComputeBorders(Thermometer* progress, BorderLines* bo
     SmoothBorderLine();
     ClearBorderResults();
     Thermometer phase(0.5, ThermoShare::OfWhole, &own);
+    FindInlaidLines();
     PrepareMesh(&phase);
     phase.ReInitChild(0.4, ThermoShare::OfWhole);
     ChainOpenBorders();

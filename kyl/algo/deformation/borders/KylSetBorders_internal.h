@@ -34,6 +34,7 @@ public:
     // ---- The phases of ComputeBorders
     void SmoothBorderLine();
     void ClearBorderResults();
+    void FindInlaidLines();                         // (InlaidLines.cpp)
     void PrepareMesh(Thermometer* progress);        // (PipeLine.cpp)
     void ChainOpenBorders();                        // (BorderLines.cpp)
     void _ComputePipeLine2(Thermometer* progress);  // (PipeLine.cpp)

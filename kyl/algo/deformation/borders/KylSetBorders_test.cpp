@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Polylines.h"
@@ -180,8 +181,9 @@ TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {
     for (const auto& [x, failures] : {std::pair(0.85, 0), std::pair(0.6, 0), std::pair(0.452, 1)}) {
         SCOPED_TRACE(x);
         Mesh mesh = Ragged([](double, double) { return true; });
-        const Multiline shorter = Circle(0.4, 32, {x, 0, 0});
-        const Outcome outcome = SetBorders(mesh, {shorter, Circle(0.5, 32, {-x, 0, 0})});
+        const double height = 0.001;  // else the lines lie in the sheet, and need no bands
+        const Multiline shorter = Circle(0.4, 32, {x, 0, height});
+        const Outcome outcome = SetBorders(mesh, {shorter, Circle(0.5, 32, {-x, 0, height})});
         EXPECT_EQ(outcome.Failures, failures);
         EXPECT_EQ(outcome.Points, std::vector<GPointDouble>(failures, shorter[0]));
         ExpectOneFlatSheet(mesh, failures - 1);
@@ -224,6 +226,32 @@ TEST(KylSetBorders, AllRingsOfASectionKeepTheSameSide) {
     ExpectSound(mesh);
     EXPECT_EQ(mesh.CountPieces(true), 2u);
     for (const GPointDouble& p : VerticesOf(mesh)) ASSERT_LT(p.z, 4.0 + 1e-6);
+}
+
+// A dumbbell: the surface at the band's distance from the middle of its neck is that of the weights.
+TEST(KylSetBorders, ALineInTheSurfaceNeedsNoRoomForABand) {
+    const Mesh dumbbell = Shapes::Mapped(Shapes::Box({2, 2, 10}, 10, {-1, -1, 0}), [](const GPointDouble& p) {
+        const double width = std::abs(p.z - 5.0) < 1.5 ? 1.0 : 4.0;
+        return GPointDouble(width * p.x, width * p.y, p.z);
+    });
+    for (const double height : {5.0, 5.3, 1.7}) {
+        SCOPED_TRACE(height);
+        Mesh mesh = dumbbell.Clone();
+        const auto [cut, code] = Section::MeshPlaneSection::Compute({.Mesh = mesh,
+                                                                     .Normal = GVector3::ZDir,
+                                                                     .PointOnTheFirstPlane = {0, 0, height},
+                                                                     .NumberOfParallelPlanes = 1});
+        EXPECT_EQ(SetBorders(mesh, cut.Multilines, 2.0).Failures, 0);
+        ExpectSound(mesh);
+        EXPECT_EQ(EulerNumber(mesh), 1);
+        EXPECT_LT(RimDeviation(mesh, cut.Multilines), 1e-9);
+        EXPECT_LT(DistanceFromTo(mesh, dumbbell), 1e-9);
+        GPointDouble low, high;
+        mesh.Convert().GetBoundingBox(low, high);
+        const bool isUpperPart = high.z > height + 1.0;
+        EXPECT_NEAR(low.z, isUpperPart ? height : 0.0, 1e-9);
+        EXPECT_NEAR(high.z, isUpperPart ? 10.0 : height, 1e-9);
+    }
 }
 
 // Half of the hole's rim is wavy, and far longer there than the cut beside it.

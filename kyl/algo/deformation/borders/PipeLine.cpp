@@ -211,6 +211,7 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
     std::vector<GPointDouble> crossings;
     std::map<unsigned, int> borderCounts;  // by the indices of triangles with a long edge
     for (const auto& border : m_Borders) {
+        if (border->IsInlaid()) continue;
         const LineLocator locator(border->m_SmoothLine);
         const auto [near, code] =
             Selection::SelectTrianglesWithMultiline::Compute({m_Mesh, border->m_SmoothLine, m_ReconstructionDist});
@@ -246,7 +247,10 @@ void KylSetBordersInternal::_ComputePipeLine2(Thermometer* progress) {
     m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (const auto& border : m_Borders) {
         border->MeasureWorkingLine();
-        border->BuildLocalMesh(m_Mesh);
+        if (border->IsInlaid())
+            border->m_ContourLines = {border->m_InlaidLine};
+        else
+            border->BuildLocalMesh(m_Mesh);
     }
 
     Thermometer half(0.5, ThermoShare::OfWhole, progress);

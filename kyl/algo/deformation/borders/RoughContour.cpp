@@ -346,7 +346,7 @@ std::vector<Triangle*> TrimContourLines(Border& border, const Mesh& mesh) {
         const auto [foot, code] = ProjectPointOnMesh::Compute({mesh, p});
         return code == ProjectPointOnMesh::ExitCode::Success && (foot.ProjectedPoint - p).Length() <= tolerance;
     };
-    if (border.m_ContourLines.empty()) return {};  // and its cleaning lines stay
+    if (border.m_ContourLines.empty() || border.IsInlaid()) return {};  // and its cleaning lines stay
 
     BorderLines runs;
     for (const Multiline& line : border.m_ContourLines) {
