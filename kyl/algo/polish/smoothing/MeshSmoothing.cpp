@@ -9,6 +9,7 @@
 #include <set>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -269,7 +270,11 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     const Mesh reference = ReferenceFor(in, mesh);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
     if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
+    Thermometer onlyForStop(0.0, in.Thermo);
+    if (!makesTriangles) MeshHealing::Details::TakeBackCrossings(mesh.Convert(), places, &onlyForStop);
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
     return ExitCode::Success;

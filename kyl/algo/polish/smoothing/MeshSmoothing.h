@@ -3,9 +3,10 @@
 //     MeshSmoothing::Compute({.Intensity = 10, .MaxDistance = 0.05, .NeighborLevel = 2}, {mesh});
 //
 // Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
-// in doing so. The ends of sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their
-// indices unless the mesh has to be decimated; new ones come behind them. Textures follow flips and splits. Afterwards
-// the vertices have normals, and the mesh has a search octree if it had one.
+// in doing so. Without flips and refinement, they go less far where triangles would come to cross, as in thin walls.
+// The ends of sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their indices
+// unless the mesh has to be decimated; new ones come behind them. Textures follow flips and splits. Afterwards the
+// vertices have normals, and the mesh has a search octree if it had one.
 #pragma once
 
 #include <cstdint>

@@ -99,6 +99,14 @@ TEST(MeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
         EXPECT_GT(Dot(spike.Convert().Triangles[i]->GetNormal(1), after.Convert().Triangles[i]->GetNormal(1)), 0.86);
 }
 
+TEST(MeshSmoothing, PushesNoSurfaceThroughAnother) {
+    Mesh mesh = Shapes::Together(Shapes::Sphere(2), Shapes::Moved(Shapes::Sphere(2, 0.7), {0.27, 0.0, 0.0}));
+    for (MeshVertex* const v : mesh.GetVertices()) v->SetAttribSelect((v->Position - GPointDouble()).Length() > 0.99);
+    const Mesh after = Smoothed(mesh, {.Intensity = 5});
+    EXPECT_FALSE(after.Convert().HasSelfIntersection(nullptr, nullptr));
+    EXPECT_LT(after.ComputeSurface(), 0.95 * mesh.ComputeSurface());
+}
+
 TEST(MeshSmoothing, HoldsEveryVertexWithinTheDistance) {
     const Mesh source = NoisySphere(2, 0.01);
     for (const double distance : {0.0, 0.02}) {

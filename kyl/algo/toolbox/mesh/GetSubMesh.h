@@ -1,4 +1,4 @@
-// A new mesh of some triangles of another.
+// A new mesh of some triangles of another. They keep their order if the indices ascend.
 #pragma once
 
 #include <cstdint>
