@@ -4,8 +4,8 @@
 
 namespace kyl::Algo::Registration {
 
-BestFitAccelerator::BestFitAccelerator(const GPointDouble& centre)
-    : m_Probes{centre, centre + GVector3::XDir, centre + GVector3::YDir} {}
+BestFitAccelerator::BestFitAccelerator(const GPointDouble& centre, double radius)
+    : m_Probes{centre, centre + radius * GVector3::XDir, centre + radius * GVector3::YDir} {}
 
 // 1 unless all probes go on in their directions, and slow down.
 double BestFitAccelerator::FactorFor(const Moves& moves) {

@@ -11,7 +11,7 @@ namespace kyl::Algo::Registration {
 
 class BestFitAccelerator {
 public:
-    explicit BestFitAccelerator(const GPointDouble& centre);
+    BestFitAccelerator(const GPointDouble& centre, double radius);  // of what moves
 
     bool Update(Matrix3x4& step);  // true when it has lengthened the step
     void Restart() { m_State = State::Settling; }

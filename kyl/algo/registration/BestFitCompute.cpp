@@ -1,8 +1,9 @@
 // The driver of the best fit: it checks the input, prepares the components, and runs one of the two iterations.
 //
 // Of two components, the one with the better known surface is searched: a mesh before a cloud, a cloud before a
-// polyline. If that is the second one, the two change places, and the motion found is turned round at the end. A cloud
-// that reaches far beyond its mesh is cut down first, or too few of its samples would fall on the mesh.
+// polyline, unless its points only run along a curve. If that is the second one, the two change places, and the motion
+// found is turned round at the end. A cloud that reaches far beyond its mesh is cut down first, or too few of its
+// samples would fall on the mesh.
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
@@ -23,6 +24,7 @@ using Mode = MatrixFit::BestFitMode;
 
 namespace {
 
+bool IsPolyline(const GComp* component) { return KindOf(component) == ComponentKind::Polyline; }
 bool IsPrepared(const GComp* component) { return component->m_pBestFitData != nullptr; }
 
 // Such a cloud needs no preparation, and gets none.
@@ -84,6 +86,14 @@ private:
     ComponentTable m_Components;
 };
 
+// Points along a curve have no surface that the polyline could be laid on, but they can be laid on the polyline.
+bool IsCurveBesidePolyline(const ComponentTable& components) {
+    if (components.size() != 2 || std::ranges::none_of(components, IsPolyline)) return false;
+    const auto* const first = dynamic_cast<const GCloud*>(components[0]);
+    const auto* const cloud = first ? first : dynamic_cast<const GCloud*>(components[1]);
+    return cloud && !ShowsSurface(*cloud);
+}
+
 // The scale takes a pass over all points, and is 0 when nothing asks for it.
 double ScaleIfNeeded(const ComponentTable& components, const std::vector<Matrix3x4>& placements,
                      const BestFitSettings& settings, Thermometer* progress) {
@@ -107,7 +117,7 @@ bool IterateEachOnFirst(BestFitContext& context) {
 BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& placements, BestFitSettings settings,
                              bool arePrepared) {
     std::vector<Matrix3x4> starts = placements;
-    const bool isSwapped = IsBetterReferenceSecond(components);
+    const bool isSwapped = IsBetterReferenceSecond(components) != IsCurveBesidePolyline(components);
     if (isSwapped) {
         std::swap(components[0], components[1]);
         std::swap(starts[0], starts[1]);

@@ -60,9 +60,13 @@ Handle Moved(Handle handle, const Matrix3x4& motion) {
 double Miss(const Matrix3x4& motion) { return LargestMove(motion, {0, 0, -1}, {10, 10, 1}); }
 
 TEST(BestFit, BringsEveryKindOfComponentBackInEitherOrderFromAnyPlacements) {
-    const auto track = [] {
-        return Polylines::Curve(
-            300, [](double t) { return Hills(5.0 + 4.0 * std::sin(9.0 * t), 5.0 + 4.0 * std::cos(14.0 * t)); });
+    const auto onTrack = [](double t) { return Hills(5.0 + 4.0 * std::sin(9.0 * t), 5.0 + 4.0 * std::cos(14.0 * t)); };
+    const auto track = [&] { return Polylines::Curve(300, onTrack); };
+    const auto pointsAlongTrack = [&] {
+        Random random(5);
+        PointCloud cloud;
+        for (int i = 0; i < 5000; ++i) cloud.AddPoint(onTrack(random.Number()) + random.Vector(-0.01, 0.01));
+        return cloud;
     };
     const struct {
         const char* name;
@@ -99,6 +103,16 @@ TEST(BestFit, BringsEveryKindOfComponentBackInEitherOrderFromAnyPlacements) {
              return Components{track(), track()};
          },
          0.001},
+        {"polyline, points along it",
+         [&] {
+             return Components{track(), pointsAlongTrack()};
+         },
+         0.003},
+        {"points along a polyline, polyline",
+         [&] {
+             return Components{pointsAlongTrack(), track()};
+         },
+         0.003},
     };
     // Each is stored in a frame of its own, far turned: normals must be compared in one frame.
     Random random(3);
@@ -448,7 +462,7 @@ TEST(FindPartner, FollowsExactNormalsBetweenTheVertices) {
 }
 
 TEST(BestFitAccelerator, JumpsToTheEndOfStepsThatShrinkEvenly) {
-    BestFitAccelerator accelerator({});
+    BestFitAccelerator accelerator({}, 1.0);
     GVector3 left(3, 0, 4);
     for (int pass = 0; pass < 3; ++pass) {
         Matrix3x4 step(Matrix3x3(), left * 0.1);

@@ -163,4 +163,14 @@ std::optional<CloudSurface::Foot> CloudSurface::FootOn(const Patch& patch, const
     return Foot{p - (Dot(off, up) - height) * Dot(up, normal) * normal, normal};
 }
 
+bool ShowsSurface(const GCloud& cloud) {
+    constexpr std::size_t Probes = 500;
+    const CloudSurface surface(cloud);
+    const std::size_t step = cloud.GetNumber() / Probes + 1;
+    std::size_t i = 0, asked = 0, found = 0;
+    for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
+        if (i++ % step == 0) ++asked, found += surface.FootOf(p).has_value();
+    return 2 * found > asked;
+}
+
 }  // namespace kyl::Algo::Registration

@@ -39,4 +39,6 @@ private:
     std::vector<GVector3> m_TowardsScanner;  // likewise, or empty
 };
 
+bool ShowsSurface(const GCloud& cloud);  // at most of its points: not along a curve
+
 }  // namespace kyl::Algo::Registration

@@ -156,7 +156,7 @@ void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
                          Thermometer* iThermometer) {
     const Box box = ProbeBoxOf(iMoving);
-    BestFitAccelerator accelerator((box.Low + box.High) * 0.5);
+    BestFitAccelerator accelerator((box.Low + box.High) * 0.5, (box.High - box.Low).Length() * 0.5);
     PairCounts counts;
     General::ThermProgress progress(iThermometer, PassLimit);
     const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::IsSurface);
