@@ -75,6 +75,17 @@ TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
     EXPECT_LT(errors.back(), 0.2);
 }
 
+// The surface begins ahead, though the points that stand for it may lie behind.
+TEST(CloudAgainstCloud, ADirectionFindsASlopeCloseAhead) {
+    Points points = PointsOf(InCube(500, 2.0));
+    for (GPointDouble& p : points) p.z = p.x - 0.02;
+    Values errors = ValuesOf(
+        *Inspection{.Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 1}}.Cloud(Slope(1.0).Convert(), From(points)));
+    for (double& value : errors) value = std::abs(value - 0.02);
+    std::ranges::sort(errors);
+    EXPECT_LT(errors[490], 0.001);
+}
+
 // Lines between the points of one surface run straight onto points of another one, which is out of reach.
 TEST(CloudAgainstCloud, ADirectionFindsTheSurfaceWithinReach) {
     PointCloud slab = Slope(0.0), underside = Slope(0.0, -1.0);

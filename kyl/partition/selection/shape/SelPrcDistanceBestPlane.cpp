@@ -48,7 +48,8 @@ bool SelPrcDistanceBestPlane::IsWithinReach(double squareDistance) const {
 bool SelPrcDistanceBestPlane::IsOnTheWay(const GPointDouble& representative, double cellSize) const {
     const GVector3 way = representative - m_QueryPoint;
     const double along = Dot(way, m_Direction);
-    if ((way - along * m_Direction).Length() < cellSize) return m_AllowFlip || along >= -0.01;
+    // The plane of a leaf may be met ahead though its representative lies behind.
+    if ((way - along * m_Direction).Length() < cellSize) return m_AllowFlip || along >= -cellSize;
     return m_MinCos > -1.0 && (m_AllowFlip ? std::abs(along) : along) >= m_MinCos * way.Length();
 }
 
