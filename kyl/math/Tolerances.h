@@ -2,6 +2,9 @@
 //
 // They are plain process-wide variables without a lock: change them only while no other thread computes.
 // A tolerance argument of 0 always means the global default.
+//
+// The absolute accuracy is a length in the unit of the data. Some comparisons of directions and angles use its number
+// too, so keep it at 0.01 or below: where that is too fine, as for a dam in millimetres, take a larger unit.
 #pragma once
 
 #include <cmath>

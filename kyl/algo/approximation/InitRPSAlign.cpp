@@ -52,7 +52,7 @@ bool Remeasure(const Matrix3x4& matrix, const MatrixFit::PointTable& nominal, Ma
         GPointDouble found;
         if (!cloud || cloud->GetClosestPoint(back * *nominal[i], found, &firstMeasured[i], reach, nullptr) != 0)
             continue;
-        if ((found - *measured[i]).SquareLength() <= s_AbsoluteAccuracy) continue;
+        if (found.IsEqual(*measured[i], s_AbsoluteAccuracy)) continue;
         *measured[i] = found;
         isChanged = true;
     }

@@ -65,6 +65,10 @@ TEST_F(InitRPSAlign, MeasuresAgainInTheCloud) {
     EXPECT_EQ(Align(&clouds, -2.1), Code::Remeasured);
     ExpectNear(measured[0], {11, 10, 0});  // as near as the search reaches
     ExpectConstraintsMet();
+
+    measured[0] = {10.002, 10, 0};  // two millimetres, if these are metres
+    EXPECT_EQ(Align(&clouds, 0.5), Code::Remeasured);
+    ExpectNear(measured[0], {10, 10, 0});
 }
 
 TEST_F(InitRPSAlign, RefusesTablesThatDontMatch) {

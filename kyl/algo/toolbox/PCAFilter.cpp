@@ -38,7 +38,7 @@ GVector3 EigenValuesOf(const CovarianceAccumulator& sums) {  // null for too few
 bool IsElongated(const GVector3& eigenValues, double ratio) { return ratio * eigenValues.x > eigenValues.y; }
 
 double RatioOf(const GVector3& eigenValues) {
-    return eigenValues.x > Math::Utility::s_AbsoluteAccuracy ? eigenValues.y / eigenValues.x : NoLine;
+    return eigenValues.x > Math::Utility::s_AbsoluteAccuracySquare ? eigenValues.y / eigenValues.x : NoLine;
 }
 
 std::vector<double> RatiosOf(const std::vector<GVector3>& eigenValues) {

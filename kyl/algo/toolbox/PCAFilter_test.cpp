@@ -46,6 +46,13 @@ TEST(PCAFilter, SeparatesAWireFromAPlaneThreeRadiiBelow) {
     EXPECT_EQ(cloud.Convert().GetType(), GCloud::FloatValue);
 }
 
+TEST(PCAFilter, FindsWiresOfAFewMillimetresInMetres) {
+    PointCloud cloud, wire, ground;
+    for (int i = 0; i < 100; ++i) cloud.AddPoint({1e-4 * i, 0.0, 0.0});
+    EXPECT_TRUE(CloudPCAFilterMultiScale(cloud, 5e-4, 1e-3, 0.1, wire, ground));
+    EXPECT_EQ(wire.GetPointCount(), 100u);
+}
+
 // A part stores the points of the whole until it gets values of its own, and then drops them.
 TEST(PCAFilter, JudgesAPartThatSharesItsPointsWithTheWhole) {
     Random random(1);

@@ -72,6 +72,8 @@ GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue)
 
 namespace {
 
+constexpr double EqualShare = 1e-5;  // values that differ by no larger part of them count as the same
+
 // The value that stands apart from the others has a certain vector, and those of the others lie across it. There an
 // angle tells them, however close their values are: those of a thin strip, or of a round rod.
 std::pair<GVector3, GVector3> FirstTwoVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues) {
@@ -97,7 +99,7 @@ std::pair<GVector3, GVector3> FirstTwoVectors(const Matrix3x3& matrix, const std
 Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues) {
     const auto [first, second, third] = eigenValues;
     const auto equalsFirst = [&](double value) {
-        return first == 0.0 ? value == 0.0 : std::abs(value / first - 1.0) <= Utility::s_AbsoluteAccuracy;
+        return first == 0.0 ? value == 0.0 : std::abs(value / first - 1.0) <= EqualShare;
     };
     Matrix3x3 columns;
     if (!equalsFirst(second)) {

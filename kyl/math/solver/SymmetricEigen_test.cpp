@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "kyl/math/Tolerances.h"
 #include "kyl/testing/Random.h"
 
 namespace kyl::Math::Algebra {
@@ -45,6 +46,7 @@ TEST(SymmetricEigen, ThinStripsHaveANormal) {
 
 // Sheets, strips and rods, round ones among them: the vectors are a frame, and the matrix stretches each by its value.
 TEST(SymmetricEigen, VectorsAreAFrame) {
+    const Utility::ScopeChangeAbsoluteAccuracy millimetre(1.0);  // has no bearing on the values
     Testing::Random random(4);
     for (const GVector3& values :
          {GVector3(3, 2, 1), GVector3(1, 0.9999, 0), GVector3(1, 1e-9, 0), GVector3(1, 1e-9, 1e-9),

@@ -53,11 +53,19 @@ bool FitOutlineSides(Quad& corners, const PointCloud& cloud) {
     return true;
 }
 
+// Corners that noise has lifted out of their plane can't all become right angles.
+void Flatten(Quad& corners) {
+    const GVector3 normal = Cross(corners[2] - corners[0], corners[3] - corners[1]).Normalized();
+    const GPointDouble middle = (corners[0] + corners[1] + corners[2] + corners[3]) / 4.0;
+    for (GPointDouble& corner : corners) corner -= Dot(corner - middle, normal) * normal;
+}
+
 }  // namespace
 
 int FSquareSlot::BestFit(const PointCloud& cloud) {
     Quad corners = Details::RectangleCorners(*this, Length, Width);
     if (!FitOutlineSides(corners, cloud)) return 1;
+    Flatten(corners);
     Line::Multiline outline{corners[0], corners[1], corners[2], corners[3], corners[0]};
     if (outline.GetPointCount() < 5) return 1;
     MultilineStraightenRightAngle::InOut squared{outline};

@@ -206,5 +206,24 @@ TEST(InitBest, SquareSlotIsRefinedSideBySide) {
     EXPECT_NEAR(slot.Length, 9.0, 1e-9);
 }
 
+TEST(InitBest, SquareSlotIsTheSameInEveryUnit) {
+    const PointCloud cloud = Bench(8).Scan(Rectangle(30.0, 10.0), 1000, 0.05);
+    FSquareSlot slot;
+    ASSERT_EQ(slot.InitBest(cloud, MF_CreateMethod_SquareSlot::BestFit, 0, nullptr, nullptr, 0, nullptr), 0);
+    for (const double unit : {1.0 / 1024.0, 1024.0}) {
+        const Math::Utility::ScopeChangeAbsoluteAccuracy accuracy(1e-5 * std::min(unit, 1.0));
+        Matrix3x4 scale;
+        scale.InitScale({}, unit);
+        PointCloud scaledCloud = cloud.Clone();
+        scaledCloud.Transform(scale);
+        FSquareSlot scaled(slot.Center * unit, slot.Normal, slot.XDir, slot.Length * unit, slot.Width * unit);
+        FSquareSlot fitted = slot;
+        ASSERT_EQ(fitted.BestFit(cloud), 0);
+        ASSERT_EQ(scaled.BestFit(scaledCloud), 0);
+        EXPECT_NEAR(scaled.Length / unit, fitted.Length, 1e-4);
+        EXPECT_NEAR(scaled.Width / unit, fitted.Width, 1e-4);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Feature
