@@ -36,6 +36,6 @@ void GridOneByOne(benchmark::State& state) {
 
 }  // namespace
 
-// A million points take 0.9 GB.
+// A million points take 0.7 GB.
 BENCHMARK(Scattered)->Arg(100'000)->Arg(1'000'000)->Arg(5'000'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(GridOneByOne)->Unit(benchmark::kMillisecond);

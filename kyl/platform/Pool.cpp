@@ -3,6 +3,8 @@
 //
 // Every thread keeps a short list of free blocks, so that it locks the pool once in many times only. New memory is
 // handed out as it is, and first touched by the thread that got it: under the lock, all others would wait for that.
+//
+// Linked objects have pools of their own, whose chunks come from their range of addresses.
 #include "kyl/platform/Pool.h"
 
 #include <sys/mman.h>
@@ -17,6 +19,7 @@
 #include <utility>
 
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/LinkedObject.h"
 #include "kyl/platform/PerThread.h"
 #include "kyl/platform/PoolReserve.h"
 
@@ -57,16 +60,16 @@ struct alignas(64) Chunk {
     static Chunk* Of(void* block) {
         return reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(ChunkSize - 1));
     }
-    static Chunk* New() {
-        void* memory = PoolReserve::TakeChunk();
+    static Chunk* New(bool isLinked) {
+        void* memory = isLinked ? LinkedObject::Memory.Take(ChunkSize) : PoolReserve::TakeChunk();
         if (!memory) memory = AllocateChunk();
         if (!memory) return nullptr;
         reservedMemory += ChunkSize;
         return new (memory) Chunk;
     }
-    static void Delete(Chunk* chunk) {
+    static void Delete(Chunk* chunk, bool isLinked) {
         reservedMemory -= ChunkSize;
-        std::free(chunk);
+        isLinked ? LinkedObject::Memory.Give(chunk, ChunkSize) : std::free(chunk);
     }
 
     std::size_t CountUntouched(std::size_t blockSize) {
@@ -90,6 +93,7 @@ struct ThreadList {
     }
 };
 
+template <bool isLinked>
 class Pool {
 public:
     // Gives at most so many blocks to an empty list; false when memory is exhausted.
@@ -132,7 +136,7 @@ public:
             if (--chunk.used > 0 || (m_First == &chunk && !chunk.next)) continue;  // one chunk stays for later
             Remove(chunk);
             --m_ChunkCount;
-            Chunk::Delete(&chunk);
+            Chunk::Delete(&chunk, isLinked);
         }
     }
 
@@ -142,7 +146,7 @@ private:
         constexpr std::uint32_t ManyChunks = 8;
         const bool isLarge = m_ChunkCount >= ManyChunks;
         if (isLarge) lock.unlock();
-        Chunk* const chunk = Chunk::New();
+        Chunk* const chunk = Chunk::New(isLinked);
         if (isLarge) lock.lock();
         if (!chunk) return false;
         ++m_ChunkCount;
@@ -167,20 +171,39 @@ private:
     std::uint32_t m_ChunkCount = 0;  // those that are full included
 };
 
-constinit Pool pools[LargestBlock / Step + 1];
+constexpr std::size_t PoolCount = LargestBlock / Step + 1;
 
-constinit thread_local ThreadList threadLists[LargestBlock / Step + 1];
+constinit Pool<false> pools[PoolCount];
+constinit Pool<true> linkedPools[PoolCount];
+constinit thread_local ThreadList threadLists[PoolCount], linkedThreadLists[PoolCount];
 constinit thread_local bool threadHasEnded = false;
 
-void EndThread(void*) {
-    threadHasEnded = true;
-    for (std::size_t i = 0; i < std::size(threadLists); ++i) {
-        ThreadList& list = threadLists[i];
+template <bool isLinked>
+Pool<isLinked>& PoolOf(std::size_t i) {
+    if constexpr (isLinked)
+        return linkedPools[i];
+    else
+        return pools[i];
+}
+template <bool isLinked>
+ThreadList& ThreadListOf(std::size_t i) {
+    return isLinked ? linkedThreadLists[i] : threadLists[i];
+}
+
+template <bool isLinked>
+void GiveThreadLists() {
+    for (std::size_t i = 0; i < PoolCount; ++i) {
+        ThreadList& list = ThreadListOf<isLinked>(i);
         for (; list.untouched != list.end; list.untouched += i * Step)
             list.head = new (list.untouched) Block{list.head};
-        pools[i].Give(list.head);
+        PoolOf<isLinked>(i).Give(list.head);
         list = ThreadList();
     }
+}
+void EndThread(void*) {
+    threadHasEnded = true;
+    GiveThreadLists<false>();
+    GiveThreadLists<true>();
 }
 
 void SetLimit(ThreadList& list) {
@@ -190,40 +213,58 @@ void SetLimit(ThreadList& list) {
     if (isKnown && !threadHasEnded) list.limit = 2 * Batch;
 }
 
+template <bool isLinked>
 [[gnu::noinline]] void* TakeFromPool(std::size_t i) {
-    ThreadList& list = threadLists[i];
+    ThreadList& list = ThreadListOf<isLinked>(i);
     SetLimit(list);
-    if (!pools[i].Take(list.limit ? Batch : 1, i * Step, list)) throw Exception::E_NotEnoughMemory();
+    if (!PoolOf<isLinked>(i).Take(list.limit ? Batch : 1, i * Step, list)) throw Exception::E_NotEnoughMemory();
     return list.Take(i * Step);
 }
 
+template <bool isLinked>
 [[gnu::noinline]] void GiveToPool(std::size_t i) {
-    ThreadList& list = threadLists[i];
+    ThreadList& list = ThreadListOf<isLinked>(i);
     SetLimit(list);
     if (list.count <= list.limit) return;
     // The blocks given back last are still in the cache: they stay.
     Block** rest = &list.head;
     for (list.count = 0; list.count < list.limit / 2; ++list.count) rest = &(*rest)->next;
-    pools[i].Give(std::exchange(*rest, nullptr));
+    PoolOf<isLinked>(i).Give(std::exchange(*rest, nullptr));
+}
+
+template <bool isLinked>
+void* NewBlock(std::size_t size) {
+    const std::size_t i = (size + Step - 1) / Step;
+    void* const block = ThreadListOf<isLinked>(i).Take(i * Step);
+    return block ? block : TakeFromPool<isLinked>(i);
+}
+
+template <bool isLinked>
+void DeleteBlock(void* block, std::size_t size) {
+    if (!block) return;
+    const std::size_t i = (size + Step - 1) / Step;
+    ThreadList& list = ThreadListOf<isLinked>(i);
+    static_cast<Block*>(block)->next = list.head;
+    list.head = static_cast<Block*>(block);
+    if (++list.count > list.limit) GiveToPool<isLinked>(i);
 }
 
 }  // namespace
 
 void* PooledObject::operator new(std::size_t size) {
-    if (size > LargestBlock) return AllocatedObject::operator new(size);
-    const std::size_t i = (size + Step - 1) / Step;
-    void* const block = threadLists[i].Take(i * Step);
-    return block ? block : TakeFromPool(i);
+    return size > LargestBlock ? AllocatedObject::operator new(size) : NewBlock<false>(size);
+}
+void PooledObject::operator delete(void* block, std::size_t size) noexcept {
+    size > LargestBlock ? AllocatedObject::operator delete(block) : DeleteBlock<false>(block, size);
 }
 
-void PooledObject::operator delete(void* block, std::size_t size) noexcept {
-    if (size > LargestBlock) return AllocatedObject::operator delete(block);
-    if (!block) return;
-    const std::size_t i = (size + Step - 1) / Step;
-    ThreadList& list = threadLists[i];
-    static_cast<Block*>(block)->next = list.head;
-    list.head = static_cast<Block*>(block);
-    if (++list.count > list.limit) GiveToPool(i);
+constinit AddressRangeOf<8> LinkedObject::Memory;
+
+void* LinkedObject::operator new(std::size_t size) {
+    return size > LargestBlock ? Memory.Take(size) : NewBlock<true>(size);
+}
+void LinkedObject::operator delete(void* block, std::size_t size) noexcept {
+    size > LargestBlock ? Memory.Give(block, size) : DeleteBlock<true>(block, size);
 }
 
 std::size_t PooledObject::GetReservedMemory() { return reservedMemory; }

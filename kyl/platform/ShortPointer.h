@@ -1,11 +1,11 @@
-// A pointer of 6 bytes, for objects of which there are so many that their links take most of the memory. It takes and
-// gives plain ones.
+// A pointer of 4 bytes, for objects of which there are so many that their links take most of the memory. It takes and
+// gives plain ones. The objects lie in T::Memory, an AddressRangeOf.
 #pragma once
 
-#include <cassert>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
+
+#include "kyl/platform/AddressRange.h"
 
 namespace kyl {
 
@@ -15,22 +15,16 @@ public:
     ShortPointer() = default;
     ShortPointer(std::nullptr_t) {}
     ShortPointer& operator=(T* object) {
-        const auto address = reinterpret_cast<std::uintptr_t>(object);
-        assert(address >> 48 == 0);  // the system gives programs no higher ones
-        const auto low = std::uint32_t(address);
-        std::memcpy(m_Words, &low, sizeof low);
-        m_Words[2] = std::uint16_t(address >> 32);
+        m_Place = T::Memory.PlaceOf(object);
         return *this;
     }
-    operator T*() const {
-        std::uint32_t low;
-        std::memcpy(&low, m_Words, sizeof low);
-        return reinterpret_cast<T*>(std::uintptr_t(m_Words[2]) << 32 | low);
-    }
-    T* operator->() const { return *this; }
+    operator T*() const { return m_Place ? operator->() : nullptr; }
+    T* operator->() const { return static_cast<T*>(T::Memory.At(m_Place)); }
+    T& operator*() const { return *operator->(); }
+    explicit operator bool() const { return m_Place != 0; }
 
 private:
-    std::uint16_t m_Words[3] = {};
+    std::uint32_t m_Place = 0;
 };
 
 }  // namespace kyl

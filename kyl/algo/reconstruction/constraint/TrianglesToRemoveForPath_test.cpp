@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <memory>
 #include <set>
 
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
@@ -31,8 +32,8 @@ protected:
         for (int i = 0; i < 4; ++i) Upper.push_back(Add(V[i], V[(i + 1) % 4], V[4]));
         for (int i = 0; i < 4; ++i) Lower.push_back(Add(V[(i + 1) % 4], V[i], V[5]));
         for (int i = 0; i < 2; ++i) {
-            Tetrahedra[i].Init(*V[0], *V[i + 1], *V[i + 2], *V[5], false);
-            Faces[i] = GTetFace(&Tetrahedra[i], 0);
+            Tetrahedra[i] = std::make_unique<GTetrah>(V[0], V[i + 1], V[i + 2], V[5]);
+            Faces[i] = GTetFace(Tetrahedra[i].get(), 0);
         }
     }
     ~TrianglesInTheWay() override {
@@ -48,7 +49,7 @@ protected:
     std::vector<TetraVertex*> V;
     Data::Surface::GPolyCont Surface;
     std::vector<GContTri*> Upper, Lower;
-    GTetrah Tetrahedra[2];
+    std::unique_ptr<GTetrah> Tetrahedra[2];
     GTetFace Faces[2];
 };
 
@@ -62,9 +63,9 @@ TEST_F(TrianglesInTheWay, AreThoseThatThePathCovers) {
 
 TEST_F(TrianglesInTheWay, AreNoneWithoutNewFaces) {
     EXPECT_TRUE(Path::FindTrianglesToRemove({}).empty());
-    Tetrahedra[0].SetContTri(0, Upper[0]);
+    Tetrahedra[0]->SetContTri(0, Upper[0]);
     EXPECT_TRUE(Path::FindTrianglesToRemove({&Faces[0]}).empty());
-    Tetrahedra[0].SetContTri(0, nullptr);
+    Tetrahedra[0]->SetContTri(0, nullptr);
 }
 
 // Without the third edge on the surface, the fans at its ends run all around them, or into a hole.

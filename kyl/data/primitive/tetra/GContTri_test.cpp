@@ -207,7 +207,8 @@ TEST(GContTri, RemovalRestoresVerticesAndTetrahedra) {
     for (const GPointDouble& p : {GPointDouble(0, 0, 0), {2, 0, 0}, {0, 2, 0}, {0, 0, 2}}) growth.Add(p);
     auto* const v = growth.Vertices.data();
     {
-        GTetrah tetra(v[0], v[1], v[2], v[3]);
+        const auto made = std::make_unique<GTetrah>(v[0], v[1], v[2], v[3]);
+        GTetrah& tetra = *made;
         GContTri* triangles[2];
         for (int f : {0, 1}) {
             GContTri* const t = triangles[f] = GContTri::New(GTetFace(&tetra, f), growth.Surface);
@@ -225,7 +226,7 @@ TEST(GContTri, RemovalRestoresVerticesAndTetrahedra) {
         }
         const BlocInfoExtrSfr1& shared = growth.Blocks[1];
         EXPECT_EQ(shared.SolidAngle.GetCount(), 2u);
-        EXPECT_EQ(GTetrah(tetra).GetContTri(1), triangles[1]);
+        EXPECT_EQ(std::make_unique<GTetrah>(tetra)->GetContTri(1), triangles[1]);
         GContHole::RemoveTriangle(triangles[1], growth.Surface);
         EXPECT_EQ(shared.SolidAngle.GetCount(), 1u);
         EXPECT_NEAR(shared.MeanRadius, std::sqrt(2.0), 1e-12);

@@ -46,17 +46,22 @@ bool OpposesScan(const TetraVertex& v, const GVector3* direction) {
 
 }  // namespace
 
+constinit AddressRangeOf<sizeof(GTetrah), std::uintptr_t> GTetrah::Memory;
+
 // A tagged pointer. Nearly all tetrahedra carry at most one triangle of the surface: the word then holds its address,
 // with the number of the face in the low bits. A second triangle turns the word into the address of a list.
-void GTetrah::ContTris::Set(int f, GContTri* triangle) {
-    if (List* const list = GetList()) {
+void GTetrah::SetContTri(int f, GContTri* triangle) {
+    if (!triangle && !Info[1].Has(GTetInfo::OnSurface)) return;
+    SurfaceWord& word = Memory.NoteOf(this);
+    Info[1].Set(GTetInfo::OnSurface);
+    if (TriangleList* const list = ListIn(word)) {
         list->OnFace[f] = triangle;
-    } else if (m_Word == 0 || Get(f)) {
-        m_Word = triangle ? reinterpret_cast<std::uintptr_t>(triangle) | std::uintptr_t(f) : 0;
+    } else if (word == 0 || GetContTri(f)) {
+        word = triangle ? reinterpret_cast<SurfaceWord>(triangle) | SurfaceWord(f) : 0;
     } else if (triangle) {
-        auto* const both = new List;
-        for (int k = 0; k < 4; ++k) both->OnFace[k] = k == f ? triangle : Get(k);
-        m_Word = reinterpret_cast<std::uintptr_t>(both) | ListBit;
+        auto* const both = new TriangleList;
+        for (int k = 0; k < 4; ++k) both->OnFace[k] = k == f ? triangle : GetContTri(k);
+        word = reinterpret_cast<SurfaceWord>(both) | ListBit;
     }
 }
 
@@ -75,7 +80,7 @@ GTetrah::GTetrah(const GPointSimple& a, const GPointSimple& b, const GPointSimpl
 void GTetrah::SetVertices(TetraVertex* a, TetraVertex* b, TetraVertex* c, TetraVertex* d) {
     for (TetraVertex* v : {a, b, c, d}) v->Hold();
     Detach();
-    m_ContTris.Clear();
+    ForgetTriangles();
     Vertex[0] = a;
     Vertex[1] = b;
     Vertex[2] = c;
@@ -118,6 +123,7 @@ int GTetrah::Init(const GTetNeighb& pair, TetraVertex* apex, bool link) {
 
 void GTetrah::Init(const GTetrah& other) {
     if (&other == this) return;
+    ForgetTriangles();
     for (int f = 0; f < 4; ++f) SetContTri(f, other.GetContTri(f));
     for (TetraVertex* v : other.Vertex)
         if (v) v->Hold();

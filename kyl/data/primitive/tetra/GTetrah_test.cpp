@@ -293,7 +293,10 @@ TEST(GTetFace, CandidatesAreSortedByValueAndSize) {
 }
 
 TEST(GTetrah, GrowsOnAFaceOfAnother) {
-    GTetrah first(GPointSimple(0, 0, 0), GPointSimple(1, 0, 0), GPointSimple(0, 1, 0), GPointSimple(0, 0, 1)), second;
+    const auto made = std::make_unique<GTetrah>(GPointSimple(0, 0, 0), GPointSimple(1, 0, 0), GPointSimple(0, 1, 0),
+                                                GPointSimple(0, 0, 1)),
+               grown = std::make_unique<GTetrah>();
+    GTetrah &first = *made, &second = *grown;
     GTetFace slope(&first, 1);
     EXPECT_EQ(slope.GetSquareNorm(), 3.0);
     EXPECT_EQ(second.Init(slope, first.Vertex[1]), 2);

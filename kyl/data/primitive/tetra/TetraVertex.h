@@ -5,14 +5,14 @@
 #include <cstdint>
 
 #include "kyl/data/primitive/VertexBase.h"
-#include "kyl/platform/Pool.h"
+#include "kyl/platform/LinkedObject.h"
 
 namespace kyl::Data::Primitive {
 
 class GEdge;
 class GTetrah;
 
-class TetraVertex final : public VertexBase, public PooledObject {
+class TetraVertex final : public VertexBase, public LinkedObject {
 public:
     // What every insertion touches comes first and shares a cache line with the position.
     GTetrah* Tetrah = nullptr;     // one that has this vertex
@@ -37,7 +37,7 @@ public:
     }
     TetraVertex(const TetraVertex& v)  // held by nothing, and of no tetrahedron
         : VertexBase(v),
-          PooledObject(),
+          LinkedObject(),
           VoxelLevel(v.VoxelLevel),
           VoxelSize(v.VoxelSize),
           AccumulatedNormal(v.AccumulatedNormal) {}

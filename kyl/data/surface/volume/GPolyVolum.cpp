@@ -4,7 +4,7 @@
 // the middle, on every second corner, and one on each of its faces. The faces at the box's corners never become part of
 // a surface.
 //
-// Insertions delete and make some twenty tetrahedra each. So tetrahedra lie in clusters that are never given back, and
+// Insertions delete and make some twenty tetrahedra each. So tetrahedra lie in storages that give back none, and
 // deleted ones wait in a free list. Vertices are counted references: each goes with the last tetrahedron that holds it.
 #include "kyl/data/surface/volume/GPolyVolum.h"
 
@@ -143,8 +143,6 @@ GPolyVolum::GPolyVolum(const std::vector<GTetrah*>& tetras) : m_IsDelaunay(false
 
 GPolyVolum::~GPolyVolum() {
     for (TetraVertex* v : Vertices) v->Scratch = nullptr;
-    for (Storage& storage : m_Storage)
-        for (GTetrah& t : storage) t.Forget();
 }
 
 // ---- Tables ----
@@ -244,11 +242,14 @@ double GPolyVolum::MakeRecords() {
                     if (f != (i + 1) % 4) t.Info[f].Set(GTetInfo::Excluded);
         }
     };
-    for (Storage& storage : m_Storage)
-        for (std::size_t k = 0; k < storage.size(); ++k) {  // as they lie in memory
-            if (const GTetrah* const later = storage.GetElm(k + 8))
-                for (const TetraVertex* v : later->Vertex) __builtin_prefetch(v);
-            if (storage[k].TableIndex != Primitive::NoTableIndex) compare(storage[k]);  // else a free one
+    for (const TetraStorage& storage : m_Storage)  // as they lie in memory
+        for (std::size_t i = 0; i < storage.GetRunCount(); ++i) {
+            const std::span<GTetrah> run = storage.GetRun(i);
+            for (std::size_t k = 0; k < run.size(); ++k) {
+                if (k + 8 < run.size())
+                    for (const TetraVertex* v : run[k + 8].Vertex) __builtin_prefetch(v);
+                if (run[k].TableIndex != Primitive::NoTableIndex) compare(run[k]);  // else a free one
+            }
         }
     double sum = 0.0;
     for (TetraVertex* v : Vertices) {

@@ -25,6 +25,7 @@
 
 #include "kyl/data/primitive/tetra/BlocInfoExtrSfr1.h"
 #include "kyl/data/primitive/tetra/GTetFace.h"
+#include "kyl/data/surface/volume/TetraStorage.h"
 #include "kyl/data/surface/volume/TetraVertexOctree.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -231,8 +232,7 @@ private:
                                   const GPointDouble* lookupPoint);
     double MakeRecords();  // gives the mean of the squared radii of the vertices' smallest spheres
 
-    using Storage = Collection::TableClusterOf<GTetrah>;
-    std::vector<Storage> m_Storage = std::vector<Storage>(1);  // the first one, and others for points side by side
+    std::vector<TetraStorage> m_Storage = std::vector<TetraStorage>(1);  // and others for points side by side
     Collection::TableClusterOf<BlocInfoExtrSfr1> m_Records;
     mutable TetraVertexOctree m_Octree;
     mutable bool m_IsOctreeComplete = true;   // false while it lacks vertices that went in with many others
