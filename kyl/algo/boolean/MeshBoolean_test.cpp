@@ -12,6 +12,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Boolean {
 namespace {
@@ -298,6 +299,14 @@ TEST(MeshBoolean, SolidsWithEdgesNearTheAccuracy) {
     const Mesh a(Shapes::Globe(1000, Radius, site));
     const Mesh b(Shapes::Globe(1000, Radius, site + Radius * GVector3(0.71, 0.33, 0.17)));
     EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) / a.ComputeVolume(), 1.57, 0.01);
+}
+
+TEST(MeshBoolean, SmallSolidsAreCutAsWellAsLargeOnes) {
+    ExpectSameWhenSmall(Shapes::Sphere(4), [](const Mesh& ball, double unit) {
+        const Mesh other(Shapes::Moved(ball.Convert(), unit * GVector3(0.5, 0.3, 0.2)));
+        const auto [output, code] = MeshUnion::Compute({ball, other});
+        return output.Meshes.empty() ? std::vector<GPointDouble>() : CornersOf(output.Meshes.front());
+    });
 }
 
 // In this pose the curve passes a vertex at three times the accuracy, and only one of the two cuts takes it in.

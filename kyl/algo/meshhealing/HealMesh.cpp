@@ -216,24 +216,6 @@ bool HoldsPlacesOnly(const Mesh& mesh) {
            });
 }
 
-// What comes as near as the absolute accuracy counts as crossing, which is much in a small mesh. So that is looked at
-// again in a larger size.
-bool CrossesItself(const GPolyhedron& mesh) {
-    constexpr double LargeEnough = 1e4;
-    if (!mesh.HasSelfIntersection(nullptr, nullptr)) return false;
-    GPointDouble low, high;
-    mesh.GetBoundingBox(low, high);
-    const double size = (high - low).MaxAbs();
-    if (size >= LargeEnough) return true;
-    GPolyhedron enlarged(mesh, /*withOptimStruct=*/false);
-    {
-        const Data::Surface::MeshEdit edit(enlarged, Data::Surface::MeshEdit::Octree::Drop);
-        for (MeshVertex* const v : enlarged.Vertices)
-            v->Position = GPointDouble() + LargeEnough / size * (v->Position - low);
-    }
-    return enlarged.HasSelfIntersection(nullptr, nullptr);
-}
-
 // Whether the boxes of any two pieces come as near as that.
 bool DoPiecesMeet(const Mesh& mesh, double distance) {
     std::vector<GBBox> boxes;
@@ -263,7 +245,8 @@ std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* 
         return {};
     Thermometer onlyForStop(0.0, progress);
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), &onlyForStop);
-    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || CrossesItself(*united)) return {};
+    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || united->HasSelfIntersection(nullptr, nullptr))
+        return {};
     return Mesh(std::move(united));
 }
 
@@ -277,7 +260,7 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
                            : Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
-        (!isUnited && CrossesItself(*united)))
+        (!isUnited && united->HasSelfIntersection(nullptr, nullptr)))
         return;
     output = {Mesh(std::move(united)), 0};
     output.Mesh.UpdateNormals();

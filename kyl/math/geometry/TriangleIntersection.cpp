@@ -3,6 +3,8 @@
 // where the intervals overlap, the triangles meet.
 #include "kyl/math/geometry/TriangleIntersection.h"
 
+#include <cmath>
+
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
@@ -141,6 +143,18 @@ int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* 
     out[0] = SnappedToCorner(startsWith1 ? interval1.MinPoint : interval2.MinPoint, triangle1, triangle2);
     out[1] = SnappedToCorner(endsWith1 ? interval1.MaxPoint : interval2.MaxPoint, triangle1, triangle2);
     return point ? TriangleContact::Point : TriangleContact::Segment;
+}
+
+int IntTriTri(Corners triangle1, Corners triangle2, GPointDouble* out, double accuracy) {
+    if (!(accuracy > 0.0 && accuracy < s_AbsoluteAccuracy)) return IntTriTri(triangle1, triangle2, out);
+    // A power of two rounds nothing: ends that are corners stay so.
+    const double enlargement = std::ldexp(1.0, std::ilogb(s_AbsoluteAccuracy / accuracy) + 1);
+    for (Corners* const corners : {&triangle1, &triangle2})
+        for (GPointDouble& p : *corners) p *= enlargement;
+    const int contact = IntTriTri(triangle1, triangle2, out);
+    if (contact == TriangleContact::Point || contact == TriangleContact::Segment)
+        for (int i = 0; i < 2; ++i) out[i] *= 1.0 / enlargement;
+    return contact;
 }
 
 }  // namespace kyl::Math::Intersection

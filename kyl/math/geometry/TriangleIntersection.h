@@ -23,8 +23,11 @@ int IntPlaneTri(const std::array<Algebra::GPointDouble, 3>& triangle, const Alge
                 const Algebra::GVector3& normal, Algebra::GPointDouble* out);
 
 // Where two triangles meet. A corner that lies at an end of the common segment is that end exactly.
-// A Point is both outs, within the absolute accuracy. Coplanar also when one triangle has no area.
+// A Point is both outs, within the accuracy. Coplanar also when one triangle has no area.
 int IntTriTri(const std::array<Algebra::GPointDouble, 3>& triangle1,
               const std::array<Algebra::GPointDouble, 3>& triangle2, Algebra::GPointDouble* out);
+// With an accuracy finer than the absolute one, for small triangles. A coarser one, or 0, changes nothing.
+int IntTriTri(std::array<Algebra::GPointDouble, 3> triangle1, std::array<Algebra::GPointDouble, 3> triangle2,
+              Algebra::GPointDouble* out, double accuracy);
 
 }  // namespace kyl::Math::Intersection

@@ -25,6 +25,7 @@
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
@@ -33,7 +34,6 @@
 
 namespace kyl::Data::Surface {
 
-using Math::Utility::s_AbsoluteAccuracy;
 using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
 using Primitive::NextCorner;
@@ -65,6 +65,10 @@ void GatherTriangles(const TriangleSearchOctree& octree, const GPointDouble& low
     GatherTriangles(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, low, high, found);
 }
 
+double AccuracyIn(const TriangleSearchOctree& octree) {
+    return Math::Utility::AccuracyWithin(octree.GetSize(), octree.GetCenter());
+}
+
 bool AreNeighbours(const Triangle& a, const Triangle& b) {
     return a.Neighbor[0] == &b || a.Neighbor[1] == &b || a.Neighbor[2] == &b || b.Neighbor[0] == &a ||
            b.Neighbor[1] == &a || b.Neighbor[2] == &a;
@@ -84,20 +88,20 @@ struct Candidate {
                 high[axis] = std::max(high[axis], t.Corner(i)[axis]);
             }
     }
-    bool IsApartFrom(const Candidate& other) const {
-        const double margin = 2.0 * s_AbsoluteAccuracy;
+    bool IsApartFrom(const Candidate& other, double accuracy) const {
+        const double margin = 2.0 * accuracy;
         for (const std::size_t axis : {0, 1, 2})
             if (low[axis] > other.high[axis] + margin || other.low[axis] > high[axis] + margin) return true;
         return false;
     }
     // Whether the other triangle lies on one side of this one's plane, where it may stand on a common corner.
-    bool IsBeside(const Candidate& other) const {
+    bool IsBeside(const Candidate& other, double accuracy) const {
         const Triangle &t = *triangle, &u = *other.triangle;
         int common = -1;
         for (int i = 0; i < 3; ++i)
             if (t.FindVertexIndex(u.Vertex[i]) >= 0) common = i;
         const GPointDouble& onPlane = common < 0 ? t.Corner(0) : u.Corner(common);
-        const double margin = 2.0 * s_AbsoluteAccuracy;
+        const double margin = 2.0 * accuracy;
         int above = 0, below = 0;
         for (int i = 0; i < 3; ++i) {
             if (i == common) continue;
@@ -111,19 +115,21 @@ struct Candidate {
 };
 
 // Whether they share a segment, whose ends are given then.
-bool DoMeet(const Candidate& a, const Candidate& b, GPointDouble* ends) {
+bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
     if (second->TableIndex < first->TableIndex) std::swap(first, second);
-    if (AreNeighbours(*first, *second) || a.IsBeside(b) || b.IsBeside(a)) return false;
-    return Math::Intersection::IntTriTri(*first, *second, ends) == Math::Intersection::TriangleContact::Segment;
+    if (AreNeighbours(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy)) return false;
+    const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
+    return Math::Intersection::IntTriTri(cornersOf(*first), cornersOf(*second), ends, accuracy) ==
+           Math::Intersection::TriangleContact::Segment;
 }
 
 // ---- Crossing or touching
 
 // The edge of a triangle on which both ends of a segment lie; -1 when there is none.
-int FindEdgeAlong(const Triangle& t, const GPointDouble* ends) {
+int FindEdgeAlong(const Triangle& t, const GPointDouble* ends, double accuracy) {
     int nearest = -1;
-    double least = Math::Utility::s_AbsoluteAccuracySquare;
+    double least = accuracy * accuracy;
     for (int k = 0; k < 3; ++k) {
         const GVector3 along = (t.Corner(NextCorner(k)) - t.Corner(k)).Normalized();
         const double square = std::max(Cross(ends[0] - t.Corner(k), along).SquareLength(),
@@ -151,7 +157,7 @@ bool GoesOnBeyond(const Triangle& loose, int edge, const Triangle& other, const 
     GatherTriangles(octree, onEdge, onEdge, near);
     return std::ranges::any_of(near, [&](const Triangle* t) {
         const GPointDouble* const apex = FindApex(*t, loose.Corner(edge), loose.Corner(NextCorner(edge)));
-        return apex && Dot(*apex - onEdge, beyond) > s_AbsoluteAccuracy;
+        return apex && Dot(*apex - onEdge, beyond) > AccuracyIn(octree);
     });
 }
 
@@ -160,7 +166,7 @@ bool GoesOnBeyond(const Triangle& loose, int edge, const Triangle& other, const 
 using Wings = std::array<GVector3, 2>;
 
 // The edge is that which lies on the line, or -1. Nothing where the surface ends there.
-std::optional<Wings> FindWings(const Triangle& t, int edge, const GVector3& line) {
+std::optional<Wings> FindWings(const Triangle& t, int edge, const GVector3& line, double accuracy) {
     if (edge < 0) {
         const GVector3 across = Cross(t.GetNormal(0), line).Normalized() * std::sqrt(t.GetArea());
         return Wings{across, -across};
@@ -172,14 +178,15 @@ std::optional<Wings> FindWings(const Triangle& t, int edge, const GVector3& line
     Wings wings{t.Corner(PreviousCorner(edge)) - a, *apex - a};
     for (GVector3& wing : wings) {
         wing -= Dot(wing, line) * line;
-        if (!(wing.Length() > s_AbsoluteAccuracy)) return {};
+        if (!(wing.Length() > accuracy)) return {};
     }
     if (Dot(b - a, line) < 0.0) std::swap(wings[0], wings[1]);
     return wings;
 }
 
 bool LieOnEachOther(const GVector3& a, const GVector3& b) {
-    return Dot(a, b) > 0.0 && Cross(a, b).Length() <= s_AbsoluteAccuracy * std::max(a.Length(), b.Length());
+    constexpr double SmallestAngle = 1e-5;
+    return Dot(a, b) > 0.0 && Cross(a, b).Length() <= SmallestAngle * std::max(a.Length(), b.Length());
 }
 
 bool TakeTurns(const Wings& a, const Wings& b, const GVector3& line) {
@@ -195,7 +202,8 @@ bool TakeTurns(const Wings& a, const Wings& b, const GVector3& line) {
 
 // For triangles that share a segment.
 bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, const TriangleSearchOctree& octree) {
-    const int edgeOfA = FindEdgeAlong(a, ends), edgeOfB = FindEdgeAlong(b, ends);
+    const double accuracy = AccuracyIn(octree);
+    const int edgeOfA = FindEdgeAlong(a, ends, accuracy), edgeOfB = FindEdgeAlong(b, ends, accuracy);
     if (edgeOfA < 0 && edgeOfB < 0) return true;
     if (edgeOfA < 0) return DoCross(b, a, ends, octree);
     if (edgeOfB < 0) {
@@ -205,7 +213,8 @@ bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, con
     }
 
     const GVector3 line = (a.Corner(NextCorner(edgeOfA)) - a.Corner(edgeOfA)).Normalized();
-    const std::optional<Wings> wingsOfA = FindWings(a, edgeOfA, line), wingsOfB = FindWings(b, edgeOfB, line);
+    const std::optional<Wings> wingsOfA = FindWings(a, edgeOfA, line, accuracy);
+    const std::optional<Wings> wingsOfB = FindWings(b, edgeOfB, line, accuracy);
     return wingsOfA && wingsOfB && TakeTurns(*wingsOfA, *wingsOfB, line);
 }
 
@@ -225,15 +234,15 @@ private:
 };
 
 // What is thinner than the accuracy meets others in points, or along its edges.
-bool HasArea(const Triangle& t) {
+bool HasArea(const Triangle& t, double accuracy) {
     const GVector3 a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
     const double longest = std::max({a.SquareLength(), b.SquareLength(), (b - a).SquareLength()});
-    return Cross(a, b).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare * longest;
+    return Cross(a, b).SquareLength() > accuracy * accuracy * longest;
 }
 
 // Brings the candidates that lie in the plane of the first one behind it. Returns their number, with the first.
-std::size_t GatherPlane(std::span<Candidate> candidates) {
-    const double within = 1e-3 * s_AbsoluteAccuracy;  // so that they surely lie in each other's planes, too
+std::size_t GatherPlane(std::span<Candidate> candidates, double accuracy) {
+    const double within = 1e-3 * accuracy;  // so that they surely lie in each other's planes, too
     const Candidate& first = candidates[0];
     const auto end = std::partition(candidates.begin() + 1, candidates.end(), [&](const Candidate& c) {
         return std::all_of(c.triangle->Vertex, c.triangle->Vertex + 3, [&](const MeshVertex* v) {
@@ -245,24 +254,26 @@ std::size_t GatherPlane(std::span<Candidate> candidates) {
 
 void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSearchOctree& octree,
                    std::vector<Candidate>& candidates, RecentPairs& recent, Crossings& found) {
+    const double accuracy = AccuracyIn(octree);
     candidates.clear();
     std::size_t firstCount = 0;
     for (std::size_t i = 0; i < triangles.All.size(); ++i) {
-        if (HasArea(*triangles.All[i])) candidates.emplace_back(*triangles.All[i]);
+        if (HasArea(*triangles.All[i], accuracy)) candidates.emplace_back(*triangles.All[i]);
         if (i + 1 == triangles.FirstCount) firstCount = candidates.size();
     }
     // No octree parts triangles that lie on each other, but those of one plane needn't be paired.
     const bool isCrowded = firstCount > 2 * TriangleTree::MostTriangles;
     for (std::size_t i = 0, planeEnd = 0; i < firstCount; ++i) {
-        if (i == planeEnd) planeEnd += isCrowded ? GatherPlane(std::span(candidates).first(firstCount).subspan(i)) : 1;
+        if (i == planeEnd)
+            planeEnd += isCrowded ? GatherPlane(std::span(candidates).first(firstCount).subspan(i), accuracy) : 1;
         for (std::size_t j = planeEnd; j < candidates.size(); ++j) {
             const Candidate &a = candidates[i], &b = candidates[j];
-            if (a.IsApartFrom(b)) continue;
+            if (a.IsApartFrom(b, accuracy)) continue;
             const Triangle *first = a.triangle, *second = b.triangle;
             if (second->TableIndex < first->TableIndex) std::swap(first, second);
             if (!recent.Remember(*first, *second)) continue;
             GPointDouble ends[2];
-            if (DoMeet(a, b, ends) && DoCross(*first, *second, ends, octree))
+            if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, octree))
                 found.push_back({first, second, ends[0], ends[1]});
         }
     }
@@ -281,6 +292,7 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
     }
     if (tested.empty()) return false;
 
+    const double accuracy = AccuracyIn(octree);
     std::vector<Triangle*> near = triangles;
     GatherTriangles(octree, box.GetLowerPt(), box.GetUpperPt(), near);
     std::ranges::sort(near);
@@ -289,7 +301,7 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
         const Candidate other(*t);
         GPointDouble ends[2];
         return std::ranges::any_of(tested, [&](const Candidate& c) {
-            return c.triangle != t && !c.IsApartFrom(other) && DoMeet(c, other, ends);
+            return c.triangle != t && !c.IsApartFrom(other, accuracy) && DoMeet(c, other, accuracy, ends);
         });
     });
 }
@@ -300,8 +312,9 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     if (crossing.size() != mesh.Triangles.size())
         crossing = Collection::QuickTableOfBit(mesh.Triangles.size());  // all off
 
-    const Details::NearbyPairs pairs(mesh, s_AbsoluteAccuracy, Details::CommonCorner::AnyAtOnePlace);
-    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    if (!octree) return 0;
+    const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace);
 
     constexpr std::size_t grain = 256;
     Crossings all = TBBHelper::ParallelReduce(

@@ -12,11 +12,12 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/table/TableBits.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Data::Surface {
 namespace {
 
-namespace Shapes = Testing::Shapes;
+using namespace Testing;
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 void Add(GPolyhedron& mesh, GPolyhedron&& other, const GVector3& shift) {
@@ -113,6 +114,19 @@ TEST(GPolyhedronSelfIntersection, TrianglesWithCommonCorners) {
 }
 
 // Something stands on the edge from (1, 1, 0) to (2, 1, 0), which lies within a floor.
+TEST(GPolyhedronSelfIntersection, SmallPartsCrossAsLargeOnesDo) {
+    const GPolyhedron ball = Shapes::Sphere(4);
+    const auto crossing = [](Mesh part, double) {
+        std::vector<Triangle*> triangles;
+        GPolyhedron::ListSelfIntersectingTriangles(part.Convert(), triangles, nullptr);
+        std::vector<GPointDouble> corners;
+        for (const Triangle* const t : triangles) corners.push_back(t->Corner(0));
+        return corners;
+    };
+    EXPECT_TRUE(ResultInUnit(ball, 1.0 / 4096.0, crossing).empty());
+    ExpectSameWhenSmall(Shapes::Together(ball, Shapes::Moved(ball, {0.5, 0.3, 0.2})), crossing);
+}
+
 TEST(GPolyhedronSelfIntersection, TouchingIsNoCrossing) {
     const std::vector<GPointDouble> points = {{0, 0, 0}, {4, 0, 0},  {0, 4, 0}, {1, 1, 0}, {2, 1, 0},
                                               {1, 1, 1}, {1, 1, -1}, {1, 2, 1}, {1, 1, 0}, {2, 1, 0},

@@ -1,0 +1,22 @@
+// The accuracy for work on something of a given size.
+//
+// The absolute accuracy suits parts that are large against it. It would be much in a watch that is given in metres: so
+// it is never more than a millionth of the size, unless points so far from the origin can't be told apart that well.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/math/GPointDouble.h"
+#include "kyl/math/Tolerances.h"
+
+namespace kyl::Math::Utility {
+
+// The place is any in it or near it.
+inline double AccuracyWithin(double size, const Algebra::GPointDouble& place) {
+    constexpr double LargestShare = 1e-6;
+    const double rounding = 2.0 * EPSIL_DBLE * std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)});
+    return std::min(s_AbsoluteAccuracy, std::max(LargestShare * size, rounding));
+}
+
+}  // namespace kyl::Math::Utility
