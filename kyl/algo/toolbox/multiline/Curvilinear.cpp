@@ -118,21 +118,25 @@ double ComputeCurvilinearDistance(const Multiline& line, const std::uint32_t& fr
 
 bool CurvilinearDistance(const Multiline& line, const GPointDouble& point, double& distance, std::uint32_t* segment,
                          double* parameter) {
-    // The generous bound alone would give the point to an earlier segment that only comes near it.
-    for (const double squareBound : {Math::Utility::s_AbsoluteAccuracySquare, s_AbsoluteAccuracy}) {
-        distance = 0.0;
-        for (std::uint32_t i = 0; i + 1 < line.GetPointCount(); ++i) {
-            double along = 0.0;
-            if (Math::Distance::SquareDistPtLine3D(point, line[i], line[i + 1], &along) < squareBound) {
-                distance += (point - line[i]).Length();
-                if (segment) *segment = i;
-                if (parameter) *parameter = along;
-                return true;
-            }
-            distance += SegmentLength(line, i);
+    double nearest = s_AbsoluteAccuracy;  // a square
+    bool isFound = false;
+    distance = 0.0;
+    double walked = 0.0;
+    for (std::uint32_t i = 0; i + 1 < line.GetPointCount(); ++i) {
+        double along = 0.0;
+        const double square = Math::Distance::SquareDistPtLine3D(point, line[i], line[i + 1], &along);
+        if (square < nearest) {
+            nearest = square;
+            isFound = true;
+            distance = walked + (point - line[i]).Length();
+            if (segment) *segment = i;
+            if (parameter) *parameter = along;
+            if (square < Math::Utility::s_AbsoluteAccuracySquare) return true;
         }
+        walked += SegmentLength(line, i);
     }
-    return false;
+    if (!isFound) distance = walked;
+    return isFound;
 }
 
 std::uint32_t CurvilinearPoint(const Multiline& line, double distance, std::uint32_t start, GPointDouble& point,

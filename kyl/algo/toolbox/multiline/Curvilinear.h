@@ -19,9 +19,9 @@ double ComputeMeanDistance(const Multiline& line);  // the mean length of the se
 double ComputeCurvilinearDistance(const Multiline& line, const std::uint32_t& from, const std::uint32_t& to,
                                   const double& offset);
 
-// The coordinate of a point on the first segment that holds it, within the absolute accuracy; failing that, within the
-// square root of it. The parameter is that of SquareDistPtLine3D, and may lie a little outside 0 to 1. False when no
-// segment is so near: the distance is then the whole length. The pointers may be null.
+// The coordinate of a point on the first segment that holds it, within the absolute accuracy; failing that, on the
+// nearest one within the square root of it. The parameter is that of SquareDistPtLine3D, and may lie a little outside 0
+// to 1. False when no segment is so near: the distance is then the whole length. The pointers may be null.
 bool CurvilinearDistance(const Multiline& line, const GPointDouble& point, double& distance, std::uint32_t* segment,
                          double* parameter);
 

@@ -79,6 +79,15 @@ TEST(Curvilinear, ASegmentThatHoldsThePointGoesBeforeOneThatComesNear) {
     }
 }
 
+TEST(Curvilinear, APointBesideAllSegmentsIsOnTheNearest) {
+    Multiline ruler;  // ten millimetres, in metres
+    for (int i = 0; i <= 10; ++i) ruler.InsertBack({0.001 * i, 0, 0}, 0.0);
+    double distance = 0.0;
+    unsigned segment = 0;
+    ASSERT_TRUE(CurvilinearDistance(ruler, {0.0055, 0.0001, 0}, distance, &segment, nullptr));
+    EXPECT_EQ(segment, 5u);
+}
+
 TEST(Curvilinear, DistancesBetweenVertices) {
     EXPECT_EQ(ComputeCurvilinearDistance(Hook(), 1, 3, 10.0), 13.0);
     EXPECT_EQ(ComputeCurvilinearDistance(Hook(), 3, 1, 10.0), 7.0);
