@@ -93,8 +93,8 @@ struct Matrix3x3 {
 
     // The columns made orthonormal, from the first on. Dependent columns give infinities or NaN.
     void ComputeGramSchmidtOrtho(Matrix3x3& out) const;
-    // this = u * s * w, to about the absolute accuracy, with a rotation w and a diagonal s of falling magnitudes; the
-    // last one may be negative. A singular matrix has null columns in u.
+    // this = u * s * w, with a rotation w and a diagonal s of falling magnitudes; the last one may be negative. A
+    // singular matrix has null columns in u.
     void ComputeSVD(Matrix3x3& u, Matrix3x3& s, Matrix3x3& w) const;
     // Rotation (or mirror) and scale: this = first * second. Both null when the matrix isn't such a product.
     std::pair<Matrix3x3, Matrix3x3> DecomposeTransform() const;

@@ -238,19 +238,16 @@ TEST(Matrix3x3, SingularValues) {
     std::vector<Matrix3x3> matrices = {Matrix3x3(nullptr), Matrix3x3(), Matrix3x3(1, 2, 3, 2, 4, 6, 3, 6, 9),
                                        Matrix3x3(1, 0, 0, 0, 1, 0, 0, 0, -1), Matrix3x3(0, 0, 0, 0, 5, 0, 0, 0, 0)};
     for (int i = 0; i < 50; ++i) matrices.push_back(random.Matrix());
-    for (const double accuracy : {1e-15, 1e-5}) {
-        const Utility::ScopeChangeAbsoluteAccuracy scope(accuracy);
-        for (const Matrix3x3& m : matrices) {
-            SCOPED_TRACE(testing::Message() << "accuracy " << accuracy << ", matrix " << &m - matrices.data());
-            Matrix3x3 u, s, w;
-            m.ComputeSVD(u, s, w);
-            EXPECT_LT(Difference(u * s * w, m), 10.0 * accuracy);
-            EXPECT_TRUE(IsRotation(w));
-            EXPECT_GE(s.m[0][0], s.m[1][1]);
-            EXPECT_GE(s.m[1][1], std::abs(s.m[2][2]));
-            s.m[0][0] = s.m[1][1] = s.m[2][2] = 0.0;
-            EXPECT_TRUE(s.IsNull());
-        }
+    for (const Matrix3x3& m : matrices) {
+        SCOPED_TRACE(testing::Message() << "matrix " << &m - matrices.data());
+        Matrix3x3 u, s, w;
+        m.ComputeSVD(u, s, w);
+        EXPECT_LT(Difference(u * s * w, m), 1e-14);
+        EXPECT_TRUE(IsRotation(w));
+        EXPECT_GE(s.m[0][0], s.m[1][1]);
+        EXPECT_GE(s.m[1][1], std::abs(s.m[2][2]));
+        s.m[0][0] = s.m[1][1] = s.m[2][2] = 0.0;
+        EXPECT_TRUE(s.IsNull());
     }
 }
 

@@ -214,15 +214,11 @@ short GCloud::GetInertiaOrientation(Matrix3x3& axes, GPointDouble* centre, Therm
     if (GetCentroid(origin) != 0 || !origin.IsValid()) return 1;
     if (centre) origin = *centre;
     const Moments m = ComputeMoments(*this, origin, progress);
-    // The decomposition has an absolute tolerance, which would be far too coarse for a small cloud.
-    const double size = m.Squares.x + m.Squares.y + m.Squares.z;
-    const double scale = size > 0.0 ? 1.0 / size : 1.0;
-    const GVector3 squares = m.Squares * scale, products = m.Products * scale;
-    const Matrix3x3 covariance(squares.x, products.x, products.y, products.x, squares.y, products.z, products.y,
-                               products.z, squares.z);
+    const Matrix3x3 covariance(m.Squares.x, m.Products.x, m.Products.y, m.Products.x, m.Squares.y, m.Products.z,
+                               m.Products.y, m.Products.z, m.Squares.z);
     Matrix3x3 left, singular;
     covariance.ComputeSVD(left, singular, axes);
-    for (int i = 0; values && i < 3; ++i) values[i] = std::abs(singular.m[i][i]) / scale / m.Count;
+    for (int i = 0; values && i < 3; ++i) values[i] = std::abs(singular.m[i][i]) / m.Count;
     return 0;
 }
 

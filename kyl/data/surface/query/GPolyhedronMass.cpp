@@ -128,14 +128,16 @@ double GPolyhedron::GetVolume(GPointDouble* centroid, bool checkClosed) const {
     if (centroid) *centroid = GPointDouble();
     if (checkClosed && !IsClosed()) return 0.0;
     const Mesh oriented = GPolyhedron2::OrientedAlike(*this);
-    const GPointDouble middle = GetCentroid();
+    double surface = 0.0;
+    const GPointDouble middle = GetCentroid(&surface);
     const Weighted sum = Sum(oriented.Convert().Triangles, [&](const Triangle& t) {
         const double volume = General::Util1::VolumeTetra(t.Corner(0), t.Corner(1), t.Corner(2), middle);
         return Weighted{volume, centroid ? volume * SumOfCorners(t, middle) : GVector3()};
     });
     if (centroid) {
         *centroid = middle;
-        if (std::abs(sum.amount) > Math::Utility::s_AbsoluteAccuracy) *centroid += sum.places / (4.0 * sum.amount);
+        constexpr double Flat = 1e-12;  // beside the cube of the size: what rounding leaves of no volume
+        if (std::abs(sum.amount) > Flat * surface * std::sqrt(surface)) *centroid += sum.places / (4.0 * sum.amount);
     }
     return sum.amount;
 }

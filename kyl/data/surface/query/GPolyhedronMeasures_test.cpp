@@ -73,13 +73,22 @@ TEST(GPolyhedronMeasures, FromTheContourOfATetrahedrization) {
     EXPECT_NEAR(mesh.GetVolume(nullptr, false), 1.0 / 6.0, 1e-12);
 }
 
-TEST(GPolyhedronMeasures, PrincipalFrameOfABar) {
-    GPolyhedron bar = Shapes::Cube();
-    bar.TransformAllVertices(Matrix3x3(1, 0, 0, 0, 5, 0, 0, 0, 2));
-    const Matrix3x4 frame = bar.GetInertiaMatrix(nullptr, nullptr, false, false);
-    // Inertia is smallest about the longest side, and that axis comes last.
-    EXPECT_NEAR(std::abs(frame.Row(2).y), 1.0, 1e-9);
-    EXPECT_NEAR(std::abs(frame.Row(0).x), 1.0, 1e-9);
+TEST(GPolyhedronMeasures, PrincipalFrameOfABarInAnyUnit) {
+    for (const double unit : {1.0, 0.001}) {
+        GPolyhedron bar = Shapes::Cube();
+        bar.TransformAllVertices(Matrix3x3(unit, 0, 0, 0, 5 * unit, 0, 0, 0, 2 * unit));
+        const Matrix3x4 frame = bar.GetInertiaMatrix(nullptr, nullptr, false, false);
+        // Inertia is smallest about the longest side, and that axis comes last.
+        EXPECT_NEAR(std::abs(frame.Row(2).y), 1.0, 1e-9);
+        EXPECT_NEAR(std::abs(frame.Row(0).x), 1.0, 1e-9);
+    }
+}
+
+TEST(GPolyhedronMeasures, CentroidOfASolidOfAMillimetreInMetres) {
+    const GPolyhedron small = Shapes::Mapped(Shapes::Tetrahedron(), [](const GPointDouble& p) { return p * 1e-3; });
+    GPointDouble centre;
+    small.GetVolume(&centre);
+    EXPECT_LE(Apart(centre, {0.25e-3, 0.25e-3, 0.25e-3}), 1e-12);
 }
 
 TEST(GPolyhedronMeasures, EmptyAndFlat) {
