@@ -1,7 +1,13 @@
 // The cloud is prepared once: scaled so that its spacing is 1, which suits the absolute tolerances whatever its unit,
 // and given normals, a k-d tree and a coarse grid of likely borders. All else only reads these.
+//
+// A dense spot, such as the one below a scanner, can put a hundred thousand points into each neighbourhood there. A few
+// hundred tell the same of a border, if they are spread evenly. So where there are such spots, the cloud is also kept
+// with one point in each cell of a grid.
+#include <array>
 #include <atomic>
 #include <limits>
+#include <set>
 
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
 #include "kyl/algo/extraction/border/OrientNormals_internal.h"
@@ -17,6 +23,14 @@
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {
+
+namespace {
+
+constexpr double LeastRadius = 4.0;            // of a neighbourhood, in mean distances
+constexpr std::uint64_t MostNeighbors = 2000;  // are all taken
+constexpr double CellsPerRadius = 16.0;        // then some 800 on a sheet
+
+}  // namespace
 
 using Data::Cloud::CloudRange;
 using Math::Algebra::CompressedVector32Bits;
@@ -153,9 +167,35 @@ void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDista
     if (m_PointCount > 0) m_WorkingCloud->ComputePointNormals(0.0, 0, nullptr);
     if (!Data::Cloud::KnowsScanner(*m_WorkingCloud)) OrientNormals(*m_WorkingCloud, m_KDTree);
     m_HoleThreshold = 10.0 * m_MeanDistance;
+    ThinOutFor(LeastRadius * m_MeanDistance);
 
     InitializeNormals(stages.Next());
     m_VoxelsOnBorder.Initialize(*m_WorkingCloud, 50, 50, 50);
+}
+
+void Extractor::ThinOutFor(double radius) {
+    constexpr Index Samples = 1000;  // a spot that none of them meets has few points
+    const Index stride = std::max<Index>(m_PointCount / Samples, 1);
+    bool isDense = false;
+    for (Index i = 0; i < m_PointCount && !isDense; i += stride)
+        isDense = GetNumberNeighbors(GetPoint(i), radius) > MostNeighbors;
+    if (!isDense) return;
+
+    const double cellSize = radius / CellsPerRadius;
+    std::vector<GPointDouble> points;
+    std::vector<Index> indices;
+    std::set<std::array<double, 3>> cells;
+    Index index = 0;
+    for (const GPointDouble& p : CloudRange(*m_WorkingCloud, Component::Coordinate())) {
+        const auto cellOf = [&](double x) { return std::floor(x / cellSize); };
+        if (IsFinite(p) && cells.insert({cellOf(p.x), cellOf(p.y), cellOf(p.z)}).second) {
+            points.push_back(p);
+            indices.push_back(index);
+        }
+        ++index;
+    }
+    m_ThinnedClouds.push_back({cellSize, Partition::Octree3D::KDTree(points), std::move(indices)});
+    std::ranges::sort(m_ThinnedClouds, {}, &ThinnedCloud::CellSize);
 }
 
 void Extractor::InitializeNormals(Thermometer* progress) {
@@ -192,6 +232,23 @@ GPointDouble Extractor::GetPoint(Index index) const { return m_WorkingCloud->Get
 Extractor::RadiusResultSet Extractor::Search(const GPointDouble& point, double radius) const {
     RadiusResultSet found(radius);
     if (IsFinite(point)) m_KDTree.RadiusSearch(point, found, true);
+    return found;
+}
+
+Extractor::RadiusResultSet Extractor::SearchEvenly(const GPointDouble& point, double radius,
+                                                   double& pointsPerResult) const {
+    pointsPerResult = 1.0;
+    const double greatestCell = radius / CellsPerRadius * (1.0 + s_AbsoluteAccuracy);
+    const auto coarser = std::ranges::upper_bound(m_ThinnedClouds, greatestCell, {}, &ThinnedCloud::CellSize);
+    if (coarser == m_ThinnedClouds.begin()) return Search(point, radius);
+    const std::uint64_t count = GetNumberNeighbors(point, radius);
+    if (count <= MostNeighbors) return Search(point, radius);
+
+    const ThinnedCloud& thinned = coarser[-1];
+    RadiusResultSet found(radius);
+    thinned.Tree.RadiusSearch(point, found, true);
+    for (KNNResult& result : found.Results) result.Index = thinned.Indices[result.Index];
+    pointsPerResult = double(count) / double(std::max<std::size_t>(found.Results.size(), 1));
     return found;
 }
 

@@ -68,6 +68,7 @@ public:
         // Of the neighbours that face as the axis does or, if there are none, of the others.
         GVector3 MeanOffset;
         double MaxRadius = 0.0, MinRadius = 0.0, MinAngle = 0.0, MaxAngle = 0.0, MaxAbsHeight = 0.0, MeanSpacing = 0.0;
+        double PointsPerNeighbor = 1.0;  // more where there are so many that only some were taken, evenly spread
     };
 
     enum EMultiLayerType : unsigned {
@@ -89,6 +90,9 @@ public:
     // Takes the switches only: the hole threshold is 10 mean distances.
     BorderInCloudExtractor(const GCloud& cloud, const CloudBorderOptions& options, Thermometer* progress = nullptr);
     virtual ~BorderInCloudExtractor();
+    // Makes the tests of neighbourhoods from this radius on faster, if some of them hold thousands of points. It is
+    // done for the usual ones.
+    void ThinOutFor(double radius);
     BorderInCloudExtractor(const BorderInCloudExtractor&) = delete;
     BorderInCloudExtractor& operator=(const BorderInCloudExtractor&) = delete;
 
@@ -292,13 +296,23 @@ private:
     class March;
     class Normals;
 
+    // The cloud with one point in each cell of a grid, for large neighbourhoods.
+    struct ThinnedCloud {
+        double CellSize = 0.0;
+        Partition::Octree3D::KDTree Tree;
+        std::vector<Index> Indices;  // in the cloud
+    };
+
     RadiusResultSet Search(const GPointDouble& point, double radius) const;
+    // All points, or some of very many: then each stands for several.
+    RadiusResultSet SearchEvenly(const GPointDouble& point, double radius, double& pointsPerResult) const;
     KNNResult FindNearest(const GPointDouble& point) const;  // at any distance
 
     std::unique_ptr<GCloud> m_ScaledCopy;
     GCloud* m_WorkingCloud = nullptr;  // that copy, or the caller's cloud
     Index m_PointCount = 0;
     Partition::Octree3D::KDTree m_KDTree;
+    std::vector<ThinnedCloud> m_ThinnedClouds;  // from fine to coarse
     Matrix3x4 m_ToWorkingScale, m_FromWorkingScale;
     VoxelsOnBorder m_VoxelsOnBorder;
     std::unique_ptr<Normals> m_Normals;

@@ -37,7 +37,7 @@ struct Group {
         WriteExtremes(out);
         out.MeanOffset = Offsets / double(Count);
         const double sectorArea = (MaxRadius * MaxRadius - MinRadius * MinRadius) * 0.5 * (MaxAngle - MinAngle);
-        out.MeanSpacing = std::sqrt(sectorArea / double(Count));
+        out.MeanSpacing = std::sqrt(sectorArea / (double(Count) * out.PointsPerNeighbor));
     }
     // Higher than wide, and to both sides of the centre: not just a patch that lies above it.
     bool IsSeenEdgeOn(const Neighborhood& around) const {
@@ -157,7 +157,8 @@ bool Extractor::GenerateCylindricNeighborhood(const GPointDouble& point, const G
 
 bool Extractor::GenerateCylindricNeighborhood(const GPointDouble& point, const GVector3& normal, double radius,
                                               Neighborhood& out, bool permute, bool filter, Controller timeOut) const {
-    return GenerateCylindricNeighborhood(point, normal, Search(point, radius), out, permute, filter, timeOut);
+    const RadiusResultSet found = SearchEvenly(point, radius, out.PointsPerNeighbor);
+    return GenerateCylindricNeighborhood(point, normal, found, out, permute, filter, timeOut);
 }
 
 bool Extractor::GenerateCylindricNeighborhood(const GPointDouble& point, const RadiusResultSet& found,
@@ -168,7 +169,8 @@ bool Extractor::GenerateCylindricNeighborhood(const GPointDouble& point, const R
 
 bool Extractor::GenerateCylindricNeighborhood(const GPointDouble& point, double radius, Neighborhood& out, bool permute,
                                               bool filter, Controller timeOut) const {
-    return GenerateCylindricNeighborhood(point, Search(point, radius), out, permute, filter, timeOut);
+    const RadiusResultSet found = SearchEvenly(point, radius, out.PointsPerNeighbor);
+    return GenerateCylindricNeighborhood(point, found, out, permute, filter, timeOut);
 }
 
 bool Extractor::GenerateCylindricNeighborhood(const GPointDouble& point, Neighborhood& out, bool permute, bool filter,
@@ -215,6 +217,7 @@ void Extractor::ChangeMeanAxis(Neighborhood& around, const GVector3& vector, boo
                                Controller timeOut) const {
     Neighborhood trial;
     trial.MeanSpacing = around.MeanSpacing;
+    trial.PointsPerNeighbor = around.PointsPerNeighbor;
     trial.LocalAxis.Initialize(around.LocalAxis.Origin, vector, isDirection);
     std::vector<CylindricCoords> facing, reverse;
     Group group;
@@ -284,6 +287,7 @@ Extractor::EMultiLayerType Extractor::IsInMultiLayers(const Neighborhood& around
         flattened->LocalAxis = around.LocalAxis;
         flattened->MeanOffset = around.MeanOffset;
         flattened->MaxRadius = around.MaxRadius;
+        flattened->PointsPerNeighbor = around.PointsPerNeighbor;
         for (CylindricCoords c : around.Neighbors) {
             c.Height = meanHeight;
             flattened->Neighbors.insert(c);

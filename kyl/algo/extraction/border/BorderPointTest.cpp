@@ -70,6 +70,8 @@ int Extractor::ComputeNumberOfExtremities(const Neighborhood& around, bool permu
     const double spacing = std::max(m_MeanDistance, around.MeanSpacing);
     const double reach = HoleRadius(*this, spacing);  // points beyond it lie across a hole, and start no sector
 
+    const auto pointCount = std::uint64_t(double(neighbors.size()) * around.PointsPerNeighbor);
+
     CylindricCoords previous = neighbors.back();
     for (const CylindricCoords& c : neighbors)
         if (c.Radius < reach) previous.Angle = c.Angle;
@@ -80,7 +82,7 @@ int Extractor::ComputeNumberOfExtremities(const Neighborhood& around, bool permu
     for (const CylindricCoords& c : neighbors) {
         if (watch.IsLate()) break;
         if (IsSectorVoid(permute, filter, around.LocalAxis, previous.Angle, c.Angle, previous.Radius, c.Radius,
-                         previous.Height, c.Height, neighbors.size(), voidAngle * Degree, spacing, nullptr, timeOut)) {
+                         previous.Height, c.Height, pointCount, voidAngle * Degree, spacing, nullptr, timeOut)) {
             if (!countAll) return 1;
             ++count;
         }
@@ -104,8 +106,8 @@ bool Extractor::IsSectorVoid(bool permute, bool filter, const Axis& axis, double
     if (filled < 0.5) return true;
 
     Neighborhood probe;
-    if (!GenerateCylindricNeighborhood(middle, axis, Search(middle, probeRadius), probe, permute, filter, timeOut))
-        return true;
+    const RadiusResultSet found = SearchEvenly(middle, probeRadius, probe.PointsPerNeighbor);
+    if (!GenerateCylindricNeighborhood(middle, axis, found, probe, permute, filter, timeOut)) return true;
 
     // The ends of the sector by the angles of the probe, whose axis may have been corrected.
     Axis turned = probe.LocalAxis;

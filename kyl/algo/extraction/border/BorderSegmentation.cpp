@@ -89,7 +89,7 @@ void Extractor::SegmentCloudPerLocalDensity(GCloud* density, GCloud* agreement, 
             cosines += Dot(GetNormalAt(c.Index).Normalized(), normal) * c.Radius;
             radii += c.Radius;
         }
-        return Measures{double(around.Neighbors.size()) / around.MaxRadius, cosines / radii};
+        return Measures{double(around.Neighbors.size()) * around.PointsPerNeighbor / around.MaxRadius, cosines / radii};
     };
     ForEachSample(*this, budgetInMinutes, progress, measure, [&](const GPointDouble& point, const Measures& measures) {
         AddWithValue(*density, point, measures.Density);

@@ -16,6 +16,7 @@ Result<Output, ExitCode> Run(const ExtractCloudBordersAnalyser::Input& iParam) {
     Details::BorderInCloudExtractor extractor(iParam.InputCloud, options, progress.Next());
     extractor.m_HoleThreshold =
         options.HoleThreshold ? extractor.GetDistanceInWorkingScale(*options.HoleThreshold) : -1.0;
+    if (extractor.m_HoleThreshold > 0.0) extractor.ThinOutFor(extractor.m_HoleThreshold);
 
     Output output;
     auto& [interior, border, multiLayer, ambiguous] = output;

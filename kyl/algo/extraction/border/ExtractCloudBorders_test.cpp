@@ -162,6 +162,18 @@ TEST(CloudBorders, TheAnalyserFindsTheEdges) {
     EXPECT_EQ(sample.BorderCloud.GetNumber() + sample.InteriorCloud.GetNumber(), (cloud.GetPointCount() + 2) / 3);
 }
 
+// Each neighbourhood holds 4,000 points, of which not all are looked at.
+TEST(CloudBorders, TheAnalyserLooksAsFarAsItIsTold) {
+    const Plate plate{.Width = 120, .Height = 100, .Hole = 0.0, .Spacing = 0.002};
+    const CloudBorderOptions options{.TimeOutInMinutes = 0.008, .HoleThreshold = 36.0 * plate.Spacing};
+    auto [output, code] = Analyser::Compute({plate.Scan().Convert(), nullptr, options});
+    const PointCloud border(std::move(output.BorderCloud)), interior(std::move(output.InteriorCloud));
+    EXPECT_GT(border.GetPointCount(), 20u);
+    EXPECT_GT(interior.GetPointCount(), 600u);
+    for (const GPointDouble& p : border) EXPECT_LT(plate.FromOutline(p), 6.0);
+    for (const GPointDouble& p : interior) EXPECT_GT(plate.FromOutline(p), 0.7);
+}
+
 TEST(CloudBorders, ASphereHasNone) {
     const PointCloud sphere = Clouds::From(SurfacePoints::Sphere(1500));
     EXPECT_EQ(Automatic::Compute({sphere.Convert()}).ExitCode, Automatic::ExitCode::NoBorder);
