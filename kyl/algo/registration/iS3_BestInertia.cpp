@@ -34,11 +34,12 @@ bool AreAlike(double a, double b) { return a == b || (a > 0.9 * b && a < 1.1 * b
 
 // On one thread: the normal table computes its normals as they are asked for.
 std::uint64_t iS3_BestInertia::FittingNumberAlign(const GCloud& reference, const GCloud& moving) {
-    const double limit = reference.GetMaxDimension() / 10.0;
+    const double reach = reference.GetMaxDimension() / 10.0;
     std::uint64_t count = 0;
     for (const GPointDouble& p : Data::Cloud::CloudRange(moving, Data::Cloud::Component::Coordinate())) {
         GPointDouble foot;
-        if (reference.ProjectPoint(p, foot, limit, nullptr, true, 0.0, nullptr) == GCloud::FootResult::Found) ++count;
+        if (reference.ProjectPoint(p, foot, reach * reach, nullptr, true, 0.0, nullptr) == GCloud::FootResult::Found)
+            ++count;
     }
     return count;
 }

@@ -11,8 +11,7 @@
 namespace kyl::Algo::Approximation {
 
 struct iS3_BestInertia {
-    // How many points of the moving cloud lie on the reference as they are now. One may be so far off that the square
-    // of its distance is a tenth of the reference's longest side.
+    // How many points of the moving cloud lie on the reference as they are now, within a tenth of its longest side.
     static std::uint64_t FittingNumberAlign(const GCloud& reference, const GCloud& moving);
 
     // The translation that brings corners of the two boxes together. An axis along which the clouds are equally long

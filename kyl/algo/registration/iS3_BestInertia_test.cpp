@@ -53,5 +53,18 @@ TEST(BestInertia, FindsTheTurnAndTheShiftThatLayACloudOnAnother) {
     }
 }
 
+TEST(BestInertia, CountsAlikeInMetresAndMillimetres) {
+    for (const double unit : {1.0, 1000.0}) {
+        Matrix3x4 scale;
+        scale.InitScale({}, unit);
+        PointCloud reference = Bracket(), moving = Bracket();
+        reference.Transform(scale);
+        moving.Transform(scale);
+        moving.Translate(GVector3(0.0, 0.05, 0.05) * unit);
+        reference.Convert().NormalTableCreate(0.5 * unit, nullptr, 0);
+        EXPECT_GT(iS3_BestInertia::FittingNumberAlign(reference.Convert(), moving.Convert()), 4000u) << unit;
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Approximation
