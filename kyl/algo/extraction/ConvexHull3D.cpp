@@ -111,13 +111,19 @@ Seeds SeedsAlongAxes(const GCloud& cloud) {
     return best;
 }
 
+// What is no higher counts as flat. In a small unit, the square root of the accuracy would be all of a small part.
+double LeastHeight(const GCloud& cloud) {
+    constexpr double Share = 1e-3;
+    return std::min(std::sqrt(s_AbsoluteAccuracy), std::max(Share * cloud.GetMaxDimension(), s_AbsoluteAccuracy));
+}
+
 // Also gives a point amid the cloud.
-Seeds ChooseSeeds(const GCloud& cloud, GPointDouble& centre) {
+Seeds ChooseSeeds(const GCloud& cloud, double leastHeight, GPointDouble& centre) {
     GVector3 normal;
     if (cloud.BestPlane(centre, normal, nullptr) == 0 && centre.IsValid() && normal.IsValid()) {
         const GVector3 u = GVector3::FindOrthogonal(normal);
         const Seeds seeds{Highest(cloud, normal), Highest(cloud, u), Highest(cloud, -u)};
-        if (AreaOf(seeds) > s_AbsoluteAccuracy) return seeds;
+        if (AreaOf(seeds) > leastHeight * leastHeight) return seeds;
     }
     const Seeds seeds = SeedsAlongAxes(cloud);
     centre = seeds[0];
@@ -234,14 +240,14 @@ Mesh Init3DConvexHull(const PointCloud& cloud) {
     if (cloud.GetPointCount() < 4) return hull;
     const auto addVertex = [&](const GPointDouble& p) { return hull.AddVertex(new MeshVertex(p.x, p.y, p.z)); };
     GPointDouble centre;
-    const Seeds seeds = ChooseSeeds(cloud.Convert(), centre);
+    const double leastHeight = LeastHeight(cloud.Convert());
+    const Seeds seeds = ChooseSeeds(cloud.Convert(), leastHeight, centre);
     std::array<MeshVertex*, 3> v{addVertex(seeds[0]), addVertex(seeds[1]), addVertex(seeds[2])};
-    if (!(AreaOf(seeds) > s_AbsoluteAccuracy)) return hull;
+    if (!(AreaOf(seeds) > leastHeight * leastHeight)) return hull;
 
     Triangle& base = *hull.AddTriangle(new Triangle(v[0], v[2], v[1]));
     const GVector3 up = NormalOf(base);
     const GPointDouble lowest = Highest(cloud.Convert(), -up), highest = Highest(cloud.Convert(), up);
-    const double leastHeight = std::sqrt(s_AbsoluteAccuracy);
     if (!(Dot(centre - lowest, up) > leastHeight || Dot(highest - centre, up) > leastHeight)) return hull;
 
     // The base may be a face of the hull already, with the whole cloud on one side.

@@ -30,8 +30,8 @@ struct ConvexHull3D {
     enum class ExitCode : std::uint32_t {
         Success = 0,
         NoSpaceTree = 1,
-        // Fewer than four points, or no triangle between them whose area exceeds the absolute accuracy, or all within
-        // the square root of that accuracy (0.003) of a plane.
+        // Fewer than four points, or all about on a line, or within the square root of the absolute accuracy (0.003) of
+        // a plane. In clouds of less than 3 units, a thousandth of their size takes the place of that.
         FlatCloud = 2,
         InvalidHull = 3,      // not convex or not manifold; it is handed out to be looked at
         UnexpectedError = 4,  // or a requested stop

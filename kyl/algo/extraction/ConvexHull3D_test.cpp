@@ -84,7 +84,7 @@ TEST(ConvexHull3D, HardInput) {
         const auto [output, code] = ConvexHull3D::Compute({cloud});
         if (!hasTree) {
             EXPECT_EQ(code, ExitCode::NoSpaceTree);
-        } else if (c.Is({"empty", "one point", "all equal", "on a line", "on a plane", "tiny"})) {
+        } else if (c.Is({"empty", "one point", "all equal", "on a line", "on a plane"})) {
             EXPECT_EQ(code, ExitCode::FlatCloud);
         } else {
             ASSERT_EQ(code, ExitCode::Success);
