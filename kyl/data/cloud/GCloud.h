@@ -818,6 +818,9 @@ public:
             NothingMeasured = 3,
         };
     };
+    // Each point gets, as its value, the least eigenvalue of the scatter matrix of its neighbours: a sum of squares, in
+    // the unit of the data. Radii below 0.1 multiply it by a power of ten. Mapped, the values run from 0 to 1. A radius
+    // of 0 stands for 12 spacings.
     short ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, unsigned flags);
 
     // ---- Best plane and distances (GCloudDistances.cpp). 0, or 1 on failure.

@@ -88,14 +88,14 @@ Lines JoinClosestEnds(Lines& lines, const Join& join) {
 }
 
 // The polyline, cut before and after each detour: a step out and one back, square to the way between them and as long
-// as the offset.
-void CutAtDetoursOf(Lines& lines, double offset) {
+// as the offset. Unless they are kept, their ends alone remain.
+void CutAtDetoursOf(Lines& lines, double offset, bool keepsDetours) {
     constexpr double PerpendicularTolerance = 1e-6, LengthTolerance = 1e-4;
     if (lines[0]->IsClosed() || lines[0]->GetPointCount() < 5) return;
     const std::unique_ptr<GMultiLine> chain = std::move(lines[0]);
     lines.clear();
 
-    const double squareOffset = offset == 0.0 ? 1.0 : offset * offset;
+    const double squareOffset = offset * offset;
     const auto isStep = [&](const GVector3& step, const GVector3& way) {
         double dot = 0.0;
         return GVector3::ProdScalPerp(dot, step, way, PerpendicularTolerance) != 0 &&
@@ -113,7 +113,7 @@ void CutAtDetoursOf(Lines& lines, double offset) {
         if (!isStep(side(0), side(1)) || !isStep(side(2), side(1)) || Dot(side(0), side(2)) > 0.0) continue;
         newPiece();
         for (std::uint32_t i = 0; i < 4; ++i) {
-            if (offset != 0.0 || i == 0 || i == 3) add(k + i);
+            if (keepsDetours || i == 0 || i == 3) add(k + i);
         }
         newPiece();
         k += 2;  // the end of the detour is the next point
@@ -151,11 +151,15 @@ void GMultiLine::JoinAtEnds(std::unique_ptr<GMultiLine> other, int mode, double 
 
 double GMultiLine::ChainByClosestEnds(Lines& lines, short mode, double offset, const GVector3* normal,
                                       const Triangles* triangles) {
-    const double detour = mode == ChainMode::CutAtDetours && offset == 0.0 ? 1.0 : offset;
+    double detour = offset;
+    if (mode == ChainMode::CutAtDetours && offset == 0.0) {
+        detour = 1.0;  // and longer than any step of the lines themselves, lest that be taken for a detour
+        for (const auto& line : lines) detour += 2.0 * line->GetLength();
+    }
     Lines closed = JoinClosestEnds(lines, [&](GMultiLine& self, std::unique_ptr<GMultiLine> other, int ends) {
         self.JoinAtEnds(std::move(other), ends, detour, normal, triangles);
     });
-    if (mode == ChainMode::CutAtDetours && lines.size() == 1) CutAtDetoursOf(lines, offset);
+    if (mode == ChainMode::CutAtDetours && lines.size() == 1) CutAtDetoursOf(lines, detour, offset != 0.0);
     std::move(closed.begin(), closed.end(), std::back_inserter(lines));
     if (mode != ChainMode::KeepLongest || lines.empty()) return 0.0;
 

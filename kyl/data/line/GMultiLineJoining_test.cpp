@@ -73,6 +73,12 @@ TEST(GMultiLineJoining, Chains) {
         {"halves make a ring", {half, rest, c}, 0, 0.0, {"4 5", "1,1 0 1 1,1"}, 0.0},
         {"in order", {a, c, b}, 2, 0.5, {"0 1", "1 1,0.5 2,0.5 2", "2 3", "3 3,0.5 4,0.5 4", "4 5"}, 0.0},
         {"in order, straight", {a, c, b}, 2, 0.0, {"0 1", "1 2", "2 3", "3 4", "4 5"}, 0.0},
+        {"with steps of its own",
+         {{At(0), At(1), At(1, 1), At(2, 1), At(2), At(3)}, {At(5), At(6)}},
+         2,
+         0.0,
+         {"0 1 1,1 2,1 2 3", "3 5", "5 6"},
+         0.0},
     };
     for (const auto& test : cases) {
         Lines lines;
