@@ -14,6 +14,7 @@
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Exception.h"
 
@@ -21,8 +22,6 @@ namespace kyl::Algo::Analysis::Inspection_internal {
 
 using Data::GCompHelper;
 using Data::Primitive::PointOnMesh;
-using Math::Utility::s_AbsoluteAccuracy;
-using Math::Utility::s_AbsoluteAccuracySquare;
 
 // ---- The mesh
 
@@ -43,6 +42,7 @@ CompareInspectStructBase::CompareInspectStructBase(TriangleSearchOctree* octree,
       VertexWeightedValues(vertexCount),
       TouchedVertices(vertexCount),
       MaxCosVal(maxCosVal),
+      m_Accuracy(Math::Utility::AccuracyWithin(octree->GetSize(), octree->GetCenter())),
       m_Mesh(polyhedron, Data::Conversion::DontTakeOwnership()) {}
 
 std::optional<PointOnMesh> CompareInspectStructBase::Project(const GPointDouble& p, const GVector3* facing) const {
@@ -50,7 +50,7 @@ std::optional<PointOnMesh> CompareInspectStructBase::Project(const GPointDouble&
     int where = 0;
     double square = 0.0;
     const Triangle* const nearest =
-        Octree->GetTriangle(p, 0.0, where, square, SearchDistance + s_AbsoluteAccuracy, facing, MaxCosVal);
+        Octree->GetTriangle(p, 0.0, where, square, SearchDistance + m_Accuracy, facing, MaxCosVal);
     if (!nearest) return {};
     const PointOnMesh foot = PointOnMesh::Below(p, *nearest, where);
     if (ProjMask & GCompHelper::ProjMask_ExcludeBorders && foot.IsOnBorder()) return {};
@@ -62,13 +62,12 @@ std::optional<PointOnMesh> CompareInspectStructBase::ProjectAlongDirection(const
                                                                            const GVector3* facing) const {
     using Projection::ProjectPointOnMesh;
     const bool isForwardOnly = ProjMask & GCompHelper::ProjMask_ForwardOnly;
-    ProjectPointOnMesh::Input input{
-        .Mesh = m_Mesh,
-        // A point on the mesh is its own foot, so the ray begins a little behind it.
-        .PointToProject = isForwardOnly ? p + -s_AbsoluteAccuracy * Direction->Normalized() : p,
-        .ProjDirection = *Direction,
-        .ConsiderThePointToProjectAsTheOriginOfProjDir = true,
-        .ConsiderProjDirAsUnsignedDirection = !isForwardOnly};
+    ProjectPointOnMesh::Input input{.Mesh = m_Mesh,
+                                    // A point on the mesh is its own foot, so the ray begins a little behind it.
+                                    .PointToProject = isForwardOnly ? p + -m_Accuracy * Direction->Normalized() : p,
+                                    .ProjDirection = *Direction,
+                                    .ConsiderThePointToProjectAsTheOriginOfProjDir = true,
+                                    .ConsiderProjDirAsUnsignedDirection = !isForwardOnly};
     if (facing) {
         input.PointScanDir = *facing;
         input.MaxAngleWithScanningDirection = Unit::Radian{std::acos(std::abs(MaxCosVal) <= 1.0 ? MaxCosVal : -1.0)};
@@ -80,12 +79,12 @@ std::optional<PointOnMesh> CompareInspectStructBase::ProjectAlongDirection(const
 }
 
 double CompareInspectStructBase::DeviationOf(const PointOnMesh& foot) const {
-    return (foot.SquareDistance() <= s_AbsoluteAccuracySquare ? 0.0 : foot.SignedDistance()) - Offset;
+    return (foot.SquareDistance() <= m_Accuracy * m_Accuracy ? 0.0 : foot.SignedDistance()) - Offset;
 }
 
 GPointDouble CompareInspectStructBase::ShiftedByOffset(const PointOnMesh& foot) const {
     const GVector3 up =
-        foot.SquareDistance() <= s_AbsoluteAccuracySquare ? foot.Normal.Normalized() : foot.Way / foot.SignedDistance();
+        foot.SquareDistance() <= m_Accuracy * m_Accuracy ? foot.Normal.Normalized() : foot.Way / foot.SignedDistance();
     return foot.Foot + foot.Way - Offset * up;
 }
 

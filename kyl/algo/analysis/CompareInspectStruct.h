@@ -66,6 +66,7 @@ public:
 private:
     std::optional<PointOnMesh> ProjectAlongDirection(const GPointDouble& p, const GVector3* facing) const;
 
+    const double m_Accuracy;  // a point that is so near lies on the mesh
     Data::Surface::Mesh m_Mesh;
 };
 

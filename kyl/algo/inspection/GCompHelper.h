@@ -5,7 +5,8 @@
 //         nullptr, nullptr, nullptr, 0, nullptr, -2.0));
 //
 // A deviation is positive on the side that the reference faces. A cloud has sides only when it knows its scanner; along
-// a direction, it counts as positive where it lies ahead. What has no match gets ColorValue::NoValue.
+// a direction, it counts as positive where it lies ahead. What has no match gets ColorValue::NoValue. A deviation from
+// a mesh that is below the absolute accuracy, or in a small mesh below a millionth of its size, is 0.
 #pragma once
 
 #include <memory>

@@ -4,12 +4,13 @@
 
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Inspection {
 namespace {
 
 using namespace Testing::Inspections;
-namespace Shapes = Testing::Shapes;
+using namespace Testing;
 using ExitCode = MeshMeshInspection::ExitCode;
 
 // A square of side 1, level.
@@ -106,6 +107,17 @@ TEST(MeshMeshInspection, AHugeMeshIsSampledDenselyOnlyNearTheReference) {
     EXPECT_GT(std::ranges::count_if(ValuesOf(shifted.Convert()), isOverTile), 200 * 200);
     // The crowd near the tile doesn't outweigh the rest, which lies 383 away on average.
     for (const double value : ValuesOf(*shown)) EXPECT_NEAR(std::abs(value), 400.0, 70.0);
+}
+
+TEST(MeshMeshInspection, SmallPartsKeepTheirSmallDeviations) {
+    ExpectSameWhenSmall(Shapes::Sphere(3), [](const Mesh& ball, double unit) {
+        const Mesh moved(Shapes::Moved(ball.Convert(), {0.001 * unit, 0.0, 0.0}));
+        const auto [output, code] = MeshMeshInspection::Compute({.MeasureMesh = &moved, .ReferenceMesh = &ball});
+        std::vector<GPointDouble> values;
+        for (const MeshVertex* const v : output.Mesh.GetVertices())
+            values.push_back({v->Colour.GetValueFloat(), 0.0, 0.0});
+        return values;
+    });
 }
 
 TEST(MeshMeshInspection, TheAngleLimitPassesOverTheFarSide) {

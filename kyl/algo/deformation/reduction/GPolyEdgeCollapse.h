@@ -79,7 +79,7 @@ double EdgeCollapseEstimation(MeshVertex* a, MeshVertex* b, const TriangleList& 
 double TriangleAspectRatio(const Triangle& t, const Matrix3x3* frame);
 double TriangleAspectRatio(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2,
                            const Matrix3x3* frame);
-// The middle of the edge, lifted the way that the normals at its ends lean. b where their triangles are too small.
+// The middle of the edge, lifted the way that the normals at its ends lean. b where their triangles have no area.
 GPointDouble EdgeCollapseNewPosition(const MeshVertex* a, const MeshVertex* b, const TriangleList& around);
 // The same from the sums of those triangles' normals.
 GPointDouble EdgeCollapseNewPosition(const GPointDouble& a, const GPointDouble& b, GVector3 atA, GVector3 atB);

@@ -16,7 +16,6 @@ namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Math::Distance::SquareDistPtLine3D;
-using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {
@@ -126,8 +125,10 @@ GPointDouble EdgeCollapseNewPosition(const MeshVertex* iVertexToSuppress, const 
 }
 
 GPointDouble EdgeCollapseNewPosition(const GPointDouble& a, const GPointDouble& b, GVector3 atA, GVector3 atB) {
-    if (atA.Normalize() < s_AbsoluteAccuracy || atB.Normalize() < s_AbsoluteAccuracy) return b;
+    constexpr double SmallestArea = 1e-5;  // to the square of the edge: below it, what is around has no direction
     const GVector3 edge = b - a;
+    const double least = SmallestArea * edge.SquareLength();
+    if (atA.Normalize() < least || atB.Normalize() < least) return b;
     return (a + b) * 0.5 + (Dot(edge, atB) * atB - Dot(edge, atA) * atA) * 0.25;
 }
 

@@ -97,7 +97,7 @@ TEST(EdgeCollapse, Costs) {
 }
 
 TEST(EdgeCollapse, TheNewPositionFollowsTheSurface) {
-    GPolyhedron sheet = Shapes::Sheet(3, 3), sphere = Shapes::Sphere(0), tiny = Shapes::Sphere(0, 1e-3);
+    GPolyhedron sheet = Shapes::Sheet(3, 3), sphere = Shapes::Sphere(0), tiny = Shapes::Sphere(0, 1.0 / 1024.0);
     const Edge flat(sheet, 5, 6);
     EXPECT_EQ(EdgeCollapseNewPosition(flat.A, flat.B, flat.Around), GPointDouble(1.5, 1, 0));
     const unsigned from = sphere.Triangles[0]->Vertex[0]->TableIndex, to = sphere.Triangles[0]->Vertex[1]->TableIndex;
@@ -105,7 +105,7 @@ TEST(EdgeCollapse, TheNewPositionFollowsTheSurface) {
     const double middle = GVector3((round.A->Position + round.B->Position) * 0.5).Length();
     const double lifted = GVector3(EdgeCollapseNewPosition(round.A, round.B, round.Around)).Length();
     EXPECT_NEAR(lifted, 1.0, (1.0 - middle) * 0.7);
-    EXPECT_EQ(EdgeCollapseNewPosition(small.A, small.B, small.Around), small.B->Position);
+    EXPECT_EQ(GVector3(EdgeCollapseNewPosition(small.A, small.B, small.Around)).Length(), lifted / 1024.0);
 }
 
 TEST(SimulatedSurface, FindsTheNearestTriangle) {

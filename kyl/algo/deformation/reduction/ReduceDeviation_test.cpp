@@ -16,6 +16,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -151,6 +152,14 @@ TEST(ReduceDeviation, APlaneNeedsItsBorderOnly) {
         EXPECT_EQ(Reduced(plane, {.ReduceOnFreeEdges = true}, &output).Triangles.size(), 2u);
         EXPECT_EQ(output.AverageDeviation, 0.0);
     }
+}
+
+TEST(ReduceDeviation, AsksForNoUnit) {
+    Testing::ExpectSameInAnyUnit(Shapes::Torus(), [](Mesh torus, double unit) {
+        ReduceDeviation::InOut inOut{torus};
+        ReduceDeviation::Compute({.Deviation = 0.02 * unit, .MoveVertices = true}, inOut);
+        return Testing::CornersOf(torus);
+    });
 }
 
 TEST(ReduceDeviation, StatisticsHoldForLargeDeviations) {

@@ -136,10 +136,25 @@ const VoxBaseMulti* Mesh3D_internal::GetOctree() {
 
 // ---- Tetrahedra
 
+namespace {
+
+// The corners of the enclosing box sway the first normals. Farther out, they turn the sides of thin walls around; but
+// they mustn't be nearer to a point than the others are.
+GBBox EnclosingBox(const GBBox& box, std::size_t pointCount) {
+    constexpr double ShareOfSize = 0.1;
+    const double share = std::max(ShareOfSize, 1.0 / std::sqrt(double(pointCount)));
+    const GVector3 margin = box.GetHalfExtents() + share * box.GetMaxDimension() * GVector3(1.0, 1.0, 1.0);
+    return {box.GetLowerPt() - margin, box.GetUpperPt() + margin};
+}
+
+}  // namespace
+
 void Mesh3D_internal::CreateGPolyVolume() {
     const PointCloud& cloud = Input.CloudOfPoints;
     Octree = GetOctree();
-    Volume.reset(GPolyVolum::Create(cloud.ComputeBoundingBox() + Translation));
+    const GBBox box = EnclosingBox(cloud.ComputeBoundingBox() + Translation, cloud.Convert().GetNumber());
+    const auto& [lower, upper] = box.GetLowerAndUpperPoints();
+    Volume = std::make_unique<GPolyVolum>(lower.x, lower.y, lower.z, upper.x, upper.y, upper.z);
 
     PointSelection refused(cloud.Convert(), Translation);
     iS3_GPolyMesh inserter(*this);

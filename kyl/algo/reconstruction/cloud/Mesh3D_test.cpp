@@ -27,6 +27,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -128,6 +129,14 @@ TEST(Mesh3D, MapCoordinates) {
 }
 
 // Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
+TEST(Mesh3D, AsksForNoUnit) {
+    ExpectSameInAnyUnit(Shapes::Torus(6.0, 2.0, 30, 16), [](const Mesh& torus, double unit) {
+        Mesh3D::Input input{CloudOf(VerticesOf(torus))};
+        input.MiniAverageDist = 1.5 * unit;
+        return CornersOf(Mesh3D::Compute(input).Output.Mesh);
+    });
+}
+
 TEST(Mesh3D, DeviationBelowTheNoise) {
     const Points points = SurfacePoints::Sphere(10000, 10.0, 0.1);
     const Mesh mesh = MeshOf(points, -0.6, 0.08);
