@@ -182,16 +182,6 @@ std::optional<Path> SearchWay(const SurfacePoint& start, const SurfacePoint& goa
     return {};
 }
 
-std::optional<Path> FindWayRound(const SurfacePoint& start, const SurfacePoint& goal) {
-    const GVector3 up = UpBetween(start, goal, NormalOf(*start.OnTriangle) + NormalOf(*goal.OnTriangle));
-    const SweptSegment plane(start.Point, goal.Point, up);
-    if (std::optional<Path> way = SearchWay(start, goal, [&](const Triangle& t) { return plane.SectionOf(t); }))
-        return way;
-    return SearchWay(start, goal, [](const Triangle& t) {
-        return SweptSegment::Section{{t.Corner(0), t.Corner(1), t.Corner(2)}, 3};
-    });
-}
-
 // ---- The walk
 
 // Goes on from the end of the path. True when nothing but a straight step to the goal is left.
@@ -220,6 +210,16 @@ bool WalkTowards(const Mesh& mesh, const SurfacePoint& goal, Path& path) {
 }
 
 }  // namespace
+
+std::optional<Path> FindWayRound(const SurfacePoint& start, const SurfacePoint& goal) {
+    const GVector3 up = UpBetween(start, goal, NormalOf(*start.OnTriangle) + NormalOf(*goal.OnTriangle));
+    const SweptSegment plane(start.Point, goal.Point, up);
+    if (std::optional<Path> way = SearchWay(start, goal, [&](const Triangle& t) { return plane.SectionOf(t); }))
+        return way;
+    return SearchWay(start, goal, [](const Triangle& t) {
+        return SweptSegment::Section{{t.Corner(0), t.Corner(1), t.Corner(2)}, 3};
+    });
+}
 
 Path WalkOnSurface(const Mesh& mesh, const SurfacePoint& start, const SurfacePoint& goal) {
     Path forth{start}, back{goal};

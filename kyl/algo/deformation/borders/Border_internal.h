@@ -91,6 +91,13 @@ struct iS3_BorderRegion {
     std::shared_ptr<GPolyhedron> m_Joint;
 };
 
+// The way over the surface of a closed line that lies in or near it, with mesh on both sides (InlaidLines.cpp).
+struct InlaidWay {
+    Multiline Line;                  // empty: there is none
+    std::vector<double> Parameters;  // of its points, on the border's line
+    bool IsExact = true;             // it is the line
+};
+
 struct Border {
     Border(KylSetBordersInternal& owner, const GMultiLine& line);
 
@@ -111,11 +118,10 @@ struct Border {
     GVector3 m_Normal;
     Border* m_Prev = nullptr;
     Border* m_Next = nullptr;
-    Mesh m_LocalMesh;        // a copy of the triangles within the reconstruction distance
-    Multiline m_InlaidLine;  // the way over the surface of a closed line with mesh on both sides (InlaidLines.cpp)
-    double m_Band = 0.0;     // 0: there is no contour, or it is the line itself, which is inlaid
+    Mesh m_LocalMesh;  // a copy of the triangles within the reconstruction distance
+    InlaidWay m_Inlaid;
+    double m_Band = 0.0;  // 0: there is no contour, or it is the line itself, which is inlaid
     BorderLines m_ContourLines, m_CleaningLines, m_Pieces;
-    Multiline m_OtherContour;                        // on the other side of a closed line, if that has mesh there too
     std::vector<const BorderCrossing*> m_Crossings;  // during a pass of their resolution
     std::array<BorderEnd, 2> m_EndPoints;
     std::array<BorderEndPlane, 2> m_EndPlanes;
@@ -131,7 +137,7 @@ struct Border {
     Multiline m_JointLine;  // the line, without long segments
     std::vector<iS3_BorderRegion> m_Regions;
 
-    bool IsInlaid() const { return !m_InlaidLine.IsEmpty(); }
+    bool IsInlaid() const { return !m_Inlaid.Line.IsEmpty(); }
     void ResetWorkingLine();
     void MeasureWorkingLine();
     void ClearResults();  // all but the working line, the links and the status

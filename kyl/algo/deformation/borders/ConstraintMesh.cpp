@@ -10,6 +10,7 @@
 #include "kyl/algo/fusion/MergeMultilines_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/ContourTrace_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
 
 namespace kyl::Algo::Deformation {
@@ -292,8 +293,11 @@ bool IsTakenOut(const iS3_MeshPartSel& part) {
 std::vector<iS3_MeshPartSel> CutCopyIntoParts(const Mesh& mesh, const std::vector<LineSet::Source>& cuts,
                                               Thermometer* progress) {
     BorderLines lines;
-    for (const LineSet::Source& cut : cuts) lines.push_back(cut.Line);
     Mesh copy = mesh.Clone();
+    for (const LineSet::Source& cut : cuts) {
+        lines.push_back(cut.Line);
+        if (cut.Owner->IsInlaid()) Data::Surface::Details::InsertLaidLine(copy, cut.Line);
+    }
     std::vector<iS3_MeshPartSel> parts;
     for (const Mesh& part :
          GPolyhedron::MeshContour(PointCloud(), GVector3(), copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,

@@ -1,22 +1,33 @@
-// Closed lines that lie in the surface, with mesh on both sides, such as a plane's sections through a solid. They need
-// no band and no joint: the mesh is cut along the line itself, and one side goes. It is the one on which parallel lines
-// would be shorter, so that a line in the middle of a sheet makes a hole. By how much they grow with their distance
-// tells the line's total geodesic curvature: the angles of the surface at the line's vertices, less the half turns.
+// Closed lines that lie in the surface or close to it, with mesh on both sides, such as a plane's sections through a
+// solid. They need no band and no joint: the mesh is cut along their way over it, one side goes, and the new rim moves
+// to the line. The way is that of plane sections between the feet of the line's points.
+//
+// The side goes on which parallel lines would be shorter, so that a line in the middle of a sheet makes a hole. By how
+// much they grow with their distance tells the line's total geodesic curvature: the angles of the surface at the line's
+// vertices, less the half turns.
 #include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 
 #include <algorithm>
 #include <numbers>
+#include <optional>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
-#include "kyl/algo/projection/ProjectMultilineOnMesh.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/algo/projection/SurfaceWalk_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/Angles.h"
 
 namespace kyl::Algo::Deformation {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Math::Utility::s_AbsoluteAccuracy;
+using Projection::Details::SurfacePoint;
 
 namespace {
 
@@ -24,33 +35,55 @@ double DistanceToSegment(const GPointDouble& p, const GPointDouble& a, const GPo
     return LineLocator(Multiline{a, b}).DistanceTo(p);
 }
 
-// Whether a point lies near the surface, and not at its rim.
-bool IsInlaid(const GPointDouble& p, const Mesh& mesh, double tolerance) {
+// The nearest place on the surface. None when it is farther away than the tolerance, or at a rim.
+std::optional<SurfacePoint> FootOf(const GPointDouble& p, const Mesh& mesh, double tolerance) {
     using Projection::ProjectPointOnMesh;
     const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = mesh, .PointToProject = p});
-    if (code != ProjectPointOnMesh::ExitCode::Success || (foot.ProjectedPoint - p).Length() > tolerance) return false;
+    if (code != ProjectPointOnMesh::ExitCode::Success || (foot.ProjectedPoint - p).Length() > tolerance) return {};
     const Triangle& t = *foot.ProjectionTriangle;
     for (int edge = 0; edge < 3; ++edge)
         if (!t.Neighbor[edge] && DistanceToSegment(p, t.Corner(edge), t.Corner(NextCorner(edge))) <= tolerance)
-            return false;
-    return true;
+            return {};
+    return SurfacePoint{foot.ProjectedPoint, foot.ProjectionTriangle};
 }
 
 // The way of a closed line over the mesh. Empty when it has none, or is too far away somewhere.
-Multiline InlaidIn(const Mesh& mesh, const Multiline& line, double tolerance) {
-    using Projection::ProjectMultilineOnMesh;
+InlaidWay InlaidIn(const Mesh& mesh, const Multiline& line, double tolerance) {
     if (!line.IsClosed() || line.GetPointCount() < 4) return {};
-    for (const GPointDouble& p : line)
-        if (!IsInlaid(p, mesh, tolerance)) return {};
-    const auto [laid, code] =
-        ProjectMultilineOnMesh::Compute({.Mesh = mesh, .MultilineToProject = line, .UseAlongDirection = true});
-    if (code != ProjectMultilineOnMesh::ExitCode::Success || laid.ProjectedMultilines.size() != 1) return {};
-    const Multiline& way = laid.ProjectedMultilines[0];
+    InlaidWay way;
+    std::vector<SurfacePoint> feet;
+    for (const GPointDouble& p : line) {
+        const std::optional<SurfacePoint> foot = FootOf(p, mesh, tolerance);
+        if (!foot) return {};
+        feet.push_back(*foot);
+        way.IsExact &= (foot->Point - p).Length() <= s_AbsoluteAccuracy;
+    }
     const LineLocator locator(line);
-    const auto isNear = [&](const GPointDouble& p) {
-        return locator.DistanceTo(p) <= tolerance && IsInlaid(p, mesh, tolerance);
-    };
-    return way.IsClosed() && std::ranges::all_of(way, isNear) ? way : Multiline();
+    std::vector<GPointDouble> points{feet[0].Point};
+    std::vector<double>& parameters = way.Parameters = {0.0};
+    for (std::size_t i = 0; i + 1 < feet.size(); ++i) {
+        const auto between = Projection::Details::FindWayRound(feet[i], feet[i + 1]);
+        if (!between) return {};
+        const GPointDouble from = feet[i].Point, to = feet[i + 1].Point;
+        for (const SurfacePoint& at : *between) {
+            const double distance = locator.DistanceTo(at.Point);
+            if (distance > tolerance) return {};
+            way.IsExact &= distance <= s_AbsoluteAccuracy;
+            const double before = (at.Point - from).Length(), after = (at.Point - to).Length();
+            if (std::min((at.Point - points.back()).Length(), after) <= s_AbsoluteAccuracy) continue;
+            points.push_back(at.Point);
+            parameters.push_back(double(i) + before / (before + after));
+        }
+        if ((to - points.back()).Length() <= s_AbsoluteAccuracy) continue;
+        points.push_back(to);
+        parameters.push_back(double(i + 1));
+    }
+    if (points.size() < 4) return {};
+    points.back() = points.front();
+    parameters.back() = locator.LastParameter();
+    way.Line = Multiline(points);
+    way.Line.Close();
+    return way;
 }
 
 // The two sides of a line, each summed over the parts of the mesh there.
@@ -89,8 +122,44 @@ bool IsSectionOfSamePlane(const InlaidLine& line, const InlaidLine& first, doubl
 void KylSetBordersInternal::FindInlaidLines() {
     if (m_Mesh.IsEmpty()) return;
     m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const double tolerance = 10.0 * Math::Utility::s_AbsoluteAccuracy;
-    for (const auto& border : m_Borders) border->m_InlaidLine = InlaidIn(m_Mesh, border->m_SmoothLine, tolerance);
+    const double tolerance = m_ReconstructionDist / 6.0;  // the rim won't fold when it moves by so much
+    ForEachInParallel(m_Borders, [&](std::size_t i) {
+        m_Borders[i]->m_Inlaid = InlaidIn(m_Mesh, m_Borders[i]->m_SmoothLine, tolerance);
+    });
+}
+
+// The surface within the reconstruction distance goes along, the less the farther away it is.
+void KylSetBordersInternal::MoveRimsToInlaidLines() {
+    GPolyhedron& mesh = m_Mesh.Convert();
+    std::unordered_map<MeshVertex*, GVector3> motions;
+    for (const auto& border : m_Borders) {
+        if (border->m_Inlaid.IsExact || border->m_OuterChains.empty()) continue;
+        const LineLocator way(border->m_Inlaid.Line), line(border->m_SmoothLine);
+        const std::vector<double>& parameters = border->m_Inlaid.Parameters;
+        const auto motionAt = [&](double onWay) {
+            const auto i = std::min(std::size_t(onWay), parameters.size() - 2);
+            return line.PointAt(std::lerp(parameters[i], parameters[i + 1], onWay - double(i))) - way.PointAt(onWay);
+        };
+        const auto share = [&](const MeshVertex* v) {
+            return std::max(0.0, 1.0 - way.DistanceTo(v->Position) / m_ReconstructionDist);
+        };
+
+        std::set<GPointDouble> rim;
+        for (const Multiline& chain : border->m_OuterChains) rim.insert(chain.begin(), chain.end());
+        std::vector<Triangle*> atRim;
+        for (Triangle* const t : mesh.Triangles)
+            for (int edge = 0; edge < 3; ++edge)
+                if (!t->Neighbor[edge] && rim.contains(t->Corner(edge))) atRim.push_back(t);
+        const std::vector<Triangle*> near = Data::Surface::FloodTriangles(atRim, [&](const Triangle& from, int edge) {
+            return share(from.Vertex[edge]) > 0.0 || share(from.Vertex[NextCorner(edge)]) > 0.0;
+        });
+        std::unordered_set<MeshVertex*> moving;
+        for (const Triangle* const t : near) moving.insert(std::begin(t->Vertex), std::end(t->Vertex));
+        for (MeshVertex* const v : moving) motions[v] += motionAt(way.ParameterOnPolyline(v->Position)) * share(v);
+    }
+    if (motions.empty()) return;
+    const Data::Surface::MeshEdit edit(mesh);
+    for (const auto& [v, motion] : motions) v->Position += motion;
 }
 
 void InlaidSide::AddEdge(const Triangle& t, int edge) {

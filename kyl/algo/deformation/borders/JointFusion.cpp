@@ -51,7 +51,7 @@ bool EndsOnLine(const Border& border, const std::set<GPointDouble>& rim) {
         length += chain.GetLength();
         if (!std::ranges::all_of(chain, [&](const GPointDouble& p) { return rim.contains(p); })) return false;
     }
-    return std::abs(length - border.m_InlaidLine.GetLength()) <= MostMissed * length;
+    return std::abs(length - border.m_Inlaid.Line.GetLength()) <= MostMissed * length;
 }
 
 }  // namespace
@@ -86,6 +86,8 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
             ++m_NbJunctions;
             continue;
         }
+        if (border->IsInlaid() && !border->m_OuterChains.empty())
+            border->m_Status |= KylSetBorders::Status::JointFailed;
         bool failsAsWhole = border->m_Regions.empty();
         for (const iS3_BorderRegion& region : border->m_Regions) {
             ++m_NbJunctions;
@@ -108,6 +110,7 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
         }
         m_Status |= border->m_Status;
     }
+    MoveRimsToInlaidLines();
 }
 
 void KylSetBordersInternal::OptimizeTriangles(Thermometer* progress) {

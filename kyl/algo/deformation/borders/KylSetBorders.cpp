@@ -1,7 +1,7 @@
 // The driver. Each step leaves its results in the records of Border_internal.h, where the next one finds them:
 //
 //   Borders    an iso-line of the distance beside each line, cut at planes where open lines end (PipeLine.cpp)
-//              or just the line, if it is closed and lies in the surface (InlaidLines.cpp)
+//              or just the way of a closed line over the surface (InlaidLines.cpp)
 //   Cut        the mesh is cut along these, and the parts within the bands are taken out (ConstraintMesh.cpp)
 //   Joints     strips of triangles lead from the cut to the lines (BorderJoints.cpp)
 //   Fused      they are welded to the mesh, and what is missing is counted (JointFusion.cpp)
@@ -82,7 +82,6 @@ void Border::MeasureWorkingLine() {
 
 void Border::ClearResults() {
     m_LocalMesh = Mesh();
-    m_OtherContour = Multiline();
     m_Band = 0.0;
     for (BorderLines* const lines : {&m_ContourLines, &m_CleaningLines, &m_Pieces, &m_OuterChains}) lines->clear();
     m_EndPoints = {};

@@ -14,8 +14,8 @@
 //   it is, and the gap counts as a junction that failed.
 // - Of a closed line with mesh on both sides, the outer one stays: a line in the middle of a surface makes a hole, and
 //   loose pieces within the hole go too. Of the rings of a plane's section all keep the same side, that on which they
-//   are longer together. If such a line lies exactly in the surface, the mesh is just cut along it, without a band:
-//   what stays keeps its shape.
+//   are longer together. Where such a line stays within a sixth of the distance of the surface, there is no band: the
+//   mesh is cut under the line, and its new rim moves there.
 // - An open line needs a band that ends on the mesh's rim. Where it has mesh on both sides, the other side is cut loose
 //   by a gap of one triangle.
 // - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart. A single

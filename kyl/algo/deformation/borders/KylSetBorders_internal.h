@@ -54,6 +54,7 @@ private:
     void ComputeConstraintMesh(Thermometer* progress);    // (ConstraintMesh.cpp)
     void ComputePolyhedronJoints(Thermometer* progress);  // (BorderJoints.cpp)
     void FusePolyhedronJoints();                          // (JointFusion.cpp)
+    void MoveRimsToInlaidLines();                         // (InlaidLines.cpp)
     void OptimizeTriangles(Thermometer* progress);        // (JointFusion.cpp)
 
     void RunStepsBefore(int target, Thermometer* progress);

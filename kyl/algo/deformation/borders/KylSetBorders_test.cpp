@@ -180,13 +180,15 @@ TEST(KylSetBorders, AHoleBesideARingCostsOnlyItsStretchOfTheRim) {
 TEST(KylSetBorders, BandsThatCrossAreNarrowedOrTheShorterGivesUp) {
     for (const auto& [x, failures] : {std::pair(0.85, 0), std::pair(0.6, 0), std::pair(0.452, 1)}) {
         SCOPED_TRACE(x);
-        Mesh mesh = Ragged([](double, double) { return true; });
-        const double height = 0.001;  // else the lines lie in the sheet, and need no bands
-        const Multiline shorter = Circle(0.4, 32, {x, 0, height});
-        const Outcome outcome = SetBorders(mesh, {shorter, Circle(0.5, 32, {-x, 0, height})});
+        // A gap under each line: else they lie in the sheet, and need no bands.
+        Mesh mesh = Ragged([d = x](double x, double y) {
+            return std::hypot(x - d - 0.4, y) > 0.06 && std::hypot(x + d + 0.5, y) > 0.06;
+        });
+        const Multiline shorter = Circle(0.4, 32, {x, 0, 0});
+        const Outcome outcome = SetBorders(mesh, {shorter, Circle(0.5, 32, {-x, 0, 0})});
         EXPECT_EQ(outcome.Failures, failures);
         EXPECT_EQ(outcome.Points, std::vector<GPointDouble>(failures, shorter[0]));
-        ExpectOneFlatSheet(mesh, failures - 1);
+        ExpectOneFlatSheet(mesh, -1);
     }
 }
 
@@ -229,23 +231,25 @@ TEST(KylSetBorders, AllRingsOfASectionKeepTheSameSide) {
 }
 
 // A dumbbell: the surface at the band's distance from the middle of its neck is that of the weights.
-TEST(KylSetBorders, ALineInTheSurfaceNeedsNoRoomForABand) {
+TEST(KylSetBorders, ALineOnASolidNeedsNoRoomForABand) {
     const Mesh dumbbell = Shapes::Mapped(Shapes::Box({2, 2, 10}, 10, {-1, -1, 0}), [](const GPointDouble& p) {
         const double width = std::abs(p.z - 5.0) < 1.5 ? 1.0 : 4.0;
         return GPointDouble(width * p.x, width * p.y, p.z);
     });
-    for (const double height : {5.0, 5.3, 1.7}) {
+    for (const auto& [height, shift] : {std::pair(5.0, 0.0), std::pair(5.3, 0.2), std::pair(1.7, 0.0)}) {
         SCOPED_TRACE(height);
         Mesh mesh = dumbbell.Clone();
-        const auto [cut, code] = Section::MeshPlaneSection::Compute({.Mesh = mesh,
-                                                                     .Normal = GVector3::ZDir,
-                                                                     .PointOnTheFirstPlane = {0, 0, height},
-                                                                     .NumberOfParallelPlanes = 1});
+        auto [cut, code] = Section::MeshPlaneSection::Compute({.Mesh = mesh,
+                                                               .Normal = GVector3::ZDir,
+                                                               .PointOnTheFirstPlane = {0, 0, height},
+                                                               .NumberOfParallelPlanes = 1});
+        ASSERT_EQ(cut.Multilines.size(), 1u);
+        cut.Multilines[0].Translate({shift, 0, 0});
         EXPECT_EQ(SetBorders(mesh, cut.Multilines, 2.0).Failures, 0);
         ExpectSound(mesh);
         EXPECT_EQ(EulerNumber(mesh), 1);
         EXPECT_LT(RimDeviation(mesh, cut.Multilines), 1e-9);
-        EXPECT_LT(DistanceFromTo(mesh, dumbbell), 1e-9);
+        EXPECT_LT(DistanceFromTo(mesh, dumbbell), shift + 1e-9);
         GPointDouble low, high;
         mesh.Convert().GetBoundingBox(low, high);
         const bool isUpperPart = high.z > height + 1.0;

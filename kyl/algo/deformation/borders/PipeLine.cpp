@@ -1,7 +1,7 @@
 // From the lines of the borders to the lines along which the mesh is cut. Each border finds its contour by itself, in
-// parallel; the mesh is only edited between the loops. Rings in one plane then agree on the side that stays. Where the
-// contour of a closed border crosses another one, both are narrowed until they are apart, and if that doesn't help the
-// shorter border gives up. Contours of open borders may cross: their end planes part them.
+// parallel; the mesh is only edited between the loops. Where the contour of a closed border crosses another one, both
+// are narrowed until they are apart, and if that doesn't help the shorter border gives up. Contours of open borders may
+// cross: their end planes part them.
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -139,46 +139,6 @@ void ResolveCrossings(KylSetBordersInternal& owner) {
     }
 }
 
-// ---- Sides
-
-// How high a line lies over the plane of a closed border, on average.
-double HeightOver(const Border& border, const GVector3& normal, const Multiline& line) {
-    double sum = 0.0;
-    for (const GPointDouble& p : line) sum += Dot(p - border.m_Center, normal);
-    return sum / line.GetPointCount();
-}
-
-// The rings of a plane's section through a solid have mesh on both sides. They must all keep the same one, or the two
-// halves would hang together: that on which their contours are longest together.
-void AgreeOnSides(const std::vector<std::unique_ptr<Border>>& borders) {
-    constexpr double SameNormal = 0.999;
-    const auto isRing = [](const Border& b) {
-        return !b.m_OtherContour.IsEmpty() && b.m_ContourLines.size() == 1 && b.m_ContourLines[0].IsClosed();
-    };
-    std::vector<bool> isDone(borders.size());
-    for (std::size_t i = 0; i < borders.size(); ++i) {
-        if (isDone[i] || !isRing(*borders[i])) continue;
-        const Border& first = *borders[i];
-        std::vector<Border*> below, above;  // by where their contours lie
-        double lengthBelow = 0.0, lengthAbove = 0.0;
-        for (std::size_t k = i; k < borders.size(); ++k) {
-            Border& border = *borders[k];
-            if (isDone[k] || !isRing(border) || std::abs(Dot(border.m_Normal, first.m_Normal)) < SameNormal ||
-                std::abs(HeightOver(first, first.m_Normal, border.m_SmoothLine)) > 0.5 * border.m_Band)
-                continue;
-            const double height = HeightOver(border, first.m_Normal, border.m_ContourLines[0]);
-            const double other = HeightOver(border, first.m_Normal, border.m_OtherContour);
-            if (height * other >= 0.0 || std::min(std::abs(height), std::abs(other)) < 0.25 * border.m_Band) continue;
-            isDone[k] = true;
-            (height < 0.0 ? below : above).push_back(&border);
-            lengthBelow += (height < 0.0 ? border.m_ContourLines[0] : border.m_OtherContour).GetLength();
-            lengthAbove += (height < 0.0 ? border.m_OtherContour : border.m_ContourLines[0]).GetLength();
-        }
-        for (Border* const border : lengthBelow < lengthAbove ? below : above)
-            std::swap(border->m_ContourLines[0], border->m_OtherContour);
-    }
-}
-
 // Where an edge passes a line within reach, although both its ends are farther away.
 std::optional<GPointDouble> CrossingOf(const GPointDouble& a, const GPointDouble& b, const LineLocator& line,
                                        double reach) {
@@ -248,17 +208,15 @@ void KylSetBordersInternal::_ComputePipeLine2(Thermometer* progress) {
     for (const auto& border : m_Borders) {
         border->MeasureWorkingLine();
         if (border->IsInlaid())
-            border->m_ContourLines = {border->m_InlaidLine};
+            border->m_ContourLines = {border->m_Inlaid.Line};
         else
             border->BuildLocalMesh(m_Mesh);
     }
 
     Thermometer half(0.5, ThermoShare::OfWhole, progress);
     RemoveReturnedTriangles(*this, std::mem_fn(&Border::ComputeRoughCleaningContour), &half);
-    AgreeOnSides(m_Borders);
     RemoveReturnedTriangles(*this, TrimContourLines, nullptr);
     ResolveCrossings(*this);
-    AgreeOnSides(m_Borders);  // those that were narrowed have chosen anew
     for (const auto& border : m_Borders) ComputeBorderEnds(*border);
 
     half.ReInitChild(0.5, ThermoShare::OfWhole);

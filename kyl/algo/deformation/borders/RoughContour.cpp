@@ -282,10 +282,6 @@ std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
             if (fitness > bestFitness && (isUsual || fitness == Fitness::Best)) {
                 bestFitness = fitness;
                 m_ContourLines = {isoLines[0]};
-                const auto other = std::find_if(isoLines.begin() + 1, isoLines.end(), [&](const Multiline& line) {
-                    return line.IsClosed() && FollowsAll(m_SmoothLine, line, distance);
-                });
-                m_OtherContour = other == isoLines.end() ? Multiline() : *other;
                 m_Band = distance;
             }
             if (!m_ContourLines.empty())

@@ -82,9 +82,9 @@ InTriangleLocation Locate(const Mesh& mesh, GPointDouble& p) {
     return location;
 }
 
-// Gives the vertices at the points of a line that lies on the mesh; none when it can't be inserted. New ones take the
-// colour of the nearest corner.
-Walk Insert(Mesh& mesh, const Multiline& laid) {
+}  // namespace
+
+Walk Details::InsertLaidLine(Mesh& mesh, const Multiline& laid) {
     using Algo::Reconstruction::InsertMultilineInMesh;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     Line::MultilineExt line(laid);
@@ -112,6 +112,8 @@ Walk Insert(Mesh& mesh, const Multiline& laid) {
     }
     return stops;
 }
+
+namespace {
 
 // The next vertex on the straight chain of edges between two vertices; null when there is none.
 MeshVertex* NextTowards(const MeshVertex& at, const MeshVertex& goal) {
@@ -224,7 +226,7 @@ std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
     General::ThermProgress steps(progress, double(lines.size()));
     std::vector<Walk> walks;
     for (const Line::GMultiLine* const line : lines) {
-        for (const Multiline& laid : LayOn(mesh, *line)) walks.push_back(Insert(mesh, laid));
+        for (const Multiline& laid : LayOn(mesh, *line)) walks.push_back(Details::InsertLaidLine(mesh, laid));
         steps.Progress(1.0, ProgressMode::Increment);
     }
     std::vector<ContourTrace> traces;
