@@ -54,6 +54,7 @@ struct Nearest {
 };
 
 using ChainEnds = std::pair<const GPointDouble*, const GPointDouble*>;
+using Neighbors = std::pair<const GPointDouble*, const GPointDouble*>;  // in a chain, by address
 
 GPointDouble* At(const Chain& chain, End end) { return chain[end == End::Front ? 0 : chain.size() - 1]; }
 ChainEnds EndsOf(const Chain& chain) { return {At(chain, End::Front), At(chain, End::Back)}; }
@@ -124,7 +125,9 @@ public:
           m_In3D(iParam.IsCalculIn3D),
           m_Strategy(iParam.InsertionStrategy),
           m_IsLastCluster(isLastCluster),
-          m_Pool(points, iParam.IsCalculIn3D) {}
+          m_Pool(points, iParam.IsCalculIn3D),
+          m_FirstPoint(points.data()),
+          m_TriedBetween(points.size(), {m_FirstPoint, m_FirstPoint}) {}
 
     void ChainAll(Thermometer* gauge) {
         StartChain();
@@ -142,7 +145,7 @@ public:
         if (m_Chains.empty()) return;
         if (stage == Stage::BeforeNewChain) Reorder(*m_Chains.back());
         if (stage == Stage::Final)
-            for (const auto& chain : m_Chains) Reorder(*chain);
+            for (const auto& chain : m_Chains) General::Util1::ShortestLength(*chain, m_In3D);
 
         Refinement state{.looksAtAllChains = stage == Stage::Final};
         for (int pass = 0; pass < MostPasses && state.hasChanged && !m_Chains.empty(); ++pass) {
@@ -175,7 +178,21 @@ private:
             found.index = General::Util1::NearestPoint(*p, chain.begin(), chain.size(), found.square, m_In3D);
         return found;
     }
-    void Reorder(Chain& chain) const { General::Util1::ShortestLength(chain, m_In3D); }
+
+    // Only tries the points that have other neighbours in their chain than when they were last tried.
+    void Reorder(Chain& chain) {
+        const auto neighborsAt = [&](std::uint32_t i) {
+            const GPointDouble *before = i > 0 ? chain[i - 1] : nullptr,
+                               *after = i + 1 < chain.size() ? chain[i + 1] : nullptr;
+            return Neighbors(std::minmax(before, after));
+        };
+        std::vector<std::uint32_t> changed;
+        for (std::uint32_t i = 0; i < chain.size(); ++i)
+            if (m_TriedBetween[IndexOf(chain[i])] != neighborsAt(i)) changed.push_back(i);
+        General::Util1::ShortestLength(chain, m_In3D, changed);
+        for (std::uint32_t i = 0; i < chain.size(); ++i) m_TriedBetween[IndexOf(chain[i])] = neighborsAt(i);
+    }
+    std::size_t IndexOf(const GPointDouble* p) const { return std::size_t(p - m_FirstPoint); }
     Chain& NewChain() { return *m_Chains.emplace_back(std::make_unique<Chain>()); }
 
     // ---- Growing
@@ -335,7 +352,7 @@ private:
     }
 
     // Moves b's points to a, if two of their ends are near.
-    bool Join(Chain& a, Chain& b, Refinement& state) const {
+    bool Join(Chain& a, Chain& b, Refinement& state) {
         using enum End;
         for (const auto& [endA, endB] : {std::pair(Front, Front), {Front, Back}, {Back, Back}, {Back, Front}}) {
             const double gap = Square(At(a, endA), At(b, endB));
@@ -446,6 +463,8 @@ private:
     int m_Strategy;
     bool m_IsLastCluster;
     FreePoints m_Pool;
+    const GPointDouble* m_FirstPoint;
+    std::vector<Neighbors> m_TriedBetween;         // by a point's place behind the first; twice the same one: never
     std::vector<std::unique_ptr<Chain>> m_Chains;  // none is empty, except one that is being started
     std::unordered_set<const GPointDouble*> m_Returned;
     std::unordered_map<const Chain*, ChainEnds> m_KnownEnds;  // of chains that can't be joined

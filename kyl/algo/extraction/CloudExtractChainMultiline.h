@@ -7,8 +7,8 @@
 // out as a polyline of one point. So are points that aren't finite; and reorganising may drop a point that it has cut
 // off.
 //
-// A million points take some seconds, and with Reorder 100,000. Where points fill an area, Anywhere and Reorder give
-// hundreds of chains that touch, and 20,000 points take 10 seconds, unless the chaining distance is 0.
+// A million points take some seconds, and with Reorder 100,000. Where points fill an area, Anywhere and Reorder cut and
+// join their chains again and again, and 20,000 points take some seconds, unless the chaining distance is 0.
 #pragma once
 
 #include <cstdint>

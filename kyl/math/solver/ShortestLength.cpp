@@ -147,6 +147,12 @@ public:
         return i < m_Last && Distance(m_Last, i) + removal < 0.0 && Relocate(i, m_Last);
     }
 
+    // Those beside the edges that moves have changed since the last call; some more than once.
+    std::vector<const GPointDouble*> TakeTouched() { return std::exchange(m_Touched, {}); }
+    std::size_t FindPlaceOf(const GPointDouble* point) const {
+        return std::size_t(std::find(m_Points, m_Points + m_Last, point) - m_Points);
+    }
+
 private:
     enum class Move { None, Reverse, Relocate };
 
@@ -245,6 +251,7 @@ private:
         m_Edges[k] = k < m_Last ? Distance(k, k + 1) : 0.0;
         if (k > 0) NoteIfLong(k - 1);
         if (k < m_Last) NoteIfLong(k);
+        m_Touched.insert(m_Touched.end(), m_Points + (k > 0 ? k - 1 : 0), m_Points + std::min(k + 1, m_Last) + 1);
     }
 
     // The moves return true. Edges travel with their points; only those at the seams are new.
@@ -285,6 +292,7 @@ private:
     double m_LongEdge = 0.0;
     std::vector<std::uint32_t> m_AtLongEdges;  // the ids of all points at longer edges, and of a few others
     std::vector<bool> m_IsListed;              // there, by id
+    std::vector<const GPointDouble*> m_Touched;
 };
 
 }  // namespace
@@ -307,12 +315,30 @@ void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D) 
     for (int pass = 0; pass < MostPasses && hasMoved; ++pass) {
         hasMoved = false;
         path.RefineGrid();
+        path.TakeTouched();
         for (std::size_t tries = 0, i = 0; tries < count; ++tries) {
             if (path.Improve(i))
                 hasMoved = true;  // another point may stand here now
             else
                 ++i;
         }
+    }
+}
+
+void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D,
+                    const std::vector<std::uint32_t>& changedPlaces) {
+    const std::size_t count = points.size();
+    if (count < 3) return;
+    std::vector<const GPointDouble*> waiting;
+    for (const std::uint32_t place : changedPlaces) waiting.push_back(points[place]);
+    Path path(points, in3D);
+    path.RefineGrid();
+    for (std::size_t tries = 0; tries < MostPasses * count && !waiting.empty(); ++tries) {
+        const std::size_t place = path.FindPlaceOf(waiting.back());
+        waiting.pop_back();
+        if (!path.Improve(place)) continue;
+        const std::vector<const GPointDouble*> touched = path.TakeTouched();
+        waiting.insert(waiting.end(), touched.begin(), touched.end());
     }
 }
 

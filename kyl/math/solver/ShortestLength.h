@@ -3,6 +3,9 @@
 // Without in3D, distances are taken in x and y alone.
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -20,5 +23,9 @@ unsigned NearestPoint(const GPointDouble& point, const GPointDouble* const* poin
 // curve take a second or two when they come nearly in order. In disorder, the time grows with the square of their
 // number: then chain them first, by CloudExtractChainMultiline.
 void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D);
+
+// The same after a few changes to a path that was short: tries the points in these places, and those beside each move.
+void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D,
+                    const std::vector<std::uint32_t>& changedPlaces);
 
 }  // namespace kyl::General::Util1

@@ -82,6 +82,18 @@ TEST(Util1, ShortestLengthLeavesNothingToGainInALongPath) {
     }
 }
 
+// One point was put far from its place, and a stretch was turned round.
+TEST(Util1, ShortestLengthMendsAPathWhereItWasChanged) {
+    std::vector<GPointDouble> row;
+    for (int i = 0; i <= 600; ++i) row.emplace_back(i, 0, 0);
+    Collection::TableSimpleOf<GPointDouble> path;
+    for (GPointDouble& p : row) path.Add(&p);
+    std::rotate(path.begin() + 10, path.begin() + 300, path.begin() + 301);
+    std::reverse(path.begin() + 400, path.begin() + 500);
+    ShortestLength(path, true, {9, 10, 11, 300, 301, 399, 400, 499, 500});
+    for (std::uint32_t i = 0; i <= 600; ++i) EXPECT_EQ(path[i], &row[i]);
+}
+
 TEST(Util1, ShortestLengthLosesNoPointOfHardInput) {
     for (const auto& [name, points] : HardInput::PointSets()) {
         SCOPED_TRACE(name);
