@@ -80,7 +80,7 @@ Lines SplitProjectedMultilines(const Mesh& mesh, const Lines& borders, const Dir
     Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_BeforeMerge", runs);
 
     // A closed line may begin in the middle of a run.
-    if (runs.size() > 1 && (runs.back().GetLastPoint() - runs[0].GetFirstPoint()).SquareLength() < s_AbsoluteAccuracy) {
+    if (runs.size() > 1 && runs.back().GetLastPoint().IsEqual(runs[0].GetFirstPoint())) {
         runs.back().Convert() += runs[0].Convert();
         runs[0] = runs.back();
         runs.pop_back();
