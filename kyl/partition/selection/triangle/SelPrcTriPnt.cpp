@@ -12,7 +12,6 @@ namespace kyl::Partition::Selection {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {
@@ -59,8 +58,7 @@ SelProc_CompSelectedOutput SelPrcTriPnt::CompSelected(void* triangle, const GClo
 
         m_SqBestDist = square;
         if (current) current->m_Comp = &t, current->m_Score = square;
-        // A length beside a square, on purpose: within 3 thousandths of a unit the first edge is good enough.
-        return square < s_AbsoluteAccuracy ? SelProc_CompStopIn : SelProc_CompIn;
+        return square < s_AbsoluteAccuracySquare ? SelProc_CompStopIn : SelProc_CompIn;
     }
     return SelProc_CompOut;
 }

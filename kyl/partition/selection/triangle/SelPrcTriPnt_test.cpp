@@ -62,6 +62,21 @@ TEST(SelPrcTriPnt, FindsTheNearestFreeEdge) {
     EXPECT_EQ(sphere.Find(none), nullptr);
 }
 
+TEST(SelPrcTriPnt, TellsEdgesApartThatLieLessThanAMillimetreAwayInMetres) {
+    constexpr double Unit = 1e-4;
+    GPolyhedron layers;
+    for (const double z : {5.0, 3.0, 1.0, 2.0, 4.0}) {
+        const GPolyhedron layer = Testing::Shapes::Mapped(
+            Testing::Shapes::Sheet(1, 1), [&](const GPointDouble& p) { return GPointDouble(p.x, p.y, z) * Unit; });
+        layers = Testing::Shapes::Together(layers, layer);
+    }
+    Searched searched{layers};
+    SelPrcTriPnt nearest(GPointDouble(0.5, 0.0, 0.0) * Unit, 100.0, 1e-10 * Unit);
+    double square = 0.0;
+    EXPECT_TRUE(searched.Find(nearest, &square));
+    EXPECT_NEAR(std::sqrt(square), Unit, 1e-9);
+}
+
 TEST(SelPrcTriPnt3, TakesTheNearestTriangleOrOneNearEnough) {
     Searched sheet{Testing::Shapes::Sheet(20, 20)};
     const GVector3 up(0, 0, 5), down(0, 0, -1), slanted(1, 0, 1);
