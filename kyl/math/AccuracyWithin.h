@@ -19,4 +19,10 @@ inline double AccuracyWithin(double size, const Algebra::GPointDouble& place) {
     return std::min(s_AbsoluteAccuracy, std::max(LargestShare * size, rounding));
 }
 
+// By how much a small thing must be enlarged for work that only knows the absolute accuracy. A power of two, so nothing
+// is rounded; 1 when that accuracy is fine enough.
+inline double EnlargementFor(double accuracy) {
+    return accuracy < s_AbsoluteAccuracy ? std::ldexp(1.0, std::ilogb(s_AbsoluteAccuracy / accuracy) + 1) : 1.0;
+}
+
 }  // namespace kyl::Math::Utility

@@ -31,11 +31,11 @@ using Data::Primitive::NextCorner;
 
 namespace {
 
-constexpr double EdgeSampleRadius = 2.0;  // around the contours, in which the meshes' edges are measured
+constexpr double EdgeSampleRadius = 2.0;  // in segments of a contour: around it, the edges of its mesh are measured
 constexpr int FewestSampledEdges = 31;
 constexpr int FewestPointsOnCurve = 4;  // two inner ones make the narrowest strip
 constexpr double MostPoints = 1e7;      // along or across the band: only keeps absurd input within an int
-constexpr double BorderSearchRadius = 9999.0;
+constexpr double AnyDistance = 1e15;
 constexpr unsigned SmoothingsOfRaggedRim = 10;  // they halve waves of twelve steps, and end shorter ones
 constexpr double AtVertex = 0.001;              // of an edge's length
 constexpr double SmoothCosine = 0.9848;         // 10 degrees
@@ -72,7 +72,7 @@ struct BorderPoint {
 BorderPoint NearestOnBorder(const Mesh& mesh, const GPointDouble& p) {
     using namespace Partition::Selection;
     if (mesh.IsEmpty()) return {};
-    SelPrcTriFreePnt search(p, BorderSearchRadius * BorderSearchRadius, nullptr, false);
+    SelPrcTriFreePnt search(p, AnyDistance * AnyDistance, nullptr, false);
     SelectedComp best;
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), search, nullptr, nullptr, &best, nullptr);
     const auto* const t = static_cast<const Triangle*>(best.m_Comp);
@@ -211,8 +211,9 @@ double KylJoinContour::ChooseStep() {
         for (Side& side : m_Sides) {
             if (side.Mesh.IsEmpty()) continue;
             side.Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-            const auto near =
-                Selection::SelectTrianglesWithMultiline::Compute({side.Mesh, side.WorkContour, EdgeSampleRadius});
+            const double segment = side.WorkContour.GetLength() / (side.WorkContour.GetPointCount() - 1);
+            const auto near = Selection::SelectTrianglesWithMultiline::Compute(
+                {side.Mesh, side.WorkContour, EdgeSampleRadius * segment});
             for (const unsigned index : near.Output.SelectedTriangles) {
                 const Triangle& t = side.Mesh.GetTriangle(index);
                 for (int edge = 0; edge < 3; ++edge)

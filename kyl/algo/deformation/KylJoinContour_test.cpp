@@ -10,6 +10,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -122,6 +123,17 @@ TEST(KylJoinContour, ChoosesThePointsAcrossByTheMeshesEdges) {
 }
 
 // As the rims of scans are. A joint that was turned over by its folds used to stay loose.
+TEST(KylJoinContour, AsksForNoUnit) {
+    // Its cells are the smaller, the nearer they are to the border at 0.
+    const auto sheet = Shapes::Patch(30, 30, [](double u, double v) { return GPointDouble(30 * u * u, 10 * v, 0); });
+    ExpectSameInAnyUnit(sheet, [](const Mesh& part, double unit) {
+        const auto border = [&](double x) {
+            return Polylines::Curve(30, [=](double t) { return GPointDouble(x * unit, 10 * t * unit, 0); });
+        };
+        return CornersOf(Joiner({border(0), border(-5)}, {part, Mesh()}, Tangency::FirstToMesh).GetJunction(nullptr));
+    });
+}
+
 TEST(KylJoinContour, JoinsRaggedRims) {
     const GPolyhedron ball = Shapes::Sphere(5, 10.0);
     std::array<Mesh, 2> halves;

@@ -14,6 +14,7 @@
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Projection {
 namespace {
@@ -248,6 +249,23 @@ TEST(ProjectOnPoly, VertexByVertex) {
     const Lines pieces = project(nullptr, GMultiLine::FollowSurface, Projected::Partly);
     ASSERT_EQ(pieces.size(), 2u);
     for (const Multiline& piece : pieces) EXPECT_EQ(piece.GetPointCount(), 5u);
+}
+
+// The two ends of the way near each other in steps, and the accuracy is small against a large part.
+TEST(ProjectMultilineOnMesh, FollowsTheSurfaceOfLargeParts) {
+    const GPolyhedron waves =
+        Shapes::Sheet(8, 8, [](double x, double y) { return 2 * std::sin(1.3 * x) * std::cos(y); });
+    const auto lengthIn = [&](double unit) {
+        const auto points = ResultInUnit(waves, unit, [](const Mesh& part, double one) {
+            const Multiline line{GPointDouble(7.0, 0.4, 1.8) * one, GPointDouble(2.9, 1.7, 6.7) * one};
+            const auto [output, code] =
+                ProjectMultilineOnMesh::Compute({.Mesh = part, .MultilineToProject = line, .UseAlongDirection = true});
+            return std::vector<GPointDouble>(output.ProjectedMultilines.at(0).begin(),
+                                             output.ProjectedMultilines.at(0).end());
+        });
+        return Multiline(points).GetLength();
+    };
+    EXPECT_NEAR(lengthIn(65536.0), lengthIn(1.0), 1e-4);
 }
 
 TEST(ProjectMultilineOnMesh, Refusals) {

@@ -26,7 +26,9 @@ using Triangles = std::vector<Triangle*>;
 
 namespace {
 
-constexpr int MostWalks = 11;
+// Towards a crease between them, the two ends come several times nearer with each walk: in a large part, too, they meet
+// within the accuracy by then.
+constexpr int MostWalks = 40;
 // Times the straight distance. A longer way leads round a thin wall whose two sides the points have fallen on.
 constexpr double LongestDetour = 10.0;
 

@@ -3,8 +3,7 @@
 // where the intervals overlap, the triangles meet.
 #include "kyl/math/geometry/TriangleIntersection.h"
 
-#include <cmath>
-
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
@@ -146,9 +145,8 @@ int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* 
 }
 
 int IntTriTri(Corners triangle1, Corners triangle2, GPointDouble* out, double accuracy) {
-    if (!(accuracy > 0.0 && accuracy < s_AbsoluteAccuracy)) return IntTriTri(triangle1, triangle2, out);
-    // A power of two rounds nothing: ends that are corners stay so.
-    const double enlargement = std::ldexp(1.0, std::ilogb(s_AbsoluteAccuracy / accuracy) + 1);
+    const double enlargement = accuracy > 0.0 ? Utility::EnlargementFor(accuracy) : 1.0;
+    if (enlargement == 1.0) return IntTriTri(triangle1, triangle2, out);
     for (Corners* const corners : {&triangle1, &triangle2})
         for (GPointDouble& p : *corners) p *= enlargement;
     const int contact = IntTriTri(triangle1, triangle2, out);

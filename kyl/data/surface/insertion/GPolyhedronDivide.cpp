@@ -25,6 +25,8 @@
 #include "kyl/data/surface/insertion/ContourTrace_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -214,11 +216,25 @@ void CloseGaps(Mesh& mesh, ContourTrace& trace) {
     }
 }
 
+void Enlarge(GPolyhedron& mesh, double factor) {
+    if (factor == 1.0) return;
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    for (MeshVertex* const v : mesh.Vertices) v->Position *= factor;
+}
+
+double EnlargementOf(const GPolyhedron& mesh) {
+    GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    return Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin((high - low).MaxAbs(), low));
+}
+
 // The regions between the lines, the largest first.
 std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
                                                    const Collection::TableSimpleOf<const Line::GMultiLine>& lines,
                                                    Thermometer* progress) {
     Mesh mesh(std::make_unique<GPolyhedron>(source));
+    const double enlargement = EnlargementOf(source);
+    Enlarge(mesh.Convert(), enlargement);
     GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     for (Triangle* const t : mesh.Convert().Triangles) t->Flags = Triangle::SelectedFlag;
     const Mesh textured = HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
@@ -226,7 +242,9 @@ std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
     General::ThermProgress steps(progress, double(lines.size()));
     std::vector<Walk> walks;
     for (const Line::GMultiLine* const line : lines) {
-        for (const Multiline& laid : LayOn(mesh, *line)) walks.push_back(Details::InsertLaidLine(mesh, laid));
+        Line::GMultiLine enlarged(*line);
+        for (unsigned i = 0; i < enlarged.GetPointCount(); ++i) enlarged.GetPoint(i) *= enlargement;
+        for (const Multiline& laid : LayOn(mesh, enlarged)) walks.push_back(Details::InsertLaidLine(mesh, laid));
         steps.Progress(1.0, ProgressMode::Increment);
     }
     std::vector<ContourTrace> traces;
@@ -238,6 +256,7 @@ std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
     if (!textured.IsEmpty()) CarryTextures(textured, mesh.Convert());
 
     mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Enlarge(mesh.Convert(), 1.0 / enlargement);
     mesh.Convert().MarkContourTriangles_Private(GPolyhedron::ZoneMarking::Number);
     auto whole = std::make_unique<GPolyhedron>();
     GPolyhedron::Swap(*whole, mesh.Convert());

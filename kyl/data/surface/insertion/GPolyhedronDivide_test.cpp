@@ -10,6 +10,7 @@
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -56,6 +57,16 @@ TEST(Divide, ThePiecesKeepTheShapeOfACoarseMesh) {
     GPolyhedron::MeshTable pieces;
     ASSERT_EQ(Divide(torus, ring, pieces), GPolyhedron::Divided);
     for (const GPolyhedron* const piece : pieces) EXPECT_LT(DistanceFromTo(*piece, torus), 1e-6);
+}
+
+TEST(Divide, SmallPartsAreDividedAsLargeOnes) {
+    ExpectSameWhenSmall(Shapes::Torus(2.0, 0.5, 48, 24), [](const Mesh& torus, double unit) {
+        std::vector<GPointDouble> ring;
+        for (const GPointDouble& p : Polylines::Circle(0.4, 60, {1.9, 0.3, 0.6})) ring.push_back(p * unit);
+        GPolyhedron::MeshTable pieces;
+        EXPECT_EQ(Divide(torus.Convert(), Multiline(ring), pieces), GPolyhedron::Divided);
+        return pieces.empty() ? std::vector<GPointDouble>() : CornersOf(*pieces[0]);
+    });
 }
 
 // Beside a crease, the closest points of a tilted ring are out of turn.
