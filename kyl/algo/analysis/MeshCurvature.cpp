@@ -22,6 +22,8 @@ using VertexCurvature = MeshCurvature::VertexCurvature;
 
 namespace {
 
+constexpr double RightAngle = 2e-3;  // its cosine, but for the rounding of the normals that vertices store
+
 using Quadric = std::array<double, 5>;  // the factors of v, u, v², uv and u²
 
 VertexCurvature CurvatureAtOrigin(const Quadric& c, const UVPlane& plane) {
@@ -49,7 +51,9 @@ VertexCurvature CurvatureAtOrigin(const Quadric& c, const UVPlane& plane) {
 
 VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selector, const MeshCurvature::Input& iParam) {
     const GVector3 normal = v.GetCompressedNormal();
-    const auto facesAlike = [&](const MeshVertex& other) { return Dot(other.GetCompressedNormal(), normal) > 0.0; };
+    const auto facesAlike = [&](const MeshVertex& other) {
+        return Dot(other.GetCompressedNormal(), normal) > RightAngle;
+    };
     const double radius = iParam.SelectionRadius;
     VerticesSelector::Vertices neighbors = radius != 0.0 ? selector.GetWithDistance(v, radius * radius, facesAlike)
                                                          : selector.GetWithKRing(v, iParam.RingSize, facesAlike);

@@ -5,9 +5,11 @@
 #include <cmath>
 
 #include "kyl/algo/analysis/ApplyColorsFromCurvature.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 
@@ -75,6 +77,18 @@ TEST(MeshCurvature, IsZeroOnAPlaneAndUndefinedWithoutNormalsOrNeighbours) {
     for (const MeshCurvature::VertexCurvature& c : Measure(sheet, 1.1)) EXPECT_FALSE(c.IsDefined());
     sheet.GetVertex(20).ResetCompressedNormal();
     EXPECT_FALSE(MeshCurvature::Compute({sheet}).Output.Curvatures[20].IsDefined());
+}
+
+// Its faces meet at right angles, where rounding mustn't choose the neighbours.
+TEST(MeshCurvature, ABoxIsFlatInAnyPose) {
+    for (unsigned seed = 0; seed < 5; ++seed) {
+        const Matrix3x4 motion = Random(seed).Motion();
+        Mesh box(Shapes::Mapped(Shapes::GriddedCube(6), [&](const GPointDouble& p) { return motion * p; }));
+        box.UpdateNormals();
+        const Curvatures curvatures = MeshCurvature::Compute({.Mesh = box, .SelectionRadius = 0.5}).Output.Curvatures;
+        EXPECT_EQ(std::ranges::count_if(curvatures, [](const auto& c) { return std::abs(c.MinCurvature) < 0.02; }),
+                  6 * 5 * 5);
+    }
 }
 
 TEST(MeshCurvature, RefusesBadInput) {

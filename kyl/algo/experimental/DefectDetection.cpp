@@ -64,8 +64,15 @@ DefectInfo FitDefectInfo(const VerticesSelector::Vertices& ring, const UVPlane& 
     // Through so few vertices a surface always passes exactly, and tells nothing of the middle.
     if (ring.size() <= fitted.Surface->GetCoeffs().size()) return NoFit;
     double residuals = Math::Utility::EPSIL_DBLE;  // an exact fit mustn't divide by 0
-    for (const MeshVertex* const v : ring) residuals += fitted.Surface->GetDistanceToSurface(v->Position);
-    return {double(ring.size()) / residuals, fitted.Surface->Evaluate(0.0, 0.0)};
+    double squareReach = 0.0;
+    for (const MeshVertex* const v : ring) {
+        residuals += fitted.Surface->GetDistanceToSurface(v->Position);
+        squareReach = std::max(squareReach, (v->Position - plane.Origin).SquareLength());
+    }
+    // A ring on one side, or on a single curve, doesn't hold the surface in the middle: there it may be anywhere.
+    const double height = fitted.Surface->Evaluate(0.0, 0.0);
+    if (!(height * height <= squareReach)) return NoFit;
+    return {double(ring.size()) / residuals, height};
 }
 
 template DefectInfo FitDefectInfo<1>(const VerticesSelector::Vertices&, const UVPlane&);

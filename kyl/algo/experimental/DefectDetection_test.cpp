@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/approximation/UVPlane.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/Shapes.h"
@@ -75,6 +76,17 @@ TEST(DefectDetection, TakesNoExactFitForProof) {
     Mesh sheet = Shapes::Sheet(2, 2, [](double x, double y) { return x + y == 0.0 ? 0.5 : 0.0; });
     ASSERT_EQ(Detect(sheet, {1.2, 1}), ExitCode::Success);
     for (const MeshVertex* const v : sheet.GetVertices()) EXPECT_FALSE(IsDefect(InfoOf(*v), 0.1, 3.0));
+}
+
+// As at the corner of a machined part, whose triangles are long: all of the ring lies on one side, and the surface
+// through it is 5 high above the vertex.
+TEST(DefectDetection, TakesNoHeightFromARingThatDoesNotHoldTheMiddle) {
+    std::deque<MeshVertex> vertices;
+    std::deque<const MeshVertex*> ring;
+    for (const double x : {-0.2, 0.0, 0.2})
+        for (const double y : {-1.1, -1.0, -0.9})
+            ring.push_back(&vertices.emplace_back(x, y, 5.0 * (y + 1.0) * (y + 1.0)));
+    EXPECT_EQ(FitDefectInfo<2>(ring, {{}, GVector3::ZDir, GVector3::XDir}).Height, -1.0);
 }
 
 TEST(DefectDetection, NeedsBothThresholdsPassed) {
