@@ -12,6 +12,7 @@
 #include <queue>
 #include <vector>
 
+#include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Logger.h"
@@ -29,7 +30,7 @@ namespace {
 // a kink there, where another centre line comes nearer.
 constexpr double LongestStep = 0.06, LargestBend = LongestStep * LongestStep / 8.0;
 constexpr std::array Samples{0.28, 0.5, 0.77};  // uneven, lest an edge that crosses a row of waves looks straight
-constexpr double SmallestRadius = 100.0;        // in absolute accuracies: thinner ones would cost too many cuts
+constexpr double SmallestRadius = 100.0;        // in accuracies: thinner ones would cost too many cuts
 constexpr std::size_t MostSteps = 1'000'000;
 
 struct BentEdge {
@@ -39,8 +40,8 @@ struct BentEdge {
 
 class Refinement {
 public:
-    Refinement(const InterfaceForGradLines& distance, const IsoValues& iso)
-        : m_Distance(distance), m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso) {}
+    Refinement(const InterfaceForGradLines& distance, const IsoValues& iso, double accuracy)
+        : m_Distance(distance), m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso), m_Accuracy(accuracy) {}
 
     // The edge to halve; none when the triangle is fine enough, or no value comes near.
     std::optional<BentEdge> FindBentEdge(const Triangle& t) const {
@@ -51,13 +52,12 @@ public:
             longest = std::max(longest, (t.Corner(NextCorner(k)) - t.Corner(k)).Length());
         }
         const double low = std::ranges::max(at) - longest, high = std::ranges::min(at) + longest;
-        const std::optional<double> radius =
-            FirstValueBetween(std::max(low, SmallestRadius * Math::Utility::s_AbsoluteAccuracy), high);
+        const std::optional<double> radius = FirstValueBetween(std::max(low, SmallestRadius * m_Accuracy), high);
         if (!radius || !std::isfinite(longest)) return std::nullopt;
 
         // Triangles without area would pile up at an edge that looks straight and isn't. They need no cuts of their
         // own: those of their neighbours go through them.
-        if (t.GetArea() < 0.5 * longest * Math::Utility::s_AbsoluteAccuracy) return std::nullopt;
+        if (t.GetArea() < 0.5 * longest * m_Accuracy) return std::nullopt;
 
         double longestBent = LongestStep * *radius;
         std::optional<int> bent;
@@ -89,13 +89,14 @@ private:
 
     const InterfaceForGradLines& m_Distance;
     const IsoValues m_Iso;
+    const double m_Accuracy;
 };
 
 }  // namespace
 
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
                        const Thermometer* progress) {
-    const Refinement refinement(distance, iso);
+    const Refinement refinement(distance, iso, AccuracyOfSection(mesh, {}));
     std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(bentEdges), [&](std::size_t i) {
         bentEdges[i] = refinement.FindBentEdge(mesh.GetTriangle(std::uint32_t(i)));

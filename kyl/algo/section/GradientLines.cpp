@@ -83,9 +83,9 @@ void GradientTriangleRange(const std::array<double, 3>& corners, const IsoValues
         if (std::abs(std::remainder(iso[i] - (low + high) / 2, period)) <= (high - low) / 2 + margin) visit(i);
 }
 
-TrianglesByValue ClassifyTriangles(const GPolyhedron& mesh, const double* values, const IsoValues& iso, double period,
-                                   Thermometer* progress) {
-    const double margin = 2.0 * SnappingTolerance(period);  // twice: rounding must lose no triangle
+TrianglesByValue ClassifyTriangles(const GPolyhedron& mesh, const double* values, const IsoValues& iso, double accuracy,
+                                   double period, Thermometer* progress) {
+    const double margin = 2.0 * SnappingTolerance(accuracy, period);  // twice: rounding must lose no triangle
     const std::size_t count = mesh.Triangles.size();
     std::vector<std::vector<std::pair<int, const Triangle*>>> blocks(count / TrianglesPerBlock + 1);
     const auto classify = [&](std::size_t block) {
@@ -106,8 +106,8 @@ TrianglesByValue ClassifyTriangles(const GPolyhedron& mesh, const double* values
 
 // The corners on an iso value whose triangle lies on one side of it otherwise; each once, by TableIndex.
 std::vector<const MeshVertex*> FindTouchingVertices(const TrianglesByValue& triangles, const double* values,
-                                                    const IsoValues& iso, double period) {
-    const double tolerance = SnappingTolerance(period);
+                                                    const IsoValues& iso, double accuracy, double period) {
+    const double tolerance = SnappingTolerance(accuracy, period);
     std::vector<const MeshVertex*> touching;
     for (std::size_t k = 0; k < triangles.size(); ++k) {
         for (const Triangle* t : triangles[k]) {
@@ -171,13 +171,13 @@ std::unique_ptr<LineTable> GradientLines(const GPolyhedron& mesh, const Interfac
     ProgressStages stages(progress, {1, 2, 3});
     const auto values = std::make_unique_for_overwrite<double[]>(mesh.Vertices.size());
     const auto [min, max] = GradientField(mesh, field, values.get(), stages.Next());
-    if (max - min < s_AbsoluteAccuracy) return nullptr;
+    if (max - min < SnappingTolerance(accuracy, 0.0)) return nullptr;
     const auto iso = GradientIsoValues(min, max, field.ReferenceValue(reference), count, step, accuracy, period);
     if (!iso) return nullptr;
 
-    TrianglesByValue triangles = ClassifyTriangles(mesh, values.get(), *iso, period, stages.Next());
+    TrianglesByValue triangles = ClassifyTriangles(mesh, values.get(), *iso, accuracy, period, stages.Next());
     std::vector<const MeshVertex*> touching;
-    if (isolated) touching = FindTouchingVertices(triangles, values.get(), *iso, period);
+    if (isolated) touching = FindTouchingVertices(triangles, values.get(), *iso, accuracy, period);
 
     std::vector<LineTable> linesByValue(triangles.size());
     const auto trace = [&](std::size_t k) {

@@ -196,7 +196,7 @@ private:
     const InterfaceForGradLines& m_Field;
     const double* m_Values;
     double m_IsoValue, m_Accuracy, m_Period;
-    double m_Tolerance = SnappingTolerance(m_Period);
+    double m_Tolerance = SnappingTolerance(m_Accuracy, m_Period);
     std::vector<std::uint32_t> m_Indices;  // of the triangles, ascending
     std::vector<Segment> m_Segments;       // one for each
     std::vector<Triangle*> m_EndTriangles;
@@ -204,8 +204,9 @@ private:
 
 }  // namespace
 
-double SnappingTolerance(double period) {
-    return period == 0.0 ? s_AbsoluteAccuracy : Math::Utility::s_AbsoluteAccuracySquare;
+double SnappingTolerance(double accuracy, double period) {
+    if (period != 0.0) return Math::Utility::s_AbsoluteAccuracySquare;
+    return accuracy == 0.0 ? s_AbsoluteAccuracy : std::min(accuracy, s_AbsoluteAccuracy);
 }
 
 int GradientLinesAtValue(const InterfaceForGradLines& field, const double* values, double isoValue, int minClosed,

@@ -8,9 +8,9 @@
 
 namespace kyl::Algo::Section {
 
-// A vertex whose value is nearer than this to an iso value lies on the line: the absolute accuracy, and its square for
-// a field with a period.
-double SnappingTolerance(double period);
+// A vertex whose value is nearer than this to an iso value lies on the line: the absolute accuracy, or that which is
+// given if it is finer and not 0; and the square of the absolute one for a field with a period.
+double SnappingTolerance(double accuracy, double period);
 
 // Appends new polylines, which are the caller's, and returns their number.
 //

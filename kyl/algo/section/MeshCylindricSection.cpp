@@ -17,7 +17,7 @@ using ExitCode = MeshCylindricSection::ExitCode;
 
 Result<MeshCylindricSection::Output, ExitCode> Run(const MeshCylindricSection::Input& iParam) {
     DebugTool::Dump().Mesh("MeshCylindricSection_Mesh", iParam.Mesh);
-    const double accuracy = iParam.AbsoluteAccuracy.value_or(Math::Utility::s_AbsoluteAccuracy);
+    const double accuracy = AccuracyOfSection(iParam.Mesh, iParam.AbsoluteAccuracy);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (iParam.NumberOfSections == 0) return {{}, ExitCode::InvalidNumberOfSections};
     if (iParam.DistanceBetweenCylinders == 0.0 && iParam.NumberOfSections > 1) return {{}, ExitCode::InvalidDistance};

@@ -26,7 +26,7 @@ struct MeshCylindricSection {
         std::uint32_t MinClosedLine = 0;        // polylines with fewer points are dropped
         std::uint32_t MinOpenedLine = 0;
         ChainingMode Mode = ChainingMode::NoChaining;
-        std::optional<double> AbsoluteAccuracy = {};  // of the radii; without one, the global one
+        std::optional<double> AbsoluteAccuracy = {};  // of the radii; without one, as that of MeshPlaneSection
         Thermometer* Thermo = nullptr;
     };
     struct Output {

@@ -28,7 +28,7 @@ Result<MeshPipeSection::Output, ExitCode> Run(const MeshPipeSection::Input& iPar
     const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(onPipe), 0.0, 1}, iParam.Thermo);
     const auto lines = GradientLines(mesh.Convert(), field, onPipe, 1, 0.0, AsMinimum(iParam.MinClosedLine),
                                      AsMinimum(iParam.MinOpenedLine), iParam.Mode, 0.0, iParam.Thermo,
-                                     Math::Utility::s_AbsoluteAccuracy, 0.0, nullptr);
+                                     AccuracyOfSection(iParam.Mesh, {}), 0.0, nullptr);
     if (!lines) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }

@@ -14,19 +14,18 @@
 
 namespace kyl::Algo::Section {
 
-using Math::Utility::s_AbsoluteAccuracy;
-
 namespace {
 
 using LineTable = GMultiLine::MultiLineTable;
 using Input = MeshPlaneSection::Input;
 using ExitCode = MeshPlaneSection::ExitCode;
 
-// Those within the absolute accuracy of the plane, by TableIndex. None when that is the whole octree.
-std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDouble& point, const GVector3& normal) {
+// Those within the accuracy of the plane, by TableIndex. None when that is the whole octree.
+std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDouble& point, const GVector3& normal,
+                                                double accuracy) {
     using namespace Partition::Selection;
     const GVector3 down = -normal;
-    const GPointDouble floor = point + s_AbsoluteAccuracy * down, ceiling = point + s_AbsoluteAccuracy * normal;
+    const GPointDouble floor = point + accuracy * down, ceiling = point + accuracy * normal;
     SelPrcTriPlane slab(mesh.Convert(), {&floor, &ceiling}, {&normal, &down}, SelectProcTri::WithInside);
     SelectedList found;
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), slab, &found, nullptr, nullptr, nullptr);
@@ -39,8 +38,9 @@ std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDo
 }
 
 std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientPlan& field) {
+    const double accuracy = AccuracyOfSection(iParam.Mesh, {});
     std::vector<const Triangle*> triangles =
-        TrianglesNearPlane(iParam.Mesh, iParam.PointOnTheFirstPlane, *field.GetDirection());
+        TrianglesNearPlane(iParam.Mesh, iParam.PointOnTheFirstPlane, *field.GetDirection(), accuracy);
     const double level = field.ReferenceValue(MeshVertex(iParam.PointOnTheFirstPlane));
 
     // Not cleared: so only the pages that are written cost anything.
@@ -49,7 +49,7 @@ std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientP
     for (const Triangle* t : triangles) {
         for (const MeshVertex* v : t->Vertex) {
             values[v->TableIndex] = field.Value(*v, nullptr);
-            leavesPlane = leavesPlane || std::abs(values[v->TableIndex] - level) >= s_AbsoluteAccuracy;
+            leavesPlane = leavesPlane || std::abs(values[v->TableIndex] - level) >= accuracy;
         }
     }
     if (!leavesPlane) return nullptr;
@@ -57,8 +57,8 @@ std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientP
     const int minimum = AsMinimum(iParam.MinPointsInExtractedLine);
     std::vector<GMultiLine*> lines;
     auto table = std::make_unique<LineTable>();
-    GradientLinesAtValue(field, values.get(), level, minimum, minimum, iParam.Mode, 0.0, triangles, lines,
-                         s_AbsoluteAccuracy, 0.0);
+    GradientLinesAtValue(field, values.get(), level, minimum, minimum, iParam.Mode, 0.0, triangles, lines, accuracy,
+                         0.0);
     for (GMultiLine* line : lines) table->Add(line);
     return table;
 }
@@ -67,7 +67,8 @@ std::unique_ptr<LineTable> CutWholeMesh(const Input& iParam, const GradientPlan&
     const int minimum = AsMinimum(iParam.MinPointsInExtractedLine);
     return GradientLines(iParam.Mesh.Convert(), field, MeshVertex(iParam.PointOnTheFirstPlane),
                          int(iParam.NumberOfParallelPlanes), iParam.DistanceBetweenPlanes, minimum, minimum,
-                         iParam.Mode, iParam.OffsetDistance, iParam.Thermo, iParam.AbsoluteAccuracy, 0.0, nullptr);
+                         iParam.Mode, iParam.OffsetDistance, iParam.Thermo,
+                         AccuracyOfSection(iParam.Mesh, iParam.AbsoluteAccuracy), 0.0, nullptr);
 }
 
 Result<MeshPlaneSection::Output, ExitCode> Run(const Input& iParam) {

@@ -3,10 +3,10 @@
 //     const auto [output, code] = MeshPlaneSection::Compute(
 //         {.Mesh = mesh, .Normal = GVector3::ZDir, .PointOnTheFirstPlane = origin, .DistanceBetweenPlanes = 0.5});
 //
-// The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane lie
-// on it; a face that lies in a plane gives its rim. The first polyline runs along (normal of the surface) x (normal of
-// the planes), and each of the others is aligned with the one before it: so how it runs doesn't tell an outline from a
-// hole.
+// The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane, or
+// in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim. The first
+// polyline runs along (normal of the surface) x (normal of the planes), and each of the others is aligned with the one
+// before it: so how it runs doesn't tell an outline from a hole.
 //
 // A single plane through a mesh that has its search octree costs only the triangles near it. Then every polyline runs
 // as the first does, and OffsetDistance, AbsoluteAccuracy and Thermo aren't used. That is the way to areas, since
@@ -46,7 +46,8 @@ struct MeshPlaneSection {
         double OffsetDistance = 0.0;                       // of the chaining
         std::uint32_t MinPointsInExtractedLine = 0;        // shorter polylines are dropped
         ChainingMode Mode = ChainingMode::NoChaining;
-        double AbsoluteAccuracy = Math::Utility::s_AbsoluteAccuracy;  // points so near become one
+        // Points so near become one. The default is finer in a small mesh.
+        double AbsoluteAccuracy = Math::Utility::s_AbsoluteAccuracy;
         Thermometer* Thermo = nullptr;
     };
     struct Output {

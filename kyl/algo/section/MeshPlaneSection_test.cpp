@@ -14,6 +14,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Section {
 namespace {
@@ -54,6 +55,19 @@ TEST(MeshPlaneSection, CutsASphereIntoCirclesInOrderOnAnyNumberOfThreads) {
     GPointDouble point;
     lines[3].GetAverageNormal(normal, point);
     ExpectNear(normal, Up);
+}
+
+TEST(MeshPlaneSection, SmallPartsAreCutAsLargeOnes) {
+    for (const bool hasTree : {false, true}) {
+        ExpectSameWhenSmall(Shapes::Sphere(5), [=](Mesh ball, double unit) {
+            if (hasTree) ball.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+            const GVector3 normal(0.1, 0.2, 1.0);
+            const GPointDouble place = GPointDouble(0.1, 0.2, 0.3) * unit;
+            const auto [output, code] = MeshPlaneSection::Compute(
+                {.Mesh = ball, .Normal = normal, .PointOnTheFirstPlane = place, .NumberOfParallelPlanes = 1});
+            return output.Multilines.at(0).Convert().GetPoints();
+        });
+    }
 }
 
 TEST(MeshPlaneSection, GivesTheSameLineWithAndWithoutOctree) {
