@@ -259,6 +259,16 @@ TEST(SmoothingSpline, SearchesTheParameter) {
     EXPECT_EQ(SmoothingAlgorithm(0.1, corner).Solve(0.001, 100), Code::Stalled);
 }
 
+TEST(SmoothingSpline, SmoothsAlikeInAnyUnit) {
+    for (const double unit : {1.0 / 1024.0, 1.0, 1024.0}) {
+        const Multiline wave = Polylines::Curve(60, [=](double t) {
+            return GPointDouble(30 * t, 3 * std::sin(9 * t) + 0.05 * std::sin(174 * t), 0.3 * std::cos(12 * t)) * unit;
+        });
+        SmoothingAlgorithm smoothing(0.1 * unit, wave.Convert());
+        EXPECT_EQ(smoothing.Solve(0.06 * unit, 100), Code::Success) << unit;
+    }
+}
+
 TEST(SectionPoints, FindsTheExtremaThatMatter) {
     Extrema extrema;
     EXPECT_EQ(ComputeLocalExtrema(Profile({0, 1, 1, 2}), extrema), Code::NoPeak);

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace kyl::Algo::DesignLine {
 namespace {
@@ -176,10 +177,13 @@ double SmoothingAlgorithm::ComputeDeviation(GVector3* byAxis) {
 }
 
 // In t = p / (1 - p), which has no upper end: doubles it until the tolerance is met, and then bisects. "square" is the
-// deviation of the straight line.
+// deviation of the straight line. As t is the inverse of a cubed length, it starts from a guess in mean segments.
 int SmoothingAlgorithm::SearchParameter(int axis, double square, double tolerance, unsigned maxTrials, double& p) {
     const double allowed = tolerance * tolerance;
-    double t = 1.0 / std::sqrt(tolerance) - 1.0 / std::pow(square, 0.25), low = 0.0, high = -1.0;
+    const std::vector<double>& lengths = Parameters.SegmentLengths;
+    const double segment = std::reduce(lengths.begin(), lengths.end()) / double(lengths.size());
+    const double guess = std::sqrt(segment / tolerance) - std::sqrt(segment / std::sqrt(square));
+    double t = guess / (segment * segment * segment), low = 0.0, high = -1.0;
     for (unsigned trial = 0; trial < maxTrials; ++trial) {
         GVector3 squares;
         if (const int code = Smooth(t / (t + 1.0), nullptr, &squares)) return code;
