@@ -62,7 +62,7 @@ std::vector<InfoMultiLine::Interval> InfoMultiLine::GetIntervals() const {
     std::erase_if(intervals, [](const Interval& i) {
         const double width = i.To - i.From;
         const bool isShortChord = i.Owner && 2.0 * width >= i.Owner->To - i.Owner->From;
-        return width <= SnapDistance && !isShortChord;
+        return width <= SnapDistance() && !isShortChord;
     });
     if (intervals.empty()) intervals.push_back({0.0, m_Segment.GetWidth(), nullptr});
     return intervals;

@@ -9,7 +9,8 @@
 
 namespace kyl::Algo::Projection::Details {
 
-inline constexpr double SnapDistance = 1e-4;  // narrower gaps between projections are cracks of the mesh, not holes
+// Narrower gaps between projections are cracks of the mesh, not holes.
+inline double SnapDistance() { return 10.0 * Math::Utility::s_AbsoluteAccuracy; }
 
 class InfoMultiLine {
 public:

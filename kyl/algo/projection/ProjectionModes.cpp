@@ -26,6 +26,8 @@ using Lines = std::vector<Multiline>;
 
 namespace {
 
+constexpr double AlongDirection = 1.0 - 1e-5;  // the cosine of a step from one layer to the next
+
 // ---- What the modes share
 
 // Calls work(k, the strip of segment k, its chords).
@@ -81,9 +83,9 @@ public:
     void AddOwned(const InfoMultiLine::Interval& interval) {
         const Chord& owner = *interval.Owner;
         const GPointDouble start = owner.At(interval.From);
-        const bool goesOn = !m_Line.IsEmpty() && start.IsEqual(LastPoint(), SnapDistance);
+        const bool goesOn = !m_Line.IsEmpty() && start.IsEqual(LastPoint(), SnapDistance());
         const bool breaks = !m_Line.IsEmpty() && !goesOn && m_IsInGap && !m_FillHoles &&
-                            !GVector3::IsCollinear(start - LastPoint(), m_Direction, 1.0 - s_AbsoluteAccuracy);
+                            !GVector3::IsCollinear(start - LastPoint(), m_Direction, AlongDirection);
         if (m_KeepUnprojected && (breaks || !m_Gap.IsEmpty())) {
             StartGap();
             owner.Append(start, m_StoreLocation, m_Gap);
@@ -212,7 +214,7 @@ void CleanDuplicatesMultiLine(PieceList& pieces, PieceList& kept) {
     for (std::uint32_t i = 0; i < pieces.size(); ++i) {
         if (isDuplicate[i]) continue;
         // Less for a short piece, which would otherwise equal the one that goes on from it.
-        const double tolerance = std::min(SnapDistance, pieces[i]->GetLength() / 4.0);
+        const double tolerance = std::min(SnapDistance(), pieces[i]->GetLength() / 4.0);
         tree.ForEachWithin(centres[i], 3.0 * tolerance * tolerance, [&](std::uint32_t other, double) {
             if (other > i && Multiline::IsEqual(viewOf(i), viewOf(other), tolerance)) isDuplicate[other] = true;
         });

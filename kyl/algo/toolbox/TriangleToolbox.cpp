@@ -6,7 +6,6 @@
 #include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/math/Coordinates.h"
-#include "kyl/math/Tolerances.h"
 
 namespace kyl::Algo::TriangleToolbox {
 
@@ -14,7 +13,7 @@ using Data::Primitive::NextCorner;
 
 InTriangleLocation ComputePointLocationInTriangle(const Math::Algebra::GPointDouble& point,
                                                   Data::Primitive::Triangle& triangle) {
-    const double accuracy = Math::Utility::s_AbsoluteAccuracy;
+    constexpr double accuracy = 1e-5;  // of the weights, which are no lengths
     const auto weights =
         Math::Utility::ComputeBarycentricCoordinates(triangle.Corner(0), triangle.Corner(1), triangle.Corner(2), point);
     if (!weights || std::any_of(weights->begin(), weights->end(), [&](double w) { return !(w >= -accuracy); }))

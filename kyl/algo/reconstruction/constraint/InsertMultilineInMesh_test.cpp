@@ -14,6 +14,7 @@
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -68,6 +69,18 @@ TEST(InsertMultilineInMesh, LinesBecomeEdgesAndTheSurfaceStays) {
         EXPECT_EQ(InsertMultilineInMesh::Compute({}, {laid, mesh}), Code::Success);
         EXPECT_EQ(CornersOf(mesh), once);
     }
+}
+
+TEST(InsertMultilineInMesh, AsksForNoUnit) {
+    const auto waves = Shapes::Sheet(6, 6, [](double x, double y) { return std::sin(x) * std::cos(y) / 2; });
+    const auto whole = Shapes::Without(waves, [](const GPointDouble& p) { return p.x > 2 && p.x < 3 && p.y < 2; });
+    ExpectSameInAnyUnit(whole, [](Mesh part, double unit) {
+        std::vector<GPointDouble> line;  // it crosses a tip of the hole, within 1 % of an edge
+        for (int i = 0; i <= 10; ++i) line.push_back(GPointDouble(0.3 + 0.5 * i, 1.99 + 0.001 * i, 5.0) * unit);
+        Multiline laid = Laid(part, Multiline(line));
+        EXPECT_EQ(InsertMultilineInMesh::Compute({}, {laid, part}), Code::Success);
+        return CornersOf(part);
+    });
 }
 
 TEST(InsertMultilineInMesh, FailuresChangeNothing) {
