@@ -12,8 +12,9 @@
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
 // MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline.
 //
-// On a plane, a tube or a ball nothing holds components along the surface. There noise makes them drift, by up to some
-// 20 times its size: hold what is known with the freedoms below.
+// On a plane, a tube or a ball nothing holds components along the surface. There they keep the place where they start,
+// whatever the noise says; and so does what only details below the noise would hold. Where the fit can't slide, as with
+// a scale, a lacking freedom or polylines, noise may still move them: hold what is known with the freedoms below.
 //
 // A component that hardly overlaps its partner may wander far off, and still give Success. Its RMS deviation is then
 // some times that of the others: scans from all around an object want AllTogether.

@@ -83,19 +83,22 @@ double LargestMove(const Matrix3x4& motion, const GPointDouble& a, const GPointD
 
 // ---- Pairs
 
-void BestFitPairs::Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index) {
+void BestFitPairs::Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
+                       const GVector3& normal) {
     if (partners.empty()) return;
-    GVector3 way, normal;
+    GVector3 way, partnerNormal;
     bool areSurfaces = true;
     for (const Partner& partner : partners) {
         way += partner.Point - point;
         areSurfaces &= partner.Normal.has_value();
-        if (areSurfaces) normal += Dot(normal, *partner.Normal) < 0.0 ? -*partner.Normal : *partner.Normal;
+        if (areSurfaces)
+            partnerNormal += Dot(partnerNormal, *partner.Normal) < 0.0 ? -*partner.Normal : *partner.Normal;
     }
     way /= double(partners.size());
     m_Sources.push_back(point);
+    m_SourceNormals.push_back(normal);
     m_Targets.push_back(point + way);
-    if (areSurfaces) m_Normals.push_back(normal.Normalized());
+    if (areSurfaces) m_Normals.push_back(partnerNormal.Normalized());
 
     const double square = way.SquareLength();
     m_Sum += std::sqrt(square);
@@ -117,9 +120,11 @@ Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
     return motion;
 }
 
-Matrix3x4 BestFitPairs::MotionOntoSurfaces(Reach& reach) const {
-    const PointsOnPlanes contact{.Points = m_Sources, .Places = m_Targets, .Normals = m_Normals};
-    return MotionsOntoPlanes(std::span(&contact, 1), 2, reach)[1];
+Matrix3x4 BestFitPairs::MotionOntoSurfaces(const Matrix3x4& sinceStart, Reach& reach) const {
+    const PointsOnPlanes contact{
+        .Points = m_Sources, .Places = m_Targets, .Normals = m_Normals, .PointNormals = m_SourceNormals};
+    const Matrix3x4 motions[] = {Matrix3x4(), sinceStart};
+    return MotionsOntoPlanes(std::span(&contact, 1), motions, reach)[1];
 }
 
 }  // namespace kyl::Algo::Registration

@@ -117,17 +117,19 @@ struct Partner {
 // The pairs of one pass, in the world.
 class BestFitPairs {
 public:
-    // Pairs a point with the mean of its partners, if it has any.
-    void Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index);
+    // Pairs a point with the mean of its partners, if it has any. The normal is that of its own surface, if known.
+    void Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
+             const GVector3& normal = {});
     std::size_t Count() const { return m_Sources.size(); }
     BestFitStatistics Statistics() const;
     Matrix3x4 BestMotion(const BestFitContext& context) const;  // of the points towards their partners
-    // The same, but the points may slide along the surfaces that all partners must lie on; see MotionsOntoPlanes.
-    Matrix3x4 MotionOntoSurfaces(Reach& reach) const;
+    // The same, but the points may slide along the surfaces that all partners must lie on; see MotionsOntoPlanes, also
+    // for what it does with the motion since the start.
+    Matrix3x4 MotionOntoSurfaces(const Matrix3x4& sinceStart, Reach& reach) const;
 
 private:
     std::vector<GPointDouble> m_Targets, m_Sources;
-    std::vector<GVector3> m_Normals;
+    std::vector<GVector3> m_Normals, m_SourceNormals;
     double m_Sum = 0.0, m_SquareSum = 0.0, m_LargestSquare = 0.0;
     std::size_t m_LargestIndex = 0;
 };

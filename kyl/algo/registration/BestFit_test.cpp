@@ -13,6 +13,7 @@
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Random.h"
+#include "kyl/testing/Scans.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
@@ -236,6 +237,45 @@ TEST(BestFit, FitsAllTogetherInChainsAndRings) {
         EXPECT_EQ(output.Matrices[0], Matrix3x4());
         for (std::size_t i = 1; i < windows.size(); ++i) {
             EXPECT_LT(LargestMove(output.Matrices[i], windows[i].first, windows[i].second), 1e-3) << i;
+        }
+    }
+}
+
+// Nothing but noise tells where they belong along these surfaces.
+TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
+    constexpr double noise = 0.01, lift = 0.1;
+    const std::pair<const char*, Scans::Shape> cases[] = {
+        {"plane", [](double u, double v) { return GPointDouble(10.0 * u, 8.0 * v, 0.0); }},
+        {"tube", Scans::Pipe(4.0, 10.0)},
+        {"ball", Scans::Cap(4.0)},
+    };
+    for (const auto& [name, shape] : cases) {
+        for (const std::size_t count : {2u, 3u}) {
+            SCOPED_TRACE(testing::Message() << count << " scans of a " << name);
+            Random random(1);
+            Components components;
+            std::vector<std::vector<GPointDouble>> seen(count);
+            for (std::vector<GPointDouble>& points : seen) {
+                PointCloud cloud;
+                const double from = double(components.size()) / double(count);
+                for (int i = 0; i < 3'000; ++i) {
+                    points.push_back(shape(std::fmod(from + random.Number(0.0, 0.6), 1.0), random.Number()));
+                    cloud.AddPoint(points.back() + random.Direction() * random.Gaussian(noise));
+                }
+                components.push_back(cloud);
+            }
+            std::vector<Matrix3x4> starts(count);
+            if (name == cases[0].first)  // across the surface, they come together all the same
+                for (std::size_t i = 1; i < count; ++i) starts[i].t.z = i % 2 ? lift : -lift;
+            const int mode = count > 2 ? BestFit::FitMode::AllTogether : BestFit::FitMode::EachOnFirst;
+            const auto [output, code] =
+                BestFit::Compute({.Components = components, .MaxDistance = 0.5, .Mode = mode, .Matrices = starts});
+            ASSERT_EQ(code, Code::Success);
+            double largest = 0.0;
+            for (std::size_t i = 0; i < count; ++i)
+                for (const GPointDouble& p : seen[i])
+                    largest = std::max(largest, (output.Matrices[i] * p - p).Length());
+            EXPECT_LT(largest, 3.0 * noise);
         }
     }
 }

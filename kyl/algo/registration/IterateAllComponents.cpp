@@ -251,6 +251,7 @@ struct PassSummary {
 struct Surroundings {
     std::vector<const BestFitComponent*> Neighbours;
     std::vector<GPointDouble> Points;
+    std::vector<GVector3> Normals;
     std::vector<std::vector<std::optional<Partner>>> Partners;  // of each point, in the order of the neighbours
 };
 
@@ -262,10 +263,12 @@ Surroundings PairWithNeighbours(const BestFitContext& context, const BestFitComp
         if (row[other.m_Index] > 0.0) found.Neighbours.push_back(&other);
 
     found.Points.resize(samples.Points.size());
+    found.Normals.resize(samples.Points.size());
     found.Partners.resize(samples.Points.size());
     const auto findPartners = [&](std::size_t i) {
         const SamplePoint sample = InWorld(samples.Points[i], component);
         found.Points[i] = sample.Point;
+        if (sample.Normal) found.Normals[i] = *sample.Normal;
         for (const BestFitComponent* const other : found.Neighbours)
             found.Partners[i].push_back(
                 FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal));
@@ -366,6 +369,7 @@ public:
                 overlap.Points.push_back(found.Points[i]);
                 overlap.Places.push_back(partner->Point);
                 overlap.Normals.push_back(partner->Normal.value());
+                overlap.PointNormals.push_back(found.Normals[i]);
             }
         }
     }
@@ -374,18 +378,19 @@ public:
         for (const Overlap& o : m_Overlaps) count += o.Points.size();
         return count;
     }
-    std::vector<Matrix3x4> BestMotions(std::size_t bodyCount, Reach& reach) const {
+    std::vector<Matrix3x4> BestMotions(std::span<const Matrix3x4> sinceStart, Reach& reach) const {
         std::vector<PointsOnPlanes> contacts;
         for (const Overlap& o : m_Overlaps)
-            if (!o.Points.empty()) contacts.push_back({o.PointBody, o.PlaneBody, o.Points, o.Places, o.Normals});
-        return MotionsOntoPlanes(contacts, bodyCount, reach);
+            if (!o.Points.empty())
+                contacts.push_back({o.PointBody, o.PlaneBody, o.Points, o.Places, o.Normals, o.PointNormals});
+        return MotionsOntoPlanes(contacts, sinceStart, reach);
     }
 
 private:
     struct Overlap {
         std::size_t PointBody, PlaneBody;
         std::vector<GPointDouble> Points, Places;
-        std::vector<GVector3> Normals;
+        std::vector<GVector3> Normals, PointNormals;
     };
     std::vector<Overlap> m_Overlaps;
 };
@@ -403,12 +408,17 @@ OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitC
     return samples;
 }
 
-// False when components slide off each other, as may happen where few points overlap. Then all are back in place.
-bool SlideTogether(BestFitContext& context, Thermometer* gauge) {
+// False when components slide off each other, as may happen where few points overlap. Then all are back in place. The
+// starts are those of the whole fit.
+bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
     constexpr double LeastShare = 0.8;  // of the pairs at the start
     General::ThermProgress progress(gauge, PassLimit);
     const std::vector<std::size_t> bodies = BodyOfEach(context);
-    const std::size_t bodyCount = std::ranges::max(bodies) + 1;
+    std::vector<Matrix3x4> sinceStart(std::ranges::max(bodies) + 1);
+    for (std::size_t body = 1; body < sinceStart.size(); ++body) {
+        const auto founder = std::size_t(std::ranges::find(bodies, body) - bodies.begin());
+        sinceStart[body] = context.m_Records[founder].Placement() * starts[founder].Inverse();
+    }
     std::size_t divisor = FirstSlidingDivisor;
     std::vector<OwnSamples> samples;  // they stay the same until more are asked for
     double countAtFirst = 0.0;        // of these samples
@@ -438,9 +448,10 @@ bool SlideTogether(BestFitContext& context, Thermometer* gauge) {
             for (BestFitComponent& component : context.m_Records) component.Place(component.m_SavedMatrix);
             return false;
         }
-        const std::vector<Matrix3x4> motions = pairs.BestMotions(bodyCount, reach);
+        const std::vector<Matrix3x4> motions = pairs.BestMotions(sinceStart, reach);
         for (BestFitComponent& component : context.m_Records)
             if (const std::size_t body = bodies[component.m_Index]; body > 0) component.Move(motions[body]);
+        for (std::size_t body = 1; body < motions.size(); ++body) sinceStart[body] = motions[body] * sinceStart[body];
         progress.Progress(1.0, ProgressMode::Increment);
 
         if (!settling.IsSettled(reach) && distance >= context.GoodEnoughDistance()) continue;
@@ -456,6 +467,8 @@ bool SlideTogether(BestFitContext& context, Thermometer* gauge) {
 }  // namespace
 
 bool IterateAllComponents(BestFitContext& ioContext) {
+    std::vector<Matrix3x4> starts;
+    for (const BestFitComponent& component : ioContext.m_Records) starts.push_back(component.Placement());
     Groups groups = EstimateOverlaps(ioContext);
     if (std::ranges::all_of(groups, [](const auto& group) { return group->m_Samples.empty(); })) return false;
 
@@ -465,7 +478,7 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     Thermometer* const last = progress.Next();
     const bool maySlide = ioContext.MaySlide() && !ioContext.m_pCentre &&
                           std::ranges::all_of(ioContext.m_Records, &BestFitComponent::IsSurface);
-    if (!maySlide || !SlideTogether(ioContext, last)) Relax(ioContext, last);
+    if (!maySlide || !SlideTogether(ioContext, starts, last)) Relax(ioContext, last);
     return true;
 }
 

@@ -61,15 +61,17 @@ void PairWithOneSurface(const BestFitContext& context, const BestFitComponent& m
                         const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
     const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
     std::vector<GPointDouble> points(samples.size());
+    std::vector<GVector3> normals(samples.size());
     std::vector<std::optional<Partner>> partners(samples.size());
     const BestFitComponent* const targets[] = {&target};
     ForEachSample(samples.size(), targets, [&](std::size_t i) {
         const SamplePoint sample = InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
         points[i] = sample.Point;
+        if (sample.Normal) normals[i] = *sample.Normal;
         partners[i] = FindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
     });
     for (std::size_t i = 0; i < samples.size(); ++i)
-        if (partners[i]) pairs.Add(points[i], std::span(&*partners[i], 1), samples[i].Index);
+        if (partners[i]) pairs.Add(points[i], std::span(&*partners[i], 1), samples[i].Index, normals[i]);
 }
 
 // Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
@@ -88,12 +90,14 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
         const BestFitComponent& member = **at;
         const std::vector<SamplePoint>& own = samples[std::size_t(at - moving.m_Members.begin())].Points;
         std::vector<GPointDouble> points(own.size());
+        std::vector<GVector3> normals(own.size());
         std::vector<std::vector<Partner>> partners(own.size());
         ForEachSample(own.size(), targets, [&](std::size_t i) {
             const SamplePoint sample = InWorld(own[i], member);
             points[i] = sample.Point;
             std::optional<GVector3> normal = sample.Normal;
             if (member.m_Type == ComponentKind::Polyline) normal.reset();
+            if (normal) normals[i] = *normal;
             const auto covers = [&](const BestFitComponent* earlier) {
                 return overlaps[member.m_Index][earlier->m_Index] != 0.0 &&
                        FindPartner(*earlier, context, sample.Point, member.m_Oriented, normal);
@@ -107,7 +111,7 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
                     partners[i].push_back(*partner);
             }
         });
-        for (std::size_t i = 0; i < own.size(); ++i) pairs.Add(points[i], partners[i], own[i].Index);
+        for (std::size_t i = 0; i < own.size(); ++i) pairs.Add(points[i], partners[i], own[i].Index, normals[i]);
     }
     return isComplete;
 }
@@ -162,6 +166,10 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::IsSurface);
     std::size_t divisor = slides ? FirstSlidingDivisor : FirstDivisor;  // grows only while the sampling is incomplete
     GroupSamples samples(slides);
+    // The motion of the moving group, as if the reference had never moved.
+    const BestFitComponent &moving = *iMoving.m_Members.front(), &reference = *iReference.m_Members.front();
+    const Matrix3x4 start = reference.InversePlacement() * moving.Placement();
+    const auto sinceStart = [&] { return moving.Placement() * (reference.Placement() * start).Inverse(); };
     Reach reach;
     Settling settling;
     int steps = 0, lastUndoPass = -1;
@@ -189,7 +197,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
             continue;
         }
 
-        Matrix3x4 step = slides ? pairs.MotionOntoSurfaces(reach) : pairs.BestMotion(iContext);
+        Matrix3x4 step = slides ? pairs.MotionOntoSurfaces(sinceStart(), reach) : pairs.BestMotion(iContext);
         const bool isJump = !slides && accelerator.Update(step);
         const BestFitStatistics statistics = pairs.Statistics();
         if (iMoving.m_Members.size() == 1) iMoving.m_Members.front()->m_Statistics = statistics;

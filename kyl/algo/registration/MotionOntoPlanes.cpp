@@ -2,12 +2,22 @@
 // (Neugebauer, 1997). Tukey's biweight leaves wrong pairs aside: points on the other side of a thin wall, beyond the
 // overlap, or astray. At first no one can tell which these are, so all count, and the reach shrinks only as fast as the
 // points come into place.
+//
+// On a plane, a tube or a ball, nothing holds the points along the surface but noise: it tilts the planes a little, and
+// so would pull the points back and forth, farther with each step. Such motions are told by two signs. The planes tilt
+// along them no more than the normals of both surfaces disagree; and where they do tilt, the other surface knows
+// nothing of it, while a true shape shows in both. These motions are taken back. All this waits until most pairs are
+// right.
 #include "kyl/algo/registration/MotionOntoPlanes_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <Eigen/Dense>
 #include <Eigen/SparseCholesky>
+#include <functional>
+#include <numbers>
+#include <optional>
 #include <utility>
 
 #include "kyl/foundation/TBBHelper.h"
@@ -36,33 +46,78 @@ constexpr double ReachInRootMeanSquares = 2.0;
 // planes leave free.
 constexpr double Hold = 1e-3;
 
-// A relative motion of two bodies by the turn w and the move t takes a point at the arm a by w x a + t.
-struct Equations {
-    Matrix6 Products = Matrix6::Zero();
-    Vector6 Right = Vector6::Zero();
+// Wrong pairs are left aside once the reach shrinks by less than this from step to step.
+constexpr double SteadyShrinkage = 0.7;
 
-    void Add(const GVector3& arm, const GVector3& normal, double height, double weight) {
-        const GVector3 turn = Cross(arm, normal);
-        const Vector6 row{turn.x, turn.y, turn.z, normal.x, normal.y, normal.z};
-        Products += weight * row * row.transpose();
+// The squares of tilts that may be noise, in mean squares: some normals are much worse than most.
+constexpr double LargestNoise = 3.0;
+// The normals of two noisy surfaces agree by chance, as much as this divided by the root of their number: neighbours
+// share their points, so they count less than as many single ones.
+constexpr double ChanceOfOne = 5.0, LargestChance = 0.5;
+
+// A relative motion of two bodies by the turn w and the move t takes a point at the arm a by w x a + t. Multiplied by
+// its row, that is the way along the normal.
+Vector6 RowOf(const GVector3& arm, const GVector3& normal) {
+    const GVector3 turn = Cross(arm, normal);
+    return {turn.x, turn.y, turn.z, normal.x, normal.y, normal.z};
+}
+
+// Each matrix M gives a motion x the sum x M x.
+struct Equations {
+    Matrix6 AcrossPlanes = Matrix6::Zero();  // squares of the ways across the planes
+    Matrix6 AcrossOwn = Matrix6::Zero();     // and across the surface to which the points belong
+    Matrix6 AcrossBoth = Matrix6::Zero();    // products of the two
+    Matrix6 Moves = Matrix6::Zero();         // squares of the whole ways
+    Vector6 Right = Vector6::Zero();
+    double Count = 0.0;
+    double Noise = 0.0;  // see NoiseOfNormals
+
+    void Add(const GVector3& arm, const GVector3& normal, const GVector3& ownNormal, double height, double weight) {
+        const Vector6 row = RowOf(arm, normal), ownRow = RowOf(arm, ownNormal);
+        AcrossPlanes += weight * row * row.transpose();
+        AcrossOwn += weight * ownRow * ownRow.transpose();
+        AcrossBoth += 0.5 * weight * (row * ownRow.transpose() + ownRow * row.transpose());
         Right += weight * height * row;
-        const double hold = Hold * weight;
+        ++Count;
         const Eigen::Vector3d a{arm.x, arm.y, arm.z};
-        Products.topLeftCorner<3, 3>() -= hold * a * a.transpose();
-        Products.diagonal().head<3>().array() += hold * arm.SquareLength();
-        Products.diagonal().tail<3>().array() += hold;
+        Moves.topLeftCorner<3, 3>() -= weight * a * a.transpose();
+        Moves.diagonal().head<3>().array() += weight * arm.SquareLength();
+        Moves.diagonal().tail<3>().array() += weight;
         for (int i = 0; i < 3; ++i) {
             const int j = (i + 1) % 3, k = (i + 2) % 3;
-            Products(j, 3 + k) -= hold * a[i], Products(3 + k, j) -= hold * a[i];
-            Products(k, 3 + j) += hold * a[i], Products(3 + j, k) += hold * a[i];
+            Moves(j, 3 + k) -= weight * a[i], Moves(3 + k, j) -= weight * a[i];
+            Moves(k, 3 + j) += weight * a[i], Moves(3 + j, k) += weight * a[i];
         }
     }
     Equations& operator+=(const Equations& other) {
-        Products += other.Products;
+        AcrossPlanes += other.AcrossPlanes;
+        AcrossOwn += other.AcrossOwn;
+        AcrossBoth += other.AcrossBoth;
+        Moves += other.Moves;
         Right += other.Right;
+        Count += other.Count;
         return *this;
     }
+
+    Matrix6 Cost() const { return AcrossPlanes + Hold * Moves; }
+    Matrix6 Scale() const { return 0.5 * (AcrossPlanes + AcrossOwn) + Hold * Hold * Moves; }  // of the next two
+    Matrix6 BeyondNoise() const { return AcrossPlanes - LargestNoise * Noise * Moves; }
+    Matrix6 BeyondChance() const {
+        return AcrossBoth - std::min(LargestChance, ChanceOfOne / std::sqrt(std::max(Count, 1.0))) * Scale();
+    }
 };
+
+// The mean square by which the normals of the two surfaces disagree, along one direction.
+double NoiseOfNormals(const PointsOnPlanes& contact) {
+    constexpr double MedianOfSquares = 2.0 * std::numbers::ln2;  // of two normal distributions, added
+    if (contact.PointNormals.empty()) return 0.0;
+    std::vector<double> squares(contact.Normals.size());
+    for (std::size_t i = 0; i < squares.size(); ++i)
+        squares[i] = Cross(contact.PointNormals[i], contact.Normals[i]).SquareLength();
+    const auto median = squares.begin() + std::ptrdiff_t(squares.size() / 2);
+    std::ranges::nth_element(squares, median);
+    return *median / MedianOfSquares;
+}
 
 double RootMeanSquareWithin(std::span<const double> distances, double reach) {
     double sum = 0.0, count = 0.0;
@@ -80,37 +135,112 @@ double NextReach(const Reach& reach, std::vector<double>& distances) {
         {ReachInDeviations / CertainDeviations * *certain, ReachInRootMeanSquares * typical, reach.LeastNext});
 }
 
-// The equations of each contact tell only how its two bodies should move against each other. Gives a turn and a move
-// for each body but the first, one after the other; or nothing when they can't be told.
-Eigen::VectorXd SolveTogether(std::span<const PointsOnPlanes> contacts, const std::vector<Equations>& equations,
-                              std::size_t bodyCount) {
-    constexpr double Ridge = 1e-9;  // bodies that have no contact with the first stay where they are
-    const auto size = Eigen::Index(6 * (bodyCount - 1));
-    std::vector<Eigen::Triplet<double>> entries;
-    Eigen::VectorXd right = Eigen::VectorXd::Zero(size), diagonal = Eigen::VectorXd::Zero(size);
-    for (std::size_t k = 0; k < contacts.size(); ++k) {
-        const std::pair<std::size_t, double> sides[] = {{contacts[k].PointBody, 1.0}, {contacts[k].PlaneBody, -1.0}};
-        for (const auto& [row, rowSign] : sides) {
-            if (row == 0) continue;
-            const auto at = Eigen::Index(6 * (row - 1));
-            right.segment<6>(at) += rowSign * equations[k].Right;
-            diagonal.segment<6>(at) += equations[k].Products.diagonal();
-            for (const auto& [column, columnSign] : sides) {
-                if (column == 0) continue;
-                for (int i = 0; i < 6; ++i)
-                    for (int j = 0; j < 6; ++j)
-                        entries.emplace_back(at + i, Eigen::Index(6 * (column - 1)) + j,
-                                             rowSign * columnSign * equations[k].Products(i, j));
+Eigen::Index PlaceOf(std::size_t body) { return Eigen::Index(6 * (body - 1)); }
+
+// The equations of each contact tell only how its two bodies should move against each other. Those of the whole have a
+// turn and a move for each body but the first, one after the other.
+class WholeSystem {
+public:
+    WholeSystem(std::span<const PointsOnPlanes> contacts, const std::vector<Equations>& equations,
+                std::size_t bodyCount)
+        : m_Contacts(contacts), m_Equations(equations), m_Size(PlaceOf(bodyCount)) {}
+
+    Eigen::Index Size() const { return m_Size; }
+
+    Eigen::VectorXd Right() const {
+        Eigen::VectorXd right = Eigen::VectorXd::Zero(m_Size);
+        for (std::size_t k = 0; k < m_Contacts.size(); ++k)
+            for (const auto& [body, sign] : SidesOf(m_Contacts[k]))
+                if (body > 0) right.segment<6>(PlaceOf(body)) += sign * m_Equations[k].Right;
+        return right;
+    }
+
+    // Of a matrix that the equations of a contact have.
+    template <class Member>
+    Eigen::SparseMatrix<double> Matrix(Member member) const {
+        constexpr double Ridge = 1e-9;  // bodies that have no contact with the first stay where they are
+        std::vector<Eigen::Triplet<double>> entries;
+        Eigen::VectorXd diagonal = Eigen::VectorXd::Zero(m_Size);
+        for (std::size_t k = 0; k < m_Contacts.size(); ++k) {
+            const Matrix6 matrix = std::invoke(member, m_Equations[k]);
+            for (const auto& [row, rowSign] : SidesOf(m_Contacts[k])) {
+                if (row == 0) continue;
+                diagonal.segment<6>(PlaceOf(row)) += m_Equations[k].Moves.diagonal();
+                for (const auto& [column, columnSign] : SidesOf(m_Contacts[k])) {
+                    if (column == 0) continue;
+                    for (int i = 0; i < 6; ++i)
+                        for (int j = 0; j < 6; ++j)
+                            entries.emplace_back(PlaceOf(row) + i, PlaceOf(column) + j,
+                                                 rowSign * columnSign * matrix(i, j));
+                }
             }
         }
+        for (Eigen::Index i = 0; i < m_Size; ++i)
+            entries.emplace_back(i, i, diagonal[i] > 0.0 ? Ridge * diagonal[i] : 1.0);
+        Eigen::SparseMatrix<double> whole(m_Size, m_Size);
+        whole.setFromTriplets(entries.begin(), entries.end());
+        return whole;
     }
-    for (Eigen::Index i = 0; i < size; ++i) entries.emplace_back(i, i, diagonal[i] > 0.0 ? Ridge * diagonal[i] : 1.0);
-    Eigen::SparseMatrix<double> matrix(size, size);
-    matrix.setFromTriplets(entries.begin(), entries.end());
-    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
-    if (solver.info() != Eigen::Success) return {};
-    Eigen::VectorXd x = solver.solve(right);
+
+private:
+    static std::array<std::pair<std::size_t, double>, 2> SidesOf(const PointsOnPlanes& contact) {
+        return {{{contact.PointBody, 1.0}, {contact.PlaneBody, -1.0}}};
+    }
+
+    std::span<const PointsOnPlanes> m_Contacts;
+    const std::vector<Equations>& m_Equations;
+    Eigen::Index m_Size;
+};
+
+// Motions that only noise seems to hold.
+struct Unheld {
+    Eigen::MatrixXd Motions;  // one in each column
+    Eigen::MatrixXd Shares;   // times a motion: how much it has of each
+};
+
+// None in the usual case, which a factorization tells much faster than eigenvalues.
+std::optional<Unheld> FindUnheld(const WholeSystem& system) {
+    const Eigen::MatrixXd beyondNoise = system.Matrix(&Equations::BeyondNoise);
+    if (beyondNoise.llt().info() == Eigen::Success) return {};
+    const Eigen::MatrixXd scale = system.Matrix(&Equations::Scale);
+    const Eigen::GeneralizedSelfAdjointEigenSolver<Eigen::MatrixXd> noisy(beyondNoise, scale);
+    if (noisy.info() != Eigen::Success) return {};
+    const Eigen::MatrixXd weak = noisy.eigenvectors().leftCols((noisy.eigenvalues().array() < 0.0).count());
+    const Eigen::MatrixXd beyondChance = weak.transpose() * system.Matrix(&Equations::BeyondChance) * weak;
+    const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> chance(beyondChance);
+    const auto count = (chance.eigenvalues().array() < 0.0).count();
+    if (chance.info() != Eigen::Success || count == 0) return {};
+    const Eigen::MatrixXd motions = weak * chance.eigenvectors().leftCols(count);
+    return Unheld{motions, motions.transpose() * scale};
+}
+
+// Nothing when the motions can't be told.
+Eigen::VectorXd Solve(const WholeSystem& system, const std::optional<Unheld>& unheld,
+                      const Eigen::VectorXd& sinceStart) {
+    Eigen::VectorXd x;
+    if (!unheld) {
+        const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(system.Matrix(&Equations::Cost));
+        if (solver.info() != Eigen::Success) return {};
+        x = solver.solve(system.Right());
+    } else {
+        const auto& [motions, shares] = *unheld;
+        const Eigen::MatrixXd rest = Eigen::MatrixXd::Identity(system.Size(), system.Size()) - motions * shares;
+        const Eigen::MatrixXd moves = system.Matrix(&Equations::Moves);
+        const Eigen::MatrixXd across = system.Matrix(&Equations::AcrossPlanes);
+        x = (rest.transpose() * across * rest + Hold * moves).ldlt().solve(rest.transpose() * system.Right());
+        const Eigen::MatrixXd movesAlong = motions.transpose() * moves;
+        x -= motions * (movesAlong * motions).ldlt().solve(movesAlong * sinceStart);
+    }
     return x.allFinite() ? x : Eigen::VectorXd();
+}
+
+// Its turn and its move, about the centre.
+Vector6 TurnAndMove(const Matrix3x4& motion, const GPointDouble& centre) {
+    const GVector3 x = motion * GVector3::XDir, y = motion * GVector3::YDir, z = motion * GVector3::ZDir;
+    const GVector3 axis(y.z - z.y, z.x - x.z, x.y - y.x);  // twice as long as the sine of the angle
+    const double angle = std::atan2(axis.Length(), x.x + y.y + z.z - 1.0);
+    const GVector3 turn = axis.IsValid() ? axis.Normalized() * angle : GVector3(), move = motion * centre - centre;
+    return {turn.x, turn.y, turn.z, move.x, move.y, move.z};
 }
 
 GPointDouble CentreOf(std::span<const PointsOnPlanes> contacts, std::size_t count) {
@@ -123,20 +253,23 @@ GPointDouble CentreOf(std::span<const PointsOnPlanes> contacts, std::size_t coun
 
 }  // namespace
 
-std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contacts, std::size_t bodyCount,
-                                         Reach& reach) {
+std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contacts,
+                                         std::span<const Matrix3x4> sinceStart, Reach& reach) {
+    const std::size_t bodyCount = sinceStart.size();
     std::vector<Matrix3x4> motions(bodyCount);
     std::size_t count = 0;
     for (const PointsOnPlanes& contact : contacts) count += contact.Points.size();
     if (count == 0) return motions;
     const GPointDouble centre = CentreOf(contacts, count);
 
+    const double lastReach = reach.Now;
+    std::optional<Unheld> unheld;
     std::vector<double> distances(count);
     std::vector<std::vector<double>> heights(contacts.size());
     for (int round = 0; round < Rounds; ++round) {
         auto distance = distances.begin();
         for (std::size_t k = 0; k < contacts.size(); ++k) {
-            const auto& [pointBody, planeBody, points, places, normals] = contacts[k];
+            const auto& [pointBody, planeBody, points, places, normals, ownNormals] = contacts[k];
             const Matrix3x4 toPlanes = motions[planeBody].Inverse() * motions[pointBody];
             heights[k].resize(points.size());
             for (std::size_t i = 0; i < points.size(); ++i) {
@@ -154,21 +287,30 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
             const auto add = [&](const auto& chunk, Equations sums) {
                 for (const std::size_t i : chunk) {
                     const double height = heights[k][i], share = height / reach.Now, rest = 1.0 - share * share;
-                    if (rest > 0.0)
-                        sums.Add(ofPoints * contact.Points[i] - centre, ofPlanes * contact.Normals[i], height,
-                                 rest * rest);
+                    if (!(rest > 0.0)) continue;
+                    const GVector3 normal = ofPlanes * contact.Normals[i];
+                    GVector3 own = contact.PointNormals.empty() ? GVector3() : ofPoints * contact.PointNormals[i];
+                    if (!own.IsValid()) own = normal;
+                    if (Dot(own, normal) < 0.0) own = -own;
+                    sums.Add(ofPoints * contact.Points[i] - centre, normal, own, height, rest * rest);
                 }
                 return sums;
             };
             const auto join = [](Equations a, const Equations& b) { return a += b; };
             equations.push_back(Multithread::TBBHelper::ParallelDeterministicReduce(
                 Multithread::Indices<std::size_t>(0, contact.Points.size()), Equations(), add, join));
+            equations.back().Noise = NoiseOfNormals(contact);
         }
-        const Eigen::VectorXd x = SolveTogether(contacts, equations, bodyCount);
+        const WholeSystem system(contacts, equations, bodyCount);
+        if (round == 0 && reach.IsSteady) unheld = FindUnheld(system);
+        Eigen::VectorXd way(system.Size());
+        for (std::size_t body = 1; body < bodyCount; ++body)
+            way.segment<6>(PlaceOf(body)) = TurnAndMove(motions[body] * sinceStart[body], centre);
+        const Eigen::VectorXd x = Solve(system, unheld, way);
         if (x.size() == 0) break;
 
         for (std::size_t body = 1; body < bodyCount; ++body) {
-            const auto at = Eigen::Index(6 * (body - 1));
+            const Eigen::Index at = PlaceOf(body);
             Matrix3x4 step;
             if (const GVector3 turn(x[at], x[at + 1], x[at + 2]); turn.IsValid())
                 step.InitRot(centre, turn.Normalized(), turn.Length(), 0);
@@ -185,6 +327,7 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
             squares += square;
         }
     }
+    reach.IsSteady |= reach.Now > SteadyShrinkage * lastReach;
     reach.LastMove = std::sqrt(squares / double(count));
     reach.LeastNext = std::min(LargestShrinkage * reach.Now, ReachInMotions * std::sqrt(largestSquare));
     return motions;
@@ -195,7 +338,7 @@ bool Settling::IsSettled(const Reach& reach) {
     constexpr double Negligible = 0.03;
     const double move = reach.LastMove;
     if (m_PassCount++ > 0) m_Rate = m_Move > 0.0 ? std::min(move / m_Move, 1.0) : 0.0;
-    const bool isReachSettled = reach.Now > 0.7 * m_Reach;
+    const bool isReachSettled = reach.Now > SteadyShrinkage * m_Reach;
     m_Move = move;
     m_Reach = reach.Now;
     return m_PassCount == MostPasses || (isReachSettled && m_Rate * move <= Negligible * reach.Now);
