@@ -2,7 +2,7 @@
 // triangles along the seams are improved.
 #include <algorithm>
 #include <set>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "kyl/algo/deformation/borders/KylSetBorders.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
@@ -35,6 +35,35 @@ std::set<GPointDouble> PointsOnRim(const GPolyhedron& mesh) {
     return points;
 }
 
+using DirectedEdge = std::array<double, 6>;
+
+DirectedEdge EdgeOf(const Triangle& t, int k) {
+    const GPointDouble &from = t.Corner(k), &to = t.Corner(Data::Primitive::NextCorner(k));
+    return {from.x, from.y, from.z, to.x, to.y, to.z};
+}
+
+// Those on which a joint may lie twice.
+std::set<DirectedEdge> EdgesBetweenRims(const GPolyhedron& mesh) {
+    const std::set<GPointDouble> rim = PointsOnRim(mesh);
+    std::set<DirectedEdge> edges;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (rim.contains(t->Corner(k)) && rim.contains(t->Corner(Data::Primitive::NextCorner(k))))
+                edges.insert(EdgeOf(*t, k));
+    return edges;
+}
+
+// Whether the joint runs along none of the edges in their own direction, as it would where lines cross and it folds
+// over another one or itself. Then its edges join them.
+bool FitsIn(const GPolyhedron& joint, std::set<DirectedEdge>& edges) {
+    std::set<DirectedEdge> own;
+    for (const Triangle* const t : joint.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (const DirectedEdge edge = EdgeOf(*t, k); edges.contains(edge) || !own.insert(edge).second) return false;
+    edges.merge(own);
+    return true;
+}
+
 // Whether the joint has closed the cut. Only the ends of chains may still lie on the rim.
 bool IsJoined(const iS3_BorderRegion& region, const std::set<GPointDouble>& rim) {
     for (const iS3_RegionPiece& piece : region.m_Pieces)
@@ -59,10 +88,17 @@ bool EndsOnLine(const Border& border, const std::set<GPointDouble>& rim) {
 void KylSetBordersInternal::FusePolyhedronJoints() {
     GPolyhedron& mesh = m_Mesh.Convert();
     GPolyhedron::MeshTable copies;
-    std::unordered_set<const GPolyhedron*> copied;
+    std::set<DirectedEdge> edges;
+    if (std::ranges::any_of(m_Borders, [](const auto& border) { return !border->m_Regions.empty(); }))
+        edges = EdgesBetweenRims(mesh);
+    std::unordered_map<const GPolyhedron*, bool> fits;
     for (const auto& border : m_Borders)
-        for (const iS3_BorderRegion& region : border->m_Regions) {
-            if (!region.m_Joint || !copied.insert(region.m_Joint.get()).second) continue;
+        for (iS3_BorderRegion& region : border->m_Regions) {
+            if (!region.m_Joint) continue;
+            const auto [known, isNew] = fits.try_emplace(region.m_Joint.get());
+            if (isNew) known->second = FitsIn(*region.m_Joint, edges);
+            if (!known->second) region.m_Joint = nullptr;
+            if (!region.m_Joint || !isNew) continue;
             auto copy = std::make_unique<GPolyhedron>(*region.m_Joint);
             TakeValuesFrom(mesh, *copy);
             copies.Add(copy.release());

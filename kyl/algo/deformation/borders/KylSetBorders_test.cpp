@@ -299,6 +299,13 @@ TEST(KylSetBorders, ACurvedMeshKeepsItsShapeAndColoursOnAnyNumberOfThreads) {
     }
 }
 
+TEST(KylSetBorders, AJointThatWouldFoldOverItselfIsLeftOut) {
+    Mesh mesh = Disc();
+    const Multiline crossed{{-1.5, -1, 0.05}, {1.5, 1, 0.05}, {1.5, -1, 0.05}, {-1.5, 1, 0.05}};
+    EXPECT_EQ(SetBorders(mesh, {crossed}, 0.4).Status, KylSetBorders::Status::JointFailed);
+    ExpectSound(mesh);
+}
+
 TEST(KylSetBorders, AFarLineFailsAndLeavesTheMesh) {
     Mesh mesh = Disc();
     const std::vector<GPointDouble> before = CornersOf(mesh), ends{{0, 0, 5}, {1, 0, 5}};
