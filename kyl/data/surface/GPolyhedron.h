@@ -837,7 +837,7 @@ public:
     //
     // Joined pieces are meshed anew from samples, so the result is near the surface, not exactly on it. Clean
     // components that touch no crossing are dropped. Crossing segments shorter than the root of the absolute accuracy,
-    // 0.003 as a rule, join nothing.
+    // 0.003 as a rule and less in small meshes, join nothing.
     void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
                                std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
                                void* context, Thermometer* progress) const;

@@ -26,7 +26,7 @@
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/math/AccuracyWithin.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -222,18 +222,12 @@ void Enlarge(GPolyhedron& mesh, double factor) {
     for (MeshVertex* const v : mesh.Vertices) v->Position *= factor;
 }
 
-double EnlargementOf(const GPolyhedron& mesh) {
-    GPointDouble low, high;
-    mesh.GetBoundingBox(low, high);
-    return Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin((high - low).MaxAbs(), low));
-}
-
 // The regions between the lines, the largest first.
 std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
                                                    const Collection::TableSimpleOf<const Line::GMultiLine>& lines,
                                                    Thermometer* progress) {
     Mesh mesh(std::make_unique<GPolyhedron>(source));
-    const double enlargement = EnlargementOf(source);
+    const double enlargement = Details::EnlargementOf(source);
     Enlarge(mesh.Convert(), enlargement);
     GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     for (Triangle* const t : mesh.Convert().Triangles) t->Flags = Triangle::SelectedFlag;

@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/platform/Progress.h"
@@ -33,16 +34,18 @@ struct Division {
     std::optional<int> Other;  // the only one on the other side; none when both are there
 };
 
-std::optional<Division> Divide(const Triangle& t, const GPointDouble& start, const GPointDouble& end) {
+std::optional<Division> Divide(const Triangle& t, GPointDouble start, GPointDouble end, double enlargement) {
     using namespace Math::Intersection;
+    std::array corners{t.Corner(0), t.Corner(1), t.Corner(2)};
+    for (GPointDouble* const p : {&start, &end, &corners[0], &corners[1], &corners[2]}) *p *= enlargement;
     // The square against a length, on purpose: the direction of a segment needs more than the accuracy of its ends.
     if ((end - start).SquareLength() < Math::Utility::s_AbsoluteAccuracy) return std::nullopt;
     std::optional<int> met;
     for (int i = 0; i < 3; ++i) {
         GPointDouble point;
-        const unsigned where = IntLine3D(point, start, end, t.Corner(i), t.Corner(NextCorner(i)), 0.0);
+        const unsigned where = IntLine3D(point, start, end, corners[i], corners[NextCorner(i)], 0.0);
         if (!where &&
-            Math::Distance::SquareDistPtInfLine(t.Corner(i), start, end) < Math::Utility::s_AbsoluteAccuracySquare)
+            Math::Distance::SquareDistPtInfLine(corners[i], start, end) < Math::Utility::s_AbsoluteAccuracySquare)
             return Division{PreviousCorner(i), {}};
         const bool isAtCorner = where & (Line3DAtB1 | Line3DAtB2);
         if (!isAtCorner && !(where & Line3DInsideB)) continue;
@@ -173,15 +176,18 @@ public:
     std::vector<iS3_DistinctGroup> Groups;
 
     Grouping(const GPolyhedron& mesh, const GPolyhedron::TriangleGroups& pieces)
-        : m_Pieces(mesh, pieces), m_Joins(pieces.size()), m_Oppositions(pieces.size()) {
+        : m_Pieces(mesh, pieces),
+          m_Joins(pieces.size()),
+          m_Oppositions(pieces.size()),
+          m_Enlargement(EnlargementOf(mesh)) {
         const auto touches = [&](const Triangle* t) { return m_Pieces.TouchesCrossing(*t); };
         for (const std::vector<Triangle*>& piece : pieces)
             Groups.push_back({std::size_t(std::ranges::count_if(piece, touches)) >= LeastEvidence, piece, {}});
     }
 
     void Record(const iS3_IntersectionTriTri& crossing) {
-        const auto first = Divide(*crossing.First, crossing.Start, crossing.End);
-        const auto second = Divide(*crossing.Second, crossing.Start, crossing.End);
+        const auto first = Divide(*crossing.First, crossing.Start, crossing.End, m_Enlargement);
+        const auto second = Divide(*crossing.Second, crossing.Start, crossing.End, m_Enlargement);
         if (!first || !second) return;
         const auto isLeft = [&](const Triangle& t, const Division& division) {
             return Dot(Cross(crossing.End - crossing.Start, t.Corner(division.Lonely) - crossing.Start),
@@ -242,6 +248,7 @@ private:
 
     PieceMap m_Pieces;
     Relations m_Joins, m_Oppositions;
+    const double m_Enlargement;
 };
 
 }  // namespace

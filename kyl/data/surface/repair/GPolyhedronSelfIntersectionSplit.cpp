@@ -18,6 +18,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -86,7 +87,7 @@ OwnedMesh MeshAnew(const GPolyhedron& loose, const std::vector<GPointDouble>& jo
     const double borderDistance = 10.0 * creases.GetMaxDimension() / std::sqrt(double(creases.GetNumber()));
     if (GPolyhedron::Tolerance3DMesh(detail, /*spacing=*/0.0, /*maximumDistance=*/1e10, borderDistance,
                                      /*reorganise=*/1, GPolyhedron::BorderMode::Grow, /*sparse=*/0, 0, /*passes=*/1,
-                                     *mesh, stages.Next(), nullptr, /*minimumDistance=*/1e-5,
+                                     *mesh, stages.Next(), nullptr, /*minimumDistance=*/Details::AccuracyWithin(loose),
                                      false) != GPolyhedron::ToleranceMeshDone)
         return nullptr;
 

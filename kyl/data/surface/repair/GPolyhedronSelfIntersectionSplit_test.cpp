@@ -81,15 +81,19 @@ TEST(SelfIntersectionSplit, RemovalFailsRatherThanOpenASolid) {
 }
 
 TEST(SelfIntersectionSplit, WithoutAValidChoiceAllGroupsAreRebuilt) {
-    const Meshes meshes = Split(TwoSpheres(), [](const std::vector<const GPolyhedron*>& candidates, void*) {
-        EXPECT_EQ(candidates.size(), 4u);
-        EXPECT_EQ(std::ranges::count_if(candidates, [](const auto* mesh) { return mesh->Vertices.empty(); }), 2);
-        return 4;
-    });
-    ASSERT_EQ(meshes.size(), 2u);
-    const double first = meshes[0]->GetSurface(), second = meshes[1]->GetSurface();
-    EXPECT_NEAR(std::max(first, second), 1.5 * SphereArea, 0.03 * SphereArea);
-    EXPECT_NEAR(std::min(first, second), 0.5 * SphereArea, 0.03 * SphereArea);
+    for (const double unit : {1.0, 1e-4}) {
+        const GPolyhedron spheres = Shapes::Mapped(TwoSpheres(), [=](const GPointDouble& p) { return p * unit; });
+        const Meshes meshes = Split(spheres, [](const std::vector<const GPolyhedron*>& candidates, void*) {
+            EXPECT_EQ(candidates.size(), 4u);
+            EXPECT_EQ(std::ranges::count_if(candidates, [](const auto* mesh) { return mesh->Vertices.empty(); }), 2);
+            return 4;
+        });
+        ASSERT_EQ(meshes.size(), 2u) << unit;
+        const double sphere = SphereArea * unit * unit;
+        const double first = meshes[0]->GetSurface(), second = meshes[1]->GetSurface();
+        EXPECT_NEAR(std::max(first, second), 1.5 * sphere, 0.03 * sphere);
+        EXPECT_NEAR(std::min(first, second), 0.5 * sphere, 0.03 * sphere);
+    }
 }
 
 // The tip of the needle is all crossing triangles, so nothing continues the sheet.
