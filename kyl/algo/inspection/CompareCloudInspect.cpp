@@ -107,7 +107,7 @@ private:
             if (const auto ahead = isAnyAhead ? shoot(1.0, tenths, limit) : std::nullopt) return ahead;
             if (const auto behind = isAnyBehind ? shoot(-1.0, tenths, limit) : std::nullopt) {
                 if (!IsForwardOnly()) return behind;
-                if ((behind->Point - point.Position).Length() < 1e-6) return Match{behind->Point};
+                if (behind->Point.IsEqual(point.Position)) return Match{behind->Point};
             }
         }
         return {};
@@ -122,12 +122,22 @@ private:
         if (limit * limit >= Unlimited && distance > m_Octree->leafSide) return toMatch;
 
         const bool testsNormal = m_HasAngleLimit && normal.IsValid();
-        SelPrcDistanceBestPlane plane(&m_Reference, point.Position, &normal, limit * limit, m_Direction,
-                                      !IsForwardOnly(), testsNormal, m_MinCosine, m_Octree.get(),
-                                      m_Mask & GCompHelper::ProjMask_ProcedureFlag);
-        const Partition::Octree3D::VoxOcExplo3D root{m_Octree->rootSide, 0.0, m_Octree->rootCentre,
-                                                     m_Octree->GetRoot()};
-        Select(root, plane, nullptr, nullptr, nullptr, nullptr);
+        const auto findPlane = [&](bool bothWays) {
+            SelPrcDistanceBestPlane plane(&m_Reference, point.Position, &normal, limit * limit, m_Direction, bothWays,
+                                          testsNormal, m_MinCosine, m_Octree.get(),
+                                          m_Mask & GCompHelper::ProjMask_ProcedureFlag);
+            const Partition::Octree3D::VoxOcExplo3D root{m_Octree->rootSide, 0.0, m_Octree->rootCentre,
+                                                         m_Octree->GetRoot()};
+            Select(root, plane, nullptr, nullptr, nullptr, nullptr);
+            return plane;
+        };
+        const SelPrcDistanceBestPlane plane = findPlane(!IsForwardOnly());
+        if (m_Direction && IsForwardOnly() && !plane.m_IsOnPlane) {
+            // What was found ahead lies beside the line. On a slope, that may be the surface just behind the point.
+            const SelPrcDistanceBestPlane nearest = findPlane(true);
+            const bool isOnSurface = nearest.m_BestSqDist <= Math::Utility::s_AbsoluteAccuracySquare;
+            if (nearest.m_IsOnPlane && nearest.m_Sign < 0 && !isOnSurface) return {};
+        }
         if (!plane.m_Found) return testsNormal ? Deviation() : toMatch;
 
         // Where no plane lies below the point, the nearest of all points is better than the nearest representative.

@@ -75,15 +75,17 @@ TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
     EXPECT_LT(errors.back(), 0.2);
 }
 
-// The surface begins ahead, though the points that stand for it may lie behind.
-TEST(CloudAgainstCloud, ADirectionFindsASlopeCloseAhead) {
-    Points points = PointsOf(InCube(500, 2.0));
-    for (GPointDouble& p : points) p.z = p.x - 0.02;
-    Values errors = ValuesOf(
-        *Inspection{.Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 1}}.Cloud(Slope(1.0).Convert(), From(points)));
-    for (double& value : errors) value = std::abs(value - 0.02);
-    std::ranges::sort(errors);
-    EXPECT_LT(errors[490], 0.001);
+// The points that stand for a surface may lie behind where that is ahead, and ahead where it is behind.
+TEST(CloudAgainstCloud, ForwardOnlyTellsWhetherASlopeIsAheadOrBehind) {
+    const PointCloud slope = Slope(1.0);
+    const Inspection inspection{.DistMax = 1.0, .Mask = ProjMask_ForwardOnly, .Direction = {0, 0, 1}};
+    for (const double gap : {0.02, -0.02}) {
+        Points points = PointsOf(InCube(500, 2.0));
+        for (GPointDouble& p : points) p.z = p.x - gap;
+        const Values values = ValuesOf(*inspection.Cloud(slope.Convert(), From(points)));
+        const auto isRight = [&](double value) { return gap > 0.0 ? std::abs(value - gap) < 0.001 : value == None; };
+        EXPECT_GT(std::ranges::count_if(values, isRight), 490) << gap;
+    }
 }
 
 // Lines between the points of one surface run straight onto points of another one, which is out of reach.
