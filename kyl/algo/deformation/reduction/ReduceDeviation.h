@@ -25,7 +25,8 @@ namespace kyl::Algo::Deformation {
 class ReduceDeviation {
 public:
     struct Input {
-        double Deviation = 0.0;          // the absolute accuracy is always allowed
+        // The absolute accuracy is always allowed, or in a small mesh a millionth of its size.
+        double Deviation = 0.0;
         bool RemeshLocally = false;      // flips edges afterwards, for better shapes
         bool AvoidFlatTriangle = false;  // no angle shrinks to less than 0.1 radians
         bool MoveVertices = false;       // those that stay may move, too, unless they are on free edges

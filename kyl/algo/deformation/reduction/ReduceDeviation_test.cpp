@@ -155,11 +155,13 @@ TEST(ReduceDeviation, APlaneNeedsItsBorderOnly) {
 }
 
 TEST(ReduceDeviation, AsksForNoUnit) {
-    Testing::ExpectSameInAnyUnit(Shapes::Torus(), [](Mesh torus, double unit) {
+    const auto reduced = [](Mesh torus, double unit) {
         ReduceDeviation::InOut inOut{torus};
         ReduceDeviation::Compute({.Deviation = 0.02 * unit, .MoveVertices = true}, inOut);
         return Testing::CornersOf(torus);
-    });
+    };
+    Testing::ExpectSameInAnyUnit(Shapes::Torus(), reduced);
+    Testing::ExpectSameWhenSmall(Shapes::Torus(), reduced);
 }
 
 TEST(ReduceDeviation, StatisticsHoldForLargeDeviations) {

@@ -18,6 +18,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
@@ -34,8 +35,6 @@ namespace {
 
 constexpr std::uint64_t MostPercentWithSpaceTree = 20;  // of the triangles; beyond it, building anew is cheaper
 constexpr double AnyDistance = 1e37;                    // no limit, as Triangle::SquareDistPtTri takes it
-
-double SquareLimit(double deviation) { return deviation * deviation + Math::Utility::s_AbsoluteAccuracySquare; }
 
 bool IsOnSharpEdge(const MeshVertex* v) {
     const ReduceVertexED* const data = ReduceDataOf(v);
@@ -127,10 +126,13 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
 Reduce_Internal::Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode)
     : MeshExt(mesh),
       m_Input(input),
+      m_Accuracy(Data::Surface::Details::AccuracyWithin(mesh.Convert())),
       m_Mode(mode),
       m_Progress(input.ProgressBar, 100, L"Reducing the polyhedron..."),
       m_TriangleData(*this),
       m_VertexData(*this) {}
+
+double Reduce_Internal::SquareLimit(double deviation) const { return deviation * deviation + m_Accuracy * m_Accuracy; }
 
 Reduce_Internal::~Reduce_Internal() {
     if (!m_WholeEdit) return;

@@ -43,7 +43,10 @@ private:
     bool FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves);
     void TryCollapse(iS3_EdgeForReduce& edge);
 
+    double SquareLimit(double deviation) const;
+
     const ReduceDeviation::Input& m_Input;
+    const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
