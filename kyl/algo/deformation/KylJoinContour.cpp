@@ -31,7 +31,8 @@ using Data::Primitive::NextCorner;
 
 namespace {
 
-constexpr double EdgeSampleRadius = 2.0;  // in segments of a contour: around it, the edges of its mesh are measured
+// In segments of a contour: around it, the edges of its mesh are measured, and not only the small ones beside a cut.
+constexpr double EdgeSampleRadius = 6.0;
 constexpr int FewestSampledEdges = 31;
 constexpr int FewestPointsOnCurve = 4;  // two inner ones make the narrowest strip
 constexpr double MostPoints = 1e7;      // along or across the band: only keeps absurd input within an int
