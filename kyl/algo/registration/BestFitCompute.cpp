@@ -91,7 +91,7 @@ bool IsCurveBesidePolyline(const ComponentTable& components) {
     if (components.size() != 2 || std::ranges::none_of(components, IsPolyline)) return false;
     const auto* const first = dynamic_cast<const GCloud*>(components[0]);
     const auto* const cloud = first ? first : dynamic_cast<const GCloud*>(components[1]);
-    return cloud && !ShowsSurface(*cloud);
+    return cloud && RunsAlongCurve(*cloud);
 }
 
 // The scale takes a pass over all points, and is 0 when nothing asks for it.

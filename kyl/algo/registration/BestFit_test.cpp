@@ -501,6 +501,17 @@ TEST(FindPartner, FollowsExactNormalsBetweenTheVertices) {
     }
 }
 
+TEST(RunsAlongCurve, TellsACableFromARoughSurface) {
+    Random random;
+    PointCloud cable, rough;
+    for (int i = 0; i < 5000; ++i) {
+        cable.AddPoint(GPointDouble(std::cos(0.002 * i), std::sin(0.002 * i), 0.0002 * i) + random.Vector(-0.02, 0.02));
+        rough.AddPoint(random.Point({0, 0, -0.1}, {5, 5, 0.1}));
+    }
+    EXPECT_TRUE(RunsAlongCurve(cable.Convert()));
+    EXPECT_FALSE(RunsAlongCurve(rough.Convert()));
+}
+
 TEST(BestFitAccelerator, JumpsToTheEndOfStepsThatShrinkEvenly) {
     BestFitAccelerator accelerator({}, 1.0);
     GVector3 left(3, 0, 4);

@@ -32,15 +32,36 @@ struct Neighbourhood {
     bool IsSurface;
 };
 
+// Between the points taken, when there may be so many.
+std::size_t StepFor(const GCloud& cloud, std::size_t most) { return (cloud.GetNumber() + most - 1) / most; }
+
+std::vector<GPointDouble> TakeEachOf(const GCloud& cloud, std::size_t step) {
+    std::vector<GPointDouble> points;
+    points.reserve(cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
+    std::size_t i = 0;
+    for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
+        if (i++ % step == 0) points.push_back(p);
+    return points;
+}
+
+Matrix3x3 ScatterOf(const Approximation::Details::CovarianceAccumulator& sums) {
+    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
+    return {xx, xy, xz, xy, yy, yz, xz, yz, zz};
+}
+
+Approximation::Details::CovarianceAccumulator SumsOf(const std::vector<KNNResult>& points) {
+    Approximation::Details::CovarianceAccumulator sums;
+    sums.Reference = points.front().Point;
+    for (const KNNResult& neighbour : points) sums.Add(neighbour.Point, 1.0);
+    return sums;
+}
+
 Neighbourhood Measure(const std::vector<KNNResult>& points) {
     // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
     // scan.
     constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
-    Approximation::Details::CovarianceAccumulator sums;
-    sums.Reference = points.front().Point;
-    for (const KNNResult& neighbour : points) sums.Add(neighbour.Point, 1.0);
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const Approximation::Details::CovarianceAccumulator sums = SumsOf(points);
+    const Matrix3x3 scatter = ScatterOf(sums);
     const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
     return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, thickness), (length + width) / sums.TotalWeight,
             thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= LargestThickness * width};
@@ -64,18 +85,14 @@ struct alignas(64) CloudSurface::Patch {
 };
 
 CloudSurface::CloudSurface(const GCloud& cloud) {
-    const std::size_t step = (cloud.GetNumber() + MostPoints - 1) / MostPoints;
-    std::vector<GPointDouble> points;
-    points.reserve(cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
-    std::size_t i = 0;
-    for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
-        if (i++ % step == 0) points.push_back(p);
+    const std::size_t step = StepFor(cloud, MostPoints);
+    const std::vector<GPointDouble> points = TakeEachOf(cloud, step);
     m_Tree = Partition::Octree3D::KDTree(points);
     m_States = std::make_unique<std::atomic<State>[]>(points.size());
     m_Patches = std::make_unique_for_overwrite<Patch[]>(points.size());
 
     if (!cloud.IsScanningDirectionDefinedOnAllPoints()) return;
-    i = 0;
+    std::size_t i = 0;
     for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
         if (i++ % step == 0) m_TowardsScanner.push_back(info.GetScanningDirection());
 }
@@ -163,14 +180,22 @@ std::optional<CloudSurface::Foot> CloudSurface::FootOn(const Patch& patch, const
     return Foot{p - (Dot(off, up) - height) * Dot(up, normal) * normal, normal};
 }
 
-bool ShowsSurface(const GCloud& cloud) {
-    constexpr std::size_t Probes = 500;
-    const CloudSurface surface(cloud);
-    const std::size_t step = cloud.GetNumber() / Probes + 1;
-    std::size_t i = 0, asked = 0, found = 0;
-    for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
-        if (i++ % step == 0) ++asked, found += surface.FootOf(p).has_value();
-    return 2 * found > asked;
+// Of a curve, a twentieth of all points lies in a row; of a surface, however rough, it doesn't.
+bool RunsAlongCurve(const GCloud& cloud) {
+    constexpr std::size_t EnoughPoints = 10'000, Share = 20, Probes = 100;
+    constexpr double LargestWidth = 0.1;  // of mean square extents
+    const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, EnoughPoints));
+    const Partition::Octree3D::KDTree tree(points);
+    KNNResultSet near;
+    near.Init(unsigned(std::max<std::size_t>(points.size() / Share, NeighbourCount)));
+    std::size_t asked = 0, inRow = 0;
+    for (std::size_t i = 0; i < points.size(); i += points.size() / Probes + 1) {
+        if (!points[i].IsValid()) continue;
+        tree.KnnSearch(points[i], near, false);
+        const auto [length, width, thickness] = ComputeSymmetricEigenValues(ScatterOf(SumsOf(near.GetResults())));
+        ++asked, inRow += width <= LargestWidth * length;
+    }
+    return 2 * inRow > asked;
 }
 
 }  // namespace kyl::Algo::Registration

@@ -39,6 +39,6 @@ private:
     std::vector<GVector3> m_TowardsScanner;  // likewise, or empty
 };
 
-bool ShowsSurface(const GCloud& cloud);  // at most of its points: not along a curve
+bool RunsAlongCurve(const GCloud& cloud);  // as the points of a cable or an edge do
 
 }  // namespace kyl::Algo::Registration
