@@ -11,9 +11,13 @@
 
 #include <array>
 #include <deque>
+#include <limits>
+#include <optional>
 #include <queue>
+#include <vector>
 
 #include "kyl/algo/toolbox/TriangleToolbox.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -170,6 +174,19 @@ int FindBestFacingTriangle(const GPointDouble& p, const Triangle& start) {
     }
 }
 
+// findHighest(direction, point) tells whether there is a point.
+template <class FindHighest>
+int FindPointToAddBy(const FindHighest& findHighest, const Triangle* triangle, const Mesh& hull, GPointDouble& point) {
+    if (!triangle) return -1;
+    Triangle& t = *hull.Convert().Triangles[triangle->TableIndex];
+    const GVector3 normal = NormalOf(t);
+    GPointDouble highest;
+    if (!normal.IsValid() || !findHighest(normal, highest)) return -1;
+    if (t.FindVertexIndexAt(highest) >= 0 || !Sees(t, highest) || IsOnHull(highest, t)) return -1;
+    point = highest;
+    return FindBestFacingTriangle(point, t);
+}
+
 // The triangle keeps its edge 0; the last two of the hull get the other edges as theirs. Corner 2 of all is the point.
 bool SplitTriangleAtPoint(MeshExt& hull, Triangle* t, const GPointDouble& point) {
     if (!t) return false;
@@ -268,14 +285,9 @@ Mesh Init3DConvexHull(const PointCloud& cloud) {
 }
 
 int FindPointToAdd(const PointCloud& cloud, const Triangle* triangle, const Mesh& hull, GPointDouble& point) {
-    if (!triangle) return -1;
-    Triangle& t = *hull.Convert().Triangles[triangle->TableIndex];
-    const GVector3 normal = NormalOf(t);
-    GPointDouble highest;
-    if (!normal.IsValid() || cloud.Convert().GetHighestPoint(normal, highest) != 0) return -1;
-    if (t.FindVertexIndexAt(highest) >= 0 || !Sees(t, highest) || IsOnHull(highest, t)) return -1;
-    point = highest;
-    return FindBestFacingTriangle(point, t);
+    return FindPointToAddBy(
+        [&](const GVector3& up, GPointDouble& highest) { return cloud.Convert().GetHighestPoint(up, highest) == 0; },
+        triangle, hull, point);
 }
 
 bool AddPointOnMesh(const GPointDouble& point, MeshExt& hull, int triangleIndex, std::vector<unsigned>& changed) {
@@ -368,12 +380,91 @@ namespace {
 
 using ExitCode = ConvexHull3D::ExitCode;
 
+// Finds the highest point along a direction, by a k-d tree with tight boxes around a few points each. On a round
+// object, all boxes around the top reach above it, and the larger cubes of the cloud's octree hold many more points.
+class HeightTree {
+public:
+    explicit HeightTree(const PointCloud& cloud) {
+        for (const GPointDouble& p : cloud)
+            if (p.IsValid()) m_Points.push_back(p);
+        if (!m_Points.empty()) Divide(0, m_Points.size());
+    }
+
+    bool FindHighest(const GVector3& direction, GPointDouble& highest) const {
+        Best best{direction};
+        if (!m_Cells.empty()) Search(0, best);
+        if (best.Point) highest = *best.Point;
+        return best.Point != nullptr;
+    }
+
+private:
+    static constexpr std::size_t MostInCell = 8;
+
+    struct Cell {
+        GPointDouble Low, High;
+        std::size_t First, End;      // of its points
+        std::size_t SecondHalf = 0;  // the first half is the next cell; 0: it isn't divided
+    };
+    struct Best {
+        GVector3 Up;
+        const GPointDouble* Point = nullptr;
+        double Height = -std::numeric_limits<double>::infinity();
+    };
+
+    double HeightOf(const GPointDouble& p, const GVector3& up) const { return Dot(p - m_Points[0], up); }
+    double HeightOf(const Cell& cell, const GVector3& up) const {
+        const auto &low = cell.Low, &high = cell.High;
+        return HeightOf({up.x > 0.0 ? high.x : low.x, up.y > 0.0 ? high.y : low.y, up.z > 0.0 ? high.z : low.z}, up);
+    }
+
+    std::size_t Divide(std::size_t first, std::size_t end) {
+        const std::size_t index = m_Cells.size();
+        GPointDouble low = m_Points[first], high = low;
+        for (std::size_t i = first + 1; i < end; ++i) m_Points[i].BoundingBox_Update(low, high);
+        m_Cells.push_back({low, high, first, end});
+        if (end - first <= MostInCell) return index;
+        const GVector3 sides = high - low;
+        const int axis = sides.x >= std::max(sides.y, sides.z) ? 0 : sides.y >= sides.z ? 1 : 2;
+        const std::size_t middle = (first + end) / 2;
+        const auto at = [&](std::size_t i) { return m_Points.begin() + std::ptrdiff_t(i); };
+        std::nth_element(at(first), at(middle), at(end),
+                         [axis](const GPointDouble& a, const GPointDouble& b) { return a[axis] < b[axis]; });
+        Divide(first, middle);
+        const std::size_t second = Divide(middle, end);
+        m_Cells[index].SecondHalf = second;
+        return index;
+    }
+
+    void Search(std::size_t index, Best& best) const {
+        const Cell& cell = m_Cells[index];
+        if (cell.SecondHalf == 0) {
+            for (std::size_t i = cell.First; i < cell.End; ++i)
+                if (const double height = HeightOf(m_Points[i], best.Up); height > best.Height)
+                    best.Point = &m_Points[i], best.Height = height;
+            return;
+        }
+        std::pair<double, std::size_t> halves[2];
+        for (int k = 0; k < 2; ++k) {
+            const std::size_t half = k == 0 ? index + 1 : cell.SecondHalf;
+            halves[k] = {HeightOf(m_Cells[half], best.Up), half};
+        }
+        if (halves[1].first > halves[0].first) std::swap(halves[0], halves[1]);
+        for (const auto& [height, half] : halves)
+            if (height > best.Height) Search(half, best);
+    }
+
+    std::vector<GPointDouble> m_Points;
+    std::vector<Cell> m_Cells;
+};
+
 // Ends, since each point lies strictly outside the hull when it is added, and never again.
 void Grow(MeshExt& hull, const PointCloud& cloud, Thermometer* progress) {
+    constexpr unsigned MostWithoutTree = 2000;  // triangles
     const Data::Surface::MeshEdit edit(hull.Convert());
     std::deque<unsigned> waiting{0, 1, 2, 3};
     std::vector<bool> isWaiting(waiting.size(), true);
     std::vector<unsigned> changed;
+    std::optional<HeightTree> tree;  // isn't worth while for most hulls
     while (!waiting.empty()) {
         Thermometer step(1.0 / (3.0 * double(waiting.size())), ThermoShare::OfRest, progress);
         General::ThermProgress(&step, 1).Progress(1, ProgressMode::Increment);
@@ -383,8 +474,14 @@ void Grow(MeshExt& hull, const PointCloud& cloud, Thermometer* progress) {
         isWaiting[index] = false;
         if (index >= hull.GetTriangleCount()) continue;
 
+        if (!tree && hull.GetTriangleCount() > MostWithoutTree) tree.emplace(cloud);
+        const auto findInTree = [&](const GVector3& up, GPointDouble& highest) {
+            return tree->FindHighest(up, highest);
+        };
+        const Triangle& t = hull.GetTriangle(index);
         GPointDouble point;
-        const int target = Details::FindPointToAdd(cloud, &hull.GetTriangle(index), hull, point);
+        const int target = tree ? Details::FindPointToAddBy(findInTree, &t, hull, point)
+                                : Details::FindPointToAdd(cloud, &t, hull, point);
         changed.clear();
         if (!Details::AddPointOnMesh(point, hull, target, changed)) continue;
         if (isWaiting.size() < hull.GetTriangleCount()) isWaiting.resize(hull.GetTriangleCount());

@@ -7,6 +7,7 @@
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -49,6 +50,13 @@ TEST(ConvexHull3D, HoldsAllPointsOfSmallAndLargeClouds) {
         const PointCloud cloud = Clouds::From(random.Points(round < 58 ? 4 + round % 3 : 2000, -10.0, 10.0));
         EXPECT_LE(FarthestOutside(HullOf(cloud), Clouds::PointsOf(cloud)), 1e-5);
     }
+}
+
+TEST(ConvexHull3D, ABallIsAllHull) {
+    const Clouds::Points points = SurfacePoints::Sphere(2500);
+    const Mesh hull = HullOf(Clouds::From(points));
+    EXPECT_EQ(hull.GetVertexCount(), points.size());
+    EXPECT_LE(FarthestOutside(hull, points), 1e-5);
 }
 
 TEST(ConvexHull3D, APointTakesOutTheVerticesThatItCovers) {
