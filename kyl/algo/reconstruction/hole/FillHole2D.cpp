@@ -8,8 +8,10 @@
 
 #include <algorithm>
 #include <cassert>
+#include <optional>
 #include <vector>
 
+#include "kyl/algo/extraction/FreePoints_internal.h"
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
@@ -121,12 +123,35 @@ bool IsEarFreeOfBorderVertices(const Cell& cell, const GVector3& direction, cons
     return !AnyOtherCell(cell, blocks, blocker);
 }
 
-bool IsEarCircleEmpty(const Cell& cell, const Cell** blocker) {
+// The border's images, if it is so long that a search for the nearest one saves time.
+class BorderImages {
+public:
+    void Index(const HoleEars& ears, std::uint32_t count) {
+        constexpr std::uint32_t FewestForTree = 500;
+        if (count < FewestForTree) return;
+        for (std::uint32_t ear = 0; ear < count; ++ear) m_Points.push_back(ears.Cell(ear).ProjectedPoint);
+        m_Tree.emplace(m_Points, true);
+    }
+    void Remove(std::uint32_t ear) {
+        if (m_Tree) m_Tree->Take(&m_Points[ear]);
+    }
+    void Forget() { m_Tree.reset(); }
+    bool AreSurelyOutside(const GPointDouble& centre, double squareRadius) const {
+        return m_Tree && !m_Tree->NearestTo(centre, squareRadius).point;
+    }
+
+private:
+    std::vector<GPointDouble> m_Points;  // by ear
+    std::optional<Extraction::FreePoints> m_Tree;
+};
+
+bool IsEarCircleEmpty(const Cell& cell, const BorderImages& images, const Cell** blocker) {
     GPointDouble centre;
     double squareRadius = 0.0;
     Math::Extraction::Circle3Points3D(centre, squareRadius, cell.ProjectedPoint, cell.Next->ProjectedPoint,
                                       cell.Next->Next->ProjectedPoint);
     squareRadius *= 0.9999999999;  // points on the circle don't count
+    if (images.AreSurelyOutside(centre, squareRadius)) return true;
     const auto blocks = [&](const Cell& other) {
         return (other.ProjectedPoint - centre).SquareLength() < squareRadius && IsInCornerOfEar(cell, other);
     };
@@ -164,6 +189,7 @@ public:
 
     ExitCode Run() {
         if (m_Border.Count > 3) ChooseView();
+        if (m_NeedsEmptyCircle) m_Images.Index(m_Ears, m_Border.Count);
         if (!CutEars()) return ExitCode::FillingFailed;
         assert(m_Border.Count == 3);
         const ExitCode code = CloseLastTriangle(m_Ears.Cell(m_Current));
@@ -206,7 +232,7 @@ private:
         const Cell& cell = m_Ears.Cell(ear);
         if (!IsEarValid2D(cell, m_Direction, m_SquareMaximum)) return false;
         const Cell* blocker = nullptr;
-        if (m_NeedsEmptyCircle ? IsEarCircleEmpty(cell, &blocker)
+        if (m_NeedsEmptyCircle ? IsEarCircleEmpty(cell, m_Images, &blocker)
                                : IsEarFreeOfBorderVertices(cell, m_Direction, &blocker))
             return true;
         m_Ears.WaitFor(ear, blocker);
@@ -221,9 +247,11 @@ private:
             --m_NewVerticesLeft;
             ProjectCell(*cell.Next, m_OnPlane, m_Direction);
             UpdateCellEdge(*cell.Next, m_Direction);
+            m_Images.Forget();
         } else if (!m_Patch.AddSingleTriangle(cell, false)) {
             return false;
         }
+        m_Images.Remove(m_Ears.Next(ear));
         for (const std::uint32_t changed : needsVertex ? m_Ears.CornerReplaced(ear) : m_Ears.Cut(ear))
             m_IsRefused[changed] = false;
         UpdateCellEdge(cell, m_Direction);
@@ -246,6 +274,7 @@ private:
     KylContTriExtList& m_Border;
     HolePatch m_Patch;
     HoleEars m_Ears;
+    BorderImages m_Images;
     std::vector<std::uint8_t> m_IsRefused;  // by ear: it was, and nothing has changed for it since
     std::uint32_t m_Current = 0;
     std::uint32_t m_NewVerticesLeft;  // an ear with a new vertex doesn't shorten the border, so these are limited

@@ -84,7 +84,8 @@ TEST(FillHole2D, CoversPolygonsOnce) {
     const Points comb{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {3, 1, 0}, {3, 2, 0},
                       {2, 2, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}, {0, 1, 0}};
     const Points wedge{{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {0, 2, 0}};
-    for (const Points& rim : {comb, wedge, Star(3, 1, 0), Star(64, 1, 0), Star(300, 2, 2), Star(200, 3, 0.5, 0.05)}) {
+    for (const Points& rim :
+         {comb, wedge, Star(3, 1, 0), Star(64, 1, 0), Star(300, 2, 2), Star(200, 3, 0.5, 0.05), Star(600, 4, 0.5)}) {
         double area = 0.0;
         for (std::size_t i = 0; i < rim.size(); ++i)
             area += 0.5 * Cross(GVector3(rim[i]), GVector3(rim[(i + 1) % rim.size()])).z;
