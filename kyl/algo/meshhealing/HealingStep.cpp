@@ -39,7 +39,7 @@ void StepContext::IncreaseIndent() {
 }
 
 void StepContext::DecreaseIndent() {
-    if (!Silent) Indent.resize(Indent.size() - std::min(Indent.size(), OneIndent.size()));
+    if (!Silent) Indent.erase(0, OneIndent.size());
 }
 
 std::string GetStepLabel(HealingStep step) {
