@@ -6,11 +6,14 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <numeric>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -19,7 +22,9 @@
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -27,6 +32,9 @@ namespace kyl::Algo::MeshHealing::Details {
 using Crossing = Data::Surface::iS3_IntersectionTriTri;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::BoxTree;
+using Multithread::Indices;
+using Multithread::TBBHelper::InvokeInIsolatedTBBContext;
+using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
@@ -70,17 +78,24 @@ public:
         { const MeshEdit edit(m_Mesh, MeshEdit::Octree::Drop); }  // vertices have moved since it was made
         return FindCrossings(m_Mesh, nullptr).size();
     }
-    // Whether a move leaves fewer crossings than those, which then are its number.
-    bool LeavesFewer(const MeshVertex* moved, const GPointDouble& place, std::size_t& crossings) {
+    // How many triangles fewer pierce each other after a move. Where they only touch, it tells nothing: then it is 0.
+    // Nothing for a move that surely doesn't help.
+    std::optional<std::size_t> GainOf(const MeshVertex* moved, const GPointDouble& place) {
         MeshVertex& v = *m_Vertices.at(moved);
         const auto [known, isNew] = m_PiercedAround.try_emplace(&v);
         if (isNew) known->second = CountPiercedAround(v);
         const GPointDouble before = std::exchange(v.Position, place);
-        // Most moves don't help, and this tells it much sooner. Where triangles only touch, it tells nothing.
         const std::size_t pierced = CountPiercedAround(v);
-        const std::size_t count = pierced < known->second || pierced == 0 ? CountCrossings() : crossings;
         v.Position = before;
-        return count < std::exchange(crossings, std::min(count, crossings));
+        if (pierced >= known->second && pierced > 0) return {};
+        return known->second - pierced;
+    }
+    std::size_t CountCrossingsAfter(const MeshVertex* moved, const GPointDouble& place) {
+        MeshVertex& v = *m_Vertices.at(moved);
+        const GPointDouble before = std::exchange(v.Position, place);
+        const std::size_t count = CountCrossings();
+        v.Position = before;
+        return count;
     }
 
 private:
@@ -147,13 +162,15 @@ struct Move {
     GPointDouble Place;
 };
 
-// The shortest of those that leave the fewest crossings. Without a vertex, if none makes them fewer.
+// One of the shortest that leave fewer crossings. Without a vertex, if none does.
 Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const Triangle*>& near, double distance,
                   const std::vector<bool>& isFixed, const MoveRules& rules) {
+    constexpr std::size_t MostCounts = 4;  // of all crossings around, for each length
     Cutout cutout(near, distance);
-    std::size_t fewest = cutout.CountCrossings();
-    Move best;
+    const std::size_t crossings = cutout.CountCrossings();
+    if (crossings == 0) return {};
     for (const double share : {0.01, 0.03, 0.1, 0.3, 1.0}) {
+        std::vector<std::pair<std::size_t, Move>> promising;
         for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
             const GVector3 normal(other->Corner(0), other->Corner(1), other->Corner(2), true);
             for (MeshVertex* const v : own->Vertex) {
@@ -161,13 +178,16 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
                 for (const double side : {1.0, -1.0}) {
                     GPointDouble place = v->Position + side * share * distance * normal;
                     if (rules.NearestPlace) place = rules.NearestPlace(place);
-                    if (cutout.LeavesFewer(v, place, fewest)) best = {v, place};
+                    if (const auto gain = cutout.GainOf(v, place)) promising.push_back({*gain, {v, place}});
                 }
             }
         }
-        if (best.Vertex) break;
+        std::ranges::stable_sort(promising, std::greater(), &std::pair<std::size_t, Move>::first);
+        promising.resize(std::min(promising.size(), MostCounts));
+        for (const auto& [gain, move] : promising)
+            if (cutout.CountCrossingsAfter(move.Vertex, move.Place) < crossings) return move;
     }
-    return best;
+    return {};
 }
 
 }  // namespace
@@ -178,25 +198,72 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     std::erase_if(crossings, [&](const Crossing& c) {
         return Data::Surface::Details::DoCrossDeeply(CornersOf(*c.First), CornersOf(*c.Second), distance);
     });
-    constexpr std::size_t MostCrossings = 500;  // each takes about 20 ms. Rounding doesn't make more
-    if (crossings.empty() || crossings.size() > MostCrossings) return false;
+    if (crossings.empty() || crossings.size() > rules.MostCrossings) return false;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const Surroundings surroundings(mesh, distance);
     std::vector<bool> isFixed(mesh.Vertices.size());
     if (rules.MayMove)
         for (MeshVertex* const v : mesh.Vertices) isFixed[v->TableIndex] = !rules.MayMove(v);
-    bool hasAnyMoved = false;
-    for (const Crossing& crossing : crossings) {
-        ThrowIfStopped(progress);
-        const std::vector<const Triangle*> near = surroundings.Find(*crossing.First, *crossing.Second);
+
+    struct Attempt {
+        std::vector<const Triangle*> Near;
+        Move Best;
+    };
+    std::vector<Attempt> attempts(crossings.size());
+    const auto attemptAt = [&](std::size_t i) {
+        const auto& [first, second, start, end] = crossings[i];
         constexpr std::size_t MostTriangles = 2000;  // a try takes about a microsecond for each
-        if (near.size() > MostTriangles) continue;
-        const Move move = FindBestMove(*crossing.First, *crossing.Second, near, distance, isFixed, rules);
+        Attempt& attempt = attempts[i];
+        if (attempt.Near.empty()) attempt.Near = surroundings.Find(*first, *second);
+        if (attempt.Near.size() > MostTriangles) return;
+        attempt.Best = FindBestMove(*first, *second, attempt.Near, distance, isFixed, rules);
+    };
+    ParallelForEach(Indices<std::size_t>(0, attempts.size(), 1), [&](std::size_t i) {
+        if (progress && progress->IsStopRequested()) return;
+        InvokeInIsolatedTBBContext([&] { attemptAt(i); });
+    });
+
+    // Where one before it has moved something near, a crossing gets another try.
+    std::vector<bool> hasMoved(mesh.Vertices.size());
+    const auto hasChanged = [&](const Triangle* t) {
+        return std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return hasMoved[v->TableIndex]; });
+    };
+    bool hasAnyMoved = false;
+    for (std::size_t i = 0; i < attempts.size(); ++i) {
+        ThrowIfStopped(progress);
+        const Move& move = attempts[i].Best;
+        if (std::ranges::any_of(attempts[i].Near, hasChanged)) {
+            if (rules.LeavesTheRest) continue;
+            attemptAt(i);
+        }
         if (!move.Vertex) continue;
         move.Vertex->Position = move.Place;
-        isFixed[move.Vertex->TableIndex] = hasAnyMoved = true;
+        isFixed[move.Vertex->TableIndex] = hasMoved[move.Vertex->TableIndex] = hasAnyMoved = true;
     }
     return hasAnyMoved;
+}
+
+bool PartThinWalls(Mesh& mesh, Thermometer* progress, const MoveRules& rules) {
+    constexpr double MostMoved = 0.3;  // of the mean edge: enough for all but the thinnest
+    constexpr int MostRounds = 12;
+    constexpr std::size_t MostCrossings = 1000;  // each takes some milliseconds on one core
+    constexpr std::size_t Many = 300;            // so that only the parallel part of the work is done
+    constexpr double WorthAnother = 0.97;        // of the crossings before a round
+    const MeshEdit edit(mesh.Convert());
+    MoveRules ownRules = rules;
+    ownRules.MostCrossings = MostCrossings;
+    const double distance = MostMoved * mesh.ComputeAverageEdgeLength(true);
+    bool hasMoved = false;
+    std::size_t before = SIZE_MAX;
+    for (int round = 0; round < MostRounds; ++round) {
+        const std::size_t crossings = FindCrossingPairs(mesh.Convert(), progress).size();
+        if (crossings == 0 || double(crossings) > WorthAnother * double(before)) break;
+        ownRules.LeavesTheRest = crossings > Many;
+        if (!MoveOutOfShallowCrossings(mesh, distance, progress, ownRules)) break;
+        hasMoved = true;
+        before = crossings;
+    }
+    return hasMoved;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 
 #include "kyl/Fwd.h"
@@ -7,13 +8,20 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 struct MoveRules {
-    std::function<bool(MeshVertex*)> MayMove;                       // empty: all may
-    std::function<GPointDouble(const GPointDouble&)> NearestPlace;  // that is allowed. Empty: any is
+    std::function<bool(MeshVertex*)> MayMove = {};                       // empty: all may
+    std::function<GPointDouble(const GPointDouble&)> NearestPlace = {};  // that is allowed. Empty: any is
+    std::size_t MostCrossings = 500;                                     // with more, none does. Rounding makes fewer
+    bool LeavesTheRest = false;  // to another call, where something near has moved; much faster for many crossings
 };
 
 // Moves vertices where triangles cross that would be clear of each other a little farther away. Each moves once, by at
 // most the distance, and only if that leaves fewer crossings. Returns whether any did. Throws Exception::E_Escape after
 // a stop.
 bool MoveOutOfShallowCrossings(Mesh& mesh, double distance, Thermometer* progress, const MoveRules& rules = {});
+
+// Where a wall is thinner than its triangles are long, its sides may have come to cross. Parts them in several rounds
+// of such moves, each by at most 0.3 times the mean edge. Returns whether any vertex has moved. Throws E_Escape after a
+// stop.
+bool PartThinWalls(Mesh& mesh, Thermometer* progress, const MoveRules& rules = {});
 
 }  // namespace kyl::Algo::MeshHealing::Details

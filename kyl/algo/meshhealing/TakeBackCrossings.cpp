@@ -9,13 +9,12 @@
 #include <stdexcept>
 #include <utility>
 
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -24,17 +23,7 @@ using Places = std::vector<GPointDouble>;
 
 namespace {
 
-using Pair = std::pair<std::uint32_t, std::uint32_t>;  // the table indices of two triangles
-
-std::vector<Pair> FindCrossings(GPolyhedron& mesh, Thermometer* progress) {
-    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);  // which is that of other places
-    Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
-    std::vector<Data::Surface::iS3_IntersectionTriTri> found;
-    Data::Surface::iS3_IntersectionTriTri::GetIntersections(mesh, isCrossing, found, progress);
-    std::vector<Pair> pairs;
-    for (const auto& crossing : found) pairs.emplace_back(crossing.First->TableIndex, crossing.Second->TableIndex);
-    return pairs;
-}
+using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 // The indices of those that lie where some have moved.
 std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {
@@ -56,18 +45,22 @@ std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places
     return found;
 }
 
+// Each vertex has a share of its move left.
 class Retreat {
 public:
-    Retreat(GPolyhedron& mesh, const Places& former) : m_Mesh(mesh), m_Former(former), m_Steps(mesh.Vertices.size()) {}
+    Retreat(GPolyhedron& mesh, const Places& former)
+        : m_Mesh(mesh), m_Former(former), m_Left(mesh.Vertices.size(), 1.0) {
+        for (const MeshVertex* const v : mesh.Vertices) m_Moved.push_back(v->Position);
+    }
 
     // Whether a corner did.
     bool StepBack(const Triangle& t) {
         bool hasMoved = false;
         for (MeshVertex* const v : t.Vertex) {
-            const GPointDouble& former = m_Former[v->TableIndex];
-            if (v->Position == former) continue;
-            const bool isLast = ++m_Steps[v->TableIndex] > HalfSteps;
-            v->Position = isLast ? former : v->Position + 0.5 * (former - v->Position);
+            const std::uint32_t i = v->TableIndex;
+            if (v->Position == m_Former[i]) continue;
+            m_Left[i] = m_Left[i] > LeastShare ? 0.5 * m_Left[i] : 0.0;
+            v->Position = m_Former[i] + m_Left[i] * (m_Moved[i] - m_Former[i]);
             hasMoved = true;
         }
         return hasMoved;
@@ -78,20 +71,22 @@ public:
             for (const Triangle* const t : m_Mesh.Triangles) isFolded |= HasTurnedOver(*t) && StepBack(*t);
         }
     }
-    bool HasSteppedBack(const MeshVertex* v) const { return m_Steps[v->TableIndex] > 0; }
+    bool HasSteppedBack(const Triangle& t) const {
+        return std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return m_Left[v->TableIndex] < 1.0; });
+    }
 
 private:
-    static constexpr int HalfSteps = 2;
+    static constexpr double LeastShare = 0.25;
 
     bool HasTurnedOver(const Triangle& t) const {
-        if (std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return HasSteppedBack(v); })) return false;
         const auto former = [&](int k) { return m_Former[t.Vertex[k]->TableIndex]; };
-        return Dot(GVector3(former(0), former(1), former(2), false), t.GetNormal(0)) < 0.0;
+        return HasSteppedBack(t) && Dot(GVector3(former(0), former(1), former(2), false), t.GetNormal(0)) < 0.0;
     }
 
     GPolyhedron& m_Mesh;
     const Places& m_Former;
-    std::vector<std::uint8_t> m_Steps;  // by vertex
+    std::vector<double> m_Left;
+    Places m_Moved;
 };
 
 }  // namespace
@@ -102,42 +97,39 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     auto [copy, code] = MeshToolbox::GetSubMesh::Compute({Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
     GPolyhedron& part = copy.ExtractedMesh.Convert();
-    std::vector<Pair> crossings = FindCrossings(part, progress);
+    std::vector<MeshVertex*> originals(part.Vertices.size());
+    for (std::size_t i = 0; i < inReach.size(); ++i)
+        for (int k = 0; k < 3; ++k)
+            originals[part.Triangles[i]->Vertex[k]->TableIndex] = mesh.Triangles[inReach[i]]->Vertex[k];
+    Places former;
+    for (const MeshVertex* const v : originals) former.push_back(formerPlaces[v->TableIndex]);
+    Pairs crossings = FindCrossingPairs(part, progress);
     if (crossings.empty()) return;
 
-    const auto forEachCorner = [&](const auto& visit) {
-        for (std::size_t i = 0; i < inReach.size(); ++i)
-            for (int k = 0; k < 3; ++k) visit(*part.Triangles[i]->Vertex[k], *mesh.Triangles[inReach[i]]->Vertex[k]);
-    };
-    Places former(part.Vertices.size());
-    forEachCorner(
-        [&](const MeshVertex& v, const MeshVertex& own) { former[v.TableIndex] = formerPlaces[own.TableIndex]; });
     const auto exchange = [&] {
         for (MeshVertex* const v : part.Vertices) std::swap(v->Position, former[v->TableIndex]);
     };
     exchange();
-    const std::vector<Pair> formerCrossings = FindCrossings(part, progress);
+    const Pairs formerCrossings = FindCrossingPairs(part, progress);
     exchange();
-
     Retreat retreat(part, former);
     for (;;) {
-        std::vector<Pair> made;
+        Pairs made;
         std::ranges::set_difference(crossings, formerCrossings, std::back_inserter(made));
         bool hasMoved = false;
         for (const auto& [first, second] : made)
             for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*part.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
-        crossings = FindCrossings(part, progress);
+        crossings = FindCrossingPairs(part, progress);
     }
 
     std::vector<Triangle*> changed;
     for (std::size_t i = 0; i < inReach.size(); ++i)
-        if (std::ranges::any_of(part.Triangles[i]->Vertex, [&](auto* v) { return retreat.HasSteppedBack(v); }))
-            changed.push_back(mesh.Triangles[inReach[i]]);
+        if (retreat.HasSteppedBack(*part.Triangles[i])) changed.push_back(mesh.Triangles[inReach[i]]);
     {
         const MeshEdit edit(mesh, changed);
-        forEachCorner([](const MeshVertex& v, MeshVertex& own) { own.Position = v.Position; });
+        for (const MeshVertex* const v : part.Vertices) originals[v->TableIndex]->Position = v->Position;
     }
     for (const Triangle* const t : changed)
         for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();

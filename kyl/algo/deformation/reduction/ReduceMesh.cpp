@@ -1,6 +1,7 @@
 // The front door of the parallel simplifier, which knows plain arrays only.
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
 
+#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -85,7 +86,13 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
     const Simplifier::SimplifyResult result = Simplify(iParam);
-    if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) return MeshOf(*reduced);
+    if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) {
+        Result<Mesh, ExitCode> light = MeshOf(*reduced);
+        // Collapses look at their surroundings only.
+        Thermometer onlyForStop(0.0, iParam.ProgressBar);
+        if (light.ExitCode == ExitCode::Success) MeshHealing::Details::PartThinWalls(light.Output, &onlyForStop);
+        return light;
+    }
     const auto code = std::get<Simplifier::ReturnCode>(result);
     if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
     return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};

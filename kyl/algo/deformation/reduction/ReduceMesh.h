@@ -2,9 +2,10 @@
 //
 //     const auto [light, exitCode] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 100'000});
 //
-// The topology stays, and the vertices move to where they fit best. The work ends at the first target that is met, or
-// when no edge can go; so a count may not be reached. The copy has positions and corners only: no colours, textures or
-// extra data. Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
+// The topology stays, and the vertices move to where they fit best. Where the sides of a thin wall come to cross, they
+// are moved apart, which resolves most such crossings. The work ends at the first target that is met, or when no edge
+// can go; so a count may not be reached. The copy has positions and corners only: no colours, textures or extra data.
+// Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

@@ -73,6 +73,17 @@ TEST(ReduceMesh, BordersKeepTheirShapeOrTheirVertices) {
         for (int k = 0; k < 3; ++k) EXPECT_TRUE(t->Neighbor[k] || std::ranges::count(left, t->Corner(k)) == 1);
 }
 
+TEST(ReduceMesh, TheSidesOfAThinWallDoNotCross) {
+    for (const double size : {1.0, 1e-4}) {
+        const Mesh shell = Shapes::Together(Shapes::Globe(2000, size), Shapes::Globe(2000, 0.97 * size));
+        const Mesh reduced = ReduceMesh::Compute({.Mesh = shell, .TargetTriangleCount = 400}).Output;
+        ExpectSound(reduced);
+        EXPECT_EQ(reduced.GetTriangleCount(), 400u);
+        const Mesh large = Shapes::Mapped(reduced.Convert(), [&](const GPointDouble& p) { return p * (1.0 / size); });
+        EXPECT_FALSE(large.Convert().HasSelfIntersection(nullptr, nullptr));
+    }
+}
+
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
     const Mesh mesh(Shapes::Sphere(4));
     const auto countAt = [&](double error) {

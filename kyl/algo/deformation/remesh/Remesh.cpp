@@ -120,11 +120,8 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
                inOut));
 }
 
-// Where a wall is thinner than the edges are long, its sides may come to cross.
+// With projection, vertices stay on the surface.
 void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, const std::optional<Mesh>& reference, Thermometer* gauge) {
-    constexpr double MostMoved = 0.3;  // of the mean edge: enough for all but the thinnest
-    constexpr int MostRounds = 5;      // each vertex moves once in a round
-    const double distance = MostMoved * mesh.ComputeAverageEdgeLength(true);
     MeshHealing::Details::MoveRules rules{
         [&](MeshVertex* v) { return MayBeMoved(v, iParam.UseSelection, iParam.PreserveSharpEdges); }, {}};
     if (reference)
@@ -133,12 +130,7 @@ void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, const std::optional<
             const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = *reference, .PointToProject = p});
             return code == ProjectPointOnMesh::ExitCode::Success ? foot.ProjectedPoint : p;
         };
-    bool hasMoved = false;
-    for (int i = 0; i < MostRounds; ++i) {
-        if (!MeshHealing::Details::MoveOutOfShallowCrossings(mesh, distance, gauge, rules)) break;
-        hasMoved = true;
-    }
-    if (hasMoved) mesh.UpdateNormals();
+    if (MeshHealing::Details::PartThinWalls(mesh, gauge, rules)) mesh.UpdateNormals();
 }
 
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+// The table indices of triangles that cross each other, the lower one first, in ascending order. The mesh has no
+// octree afterwards.
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(GPolyhedron& mesh, Thermometer* progress);
+
+}  // namespace kyl::Algo::MeshHealing::Details
