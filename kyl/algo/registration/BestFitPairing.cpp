@@ -211,6 +211,7 @@ std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, co
 std::optional<Partner> PartnerOnCloud(const CloudSurface& surface, const Query& q) {
     const std::optional<CloudSurface::Foot> foot = surface.FootOf(q.Point);
     if (!foot || !q.Reaches(foot->Point)) return {};
+    if (surface.IsCurve()) return Partner{foot->Point};
     if (q.Direction) {
         const double cosine = Dot(*q.Direction, foot->Normal);
         if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};

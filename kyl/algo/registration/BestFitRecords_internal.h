@@ -46,6 +46,7 @@ public:
     void Move(const Matrix3x4& motion) { Place(motion * m_Matrix); }
     void PrepareSearch();  // for FindPartner on a cloud
     bool IsSurface() const { return m_Type != ComponentKind::Polyline; }
+    bool HasNormals() const { return IsSurface() && !(m_pSurface && m_pSurface->IsCurve()); }
 
     Data::GComp* m_pComponent;
     std::size_t m_Index;

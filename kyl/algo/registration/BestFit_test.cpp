@@ -63,8 +63,8 @@ double Miss(const Matrix3x4& motion) { return LargestMove(motion, {0, 0, -1}, {1
 TEST(BestFit, BringsEveryKindOfComponentBackInEitherOrderFromAnyPlacements) {
     const auto onTrack = [](double t) { return Hills(5.0 + 4.0 * std::sin(9.0 * t), 5.0 + 4.0 * std::cos(14.0 * t)); };
     const auto track = [&] { return Polylines::Curve(300, onTrack); };
-    const auto pointsAlongTrack = [&] {
-        Random random(5);
+    const auto pointsAlongTrack = [&](unsigned seed = 5) {
+        Random random(seed);
         PointCloud cloud;
         for (int i = 0; i < 5000; ++i) cloud.AddPoint(onTrack(random.Number()) + random.Vector(-0.01, 0.01));
         return cloud;
@@ -107,6 +107,11 @@ TEST(BestFit, BringsEveryKindOfComponentBackInEitherOrderFromAnyPlacements) {
         {"polyline, points along it",
          [&] {
              return Components{track(), pointsAlongTrack()};
+         },
+         0.003},
+        {"points along a curve",
+         [&] {
+             return Components{pointsAlongTrack(), pointsAlongTrack(6)};
          },
          0.003},
         {"points along a polyline, polyline",

@@ -25,6 +25,9 @@ constexpr std::size_t MostPoints = 250'000;
 // A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it.
 constexpr unsigned NeighbourCount = 12, ManyNeighbours = 48;
 
+// Along a curve of fewer points, mean lines cut the bends.
+constexpr std::size_t FewestForLines = 200;
+
 struct Neighbourhood {
     GPointDouble Centre;                   // relative to the centre of the tree, like the points
     GVector3 Up;                           // the normal of the mean plane, either way
@@ -84,10 +87,12 @@ struct alignas(64) CloudSurface::Patch {
     float h, hx, hy, hxx, hxy, hyy;
 };
 
-CloudSurface::CloudSurface(const GCloud& cloud) {
+CloudSurface::CloudSurface(const GCloud& cloud)
+    : m_IsCurve(cloud.GetNumber() >= FewestForLines && RunsAlongCurve(cloud)) {
     const std::size_t step = StepFor(cloud, MostPoints);
     const std::vector<GPointDouble> points = TakeEachOf(cloud, step);
     m_Tree = Partition::Octree3D::KDTree(points);
+    m_PointCount = points.size();
     m_States = std::make_unique<std::atomic<State>[]>(points.size());
     m_Patches = std::make_unique_for_overwrite<Patch[]>(points.size());
 
@@ -98,6 +103,22 @@ CloudSurface::CloudSurface(const GCloud& cloud) {
 }
 
 CloudSurface::~CloudSurface() = default;
+
+// The mean line of so many points that noise doesn't hide its direction.
+CloudSurface::Patch CloudSurface::MakeLine(const KNNResult& point) const {
+    constexpr std::size_t Share = 150, Fewest = 5, Most = 200;
+    thread_local KNNResultSet near;
+    near.Init(unsigned(std::clamp(m_PointCount / Share, Fewest, Most)));
+    m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
+    const auto sums = SumsOf(near.GetResults());
+    const Matrix3x3 scatter = ScatterOf(sums);
+    const double length = ComputeSymmetricEigenValues(scatter)[0];
+    Patch patch{};
+    patch.Centre = sums.GetCentroid() - point.Point;
+    patch.Along = ComputeSymmetricEigenVector(scatter, length);
+    patch.SquareRadius = float(3.0 * length / sums.TotalWeight);  // that of an even row
+    return patch;
+}
 
 CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
     const auto search = [&](unsigned count) -> const std::vector<KNNResult>& {
@@ -157,7 +178,7 @@ std::optional<CloudSurface::Foot> CloudSurface::FootOf(const GPointDouble& p) co
     // Threads that want the same new patch at the same time each make it; one of them keeps it for all.
     const std::size_t i = nearest.Index;
     if (m_States[i].load(std::memory_order_acquire) == State::Known) return FootOn(m_Patches[i], p, off);
-    const Patch patch = MakePatch(nearest);
+    const Patch patch = m_IsCurve ? MakeLine(nearest) : MakePatch(nearest);
     if (State state = State::Unknown; m_States[i].compare_exchange_strong(state, State::InWork)) {
         m_Patches[i] = patch;
         m_States[i].store(State::Known, std::memory_order_release);
@@ -172,6 +193,7 @@ std::optional<CloudSurface::Foot> CloudSurface::FootOn(const Patch& patch, const
     const double x = Dot(off, along), y = Dot(off, across);
     // Beyond the border, the nearest points all lie to one side.
     if (!(x * x + y * y < patch.SquareRadius)) return {};
+    if (!up.IsValid()) return Foot{p - (off - x * along), {}};  // on a line
 
     const double hx = patch.hx, hy = patch.hy, hxx = patch.hxx, hxy = patch.hxy, hyy = patch.hyy;
     const double height = patch.h + (hx + hxx * x + hxy * y) * x + (hy + hyy * y) * y;
@@ -182,7 +204,7 @@ std::optional<CloudSurface::Foot> CloudSurface::FootOn(const Patch& patch, const
 
 // Of a curve, a twentieth of all points lies in a row; of a surface, however rough, it doesn't.
 bool RunsAlongCurve(const GCloud& cloud) {
-    constexpr std::size_t EnoughPoints = 10'000, Share = 20, Probes = 100;
+    constexpr std::size_t EnoughPoints = 2'000, Share = 20, Probes = 100;
     constexpr double LargestWidth = 0.1;  // of mean square extents
     const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, EnoughPoints));
     const Partition::Octree3D::KDTree tree(points);

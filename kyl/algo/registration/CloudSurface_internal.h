@@ -17,6 +17,9 @@ public:
     explicit CloudSurface(const GCloud& cloud);  // keeps nothing of it
     ~CloudSurface();
 
+    // The points run along a curve, as those of a cable or an edge do: feet lie on its middle, and have no normal.
+    bool IsCurve() const { return m_IsCurve; }
+
     struct Foot {
         GPointDouble Point;
         GVector3 Normal;  // towards the scanner, if the cloud knows the way for all points; else either way
@@ -30,8 +33,11 @@ private:
     enum class State : unsigned char { Unknown, InWork, Known };
 
     Patch MakePatch(const KNNResult& point) const;
+    Patch MakeLine(const KNNResult& point) const;
     static std::optional<Foot> FootOn(const Patch& patch, const GPointDouble& p, const GVector3& offPoint);
 
+    bool m_IsCurve;
+    std::size_t m_PointCount = 0;
     Partition::Octree3D::KDTree m_Tree;
     // Of the points in the tree; patches are made when they are first asked for.
     std::unique_ptr<std::atomic<State>[]> m_States;

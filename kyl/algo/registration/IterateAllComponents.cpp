@@ -477,7 +477,7 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     MergeOverlappingGroups(ioContext, groups, progress.Next());
     Thermometer* const last = progress.Next();
     const bool maySlide = ioContext.MaySlide() && !ioContext.m_pCentre &&
-                          std::ranges::all_of(ioContext.m_Records, &BestFitComponent::IsSurface);
+                          std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals);
     if (!maySlide || !SlideTogether(ioContext, starts, last)) Relax(ioContext, last);
     return true;
 }

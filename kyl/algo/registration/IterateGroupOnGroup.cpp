@@ -163,7 +163,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     BestFitAccelerator accelerator((box.Low + box.High) * 0.5, (box.High - box.Low).Length() * 0.5);
     PairCounts counts;
     General::ThermProgress progress(iThermometer, PassLimit);
-    const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::IsSurface);
+    const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::HasNormals);
     std::size_t divisor = slides ? FirstSlidingDivisor : FirstDivisor;  // grows only while the sampling is incomplete
     GroupSamples samples(slides);
     // The motion of the moving group, as if the reference had never moved.
