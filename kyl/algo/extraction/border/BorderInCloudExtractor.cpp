@@ -51,7 +51,7 @@ public:
         if (m_StoredNormals.empty()) return FromCursor(index);
         std::uint32_t word = m_StoredNormals[index].load(std::memory_order_relaxed);
         if (word == 0) {  // threads that meet here store the same
-            word = Pack((*CursorAt(index)).Value(true));
+            word = std::max(Pack((*CursorAt(index)).Value(true)), NoNormal);
             m_StoredNormals[index].store(word, std::memory_order_relaxed);
         }
         GVector3 normal;
@@ -61,6 +61,9 @@ public:
 
 private:
     using Cursor = Data::Cloud::CloudRangeIterator<1, Component::EstimatedNormal>;
+
+    // A null vector that isn't 0. On a straight line all estimates fail, after a long search: each is made once.
+    static constexpr std::uint32_t NoNormal = 1;
 
     static std::uint32_t Pack(const GVector3& normal) {
         CompressedVector32Bits packed;
@@ -104,7 +107,7 @@ private:
     }
 
     const GCloud& m_Cloud;
-    mutable std::vector<std::atomic<std::uint32_t>> m_StoredNormals;  // packed; 0: none yet
+    mutable std::vector<std::atomic<std::uint32_t>> m_StoredNormals;  // packed; 0: not yet known
     std::vector<Cursor> m_NormalIterators;
     Index m_NormalIteratorStep = 1;
 };
