@@ -20,9 +20,11 @@ inline double AccuracyWithin(double size, const Algebra::GPointDouble& place) {
 }
 
 // By how much a small thing must be enlarged for work that only knows the absolute accuracy. A power of two, so nothing
-// is rounded; 1 when that accuracy is fine enough.
+// is rounded; 1 when that accuracy is fine enough, and for things without a size.
 inline double EnlargementFor(double accuracy) {
-    return accuracy < s_AbsoluteAccuracy ? std::ldexp(1.0, std::ilogb(s_AbsoluteAccuracy / accuracy) + 1) : 1.0;
+    constexpr double Largest = 1e300;
+    const double ratio = s_AbsoluteAccuracy / accuracy;
+    return ratio > 1.0 && ratio < Largest ? std::ldexp(1.0, std::ilogb(ratio) + 1) : 1.0;
 }
 
 }  // namespace kyl::Math::Utility

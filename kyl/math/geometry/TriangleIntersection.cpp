@@ -145,7 +145,7 @@ int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* 
 }
 
 int IntTriTri(Corners triangle1, Corners triangle2, GPointDouble* out, double accuracy) {
-    const double enlargement = accuracy > 0.0 ? Utility::EnlargementFor(accuracy) : 1.0;
+    const double enlargement = Utility::EnlargementFor(accuracy);
     if (enlargement == 1.0) return IntTriTri(triangle1, triangle2, out);
     for (Corners* const corners : {&triangle1, &triangle2})
         for (GPointDouble& p : *corners) p *= enlargement;

@@ -7,11 +7,14 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/scanner/grid/GridFinalize.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -102,6 +105,33 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     return {std::move(work.Output), isEmpty ? ExitCode::EmptyResult : ExitCode::Success};
 }
 
+namespace {
+
+// The tetrahedra only know the absolute accuracy. That would be much in a small cloud, so it is meshed enlarged, by a
+// power of two, which rounds nothing.
+Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, Details::WallNormals wallNormals) {
+    const GBBox box = iParam.CloudOfPoints.ComputeBoundingBox();
+    const double enlargement =
+        Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetLowerPt()));
+    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), wallNormals);
+
+    const auto scale = [](double factor) {
+        return Matrix3x4(Matrix3x3(factor, 0.0, 0.0, 0.0, factor, 0.0, 0.0, 0.0, factor));
+    };
+    Mesh3D::Input input = iParam;
+    input.CloudOfPoints = iParam.CloudOfPoints.Clone();
+    input.CloudOfPoints.Convert() *= scale(enlargement);
+    for (double* const length :
+         {&input.DeviationError, &input.EqualityAccuracy, &input.MiniAverageDist, &input.SizeTriHole})
+        *length *= enlargement;
+    auto result = Details::RunStages(input, Details::SurfaceEdit(), wallNormals);
+    result.Output.Mesh.Transform(scale(1.0 / enlargement));
+    for (Mesh& piece : result.Output.ListOfMeshes) piece.Transform(scale(1.0 / enlargement));
+    return result;
+}
+
+}  // namespace
+
 Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
     KYL_TRACE(iParam.CloudOfPoints, iParam.DeviationError, iParam.EqualityAccuracy, iParam.MiniAverageDist,
@@ -109,14 +139,13 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
               iParam.TransferScanDirToPolyhedron, iParam.IgnoreScanDir, iParam.UseOldVersionOfSurfaceExtraction,
               iParam.SmoothingDistanceFactor, iParam.MinimumTriangleNumber, iParam.ForceRecalculationOfCloudNormals,
               iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::UnexpectedError, Details::RunStages, iParam, Details::SurfaceEdit(),
-                        Details::WallNormals::Dropped);
+    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, Details::WallNormals::Dropped);
 }
 
 Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
     KYL_TRACE(iParam.CloudOfPoints, iParam.SizeTriHole);
-    return RunAlgorithm(ExitCode::UnexpectedError, RunStages, iParam, SurfaceEdit(), WallNormals::Kept);
+    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, WallNormals::Kept);
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -52,7 +52,8 @@ public:
         // below four standard deviations, makes spikes; points stay out whose spikes would cut the mesh. 0: no
         // refinement.
         double DeviationError = 0.0;
-        double EqualityAccuracy = 0.0;  // points that near are one; 0: the absolute accuracy
+        // Points that near are one. 0: the absolute accuracy, but at most a millionth of the cloud's size.
+        double EqualityAccuracy = 0.0;
         // The spacing of the vertices, but without UnitLeafCount never finer than one for some 10 points. 0 offers
         // every point; below 0, its absolute value counts, and with a deviation all other points are then offered too.
         double MiniAverageDist = 0.0;

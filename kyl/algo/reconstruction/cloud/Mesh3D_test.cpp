@@ -14,6 +14,7 @@
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
@@ -135,6 +136,21 @@ TEST(Mesh3D, AsksForNoUnit) {
         input.MiniAverageDist = 1.5 * unit;
         return CornersOf(Mesh3D::Compute(input).Output.Mesh);
     });
+}
+
+TEST(Mesh3D, SmallClouds) {
+    for (const double spacing : {0.0, 1.5, -2.0})
+        ExpectSameWhenSmall(Shapes::Torus(3.0, 1.0, 30, 16), [&](const Mesh& torus, double unit) {
+            Mesh3D::Input input{CloudOf(VerticesOf(torus))};
+            // Only a box that is computed again, as that of an enlarged cloud, is rounded as the points are.
+            for (Data::Cloud::GCloudSubset* const subset : input.CloudOfPoints.Convert().GetSubsets())
+                subset->SetMatrix(Matrix3x4(subset->GetMatrix()), true);
+            input.MiniAverageDist = 0.5 * spacing * unit;
+            input.DeviationError = 0.02 * std::abs(spacing) * unit;
+            input.OutputListOfPoly = spacing < 0.0;
+            const Mesh3D::Output output = Mesh3D::Compute(input).Output;
+            return CornersOf(input.OutputListOfPoly ? output.ListOfMeshes.at(0) : output.Mesh);
+        });
 }
 
 TEST(Mesh3D, DeviationBelowTheNoise) {
@@ -658,39 +674,50 @@ TEST(Mesh3D, SameMeshOnAnyNumberOfThreads) {
 }
 
 // A hall that was scanned from within faces inwards.
+Points Scaled(Points points, double factor) {
+    for (GPointDouble& p : points) p *= factor;
+    return points;
+}
+
+constexpr double metres = 0.001;
+
 TEST(Mesh3D, FacesTheScanner) {
-    PointCloud cloud = CloudOf(SurfacePoints::Sphere(3000));
-    cloud.Convert().SetScanningPosition({1.0, 2.0, 3.0});
-    ASSERT_TRUE(cloud.IsScanningDirectionDefinedOnAllPoints());
-    for (const double spacing : {0.0, 1.0}) {
-        for (const bool ignores : {false, true}) {
-            Mesh3D::Input input{cloud};
-            input.MiniAverageDist = spacing;
-            input.IgnoreScanDir = ignores;
-            const auto [output, exitCode] = Mesh3D::Compute(input);
-            ASSERT_EQ(exitCode, ExitCode::Success);
-            EXPECT_EQ(output.Mesh.Convert().IsClosed(), 1);
-            EXPECT_EQ(output.Mesh.ComputeVolume() > 0.0, ignores);
+    for (const double unit : {1.0, metres}) {
+        PointCloud cloud = CloudOf(Scaled(SurfacePoints::Sphere(3000), unit));
+        cloud.Convert().SetScanningPosition(GPointDouble(1.0, 2.0, 3.0) * unit);
+        ASSERT_TRUE(cloud.IsScanningDirectionDefinedOnAllPoints());
+        for (const double spacing : {0.0, 1.0}) {
+            for (const bool ignores : {false, true}) {
+                Mesh3D::Input input{cloud};
+                input.MiniAverageDist = spacing * unit;
+                input.IgnoreScanDir = ignores;
+                const auto [output, exitCode] = Mesh3D::Compute(input);
+                ASSERT_EQ(exitCode, ExitCode::Success);
+                EXPECT_EQ(output.Mesh.Convert().IsClosed(), 1);
+                EXPECT_EQ(output.Mesh.ComputeVolume() > 0.0, ignores);
+            }
         }
     }
 }
 
 TEST(Mesh3D, RefinementPassesScanningDirectionsOn) {
-    const GPointDouble scanner(6.0, 0.0, 0.0);
-    Mesh3D::Input input{CloudOf(SurfacePoints::Sphere(3000))};
-    input.CloudOfPoints.Convert().SetScanningPosition(scanner);
-    input.MiniAverageDist = 1.0;
-    input.DeviationError = 0.02;
-    const auto countThatLookAtScanner = [&] {  // most normals of a ball don't
-        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
-        EXPECT_LT(mesh.ComputeVolume(), 0.0);
-        return std::ranges::count_if(mesh.Convert().Vertices, [&](const Data::Primitive::MeshVertex* v) {
-            return Dot(v->GetCompressedNormal(), (scanner - v->Position).Normalized()) > 0.9999;
-        });
-    };
-    EXPECT_EQ(countThatLookAtScanner(), 0);
-    input.TransferScanDirToPolyhedron = true;
-    EXPECT_GT(countThatLookAtScanner(), 10);
+    for (const double unit : {1.0, metres}) {
+        const GPointDouble scanner(6.0 * unit, 0.0, 0.0);
+        Mesh3D::Input input{CloudOf(Scaled(SurfacePoints::Sphere(3000), unit))};
+        input.CloudOfPoints.Convert().SetScanningPosition(scanner);
+        input.MiniAverageDist = 1.0 * unit;
+        input.DeviationError = 0.02 * unit;
+        const auto countThatLookAtScanner = [&] {  // most normals of a ball don't
+            const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+            EXPECT_LT(mesh.ComputeVolume(), 0.0);
+            return std::ranges::count_if(mesh.Convert().Vertices, [&](const Data::Primitive::MeshVertex* v) {
+                return Dot(v->GetCompressedNormal(), (scanner - v->Position).Normalized()) > 0.9999;
+            });
+        };
+        EXPECT_EQ(countThatLookAtScanner(), 0);
+        input.TransferScanDirToPolyhedron = true;
+        EXPECT_GT(countThatLookAtScanner(), 10);
+    }
 }
 
 TEST(Mesh3D, AccuracyAndLeavesDecideHowManyPointsCount) {
