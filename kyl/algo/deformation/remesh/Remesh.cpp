@@ -9,6 +9,7 @@
 #include <stdexcept>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -102,7 +103,7 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees) {
 
 // False when an operator fails. A stop is heeded between the operators, where it can't be taken for such a failure.
 bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
-             General::ThermProgress& progress) {
+             bool avoidCrossings, General::ThermProgress& progress) {
     const auto limitedTo = [&](double limit) {
         return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit, iParam.RemeshOnFreeEdges, iParam.UseSelection,
                                iParam.PreserveSharpEdges, iParam.Adaptive};
@@ -115,9 +116,9 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
     return succeeds(RemeshSplitEdge::Compute(limitedTo(length * SplitAbove), inOut)) &&
            succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) &&
            succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges}, inOut)) &&
-           succeeds(RemeshRelocateVertex::Compute(
-               {iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference, RelaxationsPerIteration},
-               inOut));
+           succeeds(RemeshRelocateVertex::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive,
+                                                   reference, RelaxationsPerIteration, avoidCrossings},
+                                                  inOut));
 }
 
 // With projection, vertices stay on the surface.
@@ -133,7 +134,13 @@ void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, const std::optional<
     if (MeshHealing::Details::PartThinWalls(mesh, gauge, rules)) mesh.UpdateNormals();
 }
 
-ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
+std::size_t CountCrossings(Mesh& mesh) {
+    return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), nullptr).size();
+}
+
+// The original is the mesh as it is now.
+ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, bool avoidCrossings, Mesh original,
+                           Mesh& mesh, std::size_t& crossings) {
     const ScopeBase textures = Data::Surface::KeepTextures(mesh);
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
@@ -141,7 +148,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     const double length = iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
     std::optional<Mesh> reference;
     if (iParam.IsProjectionNeeded) {
-        reference = mesh.Clone();
+        reference = original;
         reference->CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     }
     mesh.UpdateNormals();
@@ -159,12 +166,30 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
 
     General::ThermProgress progress(stages.Next(), iterations);
     for (std::uint32_t i = 0; i < iterations; ++i) {
-        if (Iterate(mesh, iParam, length, reference, progress)) continue;
+        if (Iterate(mesh, iParam, length, reference, avoidCrossings, progress)) continue;
         DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
         return ExitCode::BadTopology;
     }
-    if (iterations > 0) PartThinWalls(iParam, mesh, reference, stages.Next());
+    if (iterations == 0) return ExitCode::Success;
+    if (avoidCrossings && reference) PutOnSurface(mesh, *reference, nullptr);
+    PartThinWalls(iParam, mesh, reference, stages.Next());
+    crossings = CountCrossings(mesh);
     return ExitCode::Success;
+}
+
+// Does the work again, in a way that takes twice the time, and keeps the outcome if it crosses itself less.
+void RemeshWithCare(const Remesh::Input& iParam, std::uint32_t iterations, const Mesh& original, Mesh& mesh,
+                    std::size_t crossings) {
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    Remesh::Input input = iParam;
+    input.ProgressBar = &onlyForStop;
+    Mesh again = original.Clone();
+    std::size_t left = 0;
+    const ExitCode code = PrepareAndIterate(input, iterations, true, original, again, left);
+    if (code != ExitCode::Success || left >= crossings) return;
+    const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    mesh.Convert() = std::move(again.Convert());
+    if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
 }
 
 }  // namespace
@@ -179,8 +204,12 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    const ExitCode code = PrepareAndIterate(iParam, iterations, mesh);
-    if (code == ExitCode::Success) DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
+    const Mesh original = mesh.Clone();
+    std::size_t crossings = 0;
+    const ExitCode code = PrepareAndIterate(iParam, iterations, false, original, mesh, crossings);
+    if (code != ExitCode::Success) return code;
+    if (crossings > 0) RemeshWithCare(iParam, iterations, original, mesh, crossings);
+    DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }
 

@@ -89,6 +89,8 @@ struct RemeshRelocateVertex {
         // At the end all vertices are projected on it; one for which that fails stays. Slow without a search octree.
         std::optional<Data::Surface::Mesh> ReferenceMesh = {};
         std::uint8_t Iterations = 5;
+        // Vertices go back where triangles would come to cross, and may then lie beside the ReferenceMesh. Slower.
+        bool AvoidCrossings = false;
         Thermometer* Thermo = nullptr;
     };
     using InOut = Remesh::InOut;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -114,14 +115,25 @@ void Relax(const Input& iParam, Mesh& mesh, const std::vector<MeshVertex*>& cand
     }
 }
 
-void Project(Mesh& mesh, const Mesh& reference, Thermometer* gauge) {
+// In a thin wall, the nearest place may lie on its other side. So one that faces the other way only counts if there is
+// no other within an edge's length.
+GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Mesh& surface) {
     using Projection::ProjectPointOnMesh;
-    const auto project = [&reference](MeshVertex* v) {
-        const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = reference, .PointToProject = v->Position});
-        if (code == ProjectPointOnMesh::ExitCode::Success) v->Position = foot.ProjectedPoint;
-    };
-    const auto vertices = mesh.GetVertices();
-    ParallelForEach(MakeBlockedRange(vertices), project, gauge);
+    GVector3 normal;
+    double longest = 0.0;
+    for (const FarEdge& edge : ring) {
+        const GVector3 from = edge.From->Position - v->Position;
+        normal += Cross(from, edge.To->Position - v->Position);
+        longest = std::max(longest, from.SquareLength());
+    }
+    const auto [nearest, code] = ProjectPointOnMesh::Compute({.Mesh = surface, .PointToProject = v->Position});
+    if (code != ProjectPointOnMesh::ExitCode::Success) return v->Position;
+    if (!(Dot(nearest.ProjectionTriangle->GetNormal(0), normal) < 0.0)) return nearest.ProjectedPoint;
+    const auto [facing, facingCode] =
+        ProjectPointOnMesh::Compute({.Mesh = surface, .PointToProject = v->Position, .PointScanDir = normal});
+    const bool isInReach = facingCode == ProjectPointOnMesh::ExitCode::Success &&
+                           (facing.ProjectedPoint - v->Position).SquareLength() <= longest;
+    return isInReach ? facing.ProjectedPoint : nearest.ProjectedPoint;
 }
 
 // Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. Then all
@@ -151,16 +163,28 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
 
     const Data::Surface::MeshEdit edit(mesh.Convert());
-    ProgressStages stages(iParam.Thermo, {0.8, 0.2});
+    ProgressStages stages(iParam.Thermo, {0.7, 0.2, 0.1});
     Relax(iParam, mesh, candidates, stages.Next());
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
-    if (iParam.ReferenceMesh && !isReferenceEmpty) Project(mesh, *iParam.ReferenceMesh, stages.Next());
+    if (iParam.ReferenceMesh && !isReferenceEmpty) PutOnSurface(mesh, *iParam.ReferenceMesh, stages.Next());
     TakeBackFolds(mesh, before);
+    if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(mesh.Convert(), before, stages.Next());
     mesh.UpdateNormals();
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
 }
 
 }  // namespace
+
+void PutOnSurface(Mesh& mesh, const Mesh& surface, Thermometer* gauge) {
+    const Rings rings(mesh);
+    std::vector<GPointDouble> places(mesh.GetVertexCount());
+    const auto place = [&](std::size_t i) {
+        const MeshVertex* const v = &mesh.GetVertex(std::uint32_t(i));
+        places[i] = PlaceOnSurface(v, rings.Around(v), surface);
+    };
+    ParallelForEach(Indices(places), place, gauge);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
+}
 
 ExitCode RemeshRelocateVertex::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

@@ -32,6 +32,9 @@ inline bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
            (!useSharpEdges || SharpLinksOf(v).empty());
 }
 
+// Puts each vertex on the nearest place of a surface, for which the sides of a thin wall are two.
+void PutOnSurface(Mesh& mesh, const Mesh& surface, Thermometer* gauge);
+
 // Selects the vertices that have no unselected triangle, and no others.
 void SelectInnerVertices(Mesh& mesh);
 

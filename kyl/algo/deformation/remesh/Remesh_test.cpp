@@ -148,11 +148,13 @@ TEST(Remesh, AStopLeavesNoRecords) {
 }
 
 TEST(Remesh, TheSidesOfAThinWallDoNotCross) {
-    Mesh shell = Shapes::Together(Shapes::Globe(2000), Shapes::Globe(2000, 0.95));
-    Remesh::InOut inOut{shell};
-    ASSERT_EQ(Remesh::Compute({.TargetEdgeLength = 0.2}, inOut), ExitCode::Success);
-    ExpectSound(shell);
-    EXPECT_FALSE(shell.Convert().HasSelfIntersection(nullptr, nullptr));
+    const Mesh ball = Shapes::Together(Shapes::Globe(2000), Shapes::Globe(2000, 0.95));
+    const Mesh ring = Shapes::Together(Shapes::Torus(2.0, 0.5, 80, 24), Shapes::Torus(2.0, 0.45, 80, 24));
+    for (const Mesh& mesh : {Remeshed(ball, {.TargetEdgeLength = 0.2}),
+                             Remeshed(ring, {.IsProjectionNeeded = true, .TargetEdgeLength = 0.3})}) {
+        ExpectSound(mesh);
+        EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+    }
 }
 
 TEST(Remesh, HardMeshes) {
