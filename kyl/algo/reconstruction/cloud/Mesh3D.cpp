@@ -87,6 +87,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     work.Volume.reset();  // more than half of all memory: the mesh can have it now
     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
     work.Contour.reset();
+    work.PurgeMemoryAfterMany();
     finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
     Details::RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);

@@ -62,6 +62,7 @@ public:
     void PostTreatment();
 
     void DropWhatInsertionNeeded();  // between the first two stages, to save memory
+    void PurgeMemoryAfterMany() const;
 
     // ---- Steps of the first stage
     // The normal table of the cloud if it serves, or else a new octree, which belongs to this object.

@@ -20,6 +20,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/Memory.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -174,9 +175,16 @@ void Mesh3D_internal::CreateGPolyVolume() {
 
 void Mesh3D_internal::DropWhatInsertionNeeded() {
     Volume->DropSearch();
-    if (Input.DeviationError != 0.0) return;  // the refinement walks the octree
-    Octree = nullptr;
-    m_OwnOctree.reset();
+    if (Input.DeviationError == 0.0) {  // else the refinement walks the octree
+        Octree = nullptr;
+        m_OwnOctree.reset();
+    }
+    PurgeMemoryAfterMany();
+}
+
+void Mesh3D_internal::PurgeMemoryAfterMany() const {
+    constexpr std::uint64_t many = 200'000;  // then it takes no time to speak of
+    if (Input.CloudOfPoints.GetPointCount() >= many) PurgeMemory();
 }
 
 void Mesh3D_internal::ReInsertRefusedPoints(const PointSelection& refused, int inserted) {

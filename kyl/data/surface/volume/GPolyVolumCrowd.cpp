@@ -285,7 +285,7 @@ public:
             }
             seat.Territory = {};
         }
-        PurgeMemory();  // so that the table can take what the territories took
+        if (m_Order.size() >= WorthPurging) PurgeMemory();  // the table can have what the territories took
         std::vector<std::size_t> firsts(counts.size());
         std::exclusive_scan(counts.begin(), counts.end(), firsts.begin(), std::size_t(0));
         m_Volume.Tetras.Reallocate(firsts.back() + counts.back(), true);
@@ -314,7 +314,8 @@ private:
     static constexpr std::size_t RunsPerRound = 20;       // of a seat
     // The longer a run, the smaller its territory for each point; but the cache should hold it.
     static constexpr std::size_t ShortestRun = 32, LongestRun = 2000;
-    static constexpr std::size_t StepsUntilMore = 32;  // seats take part again
+    static constexpr std::size_t StepsUntilMore = 32;     // seats take part again
+    static constexpr std::size_t WorthPurging = 200'000;  // points; then it takes no time to speak of
     // Spheres for each point of a run. Usually there are 50; on a perfect tube there would be no end of them.
     static constexpr std::size_t MostAsked = 100;
     static constexpr int MostTries = 10;  // of a seat, without inserting any point
