@@ -128,7 +128,7 @@ PolyVolumeTriangleInserter::Configuration RemoveEdge(TetraVertex* a, TetraVertex
         for (TetraVertex* v : t->Vertex)
             if (BlocInfoExtrSfr1* const record = v->ExtractionBlock()) {
                 record->ClearListAround();
-                std::erase(record->TetrasAround, t);
+                if (record->Around) std::erase(record->Around->Tetras, t);
                 if (record->Tetrah == t) record->Tetrah = nullptr;
             }
     for (GTetrah* t : cfg.createdTetras)  // no surface goes to the corners of the enclosing box
@@ -140,7 +140,7 @@ PolyVolumeTriangleInserter::Configuration RemoveEdge(TetraVertex* a, TetraVertex
             v->Tetrah = t;
             BlocInfoExtrSfr1* const record = v->ExtractionBlock();
             if (!record) continue;
-            if (!record->TetrasAround.empty()) record->TetrasAround.push_back(t);
+            if (record->Around && !record->Around->Tetras.empty()) record->Around->Tetras.push_back(t);
             if (!record->Tetrah || record->Tetrah->SquareRadius > t->SquareRadius) record->Tetrah = t;
         }
     return cfg;

@@ -10,12 +10,14 @@ namespace kyl::Data::Primitive {
 
 BlocInfoExtrSfr1& BlocInfoExtrSfr1::operator=(const BlocInfoExtrSfr1& other) {
     if (&other == this) return *this;
-    std::vector<std::unique_ptr<GTetFace>> faces;
-    faces.reserve(other.FacesAround.size());
-    for (const auto& face : other.FacesAround) faces.push_back(std::make_unique<GTetFace>(*face));
-    TetrasAround = other.TetrasAround;
-    SolidAngle = other.SolidAngle;
-    FacesAround = std::move(faces);
+    std::unique_ptr<Surroundings> around;
+    if (other.Around) {
+        around = std::make_unique<Surroundings>();
+        around->Tetras = other.Around->Tetras;
+        around->SolidAngle = other.Around->SolidAngle;
+        for (const auto& face : other.Around->Faces) around->Faces.push_back(std::make_unique<GTetFace>(*face));
+    }
+    Around = std::move(around);
     Edge = other.Edge;
     Tetrah = other.Tetrah;
     FanQuality = other.FanQuality;
@@ -30,26 +32,19 @@ BlocInfoExtrSfr1& BlocInfoExtrSfr1::operator=(const BlocInfoExtrSfr1& other) {
     return *this;
 }
 
-void BlocInfoExtrSfr1::Clear() {
-    // With their memory: most vertices never need it again, and the next ones do.
-    FacesAround = decltype(FacesAround)();
-    SolidAngle = Math::Algebra::GSolidAngle();
-    TetrasAround = decltype(TetrasAround)();
-}
-void BlocInfoExtrSfr1::ClearListAround() { FacesAround.clear(); }
-
 GContElmChn* BlocInfoExtrSfr1::GetChainElm() const {
     return HoleCount != 0 && Edge && Edge->IsHoleEdge() ? static_cast<GContElmChn*>(Edge) : nullptr;
 }
 
 void BlocInfoExtrSfr1::RecalculateSolidAngle() {
-    SolidAngle.Clear();
+    Math::Algebra::GSolidAngle& angle = GetAround().SolidAngle;
+    angle.Clear();
     const GEdge* const start = Edge && Edge->IsHoleEdge() ? (Edge->Twin ? Edge->Twin->Next() : nullptr) : Edge;
     if (!start) return;
     start->TurnAround([&](const GEdge& e) {
         const GContTri* const t = e.GetParentTriangle();
         if (t && t->Tetrah && std::count(t->Tetrah->Vertex, t->Tetrah->Vertex + 4, nullptr) == 0)
-            SolidAngle.Insert(t->Tetrah->GetNormal(t->Face));
+            angle.Insert(t->Tetrah->GetNormal(t->Face));
     });
 }
 

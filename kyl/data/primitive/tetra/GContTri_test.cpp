@@ -221,14 +221,14 @@ TEST(GContTri, RemovalRestoresVerticesAndTetrahedra) {
                 BlocInfoExtrSfr1& block = *t->GetVertex(i)->ExtractionBlock();
                 block.MeanRadius = (block.MeanRadius * block.TriangleCount + radius) / (block.TriangleCount + 1);
                 ++block.TriangleCount;
-                block.SolidAngle.Insert(tetra.GetNormal(f));
+                block.GetAround().SolidAngle.Insert(tetra.GetNormal(f));
             }
         }
         const BlocInfoExtrSfr1& shared = growth.Blocks[1];
-        EXPECT_EQ(shared.SolidAngle.GetCount(), 2u);
+        EXPECT_EQ(shared.Around->SolidAngle.GetCount(), 2u);
         EXPECT_EQ(std::make_unique<GTetrah>(tetra)->GetContTri(1), triangles[1]);
         GContHole::RemoveTriangle(triangles[1], growth.Surface);
-        EXPECT_EQ(shared.SolidAngle.GetCount(), 1u);
+        EXPECT_EQ(shared.Around->SolidAngle.GetCount(), 1u);
         EXPECT_NEAR(shared.MeanRadius, std::sqrt(2.0), 1e-12);
         EXPECT_EQ(shared.TriangleCount, 1);
         EXPECT_EQ(tetra.GetContTri(1), nullptr);
@@ -304,16 +304,15 @@ TEST(BlocInfoExtrSfr1, OrdersVertices) {
 TEST(BlocInfoExtrSfr1, CopiesOwnTheirFaces) {
     GTetrah tetra(GPointDouble(0, 0, 0), GPointDouble(1, 0, 0), GPointDouble(0, 1, 0), GPointDouble(0, 0, 1));
     BlocInfoExtrSfr1 source, assigned;
-    source.FacesAround.push_back(std::make_unique<GTetFace>(&tetra, 2));
+    source.GetAround().Faces.push_back(std::make_unique<GTetFace>(&tetra, 2));
     source.HoleCount = -1;
-    source.SolidAngle.Insert({0, 0, 1});
+    source.GetAround().SolidAngle.Insert({0, 0, 1});
     assigned = source;
-    EXPECT_TRUE(BlocInfoExtrSfr1(source).FacesAround.empty());
+    EXPECT_FALSE(BlocInfoExtrSfr1(source).HasFacesAround());
     source.ClearForNextExtraction();
-    EXPECT_TRUE(source.FacesAround.empty());
-    EXPECT_EQ(source.SolidAngle.GetCount(), 0u);
-    ASSERT_EQ(assigned.FacesAround.size(), 1u);
-    EXPECT_EQ(*assigned.FacesAround[0], GTetFace(&tetra, 2));
+    EXPECT_FALSE(source.Around);
+    ASSERT_TRUE(assigned.HasFacesAround());
+    EXPECT_EQ(*assigned.Around->Faces[0], GTetFace(&tetra, 2));
 }
 
 TEST(GEdge, AssignmentHoldsTheNewVertex) {

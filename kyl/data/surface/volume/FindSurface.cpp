@@ -247,7 +247,7 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
             block.IsProcessed = true;
         }
         // Many vertices wait for the next level at a time. Finding their tetrahedra again is cheaper than keeping them.
-        if (result == Growth::None) block.TetrasAround = std::vector<GTetrah*>();
+        if (result == Growth::None && block.Around) block.Around->Tetras = std::vector<GTetrah*>();
         if (result == Growth::GapLeft) {
             block.FanQuality = First;
             seeds.insert(v);

@@ -65,7 +65,7 @@ void Keep(const std::vector<GTetFace*>& fan, CurrentExtraction& extraction, Bloc
         const auto found = std::find_if(extraction.faces.begin(), extraction.faces.end(),
                                         [&](const auto& candidate) { return candidate.get() == face; });
         assert(found != extraction.faces.end());  // a fan consists of candidates, each once
-        block.FacesAround.push_back(std::move(*found));
+        block.GetAround().Faces.push_back(std::move(*found));
         extraction.faces.erase(found);
     }
 }
@@ -130,11 +130,11 @@ TriangleFan FindSurface_internal::ExtractFree(TetraVertex* v, CurrentExtraction&
 
 bool FindSurface_internal::VerifyOldExtraction(const TetraVertex* v, const std::vector<TetraVertex*>& vertices) {
     BlocInfoExtrSfr1& block = Block(v);
-    if (!NoNonManifold::ValidSelection(Borrow(block.FacesAround), v)) return false;
+    if (!NoNonManifold::ValidSelection(Borrow(block.GetAround().Faces), v)) return false;
     const auto isThere = [&](const TetraVertex* w) {
         return w == v || std::find(vertices.begin(), vertices.end(), w) != vertices.end();
     };
-    if (!std::all_of(block.FacesAround.begin(), block.FacesAround.end(), [&](const auto& face) {
+    if (!std::all_of(block.GetAround().Faces.begin(), block.GetAround().Faces.end(), [&](const auto& face) {
             return isThere(face->GetVertex(0)) && isThere(face->GetVertex(1)) && isThere(face->GetVertex(2));
         }))
         DeleteListAroundAndReinitPoint(&block);
@@ -178,13 +178,14 @@ int GPolyCont::Extract(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& 
         if (fan.score < Math::Utility::s_AbsoluteAccuracy) fan.faces.clear();
         commitNow = true;
     } else {
-        if (!block.FacesAround.empty() && !VerifyOldExtraction(v, extraction.vertices)) {
+        if (block.HasFacesAround() && !VerifyOldExtraction(v, extraction.vertices)) {
             DeleteListAroundAndReinitPoint(&block);
             commitNow = true;
         }
-        if (!block.FacesAround.empty()) {
-            fan.faces = Borrow(block.FacesAround);
-            std::move(block.FacesAround.begin(), block.FacesAround.end(), std::back_inserter(extraction.faces));
+        if (block.HasFacesAround()) {
+            fan.faces = Borrow(block.GetAround().Faces);
+            std::move(block.GetAround().Faces.begin(), block.GetAround().Faces.end(),
+                      std::back_inserter(extraction.faces));
             block.ClearListAround();
             fan.score = Closed;
             commitNow = true;

@@ -17,7 +17,7 @@ bool FaceIsOnMesh(const GTetFace& face) {
 // many are on their way at a time.
 std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
     using Primitive::GTetInfo;
-    std::vector<GTetrah*>& tetras = Block(v).TetrasAround;
+    std::vector<GTetrah*>& tetras = Block(v).GetAround().Tetras;
     if (!tetras.empty() || !v->Tetrah) return &tetras;
     thread_local PerThread<std::vector<GTetrah*>> kept;
     std::vector<GTetrah*>& queue = *kept;
@@ -48,7 +48,10 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
 void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal) {
     thread_local PerThread<Math::Algebra::GSolidAngle> kept;  // for its memory
     Math::Algebra::GSolidAngle& cone = *kept;
-    cone = block->SolidAngle;
+    if (block->Around)
+        cone = block->Around->SolidAngle;
+    else
+        cone.Clear();
     const bool isScanned = !scanDirection.equals(GVector3::NullVector);
     if (!isScanned && Dot(cone.GetNormal(), normal) < 0.0) normal = -normal;
     if (!block->IsOnSharpEdge) {

@@ -50,7 +50,7 @@ int GPolyCont::BuildTrianglesAroundVertex(TetraVertex* v, SeedSet& seeds, const 
                 block.Clear();
                 continue;
             }
-            block.SolidAngle.Insert(face->GetNormal());
+            block.GetAround().SolidAngle.Insert(face->GetNormal());
             if (w == v) continue;
             block.ClearListAround();
             block.FanQuality = Requeued;

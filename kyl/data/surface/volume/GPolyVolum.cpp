@@ -254,7 +254,7 @@ double GPolyVolum::MakeRecords() {
     double sum = 0.0;
     for (TetraVertex* v : Vertices) {
         BlocInfoExtrSfr1* const record = v->Scratch ? v->ExtractionBlock() : m_Records.New();
-        record->TetrasAround.clear();  // they may be gone
+        if (record->Around) record->Around->Tetras.clear();  // they may be gone
         record->ClearListAround();
         record->NormalStrength = v->AccumulatedNormal.SquareLength();
         record->Tetrah = smallest[v->TableIndex].Tetrah;

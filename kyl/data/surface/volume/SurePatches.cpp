@@ -414,7 +414,7 @@ void SurePatches::OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& s
         block.HoleCount = std::int16_t(parts.size());
         block.Edge = parts.front().Ending->Twin;
         for (const std::uint32_t i : FanAt(index))
-            if (m_Made[i]) block.SolidAngle.Insert(m_Made[i]->GetFace().GetNormal());
+            if (m_Made[i]) block.GetAround().SolidAngle.Insert(m_Made[i]->GetFace().GetNormal());
         block.FanQuality = Requeued;
         seeds.insert(v);
     }
