@@ -15,6 +15,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Coordinates.h"
@@ -23,6 +24,8 @@
 
 namespace kyl::Algo::Fusion {
 
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 using ExitCode = RemoveDuplicatedVertex::ExitCode;
 using Math::Algebra::GSolidAngle;
 using Math::Utility::AreCoordinatesEqual;
@@ -107,6 +110,26 @@ private:
     Data::Surface::ScratchClaim<MeshVertex> m_Replacements;
 };
 
+// A triangle between vertices that became one is gone, and the triangles on its other sides are neighbours.
+void RemoveCollapsedTriangles(GPolyhedron& mesh) {
+    using Data::Surface::EdgeBack;
+    std::vector<Triangle*> collapsed;
+    for (Triangle* const t : mesh.Triangles)
+        if (t && Data::Surface::HasRepeatedCorner(*t)) collapsed.push_back(t);
+    for (Triangle* const t : collapsed) {
+        int k = 0;  // of the edge that has no length
+        while (t->Vertex[k] != t->Vertex[NextCorner(k)]) ++k;
+        const int left = NextCorner(k), right = PreviousCorner(k);
+        const int backOfLeft = EdgeBack(*t, left), backOfRight = EdgeBack(*t, right);
+        if (backOfLeft >= 0 && backOfRight >= 0 && t->Neighbor[left] != t->Neighbor[right]) {
+            t->Neighbor[left]->Neighbor[backOfLeft] = t->Neighbor[right];
+            t->Neighbor[right]->Neighbor[backOfRight] = t->Neighbor[left];
+            t->Neighbor[left] = t->Neighbor[right] = nullptr;
+        }
+        mesh.RemoveTriAndDel(t);
+    }
+}
+
 ExitCode Run(const RemoveDuplicatedVertex::Input& iParam, RemoveDuplicatedVertex::InOut& ioParam) {
     GPolyhedron& mesh = ioParam.Mesh.Convert();
     if (mesh.Triangles.empty()) return ExitCode::EmptyMesh;
@@ -114,6 +137,7 @@ ExitCode Run(const RemoveDuplicatedVertex::Input& iParam, RemoveDuplicatedVertex
     if (!(minimumCosine > -1.0)) return ExitCode::BadLimitAngle;
 
     [[maybe_unused]] const std::size_t keptCount = Welder(mesh, minimumCosine).Weld();
+    RemoveCollapsedTriangles(mesh);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     assert(mesh.Vertices.size() <= keptCount);
     DebugTool::Dump().Mesh("Mesh_afterRemoveDuplicatedVertex", ioParam.Mesh);

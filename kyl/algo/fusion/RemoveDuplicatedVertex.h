@@ -1,5 +1,6 @@
 // Makes one vertex of those at the same place, such as are left when triangles of several meshes come together. Where
-// the normals differ they stay apart, so that sharp edges stay sharp.
+// the normals differ they stay apart, so that sharp edges stay sharp. Triangles between those that become one are
+// removed, and the surface stays whole.
 #pragma once
 
 #include <cstddef>

@@ -7,6 +7,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Fusion {
@@ -68,6 +69,17 @@ TEST(RemoveDuplicatedVertex, WhichNormalsGoTogether) {
         EXPECT_EQ(mesh.GetVertexCount(), 2 * corners.size() + left);
         EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
     }
+}
+
+TEST(RemoveDuplicatedVertex, TrianglesBetweenThemGoAndLeaveNoGap) {
+    Mesh mesh = Testing::Shapes::Sheet(6, 6);
+    Triangle& t = mesh.GetTriangle(30);
+    t.Vertex[0]->Position = t.Vertex[1]->Position;
+    RemoveDuplicatedVertex::InOut inOut{mesh};
+    EXPECT_EQ(RemoveDuplicatedVertex::Compute({Degree}, inOut), ExitCode::Success);
+    EXPECT_EQ(mesh.GetTriangleCount(), 70u);
+    Testing::ExpectSound(mesh);
+    EXPECT_EQ(Testing::CountFreeEdges(mesh), 24u);
 }
 
 TEST(RemoveDuplicatedVertex, UnfitInput) {
