@@ -13,7 +13,9 @@
 #include <oneapi/tbb/task_group.h>
 
 #include <algorithm>
+#include <chrono>
 #include <exception>
+#include <thread>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
@@ -24,13 +26,30 @@ namespace {
 
 using Chunk = tbb::blocked_range<std::size_t>;
 
+#if defined(__SANITIZE_THREAD__)
+// The thread checker only judges what threads do side by side. For it small loops are cut, too, and each chunk
+// takes long enough for other threads to come for the rest.
+Chunk Whole(std::size_t count, std::size_t grain) {
+    constexpr std::size_t FewestChunks = 16;
+    return Chunk(0, count, std::max<std::size_t>(std::min(grain, count / FewestChunks), 1));
+}
+void LetOthersCome() { std::this_thread::sleep_for(std::chrono::microseconds(100)); }
+#else
+Chunk Whole(std::size_t count, std::size_t grain) { return Chunk(0, count, std::max<std::size_t>(grain, 1)); }
+void LetOthersCome() {}
+#endif
+
 // Runs body on the chunks of [0, count).
 template <class Body>
 void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group_context& context) {
-    const Chunk all(0, count, std::max<std::size_t>(grain, 1));
+    const auto run = [&](const Chunk& chunk) {
+        LetOthersCome();
+        body(chunk);
+    };
+    const Chunk all = Whole(count, grain);
     if (all.is_divisible()) ReserveWorkers();
     if (all.is_divisible())
-        tbb::parallel_for(all, body, tbb::auto_partitioner(), context);
+        tbb::parallel_for(all, run, tbb::auto_partitioner(), context);
     else if (!all.empty())
         body(all);
     ThrowIfCancelled();
@@ -51,6 +70,7 @@ public:
     }
 
     void operator()(const Chunk& chunk) {
+        LetOthersCome();
         ThrowIfFailed();
         ThrowIfStopRequested(m_Progress);
         if (!m_Value) m_Value = m_Reduction.CopyIdentity();
@@ -116,7 +136,7 @@ void* Reduce(std::size_t count, std::size_t grain, const Reduction& reduction, S
     General::ThermProgress progress(thermometer, double(count));
     tbb::task_group_context context;
     PartialValue value(reduction, progress);
-    const Chunk all(0, count, std::max<std::size_t>(grain, 1));
+    const Chunk all = Whole(count, grain);
     if (all.is_divisible()) ReserveWorkers();
     if (!all.is_divisible()) {
         if (!all.empty()) value(all);
