@@ -29,8 +29,9 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr double SampleStep = 0.02;     // of the root of a mesh's area: some 2,500 points
-constexpr double ApertureShare = 1e-3;  // of the mean area of the base's triangles
+constexpr double SampleStep = 0.02;            // of the root of a mesh's area: some thousand points
+constexpr std::uint64_t MostSamples = 10'000;  // a row of them on each sliver could be a hundred times as many
+constexpr double ApertureShare = 1e-3;         // of the mean area of the base's triangles
 constexpr double FlatCosine = 0.9999f;  // only triangles this level with each other are made anew: the shape stays
 
 // The first crossing of the line through the point.
@@ -146,7 +147,10 @@ bool IsReferencePlane(const Mesh& target, const Mesh& base, const GVector3& up) 
 PointCloud SamplesOf(const Mesh& mesh) {
     const double step = SampleStep * std::sqrt(mesh.ComputeSurface());
     using MeshToolbox::SampleMesh;
-    return SampleMesh::Compute({.SourceMesh = mesh, .SamplingStep = step, .SamplingMode = SampleMesh::Mode::Flat})
+    return SampleMesh::Compute({.SourceMesh = mesh,
+                                .SamplingStep = step,
+                                .SamplingMode = SampleMesh::Mode::Flat,
+                                .MaxPointCount = MostSamples})
         .Output;
 }
 

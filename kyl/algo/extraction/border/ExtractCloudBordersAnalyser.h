@@ -20,7 +20,8 @@ struct ExtractCloudBordersAnalyser {
         const GCloud& InputCloud;
         Thermometer* Thermo = nullptr;
         // A HoleThreshold is also the radius of the neighbourhoods. Without one, that is 4 spacings: too few
-        // for points scattered at random, of which some 3 % then seem to be on a border. Give those 10 spacings.
+        // for points scattered at random, of which some 3 % then seem to be on a border. Give those 10 spacings. Of
+        // more than 2,000 neighbours, only some are looked at, which are spread evenly.
         CloudBorderOptions Options = {};
     };
     struct Output {  // places only
