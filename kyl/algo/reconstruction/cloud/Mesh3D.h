@@ -12,8 +12,9 @@
 //
 // A wall keeps its two sides when it is half as thick as its points are apart; with a spacing, when it is as thick as
 // that. Thinner ones do, too, if the standard deviation of their noise is at most an eighth of the thickness, or a
-// third where all points have scanning directions. Else the mesh runs to and fro between the sides, with Success: such
-// a wall can't be told from noise. And two scans that clearly don't agree can't be told from a wall.
+// third where all points have scanning directions, or where the cloud shows a whole plate or blade, rims included. Else
+// the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told from
+// noise. And two scans that clearly don't agree can't be told from a wall.
 //
 // With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
 // distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:

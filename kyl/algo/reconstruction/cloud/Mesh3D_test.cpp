@@ -561,6 +561,39 @@ TEST(Mesh3D, ThinTubesWithNoiseKeepBothSides) {
     }
 }
 
+// Thick in the middle, without any thickness at its rims, and nobody knows from where it was scanned.
+TEST(Mesh3D, NoSideOfABladeIsInsideOut) {
+    constexpr int width = 20, length = 50;
+    constexpr double thickness = 0.7;
+    for (const double noise : {0.05, 0.1}) {
+        for (unsigned seed = 1; seed < 3; ++seed) {
+            SCOPED_TRACE(testing::Message() << "noise " << noise << ", seed " << seed);
+            Random random(seed);
+            Points points;
+            for (const double side : {-0.5, 0.5})
+                for (const GPointDouble& p : Grid(width + 1, length + 1)) {
+                    const double x = p.x + random.Number(-0.3, 0.3), across = 2.0 * x / width - 1.0;
+                    const double height = side * thickness * std::sqrt(std::max(1.0 - across * across, 0.0));
+                    points.emplace_back(x, p.y + random.Number(-0.3, 0.3), height + random.Gaussian(noise));
+                }
+            const Mesh mesh = MeshOf(points, 0.0);
+            const auto [up, down] = AreasUpAndDown(mesh, [](double) { return true; });
+            const auto [topUp, topDown] = AreasUpAndDown(mesh, [](double z) { return z > 0.0; });
+            EXPECT_GT(std::min(up, down), 0.9 * width * length);
+            EXPECT_LT(topDown, 0.05 * topUp);
+        }
+    }
+}
+
+// Its noise is nearly half as large as the distance of its points, and yet it is one layer.
+TEST(Mesh3D, RoughLandHasNoUnderside) {
+    Random random(1);
+    Points points = Grid(60, 60);
+    for (GPointDouble& p : points) p += random.Vector(-0.3, 0.3) + GVector3(0, 0, random.Gaussian(0.4));
+    const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
+    EXPECT_LT(down, 0.05 * up);
+}
+
 // The shell is a quarter as thick as its points are apart. But noise makes no walls.
 TEST(Mesh3D, ThinShellsAreBent) {
     Points points = SurfacePoints::Sphere(4000);

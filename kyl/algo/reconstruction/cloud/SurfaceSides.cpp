@@ -3,6 +3,10 @@
 // deeply, those on different sides hardly do. Within a thin wall they tell little. But whatever way a triangle of the
 // surface faces, it parts two sides, and so the triangles tell the rest.
 //
+// The surest hints come first, and others can't gainsay them. On the rim of a thin blade, a wrong one that comes early
+// turns a whole side inside out, and so does a rim without a thickness. That shows in a surface that doesn't fit. Then
+// the air around is taken for one side, and all hints between two regions vote.
+//
 // That also goes for a body with openings, such as one that stood on a table. But a sheet has no inside. Instead, land,
 // and most of what was scanned from one place, lies in a single layer when seen from its front, and all of it faces
 // there.
@@ -12,6 +16,8 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <tuple>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -67,13 +73,19 @@ struct SameSides {
     std::uint32_t A, B;
 };
 
+constexpr int ClassCount = 256;  // so that sorting takes two rounds
+
 // What each of those faces says. First come the ones that tell most surely whether they part two sides.
-std::vector<SameSides> HintsBySureness(const GPolyVolum& volume) {
-    constexpr int classCount = 256;  // so that sorting takes two rounds
+struct Hints {
+    std::vector<SameSides> BySureness;
+    std::array<std::uint32_t, ClassCount> Ends;  // of the classes of like sureness
+};
+
+Hints FindHints(const GPolyVolum& volume) {
     constexpr std::size_t partSize = 1 << 16;
     struct Part {
         std::vector<std::uint8_t> Classes;
-        std::array<std::uint32_t, classCount> Places{};  // first how many there are, then where the next one goes
+        std::array<std::uint32_t, ClassCount> Places{};  // first how many there are, then where the next one goes
     };
     std::vector<Part> parts(volume.Tetras.size() / partSize + 1);
     const auto forEachPart = [&](const auto& body) {
@@ -86,18 +98,22 @@ std::vector<SameSides> HintsBySureness(const GPolyVolum& volume) {
     forEachPart([&](Part& part, const auto& chunk) {
         ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
             const double overlap = Overlap(t, *t.Neighbor[f]), sureness = IsOnSurface(t, f) ? -overlap : overlap;
-            part.Classes.push_back(std::uint8_t((1.0 - sureness) / 2.0 * (classCount - 1)));
+            part.Classes.push_back(std::uint8_t((1.0 - sureness) / 2.0 * (ClassCount - 1)));
             ++part.Places[part.Classes.back()];
         });
     });
     std::uint32_t count = 0;
-    for (int c = 0; c < classCount; ++c)
-        for (Part& part : parts) count += std::exchange(part.Places[std::size_t(c)], count);
-    std::vector<SameSides> hints(count);
+    Hints hints;
+    for (std::size_t c = 0; c < ClassCount; ++c) {
+        for (Part& part : parts) count += std::exchange(part.Places[c], count);
+        hints.Ends[c] = count;
+    }
+    hints.BySureness.resize(count);
     forEachPart([&](Part& part, const auto& chunk) {
         auto next = part.Classes.begin();
         ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
-            hints[part.Places[*next++]++] = {2 * t.TableIndex, 2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
+            hints.BySureness[part.Places[*next++]++] = {2 * t.TableIndex,
+                                                        2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
         });
     });
     return hints;
@@ -135,14 +151,78 @@ struct Division {
     bool IsClosed = true;        // all of the enclosing box lies outside; else only most of it
 };
 
-Division Divide(const GPolyVolum& volume, const Thermometer* progress) {
-    SideSets sets(volume.Tetras.size());
+void Unite(SideSets& sets, const Hints& hints, const Thermometer* progress) {
     std::size_t count = 0;
-    for (const SameSides& hint : HintsBySureness(volume)) {
+    for (const SameSides& hint : hints.BySureness) {
         if (count++ % 0x100000 == 0) ThrowIfStopped(progress);
         sets.Unite(hint);  // what contradicts surer ones is ignored
     }
+}
 
+void UniteAirAround(SideSets& sets, const GPolyVolum& volume) {
+    const GTetrah* first = nullptr;
+    for (const GTetrah* const t : volume.Tetras) {
+        if (!IsAtEnclosingBox(*t)) continue;
+        if (!first) first = t;
+        sets.Unite({2 * first->TableIndex, 2 * t->TableIndex});
+    }
+}
+
+// In Borůvka's rounds: each set unites with the one about which its hints together say most, but those of which little
+// is said have to wait until the others are done.
+void UniteByVotes(SideSets& sets, const Hints& hints, const Thermometer* progress) {
+    struct Vote {
+        std::uint32_t A, B;  // elements; in each round, the roots of two sets, the lower one first
+        double Weight;       // above 0: they lie on the same side
+        bool IsOfSamePair(const Vote& other) const { return A == other.A && B == other.B; }
+    };
+    std::vector<Vote> votes;
+    votes.reserve(hints.BySureness.size());
+    std::size_t sureness = ClassCount;
+    for (const SameSides& hint : hints.BySureness) {
+        while (votes.size() == hints.Ends[ClassCount - sureness]) --sureness;
+        const double weight = double(sureness) / ClassCount;
+        votes.push_back({hint.A / 2, hint.B / 2, (hint.A ^ hint.B) & 1 ? -weight : weight});
+    }
+    constexpr double shrinkage = 0.7;
+    double least = 0.99;  // the surest class has 1
+    while (!votes.empty()) {
+        ThrowIfStopped(progress);
+        for (Vote& v : votes) {
+            const std::uint32_t a = sets.Find(2 * v.A), b = sets.Find(2 * v.B);
+            if ((a ^ b) & 1) v.Weight = -v.Weight;
+            v.A = std::min(a, b) / 2, v.B = std::max(a, b) / 2;
+        }
+        std::erase_if(votes, [](const Vote& v) { return v.A == v.B; });
+        std::ranges::sort(votes, {}, [](const Vote& v) { return std::tuple(v.A, v.B, v.Weight); });
+        std::size_t count = 0;
+        for (const Vote& v : votes) {
+            if (count > 0 && v.IsOfSamePair(votes[count - 1]))
+                votes[count - 1].Weight += v.Weight;
+            else
+                votes[count++] = v;
+        }
+        votes.resize(count);
+        std::unordered_map<std::uint32_t, const Vote*> strongest;
+        for (const Vote& v : votes) {
+            for (const std::uint32_t root : {v.A, v.B}) {
+                const Vote*& best = strongest[root];
+                if (!best || std::abs(v.Weight) > std::abs(best->Weight)) best = &v;
+            }
+        }
+        bool isUnited = false;
+        double most = 0.0;
+        for (const Vote& v : votes) {
+            most = std::max(most, std::abs(v.Weight));
+            if (std::abs(v.Weight) < least || (strongest[v.A] != &v && strongest[v.B] != &v)) continue;
+            sets.Unite({2 * v.A, 2 * v.B + (v.Weight < 0.0)});
+            isUnited = true;
+        }
+        if (!isUnited) least = std::min(most, shrinkage * least);
+    }
+}
+
+Division Divide(const GPolyVolum& volume, SideSets& sets) {
     Division division;
     division.IsInside.resize(volume.Tetras.size());
     const std::uint32_t anySide = sets.Find(0);
@@ -157,31 +237,46 @@ Division Divide(const GPolyVolum& volume, const Thermometer* progress) {
     return division;
 }
 
-// Whether the surface lies between the sides, and they between it. Where it has wide openings, the border between the
-// sides goes on somewhere outside. So it is longer then, but the surface itself must fit well.
-bool IsTrustworthy(const Division& division, const GPolyVolum& volume) {
-    constexpr double mostGaps = 1.0, mostGapsOfOpen = 1.5, mostAstrayOfOpen = 0.05;  // of the surface; empirical
-    struct Areas {
-        double Surface = 0.0, Astray = 0.0, Gaps = 0.0;
-    };
-    const auto add = [&](const auto& chunk, Areas areas) {
+// How well the surface fits between the sides: areas.
+struct Fit {
+    double Surface = 0.0;
+    double Astray = 0.0;  // of it, within one side
+    double Gaps = 0.0;    // between the sides, without a surface
+};
+
+Fit MeasureFit(const Division& division, const GPolyVolum& volume) {
+    const auto add = [&](const auto& chunk, Fit fit) {
         ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
             const bool parts = division.IsInside[t.TableIndex] != division.IsInside[t.Neighbor[f]->TableIndex];
             const bool isOnSurface = IsOnSurface(t, f);
             if (!parts && !isOnSurface) return;
             const double area = t.GetNormal(f).Length();
-            if (isOnSurface) areas.Surface += area;
-            if (parts != isOnSurface) (parts ? areas.Gaps : areas.Astray) += area;
+            if (isOnSurface) fit.Surface += area;
+            if (parts != isOnSurface) (parts ? fit.Gaps : fit.Astray) += area;
         });
-        return areas;
+        return fit;
     };
-    const auto join = [](const Areas& a, const Areas& b) {
-        return Areas{a.Surface + b.Surface, a.Astray + b.Astray, a.Gaps + b.Gaps};
+    const auto join = [](const Fit& a, const Fit& b) {
+        return Fit{a.Surface + b.Surface, a.Astray + b.Astray, a.Gaps + b.Gaps};
     };
-    const auto [surface, astray, gaps] =
-        TBBHelper::ParallelDeterministicReduce(Indices(volume.Tetras), Areas(), add, join);
-    if (division.IsClosed) return gaps < mostGaps * surface;
-    return gaps < mostGapsOfOpen * surface && astray < mostAstrayOfOpen * surface;
+    return TBBHelper::ParallelDeterministicReduce(Indices(volume.Tetras), Fit(), add, join);
+}
+
+// Where the surface has wide openings, the border between the sides goes on somewhere outside. So it is longer then,
+// but the surface itself must fit well. Else much of it may lie astray, as where it runs to and fro between the sides
+// of a wall; but if nearly all does, there is no body. Votes find bodies also in rough land, under far too large lids.
+bool IsTrustworthy(const Division& division, const Fit& fit, bool isByVotes = false) {
+    // Of the surface; empirical.
+    const double mostGaps = isByVotes ? 0.6 : 1.0;
+    constexpr double mostGapsOfOpen = 1.5, mostAstray = 0.8, mostAstrayOfOpen = 0.05;
+    if (division.IsClosed) return fit.Gaps < mostGaps * fit.Surface && fit.Astray < mostAstray * fit.Surface;
+    return fit.Gaps < mostGapsOfOpen * fit.Surface && fit.Astray < mostAstrayOfOpen * fit.Surface;
+}
+
+// Land with some noise has less astray, and no second try would tell more about it.
+bool IsTorn(const Fit& fit) {
+    constexpr double mostAstray = 0.005;
+    return fit.Astray > mostAstray * fit.Surface;
 }
 
 bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside) {
@@ -304,8 +399,20 @@ bool HasBorder(const GPolyCont& contour) {
 
 Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, const Thermometer* progress) {
     if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
-    const Division division = Divide(volume, progress);
-    if (IsTrustworthy(division, volume)) {
+    const Hints hints = FindHints(volume);
+    SideSets sets(volume.Tetras.size());
+    Unite(sets, hints, progress);
+    Division division = Divide(volume, sets);
+    Fit fit = MeasureFit(division, volume);
+    const bool votes = !IsTrustworthy(division, fit) && IsTorn(fit);
+    if (votes) {
+        sets = SideSets(volume.Tetras.size());
+        UniteAirAround(sets, volume);
+        UniteByVotes(sets, hints, progress);
+        division = Divide(volume, sets);
+        fit = MeasureFit(division, volume);
+    }
+    if (IsTrustworthy(division, fit, votes)) {
         if (!FacesBothWays(contour, division.IsInside)) return Sides::Kept;
         DirectOutwards(volume, division.IsInside);
         return division.IsClosed ? Sides::Outwards : Sides::OneFront;
