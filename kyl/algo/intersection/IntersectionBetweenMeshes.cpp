@@ -15,8 +15,10 @@
 #include "kyl/data/primitive/ContourProjection.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/IntersectingVoxelPairs.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
@@ -237,7 +239,6 @@ void BridgeGaps(std::vector<Multiline>& lines, const Segments& shortOnes) {
 Result<Output, ExitCode> Run(const Input& iParam) {
     DebugTool::Dump().Mesh("IntersectionBetweenMeshes_internal_MeshA", iParam.MeshA);
     DebugTool::Dump().Mesh("IntersectionBetweenMeshes_internal_MeshB", iParam.MeshB);
-    if (iParam.MeshA.IsEmpty() || iParam.MeshB.IsEmpty()) return {{}, ExitCode::EmptyMesh};
 
     ProgressStages progress(iParam.ProgressBar, {1, 8, 1});
     progress.Next();
@@ -267,11 +268,28 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     return {{std::move(lines)}, ExitCode::Success};
 }
 
+// Everything above only knows the absolute accuracy. That is much in small meshes, so enlarged copies take their place.
+Result<Output, ExitCode> RunEnlarged(const Input& iParam) {
+    using Data::Surface::Details::EnlargementOf;
+    if (iParam.MeshA.IsEmpty() || iParam.MeshB.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    const double enlargement = std::max(EnlargementOf(iParam.MeshA.Convert()), EnlargementOf(iParam.MeshB.Convert()));
+    if (enlargement == 1.0) return Run(iParam);
+
+    const auto scale = [](double factor) {
+        return Matrix3x4(Matrix3x3(factor, 0.0, 0.0, 0.0, factor, 0.0, 0.0, 0.0, factor));
+    };
+    Mesh a = iParam.MeshA.Clone(), b = iParam.MeshB.Clone();
+    for (Mesh* const mesh : {&a, &b}) mesh->Transform(scale(enlargement));
+    auto result = Run({a, b, iParam.IncludeTangentContacts, iParam.ProgressBar, iParam.IsBooleanOperation});
+    for (Multiline& line : result.Output.Multilines) line.Transform(scale(1.0 / enlargement));
+    return result;
+}
+
 }  // namespace
 
 Result<Output, ExitCode> IntersectionBetweenMeshes_internal::Compute(const Input& iParam) {
     KYL_TRACE(iParam.MeshA, iParam.MeshB, iParam.IncludeTangentContacts, iParam.IsBooleanOperation, iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam);
+    return RunAlgorithm(ExitCode::ExceptionCaught, RunEnlarged, iParam);
 }
 
 Result<Output, ExitCode> IntersectionBetweenMeshes::Compute(const Input& iParam) {

@@ -11,6 +11,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Intersection {
 namespace {
@@ -104,6 +105,17 @@ TEST(IntersectionBetweenMeshes, CurvesStayClosedOnTrianglesNotFarAboveTheAccurac
         ASSERT_EQ(curves.size(), 1u) << round;
         EXPECT_TRUE(curves[0].IsClosed()) << round;
     }
+}
+
+TEST(IntersectionBetweenMeshes, SmallMeshes) {
+    ExpectSameWhenSmall(Shapes::Torus(3.0, 1.0, 60, 40), [](const Mesh& torus, double unit) {
+        const Mesh other = Shapes::Moved(torus.Convert(), GVector3(0.7, 0.4, 0.3) * unit);
+        std::vector<GPointDouble> points;
+        for (const Multiline& line : IntersectionBetweenMeshes::Compute({torus, other}).Output.Multilines)
+            points.insert(points.end(), line.begin(), line.end());
+        EXPECT_FALSE(points.empty());
+        return points;
+    });
 }
 
 TEST(IntersectionBetweenMeshes, HardInput) {
