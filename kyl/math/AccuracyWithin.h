@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Tolerances.h"
 
 namespace kyl::Math::Utility {
@@ -25,6 +26,9 @@ inline double EnlargementFor(double accuracy) {
     constexpr double Largest = 1e300;
     const double ratio = s_AbsoluteAccuracy / accuracy;
     return ratio > 1.0 && ratio < Largest ? std::ldexp(1.0, std::ilogb(ratio) + 1) : 1.0;
+}
+inline Algebra::Matrix3x4 EnlargedBy(double factor) {
+    return Algebra::Matrix3x4(Algebra::Matrix3x3(factor, 0.0, 0.0, 0.0, factor, 0.0, 0.0, 0.0, factor));
 }
 
 }  // namespace kyl::Math::Utility

@@ -18,7 +18,6 @@
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/IntersectingVoxelPairs.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
@@ -271,17 +270,15 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 // Everything above only knows the absolute accuracy. That is much in small meshes, so enlarged copies take their place.
 Result<Output, ExitCode> RunEnlarged(const Input& iParam) {
     using Data::Surface::Details::EnlargementOf;
+    using Math::Utility::EnlargedBy;
     if (iParam.MeshA.IsEmpty() || iParam.MeshB.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     const double enlargement = std::max(EnlargementOf(iParam.MeshA.Convert()), EnlargementOf(iParam.MeshB.Convert()));
     if (enlargement == 1.0) return Run(iParam);
 
-    const auto scale = [](double factor) {
-        return Matrix3x4(Matrix3x3(factor, 0.0, 0.0, 0.0, factor, 0.0, 0.0, 0.0, factor));
-    };
     Mesh a = iParam.MeshA.Clone(), b = iParam.MeshB.Clone();
-    for (Mesh* const mesh : {&a, &b}) mesh->Transform(scale(enlargement));
+    for (Mesh* const mesh : {&a, &b}) mesh->Transform(EnlargedBy(enlargement));
     auto result = Run({a, b, iParam.IncludeTangentContacts, iParam.ProgressBar, iParam.IsBooleanOperation});
-    for (Multiline& line : result.Output.Multilines) line.Transform(scale(1.0 / enlargement));
+    for (Multiline& line : result.Output.Multilines) line.Transform(EnlargedBy(1.0 / enlargement));
     return result;
 }
 

@@ -111,23 +111,20 @@ namespace {
 // The tetrahedra only know the absolute accuracy. That would be much in a small cloud, so it is meshed enlarged, by a
 // power of two, which rounds nothing.
 Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, Details::WallNormals wallNormals) {
+    using namespace Math::Utility;
     const GBBox box = iParam.CloudOfPoints.ComputeBoundingBox();
-    const double enlargement =
-        Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetLowerPt()));
+    const double enlargement = EnlargementFor(AccuracyWithin(box.GetMaxDimension(), box.GetLowerPt()));
     if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), wallNormals);
 
-    const auto scale = [](double factor) {
-        return Matrix3x4(Matrix3x3(factor, 0.0, 0.0, 0.0, factor, 0.0, 0.0, 0.0, factor));
-    };
     Mesh3D::Input input = iParam;
     input.CloudOfPoints = iParam.CloudOfPoints.Clone();
-    input.CloudOfPoints.Convert() *= scale(enlargement);
+    input.CloudOfPoints.Convert() *= EnlargedBy(enlargement);
     for (double* const length :
          {&input.DeviationError, &input.EqualityAccuracy, &input.MiniAverageDist, &input.SizeTriHole})
         *length *= enlargement;
     auto result = Details::RunStages(input, Details::SurfaceEdit(), wallNormals);
-    result.Output.Mesh.Transform(scale(1.0 / enlargement));
-    for (Mesh& piece : result.Output.ListOfMeshes) piece.Transform(scale(1.0 / enlargement));
+    result.Output.Mesh.Transform(EnlargedBy(1.0 / enlargement));
+    for (Mesh& piece : result.Output.ListOfMeshes) piece.Transform(EnlargedBy(1.0 / enlargement));
     return result;
 }
 

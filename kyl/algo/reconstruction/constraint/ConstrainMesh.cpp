@@ -1,6 +1,7 @@
 // The constraints are sorted into four groups. The lines of each are projected onto the mesh and cut into it, and the
 // pieces on their wrong side are dropped. For lines that are fitted, the new vertices are then lifted onto the lines
-// themselves. All of it happens near the origin, where the absolute accuracy is far above the rounding.
+// themselves. All of it happens near the origin, where the absolute accuracy is far above the rounding, and on a mesh
+// that is large against it.
 //
 // Lifting a breakline from its closest points also moves vertices sideways, on rough ground over their neighbours. Then
 // it is done again along one direction, in which no triangle can turn over.
@@ -13,6 +14,7 @@
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -37,6 +39,31 @@ void Constraining::DumpDirection(const char* name, const GPointDouble& from, con
 
 namespace {
 
+// From the caller's coordinates to those of the work. Whole numbers and a power of two, so that the way there and back
+// costs next to no precision.
+class WorkingPlace {
+public:
+    explicit WorkingPlace(const Mesh& mesh) : m_Enlargement(Data::Surface::Details::EnlargementOf(mesh.Convert())) {
+        const GPointDouble centroid = mesh.ComputeCentroid() * m_Enlargement;
+        const auto whole = [](double x) { return std::isfinite(x) ? -std::floor(x) : 0.0; };
+        m_Offset = {whole(centroid.x), whole(centroid.y), whole(centroid.z)};
+    }
+    template <class Shape>
+    void Enter(Shape& shape) const {
+        if (m_Enlargement != 1.0) shape.Transform(Math::Utility::EnlargedBy(m_Enlargement));
+        shape.Translate(m_Offset);
+    }
+    template <class Shape>
+    void Leave(Shape& shape) const {
+        shape.Translate(-m_Offset);
+        if (m_Enlargement != 1.0) shape.Transform(Math::Utility::EnlargedBy(1.0 / m_Enlargement));
+    }
+
+private:
+    double m_Enlargement;
+    GVector3 m_Offset;
+};
+
 struct Groups {
     ConstraintsGroup Breaklines{{}, ContourType::Breakline, ConstraintMode::Fit};
     ConstraintsGroup Boundary{{}, ContourType::Boundary, ConstraintMode::Cut};
@@ -45,7 +72,7 @@ struct Groups {
 
     std::array<ConstraintsGroup*, 4> InOrder() { return {&Breaklines, &Boundary, &CutExclusions, &FittedExclusions}; }
 
-    ExitCode Add(const ConstrainMesh::Constraint& constraint, const GVector3& offset) {
+    ExitCode Add(const ConstrainMesh::Constraint& constraint, const WorkingPlace& place) {
         const auto& [line, mode, type] = constraint;
         if (line.IsEmpty()) return ExitCode::InvalidConstraint;
         if (type == ContourType::Boundary && !Boundary.Lines.empty()) return ExitCode::SeveralBoundaries;
@@ -61,25 +88,18 @@ struct Groups {
             return ExitCode::InvalidConstraint;
         }
         group->Lines.push_back({line.Clone()});
-        group->Lines.back().Line.Translate(offset);
+        place.Enter(group->Lines.back().Line);
         return ExitCode::Success;
     }
 };
 
-// Whole numbers, so that the way there and back costs next to no precision.
-GVector3 OffsetToOrigin(const Mesh& mesh) {
-    const GPointDouble centroid = mesh.ComputeCentroid();
-    const auto whole = [](double x) { return std::isfinite(x) ? -std::floor(x) : 0.0; };
-    return {whole(centroid.x), whole(centroid.y), whole(centroid.z)};
-}
-
 // The stages swap their results into the mesh and never rebind the handle: so all who share it get it back in place.
 class WorkingFrame {
 public:
-    WorkingFrame(Mesh& mesh, const GVector3& offset) : m_Mesh(mesh), m_Offset(offset) { mesh.Translate(offset); }
+    WorkingFrame(Mesh& mesh, const WorkingPlace& place) : m_Mesh(mesh), m_Place(place) { place.Enter(mesh); }
     ~WorkingFrame() {
         try {
-            m_Mesh.Translate(-m_Offset);
+            m_Place.Leave(m_Mesh);
             DebugTool::Dump().Mesh("ConstrainMesh_FinalMesh", m_Mesh);
         } catch (...) {
             HandleException();
@@ -90,7 +110,7 @@ public:
 
 private:
     Mesh& m_Mesh;
-    GVector3 m_Offset;
+    const WorkingPlace& m_Place;
 };
 
 void Restore(Mesh& mesh, Mesh& backup) { GPolyhedron::Swap(mesh.Convert(), backup.Convert()); }
@@ -168,9 +188,9 @@ std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklin
     return std::ranges::equal(breaklines.Lines, again.Lines, isKept) ? projected : std::nullopt;
 }
 
-std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const GVector3& offset,
+std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace& place,
                                  const ConstrainMesh::Input& input) {
-    const WorkingFrame frame(mesh, offset);
+    const WorkingFrame frame(mesh, place);
     DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
     Lines all;
     for (ConstraintsGroup* const group : groups.InOrder()) {
@@ -183,7 +203,7 @@ std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const GVector3& off
         if (!projected) return {};
         all.insert(all.end(), projected->begin(), projected->end());
     }
-    for (Multiline& line : all) line.Translate(-offset);
+    for (Multiline& line : all) place.Leave(line);
     return all;
 }
 
@@ -193,13 +213,13 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
     if (iParam.Constraints.empty()) return {{}, ExitCode::NoConstraint};
     if (iParam.Direction && !iParam.Direction->IsValid()) return {{}, ExitCode::InvalidDirection};
 
-    const GVector3 offset = OffsetToOrigin(mesh);
+    const WorkingPlace place(mesh);
     Groups groups;
     for (const ConstrainMesh::Constraint& constraint : iParam.Constraints)
-        if (const ExitCode code = groups.Add(constraint, offset); code != ExitCode::Success) return {{}, code};
+        if (const ExitCode code = groups.Add(constraint, place); code != ExitCode::Success) return {{}, code};
 
     Mesh before = mesh.Clone();
-    std::optional<Lines> projected = ApplyGroups(mesh, groups, offset, iParam);
+    std::optional<Lines> projected = ApplyGroups(mesh, groups, place, iParam);
     if (projected && !HasGotDoubledEdges(mesh, before)) return {{std::move(*projected)}, ExitCode::Success};
     Restore(mesh, before);
     return {{}, ExitCode::ConstraintApplicationFailed};

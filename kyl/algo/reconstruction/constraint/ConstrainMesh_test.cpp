@@ -15,6 +15,7 @@
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -344,6 +345,20 @@ TEST(ConstrainMesh, AStrayPointOfABoundaryDoesNotStallIt) {
         EXPECT_NE(Constrain(mesh, {{spike, mode, Boundary}}), Code::UnexpectedError);
         ExpectSound(mesh);
     }
+}
+
+TEST(ConstrainMesh, SmallMeshes) {
+    const GPolyhedron hill = Shapes::Sheet(9, 9, [](double x, double y) { return std::sin(x) * std::cos(y); });
+    ExpectSameWhenSmall(hill, [](Mesh mesh, double unit) {
+        const auto inUnit = [&](Multiline line) {
+            for (unsigned i = 0; i < line.GetPointCount(); ++i) line[i] *= unit;
+            return line;
+        };
+        const Constraints constraints{{inUnit(Rectangle(4, 3, {2.6, 3.3, 0})), Cut, Exclusion},
+                                      {inUnit({{1.1, 0.7, 1}, {1.9, 8.2, 1}}), Fit, Breakline}};
+        EXPECT_EQ(Constrain(mesh, constraints, GVector3::ZDir), Code::Success);
+        return CornersOf(mesh);
+    });
 }
 
 TEST(ConstrainMesh, HardInput) {
