@@ -156,6 +156,16 @@ TEST(MeshWithConstraintLines, HolesAreAlsoFilledBetweenLinesAtAnAcuteAngle) {
     }
 }
 
+TEST(MeshWithConstraintLines, ALineBetweenCloserOnesThanThePointsGetsItsEdges) {
+    std::vector<Multiline> lines = EdgesOfCube();
+    for (const double y : {0.0, 1.5, 3.0}) lines.push_back({{-7, 0, 10}, {8, y, 10}});
+    const auto [output, code] =
+        MeshWithConstraintLines::Compute({Clouds::From(SurfacePoints::Box(8000)), lines, 1.0, 0.0, true});
+    ASSERT_EQ(code, ExitCode::Success);
+    ExpectSolid(output.Mesh);
+    EXPECT_TRUE(output.NonInsertedLines.empty());
+}
+
 TEST(MeshWithConstraintLines, WhatIsNoEdgeIsListed) {
     const auto roof = [](double, double y) { return -0.5 * std::abs(y - 10.3); };
     const PointCloud cloud = Clouds::From(VerticesOf(Shapes::Sheet(20, 20, roof)));

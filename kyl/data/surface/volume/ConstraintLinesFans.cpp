@@ -145,6 +145,11 @@ Faces CornerFan(TetraVertex* corner, CurrentExtraction& extraction, const Faces&
     });
 }
 
+void MarkVertices(const std::vector<ConstraintLinesExtractor::TetraEdges>& pieces, bool areOnLine) {
+    for (const auto& edges : pieces)
+        for (const auto& [a, b] : edges) Block(a).IsOnLine = Block(b).IsOnLine = areOnLine;
+}
+
 void Commit(GPolyCont& surface, TetraVertex* centre, const Faces& fan) {
     SeedSet unused;
     surface.BuildTrianglesAroundVertex_New(centre, unused, fan);
@@ -165,10 +170,20 @@ void ConstraintLinesExtractor::ExtractSurfaceFromLines(const std::vector<TetraEd
         for (const TetraEdge& e : edges) normals.push_back(e.second->AccumulatedNormal);
         ExtractSurfaceFromCorners(edges, scale, normals);
     }
-    for (const TetraEdges& edges : pieces)
-        for (const TetraEdge& e : edges) Block(e.first).IsOnLine = Block(e.second).IsOnLine = true;
+    MarkVertices(pieces, true);
     for (const TetraEdges& edges : pieces)
         if (!edges.empty()) ExtractSurfaceAlongLines(edges, scale, edges.front().first == edges.back().second);
+
+    // Marked vertices take no face with all its corners on lines. But between two close lines there is no other.
+    MarkVertices(pieces, false);
+    const ExtractionOptions options = OptionsAtLines(scale);
+    for (const TetraEdges& edges : pieces)
+        for (std::size_t k = 0; k + 1 < edges.size(); ++k) {
+            const BlocInfoExtrSfr1& seed = Block(edges[k].second);
+            if (edges[k].second == edges[k + 1].first && !seed.IsOnBorder() && !seed.IsInsideMesh())
+                ExtractSurfaceAroundSeed(edges[k], edges[k + 1], options, false);
+        }
+    MarkVertices(pieces, true);
 }
 
 // ---- Along lines ----
