@@ -1,7 +1,9 @@
 #include "kyl/algo/surveying/TargetIntensity.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <utility>
 
 #include "kyl/algo/surveying/TargetIntensity_internal.h"
 #include "kyl/data/cloud/CloudUtility.h"
@@ -33,11 +35,21 @@ int FindMiddleBin(const Histogram& histogram) {
     return (low + high) / 2;
 }
 
+// The range that the cloud keeps isn't asked: it is that of the whole scan, in which one reflector may outshine the
+// target by far, and it may be older than the values.
+std::pair<float, float> FindRange(const GCloud& cloud, int typeId) {
+    if (typeId != -1) return Data::Cloud::CloudUtility::ComputeExtradataRange<float>(cloud, typeId);
+    float min = ColorValue::NoValue, max = -ColorValue::NoValue;
+    ForEachValue(cloud, typeId, [&](const GPointDouble&, float value) {
+        if (value < ColorValue::NoValue) min = std::min(min, value), max = std::max(max, value);
+    });
+    return min <= max ? std::pair(min, max) : std::pair(0.0f, 0.0f);
+}
+
 }  // namespace
 
 float FindThreshold(const GCloud& cloud, int typeId) {
-    const auto [min, max] = typeId == -1 ? std::pair(cloud.GetValMin(), cloud.GetValMax())
-                                         : Data::Cloud::CloudUtility::ComputeExtradataRange<float>(cloud, typeId);
+    const auto [min, max] = FindRange(cloud, typeId);
     const float width = max - min;
     if (!(width >= float(Math::Utility::s_AbsoluteAccuracy))) return max;
 

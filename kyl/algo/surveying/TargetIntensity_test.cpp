@@ -58,6 +58,15 @@ TEST(FindThreshold, LiesBetweenDarkAndBright) {
     EXPECT_EQ(FindThreshold(without, score), std::numeric_limits<float>::lowest());
 }
 
+TEST(FindThreshold, GoesByTheValuesAndNotByTheRangeThatTheCloudKeeps) {
+    GCloud cloud = CloudOf({0.1f, 0.9f});
+    for (const auto& [low, high] : {std::pair(0.0f, 1000.0f), {5.0f, 6.0f}}) {
+        cloud.SetValMin(low);
+        cloud.SetValMax(high);
+        EXPECT_NEAR(FindThreshold(cloud, -1), 0.5f, 0.01f);
+    }
+}
+
 TEST(SeparateTargetByIntensity, AddsThePoints) {
     const GCloud cloud = CloudOf({1, 5, 9, ColorValue::NoValue, 4});
     for (const int type : {-1, General::GetFactoryTypeId<CloudScoreExtraData>()}) {

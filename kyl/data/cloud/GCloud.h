@@ -1152,7 +1152,10 @@ public:
     int ProjectOnPoly(const Mesh& mesh, PointCloud* result, const GVector3* direction, const GPointDouble* centre,
                       unsigned flags);
 
-    // ---- Circular targets (GCloudTarget.cpp). 0, or 1 on failure.
+    // ---- Circular targets (GCloudTarget.cpp)
+    // The centre of a dark disc on a bright face. Only points within three quarters of the target's size are looked at:
+    // these should show the disc whole, and no more than the face around it. The values are those of the cloud, for a
+    // type of -1, or extra data that can be read as floats. 0, or 1 on failure.
     short ExtractCircularTarget(const GPointDouble& approximateCentre, double targetSize, GPointDouble& centre,
                                 int valueType);
 

@@ -130,6 +130,7 @@ struct ReadUntypedColor {
     template <int IsConst>
     using Access = Reader;
 };
+// The range that the cloud keeps doesn't follow what is written: call GCloud::UpdateGradientRange afterwards.
 struct WriteUntypedColor {
     static constexpr bool Writes = true;
     class Writer : public StoredValue {
