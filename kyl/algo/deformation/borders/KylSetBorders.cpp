@@ -16,6 +16,7 @@
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/platform/Exception.h"
@@ -104,8 +105,9 @@ std::vector<BorderEndPlane*> Border::GetPlanes() {
 
 // ---- The steps
 
-KylSetBordersInternal::KylSetBordersInternal(GPolyhedron* mesh, double reconstructionDistance)
+KylSetBordersInternal::KylSetBordersInternal(GPolyhedron* mesh, double reconstructionDistance, double enlargement)
     : m_Mesh(mesh, Data::Conversion::DontTakeOwnership()),
+      m_Enlargement(enlargement),
       m_ReconstructionDist(reconstructionDistance),
       m_HalfReconstructionDist(reconstructionDistance * 0.5),
       m_FifthReconstructionDist(reconstructionDistance / 5.0) {
@@ -114,7 +116,7 @@ KylSetBordersInternal::KylSetBordersInternal(GPolyhedron* mesh, double reconstru
     if (m_DumpPrefix.IsEmpty()) return;
     IO::FileContainer file(m_DumpPrefix / "CleaningDist.txt", IO::EFileOpenMode::TextWrite);
     if (!file.IsOpen()) return;
-    file.Print("Global m_ReconstructionDist = %.10g\n", m_ReconstructionDist);
+    file.Print("Global m_ReconstructionDist = %.10g\n", m_ReconstructionDist / m_Enlargement);
     file.Close();
     DumpMesh("InputMesh.msd");
 }
@@ -129,7 +131,10 @@ void KylSetBordersInternal::InitDumpFolder() {
 }
 
 void KylSetBordersInternal::DumpMesh(const char* name) const {
-    if (!m_DumpPrefix.IsEmpty()) IO::Surface::MSD::Save({m_Mesh, m_DumpPrefix / name});
+    if (m_DumpPrefix.IsEmpty()) return;
+    Mesh mesh = m_Mesh.Clone();
+    mesh.Transform(Math::Utility::EnlargedBy(1.0 / m_Enlargement));
+    IO::Surface::MSD::Save({mesh, m_DumpPrefix / name});
 }
 
 short KylSetBordersInternal::AddBorders(const BorderLines& lines) {
@@ -234,22 +239,60 @@ int KylSetBordersInternal::ComputeFinalMesh(Thermometer* progress) {
 
 // ---- The front door
 
-KylSetBorders::KylSetBorders(Mesh& mesh, double reconstructionDistance)
-    : m_Internal(std::make_unique<KylSetBordersInternal>(&mesh.Convert(), reconstructionDistance)) {}
+namespace {
+
+// The steps only know the absolute accuracy. That is much in a small mesh, so it is enlarged while they run, and all
+// that they keep meanwhile stays so.
+class EnlargedScope {
+public:
+    EnlargedScope(GPolyhedron& mesh, double enlargement) : m_Mesh(mesh), m_Enlargement(enlargement) {
+        if (m_Enlargement != 1.0) m_Mesh *= Math::Utility::EnlargedBy(m_Enlargement);
+    }
+    ~EnlargedScope() {
+        if (m_Enlargement != 1.0) m_Mesh *= Math::Utility::EnlargedBy(1.0 / m_Enlargement);
+    }
+    EnlargedScope(const EnlargedScope&) = delete;
+    EnlargedScope& operator=(const EnlargedScope&) = delete;
+
+private:
+    GPolyhedron& m_Mesh;
+    const double m_Enlargement;
+};
+
+BorderLines Scaled(const BorderLines& lines, double factor) {
+    BorderLines scaled;
+    AppendClones(scaled, lines);
+    if (factor != 1.0)
+        for (Multiline& line : scaled) line.Transform(Math::Utility::EnlargedBy(factor));
+    return scaled;
+}
+
+}  // namespace
+
+KylSetBorders::KylSetBorders(Mesh& mesh, double reconstructionDistance) {
+    const double enlargement = mesh.IsEmpty() ? 1.0 : Data::Surface::Details::EnlargementOf(mesh.Convert());
+    const EnlargedScope enlarged(mesh.Convert(), enlargement);
+    m_Internal =
+        std::make_unique<KylSetBordersInternal>(&mesh.Convert(), reconstructionDistance * enlargement, enlargement);
+}
 
 KylSetBorders::~KylSetBorders() = default;
 
-short KylSetBorders::AddBorders(const std::vector<Multiline>& lines) { return m_Internal->AddBorders(lines); }
+short KylSetBorders::AddBorders(const std::vector<Multiline>& lines) {
+    return m_Internal->AddBorders(Scaled(lines, m_Internal->m_Enlargement));
+}
 
 int KylSetBorders::ComputeBorders(Thermometer* progress, LineTable* borderLines, LineTable* pieceLines,
                                   LineTable* cleaningLines, int* status) const try {
+    const EnlargedScope enlarged(m_Internal->m_Mesh.Convert(), m_Internal->m_Enlargement);
+    const double scale = 1.0 / m_Internal->m_Enlargement;
     BorderLines borders, pieces, cleaning;
     const int failures =
         m_Internal->ComputeBorders(progress, borderLines ? &borders : nullptr, pieceLines ? &pieces : nullptr,
                                    cleaningLines ? &cleaning : nullptr);
-    HandOver(borders, borderLines);
-    HandOver(pieces, pieceLines);
-    HandOver(cleaning, cleaningLines);
+    HandOver(Scaled(borders, scale), borderLines);
+    HandOver(Scaled(pieces, scale), pieceLines);
+    HandOver(Scaled(cleaning, scale), cleaningLines);
     if (status) *status = int(m_Internal->m_Status);
     return failures;
 } catch (...) {
@@ -260,11 +303,13 @@ int KylSetBorders::ComputeBorders(Thermometer* progress, LineTable* borderLines,
 
 int KylSetBorders::ComputeFinalMesh(Thermometer* progress, int* status, int* junctionCount,
                                     Collection::TableSimpleDOf<GPointDouble>* failedPoints) const try {
+    const EnlargedScope enlarged(m_Internal->m_Mesh.Convert(), m_Internal->m_Enlargement);
+    const double scale = 1.0 / m_Internal->m_Enlargement;
     const int failures = m_Internal->ComputeFinalMesh(progress);
     if (status) *status = int(m_Internal->m_Status);
     if (junctionCount) *junctionCount = int(m_Internal->m_NbJunctions);
     if (failedPoints)
-        for (const GPointDouble& p : m_Internal->TakeParticularPoints()) failedPoints->Add(new GPointDouble(p));
+        for (const GPointDouble& p : m_Internal->TakeParticularPoints()) failedPoints->Add(new GPointDouble(p * scale));
     m_Internal->m_Mesh.Convert().ResetNumberOfPieces();
     return failures;
 } catch (...) {

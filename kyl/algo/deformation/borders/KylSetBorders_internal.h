@@ -18,7 +18,8 @@ public:
         enum : int { Added = 0, Started = 1, Borders = 2, Cut = 3, Joints = 4, Fused = 5, Optimized = 6, Final = 7 };
     };
 
-    KylSetBordersInternal(GPolyhedron* mesh, double reconstructionDistance);
+    // The enlargement is that of everything else here against what the caller gave; only dumps are in his unit.
+    KylSetBordersInternal(GPolyhedron* mesh, double reconstructionDistance, double enlargement = 1.0);
 
     short AddBorders(const BorderLines& lines);
     // Runs the steps that are missing, or goes back; the mesh keeps its changes. Throws ImpossibleOperation beyond the
@@ -41,6 +42,7 @@ public:
 
     Mesh m_Mesh;  // borrows the caller's
     std::vector<std::unique_ptr<Border>> m_Borders;
+    const double m_Enlargement;
     const double m_ReconstructionDist;
     const double m_HalfReconstructionDist;   // the narrowest band of an open line
     const double m_FifthReconstructionDist;  // how far from the seams triangles are improved

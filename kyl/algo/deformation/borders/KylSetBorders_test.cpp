@@ -15,6 +15,7 @@
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/TempFolder.h"
 #include "kyl/testing/Threads.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -304,6 +305,15 @@ TEST(KylSetBorders, AJointThatWouldFoldOverItselfIsLeftOut) {
     const Multiline crossed{{-1.5, -1, 0.05}, {1.5, 1, 0.05}, {1.5, -1, 0.05}, {-1.5, 1, 0.05}};
     EXPECT_EQ(SetBorders(mesh, {crossed}, 0.4).Status, KylSetBorders::Status::JointFailed);
     ExpectSound(mesh);
+}
+
+TEST(KylSetBorders, SmallMeshes) {
+    ExpectSameWhenSmall(Disc().Convert(), [](Mesh mesh, double unit) {
+        Multiline circle = Arc(0.0, 2.0);
+        for (unsigned i = 0; i < circle.GetPointCount(); ++i) circle[i] *= unit;
+        EXPECT_EQ(SetBorders(mesh, {circle}, 0.5 * unit).Failures, 0);
+        return CornersOf(mesh);
+    });
 }
 
 TEST(KylSetBorders, AFarLineFailsAndLeavesTheMesh) {
