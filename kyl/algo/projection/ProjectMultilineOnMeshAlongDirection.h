@@ -40,7 +40,7 @@ struct ProjectMultilineOnMeshAlongDirection {
     struct Output {
         std::vector<Multiline> ProjectedMultilines;
         // For each gap: from the last projected point, through the vertices that miss the mesh, to the next one. What
-        // is no wider than 1e-4 is a crack, and no gap.
+        // is no wider than 1e-4, or a hundred thousandth of a small mesh, is a crack, and no gap.
         std::vector<Multiline> UnprojectedMultilines;
         std::vector<GPointDouble> UnprojectedPoints;  // those vertices
     };

@@ -268,6 +268,35 @@ TEST(ProjectMultilineOnMesh, FollowsTheSurfaceOfLargeParts) {
     EXPECT_NEAR(lengthIn(65536.0), lengthIn(1.0), 1e-4);
 }
 
+TEST(ProjectMultilineOnMesh, SmallMeshes) {
+    for (const Mode mode : {Mode::Without, Mode::Hard, Mode::Best}) {
+        ExpectSameWhenSmall(Shapes::Sheet(8, 8, Wave), [&](const Mesh& mesh, double unit) {
+            const Multiline line{GPointDouble(0.3, 1.1, 3) * unit, GPointDouble(7.2, 4.9, 3) * unit,
+                                 GPointDouble(9.1, 5.2, 3) * unit};
+            const auto [output, code] = Along::Compute({.Mesh = mesh,
+                                                        .MultilineToProject = line,
+                                                        .Direction = Down,
+                                                        .SelectionMode = mode,
+                                                        .KeepUnprojectedPointsAndLines = true,
+                                                        .StoreProjectionLocation = true});
+            EXPECT_EQ(code, Along::ExitCode::Success);
+            std::vector<GPointDouble> points = output.UnprojectedPoints;
+            const int typeId = General::GetFactoryTypeId<Data::ExtraData::ProjectionLocationExtraData>();
+            for (const Multiline& projected : output.ProjectedMultilines) {
+                for (const auto* const v : std::as_const(projected).Convert().GetVertices()) {
+                    points.push_back(v->Position);
+                    const auto* const record = static_cast<const Data::ExtraData::ProjectionLocationExtraData*>(
+                        v->ExtraData.GetExtraData(typeId));
+                    const Triangle* const t = record ? record->Location.Triangle : nullptr;
+                    EXPECT_TRUE(t && mesh.GetTriangles()[t->TableIndex] == t);
+                }
+            }
+            EXPECT_GT(points.size(), 10u);
+            return points;
+        });
+    }
+}
+
 TEST(ProjectMultilineOnMesh, Refusals) {
     const Mesh mesh = SheetWithHole(), none;
     const Multiline line{{1, 4, 1}, {4, 4, 1}, {7, 4, 1}}, far{{50, 0, 0}, {60, 0, 0}}, empty;
