@@ -14,6 +14,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -42,6 +43,11 @@ private:
 }  // namespace
 
 bool AreSizesValid(double alpha, double offset) { return std::isfinite(alpha) && offset >= 0.0 && offset <= alpha; }
+
+double EnlargementOf(const GBBox& data, double alpha) {
+    return Math::Utility::EnlargementFor(
+        Math::Utility::AccuracyWithin(data.GetMaxDimension() + alpha, data.GetLowerPt()));
+}
 
 std::unique_ptr<GPolyVolum> MakeStartingBox(const GBBox& data, double growth, double alpha, double offset) {
     const double diagonal = data.GetDiagonalLength();

@@ -26,6 +26,8 @@ using Data::Primitive::TetraVertex;
 using Data::Surface::GPolyVolum;
 
 bool AreSizesValid(double alpha, double offset);
+// By how much a box around the origin, and all in it, is enlarged. The carving only knows the absolute accuracy.
+double EnlargementOf(const GBBox& data, double alpha);
 // The box of the data, its diagonal longer by growth * alpha, and no side nearer to the data than alpha + offset.
 std::unique_ptr<GPolyVolum> MakeStartingBox(const GBBox& data, double growth, double alpha, double offset);
 

@@ -1,4 +1,5 @@
-// Moves a copy of the cloud to the origin, and lets a SunflowerWrapper carve the box around it.
+// Moves a copy of the cloud to the origin, enlarges it if it is small, and lets a SunflowerWrapper carve the box around
+// it.
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullCloud.h"
 
 #include <cmath>
@@ -9,11 +10,13 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
 
+using Math::Utility::EnlargedBy;
 using ExitCode = PseudoConvexHullCloud::ExitCode;
 
 constexpr double BoxGrowth = 10.0;  // of the diagonal, in units of Alpha
@@ -41,16 +44,19 @@ Result<PseudoConvexHullCloud::Output, ExitCode> Run(const PseudoConvexHullCloud:
 
     const GVector3 centroid(cloud.ComputeCentroid());
     cloud.Translate(-centroid);
+    const double enlargement = Details::EnlargementOf(cloud.ComputeBoundingBox(), iParam.Alpha);
+    const double alpha = enlargement * iParam.Alpha, offset = enlargement * iParam.Offset;
+    cloud.Convert() *= EnlargedBy(enlargement);
     DebugTool::Dump().Cloud("PseudoConvexHull_Cloud", cloud);
 
-    const auto volume = Details::MakeStartingBox(cloud.ComputeBoundingBox(), BoxGrowth, iParam.Alpha, iParam.Offset);
-    Details::SunflowerWrapper wrapper(volume.get(), iParam.Alpha, iParam.Offset,
-                                      tolerance == 0.0 ? LargestOffsetFactor : 1.0 - tolerance, iParam.MaxNumberOfFaces,
-                                      iParam.RepairPinching, iParam.RemoveQuasiEmptyTetra, cloud,
-                                      cloud.Convert().GetOctree(true), &progress);
+    const auto volume = Details::MakeStartingBox(cloud.ComputeBoundingBox(), BoxGrowth, alpha, offset);
+    Details::SunflowerWrapper wrapper(
+        volume.get(), alpha, offset, tolerance == 0.0 ? LargestOffsetFactor : 1.0 - tolerance, iParam.MaxNumberOfFaces,
+        iParam.RepairPinching, iParam.RemoveQuasiEmptyTetra, cloud, cloud.Convert().GetOctree(true), &progress);
     wrapper.CarvingSurface();
 
     Mesh skin = wrapper.GetSurfaceWrapped();
+    skin.Transform(EnlargedBy(1.0 / enlargement));
     skin.Translate(centroid);
     DebugTool::Dump().Mesh("PseudoConvexHullCloud_outputMesh", skin);
     const bool isManifold = skin.IsManifold() == Mesh::ExitCodeManifold::Manifold;

@@ -1,18 +1,21 @@
-// Moves a copy of the mesh to the origin, and lets an AlphaWrapper carve the box around it.
+// Moves a copy of the mesh to the origin, enlarges it if it is small, and lets an AlphaWrapper carve the box around it.
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullMesh.h"
 
 #include <utility>
 
 #include "kyl/algo/extraction/pseudoconvexhull/AlphaWrapper.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
 
+using Math::Utility::EnlargedBy;
 using ExitCode = PseudoConvexHullMesh::ExitCode;
 
 constexpr double BoxGrowth = 5.0;  // of the diagonal, in units of Alpha
@@ -30,16 +33,21 @@ Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::I
     const GVector3 centroid(vertices.ComputeCentroid());
     mesh.Translate(-centroid);
     vertices.Translate(-centroid);
+    const double enlargement = Details::EnlargementOf(mesh.ComputeBoundingBox(), iParam.Alpha);
+    const double alpha = enlargement * iParam.Alpha, offset = enlargement * iParam.Offset;
+    mesh.Transform(EnlargedBy(enlargement));
+    vertices.Convert() *= EnlargedBy(enlargement);
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     DebugTool::Dump().Mesh("inputMesh", mesh);
     DebugTool::Dump().Cloud("MeshPoints", vertices);
 
-    const auto volume = Details::MakeStartingBox(mesh.ComputeBoundingBox(), BoxGrowth, iParam.Alpha, iParam.Offset);
-    Details::AlphaWrapper wrapper(volume.get(), iParam.Alpha, iParam.Offset, iParam.UseMeshOrientation,
-                                  iParam.MaxNumberOfFaces, iParam.RepairPinching, mesh, vertices, &progress);
+    const auto volume = Details::MakeStartingBox(mesh.ComputeBoundingBox(), BoxGrowth, alpha, offset);
+    Details::AlphaWrapper wrapper(volume.get(), alpha, offset, iParam.UseMeshOrientation, iParam.MaxNumberOfFaces,
+                                  iParam.RepairPinching, mesh, vertices, &progress);
     wrapper.CarvingSurface();
 
     Mesh skin = wrapper.GetSurfaceWrapped();
+    skin.Transform(EnlargedBy(1.0 / enlargement));
     skin.Translate(centroid);
     DebugTool::Dump().Mesh("outputMesh", skin);
     const bool isManifold = skin.IsManifold() == Mesh::ExitCodeManifold::Manifold;

@@ -14,6 +14,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -116,6 +117,21 @@ TEST(PseudoConvexHullMesh, BridgesNarrowHolesAndEntersWideOnes) {
         EXPECT_EQ(output.Mesh.ComputeVolume() < 2.0, c.isHollow);
         EXPECT_LT(FarthestFrom(bowl, VerticesOf(output.Mesh)), 0.05 + 1e-9);
     }
+}
+
+TEST(PseudoConvexHull, SmallParts) {
+    ExpectSameWhenSmall(Shapes::Torus(1.0, 0.4, 30, 16), [](const Mesh& torus, double unit) {
+        const auto [output, code] = OfMesh::Compute({WithTree(torus), 0.4 * unit, 0.05 * unit});
+        EXPECT_EQ(code, OfMesh::ExitCode::Success);
+        return CornersOf(output.Mesh);
+    });
+    constexpr double small = 1.0 / 4096.0;
+    Points points = SurfacePoints::Torus(3000, 1.0, 0.3);
+    for (GPointDouble& p : points) p *= small;
+    const auto [output, code] = OfCloud::Compute({Clouds::From(points), 0.25 * small, 0.05 * small, 1.0, 0, true});
+    EXPECT_EQ(code, OfCloud::ExitCode::Success);
+    ExpectSolid(output.Mesh, 0);
+    EXPECT_LT(FarthestVertex(output.Mesh, points), 1.5 * 0.05 * small);
 }
 
 TEST(PseudoConvexHull, RefusalsAndStop) {
