@@ -279,15 +279,20 @@ bool IsTorn(const Fit& fit) {
     return fit.Astray > mostAstray * fit.Surface;
 }
 
-bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside) {
+// Whether so much of the surface is turned that it should be extracted again. Where much of it lies astray, as in a
+// housing of which the scanner saw the inside, the sides are not that well known: then a little tells nothing.
+bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, const Fit& fit) {
     constexpr double mostTurned = 0.001;  // of the area, in single triangles at creases
+    constexpr double asInWalls = 0.2;     // there, whole sides are turned
+    constexpr double muchAstray = 0.1;    // of the surface
     double inwards = 0.0, outwards = 0.0;
     for (const GContTri* const t : contour.Triangles) {
         const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
         if (!front || isInside[front->TableIndex] == isInside[t->Tetrah->TableIndex]) continue;
         (isInside[front->TableIndex] ? inwards : outwards) += AreaVectorOf(*t).Length();
     }
-    return std::min(inwards, outwards) > mostTurned * (inwards + outwards);
+    const double turned = std::min(inwards, outwards), all = inwards + outwards;
+    return turned > (fit.Astray < muchAstray * fit.Surface ? mostTurned : asInWalls) * all;
 }
 
 // The centre of the largest sphere outside lies above the vertex, also where the wall is thin.
@@ -413,7 +418,7 @@ Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, const Thermometer*
         fit = MeasureFit(division, volume);
     }
     if (IsTrustworthy(division, fit, votes)) {
-        if (!FacesBothWays(contour, division.IsInside)) return Sides::Kept;
+        if (!FacesBothWays(contour, division.IsInside, fit)) return Sides::Kept;
         DirectOutwards(volume, division.IsInside);
         return division.IsClosed ? Sides::Outwards : Sides::OneFront;
     }
