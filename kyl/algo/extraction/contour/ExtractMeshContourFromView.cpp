@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -164,14 +165,10 @@ Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GV
     return {{{outlines.Contours.front()}}, ExitCode::Success};
 }
 
-Result<Output, ExitCode> Run(const Input& iParam) {
-    DebugTool::Dump().Mesh("ExtractContourFromViewMesh", iParam.Mesh);
-    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
-    if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
-
+Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam) {
     const GVector3 direction = iParam.ViewDirection.Normalized();
     // Files may have triangles turned over, around which there would be lines.
-    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());
+    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
     if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction);
     std::vector<Multiline> lines =
         Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle))).Chain();
@@ -181,6 +178,21 @@ Result<Output, ExitCode> Run(const Input& iParam) {
                                : line.GetPointCount() < iParam.MinPointCountOpen;
     });
     return {{std::move(lines)}, ExitCode::Success};
+}
+
+// Polylines only know the absolute accuracy. That is much in a small mesh, so an enlarged copy takes its place.
+Result<Output, ExitCode> Run(const Input& iParam) {
+    DebugTool::Dump().Mesh("ExtractContourFromViewMesh", iParam.Mesh);
+    if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
+
+    const double enlargement = Data::Surface::Details::EnlargementOf(iParam.Mesh.Convert());
+    if (enlargement == 1.0) return RunOn(iParam.Mesh, iParam);
+    Mesh enlarged = iParam.Mesh.Clone();
+    enlarged.Transform(Math::Utility::EnlargedBy(enlargement));
+    auto result = RunOn(enlarged, iParam);
+    for (Multiline& line : result.Output.Contours) line.Transform(Math::Utility::EnlargedBy(1.0 / enlargement));
+    return result;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -49,6 +50,18 @@ TEST(ExtractMeshContourFromView, OutlinesHaveTheAreaOfTheShadow) {
             ASSERT_EQ(contours.size(), 1u) << area;
             EXPECT_NEAR(AreaOf(contours[0], direction), area, tolerance * area);
         }
+    }
+}
+
+TEST(ExtractMeshContourFromView, SmallMeshes) {
+    for (const auto type : {PlanarContour, Contour3D, SilhouetteLines}) {
+        ExpectSameWhenSmall(Shapes::Torus(2, 0.5, 64, 32), [&](const Mesh& torus, double) {
+            std::vector<GPointDouble> points;
+            for (const Multiline& line : ContoursOf({torus, GVector3(1, 2, 3), type}))
+                points.insert(points.end(), line.begin(), line.end());
+            EXPECT_GT(points.size(), 50u);
+            return points;
+        });
     }
 }
 
