@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Data::Surface::Details {
@@ -12,5 +13,22 @@ inline double AccuracyWithin(const GPolyhedron& mesh) {
     return Math::Utility::AccuracyWithin((high - low).MaxAbs(), low);
 }
 inline double EnlargementOf(const GPolyhedron& mesh) { return Math::Utility::EnlargementFor(AccuracyWithin(mesh)); }
+
+// While it lives, the mesh is enlarged in place, for work that only knows the absolute accuracy.
+class EnlargedScope {
+public:
+    EnlargedScope(Mesh& mesh, double enlargement) : m_Mesh(mesh), m_Enlargement(enlargement) {
+        if (m_Enlargement != 1.0) m_Mesh.Transform(Math::Utility::EnlargedBy(m_Enlargement));
+    }
+    ~EnlargedScope() {
+        if (m_Enlargement != 1.0) m_Mesh.Transform(Math::Utility::EnlargedBy(1.0 / m_Enlargement));
+    }
+    EnlargedScope(const EnlargedScope&) = delete;
+    EnlargedScope& operator=(const EnlargedScope&) = delete;
+
+private:
+    Mesh& m_Mesh;
+    const double m_Enlargement;
+};
 
 }  // namespace kyl::Data::Surface::Details

@@ -237,27 +237,9 @@ int KylSetBordersInternal::ComputeFinalMesh(Thermometer* progress) {
     return int(m_NbFailedBorders);
 }
 
-// ---- The front door
+// ---- The front door. Small meshes are enlarged while the steps run, and all that these keep meanwhile stays so.
 
 namespace {
-
-// The steps only know the absolute accuracy. That is much in a small mesh, so it is enlarged while they run, and all
-// that they keep meanwhile stays so.
-class EnlargedScope {
-public:
-    EnlargedScope(GPolyhedron& mesh, double enlargement) : m_Mesh(mesh), m_Enlargement(enlargement) {
-        if (m_Enlargement != 1.0) m_Mesh *= Math::Utility::EnlargedBy(m_Enlargement);
-    }
-    ~EnlargedScope() {
-        if (m_Enlargement != 1.0) m_Mesh *= Math::Utility::EnlargedBy(1.0 / m_Enlargement);
-    }
-    EnlargedScope(const EnlargedScope&) = delete;
-    EnlargedScope& operator=(const EnlargedScope&) = delete;
-
-private:
-    GPolyhedron& m_Mesh;
-    const double m_Enlargement;
-};
 
 BorderLines Scaled(const BorderLines& lines, double factor) {
     BorderLines scaled;
@@ -271,7 +253,7 @@ BorderLines Scaled(const BorderLines& lines, double factor) {
 
 KylSetBorders::KylSetBorders(Mesh& mesh, double reconstructionDistance) {
     const double enlargement = mesh.IsEmpty() ? 1.0 : Data::Surface::Details::EnlargementOf(mesh.Convert());
-    const EnlargedScope enlarged(mesh.Convert(), enlargement);
+    const Data::Surface::Details::EnlargedScope enlarged(mesh, enlargement);
     m_Internal =
         std::make_unique<KylSetBordersInternal>(&mesh.Convert(), reconstructionDistance * enlargement, enlargement);
 }
@@ -284,7 +266,7 @@ short KylSetBorders::AddBorders(const std::vector<Multiline>& lines) {
 
 int KylSetBorders::ComputeBorders(Thermometer* progress, LineTable* borderLines, LineTable* pieceLines,
                                   LineTable* cleaningLines, int* status) const try {
-    const EnlargedScope enlarged(m_Internal->m_Mesh.Convert(), m_Internal->m_Enlargement);
+    const Data::Surface::Details::EnlargedScope enlarged(m_Internal->m_Mesh, m_Internal->m_Enlargement);
     const double scale = 1.0 / m_Internal->m_Enlargement;
     BorderLines borders, pieces, cleaning;
     const int failures =
@@ -303,7 +285,7 @@ int KylSetBorders::ComputeBorders(Thermometer* progress, LineTable* borderLines,
 
 int KylSetBorders::ComputeFinalMesh(Thermometer* progress, int* status, int* junctionCount,
                                     Collection::TableSimpleDOf<GPointDouble>* failedPoints) const try {
-    const EnlargedScope enlarged(m_Internal->m_Mesh.Convert(), m_Internal->m_Enlargement);
+    const Data::Surface::Details::EnlargedScope enlarged(m_Internal->m_Mesh, m_Internal->m_Enlargement);
     const double scale = 1.0 / m_Internal->m_Enlargement;
     const int failures = m_Internal->ComputeFinalMesh(progress);
     if (status) *status = int(m_Internal->m_Status);

@@ -1,11 +1,13 @@
 // The checks, and what the meshes keep across the work. The method is told in iS3_Stitch_internal.h.
 #include "kyl/algo/fusion/stitch/StitchMeshes.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Fusion {
@@ -36,10 +38,17 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     for (Mesh* const mesh : {&base, &overlapping})  // files may have triangles turned over
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());
     const bool baseHadOctree = HasOctree(base), overlappingHadOctree = HasOctree(overlapping);
-    Stitch::iS3_Stitch stitcher(base, overlapping, iParam);
-    stitcher.Setup();
-    stitcher.Stitching();
-    stitcher.PostTreatment();
+    {
+        using namespace Data::Surface::Details;
+        const double enlargement = std::max(EnlargementOf(base.Convert()), EnlargementOf(overlapping.Convert()));
+        const EnlargedScope enlargedBase(base, enlargement), enlargedOverlapping(overlapping, enlargement);
+        StitchMeshes::Input input = iParam;
+        input.ToleranceDistance *= enlargement;
+        Stitch::iS3_Stitch stitcher(base, overlapping, input);
+        stitcher.Setup();
+        stitcher.Stitching();
+        stitcher.PostTreatment();
+    }
     LeaveOctree(base, baseHadOctree);
     LeaveOctree(overlapping, overlappingHadOctree);
     return ExitCode::Success;

@@ -14,6 +14,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Threads.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Fusion {
 namespace {
@@ -140,6 +141,16 @@ TEST(StitchMeshes, ClosesASphereFromTwoCaps) {
         ExpectSolid(sphere);
         EXPECT_NEAR(sphere.ComputeVolume(), 4.0 / 3.0 * std::numbers::pi, 0.04);
     }
+}
+
+TEST(StitchMeshes, SmallMeshes) {
+    const GPolyhedron upper =
+        Shapes::Without(Shapes::Globe(3000), [](const GPointDouble& p) { return p.z + 0.2 * p.x > 0.3; });
+    const GPolyhedron lower = Shapes::Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z < -0.2; });
+    ExpectSameWhenSmall(lower, [&](const Mesh& base, double unit) {
+        const Mesh other = Shapes::Mapped(upper, [&](const GPointDouble& p) { return p * unit; });
+        return CornersOf(Stitched(base, other, Options(3, 0.05 * unit)));
+    });
 }
 
 TEST(StitchMeshes, PatchesAHoleAndLeavesACrackAlone) {
