@@ -8,6 +8,8 @@
 //     e->TurnAround([&](GEdge& edge) { ... });  // every edge that starts where e starts, e first
 //
 // Where several fans of triangles meet at a vertex, the order of the holes' elements strings them into one round.
+//
+// Triangles are made by new: the links to them are short.
 #pragma once
 
 #include <array>
@@ -16,7 +18,9 @@
 #include <vector>
 
 #include "kyl/data/primitive/tetra/TetraVertex.h"
+#include "kyl/platform/LinkedObject.h"
 #include "kyl/platform/Pool.h"
+#include "kyl/platform/ShortPointer.h"
 
 namespace kyl::Data::Surface {
 class GPolyCont;
@@ -30,21 +34,21 @@ struct GTetFace;
 
 class GEdge {
 public:
-    TetraVertex* Vertex = nullptr;  // where the edge starts; held
     GEdge* Twin = nullptr;
+    ShortPointer<TetraVertex> Vertex;  // where the edge starts; held
 
     GEdge() = default;
-    GEdge(TetraVertex* v, GContTri* parent) : Vertex(v), m_Parent(parent) { Vertex->Hold(); }
-    explicit GEdge(GContTri* parent) : m_Parent(parent) {}  // starts nowhere yet
+    GEdge(TetraVertex* v, GContTri* parent);
+    explicit GEdge(GContTri* parent);  // starts nowhere yet
     GEdge(const GEdge&) = delete;
     GEdge& operator=(const GEdge& other);
     ~GEdge() {
         if (Vertex) Vertex->LetGo();
     }
 
-    GContTri* GetParentTriangle() const { return m_Parent; }
+    GContTri* GetParentTriangle() const;
     bool IsHoleEdge() const { return !m_Parent; }  // then it is a GContElmChn
-    bool IsTriangleEdge() const { return m_Parent; }
+    bool IsTriangleEdge() const { return !IsHoleEdge(); }
 
     GEdge* Next() const;  // in the triangle, or in the hole
     GEdge* Prev() const;
@@ -77,7 +81,7 @@ public:
     double GetAverageRadius() const;
 
 private:
-    GContTri* m_Parent = nullptr;
+    ShortPointer<GContTri> m_Parent;
 };
 
 // An element of a hole.
@@ -115,7 +119,7 @@ struct AdjacentEdges {
     void MakeAdjacent();  // B follows A then
 };
 
-class GContTri : public PooledObject {
+class GContTri : public LinkedObject {
 public:
     std::uint32_t TableIndex = NoTableIndex;
     int Face = 0;               // of the tetrahedron
@@ -158,12 +162,20 @@ public:
 private:
     GEdge m_Edges[3];
 };
+static_assert(sizeof(GContTri) == 64);  // there are two for every vertex
+
+inline GEdge::GEdge(GContTri* parent) { m_Parent = parent; }
+inline GEdge::GEdge(TetraVertex* v, GContTri* parent) : GEdge(parent) {
+    Vertex = v;
+    Vertex->Hold();
+}
+inline GContTri* GEdge::GetParentTriangle() const { return m_Parent; }
 
 inline GEdge* GEdge::Next() const {
-    return m_Parent ? m_Parent->Next(this) : static_cast<const GContElmChn*>(this)->Next();
+    return IsTriangleEdge() ? m_Parent->Next(this) : static_cast<const GContElmChn*>(this)->Next();
 }
 inline GEdge* GEdge::Prev() const {
-    return m_Parent ? m_Parent->Prev(this) : static_cast<const GContElmChn*>(this)->Prev();
+    return IsTriangleEdge() ? m_Parent->Prev(this) : static_cast<const GContElmChn*>(this)->Prev();
 }
 
 }  // namespace kyl::Data::Primitive

@@ -326,11 +326,11 @@ TEST(GEdge, AssignmentHoldsTheNewVertex) {
 
 TEST(GContTri, SavedAsAMesh) {
     GTetrah tetrahedron(GPointDouble(0, 0, 0), GPointDouble(2, 0, 0), GPointDouble(0, 3, 0), GPointDouble(0, 0, 1));
-    GContTri bottom(tetrahedron.Vertex[0], tetrahedron.Vertex[1], tetrahedron.Vertex[2]);
-    bottom.Tetrah = &tetrahedron;
+    const auto bottom = std::make_unique<GContTri>(tetrahedron.Vertex[0], tetrahedron.Vertex[1], tetrahedron.Vertex[2]);
+    bottom->Tetrah = &tetrahedron;
     const Testing::TempFolder folder;
     const std::string path = folder / "bottom.msd";
-    GContTri::SaveToFile({&bottom}, path);
+    GContTri::SaveToFile({bottom.get()}, path);
     EXPECT_GT(std::filesystem::file_size(path), 3 * sizeof(GPointDouble));
 }
 
