@@ -9,11 +9,13 @@
 #include <functional>
 #include <numeric>
 #include <optional>
+#include <stdexcept>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -30,6 +32,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Crossing = Data::Surface::iS3_IntersectionTriTri;
+using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::BoxTree;
 using Multithread::Indices;
@@ -51,6 +54,29 @@ GBBox BoxAround(const Triangle& t) {
     GBBox box;
     for (const GPointDouble& p : CornersOf(t)) box.Update(p);
     return box;
+}
+
+template <class Table>
+std::vector<std::uint32_t> IndicesOf(const Table& table) {
+    std::vector<std::uint32_t> indices(table.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    return indices;
+}
+
+BoxTree TreeOf(const std::vector<GBBox>& boxes) {
+    return {IndicesOf(boxes), [&](std::uint32_t i) { return boxes[i]; }};
+}
+
+bool MeetsAny(const BoxTree& tree, const GBBox& box) {
+    bool meets = false;
+    tree.ForEachMeeting(box, [&](std::uint32_t) { meets = true; });
+    return meets;
+}
+
+GBBox Overlap(const GBBox& a, const GBBox& b) {
+    const GPointDouble &lowA = a.GetLowerPt(), &lowB = b.GetLowerPt(), &highA = a.GetUpperPt(), &highB = b.GetUpperPt();
+    return {{std::max(lowA.x, lowB.x), std::max(lowA.y, lowB.y), std::max(lowA.z, lowB.z)},
+            {std::min(highA.x, highB.x), std::min(highA.y, highB.y), std::min(highA.z, highB.z)}};
 }
 
 // Some triangles of a mesh, with vertices and links of their own.
@@ -136,12 +162,6 @@ public:
     }
 
 private:
-    template <class Table>
-    static std::vector<std::uint32_t> IndicesOf(const Table& table) {
-        std::vector<std::uint32_t> indices(table.size());
-        std::iota(indices.begin(), indices.end(), 0u);
-        return indices;
-    }
     std::vector<const Triangle*> Gather(const std::vector<const Triangle*>& around) const {
         std::vector<std::uint32_t> found;
         for (const Triangle* const t : around)
@@ -190,13 +210,34 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
     return {};
 }
 
+// Where the original of the mesh crosses itself, near these triangles of the mesh: boxes.
+std::vector<GBBox> FindOriginalCrossings(const Mesh& original, const std::vector<GBBox>& crossingTriangles,
+                                         Thermometer* progress) {
+    const BoxTree tree = TreeOf(crossingTriangles);
+    const auto& triangles = original.Convert().Triangles;
+    std::vector<std::uint8_t> isNear(triangles.size());
+    ParallelForEach(Indices(isNear), [&](std::size_t i) { isNear[i] = MeetsAny(tree, BoxAround(*triangles[i])); });
+    std::vector<unsigned> near;
+    for (std::size_t i = 0; i < isNear.size(); ++i)
+        if (isNear[i]) near.push_back(unsigned(i));
+    if (near.empty()) return {};
+    auto [copy, code] = MeshToolbox::GetSubMesh::Compute({original, near});
+    if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
+    const GPolyhedron& part = copy.ExtractedMesh.Convert();
+    std::vector<GBBox> found;
+    for (const auto& [first, second] : FindCrossingPairs(copy.ExtractedMesh.Convert(), progress))
+        found.push_back(Overlap(BoxAround(*part.Triangles[first]), BoxAround(*part.Triangles[second])));
+    return found;
+}
+
 }  // namespace
 
 bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progress, const MoveRules& rules) {
     GPolyhedron& mesh = handle.Convert();
     std::vector<Crossing> crossings = FindCrossings(mesh, progress);
     std::erase_if(crossings, [&](const Crossing& c) {
-        return Data::Surface::Details::DoCrossDeeply(CornersOf(*c.First), CornersOf(*c.Second), distance);
+        return (rules.MayCross && rules.MayCross(*c.First, *c.Second)) ||
+               Data::Surface::Details::DoCrossDeeply(CornersOf(*c.First), CornersOf(*c.Second), distance);
     });
     if (crossings.empty() || crossings.size() > rules.MostCrossings) return false;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
@@ -243,25 +284,51 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     return hasAnyMoved;
 }
 
-bool PartThinWalls(Mesh& mesh, Thermometer* progress, const MoveRules& rules) {
+bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, const MoveRules& rules) {
     constexpr double MostMoved = 0.3;  // of the mean edge: enough for all but the thinnest
     constexpr int MostRounds = 12;
     constexpr std::size_t MostCrossings = 1000;  // each takes some milliseconds on one core
     constexpr std::size_t Many = 300;            // so that only the parallel part of the work is done
     constexpr double WorthAnother = 0.97;        // of the crossings before a round
-    const MeshEdit edit(mesh.Convert());
+    GPolyhedron& mesh = handle.Convert();
+    const auto findCrossings = [&] { return FindCrossingPairs(mesh, progress); };
+    const MeshEdit edit(mesh);
+    auto pairs = findCrossings();
+    if (pairs.empty()) return false;
+
+    const double distance = MostMoved * handle.ComputeAverageEdgeLength(true);
+    std::vector<GBBox> crossingTriangles;
+    for (const auto& [first, second] : pairs)
+        for (const std::uint32_t t : {first, second})
+            crossingTriangles.push_back(Data::Surface::Details::Widened(BoxAround(*mesh.Triangles[t]), distance));
+    const BoxTree formerCrossings = TreeOf(FindOriginalCrossings(original, crossingTriangles, progress));
+    std::vector<bool> isOnBorder(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k])
+                isOnBorder[t->Vertex[k]->TableIndex] = isOnBorder[t->Vertex[NextCorner(k)]->TableIndex] = true;
+
     MoveRules ownRules = rules;
     ownRules.MostCrossings = MostCrossings;
-    const double distance = MostMoved * mesh.ComputeAverageEdgeLength(true);
+    ownRules.MayMove = [&](MeshVertex* v) {
+        return !isOnBorder[v->TableIndex] && (!rules.MayMove || rules.MayMove(v));
+    };
+    ownRules.MayCross = [&](const Triangle& a, const Triangle& b) {
+        return MeetsAny(formerCrossings,
+                        Data::Surface::Details::Widened(Overlap(BoxAround(a), BoxAround(b)), distance));
+    };
     bool hasMoved = false;
     std::size_t before = SIZE_MAX;
     for (int round = 0; round < MostRounds; ++round) {
-        const std::size_t crossings = FindCrossingPairs(mesh.Convert(), progress).size();
-        if (crossings == 0 || double(crossings) > WorthAnother * double(before)) break;
-        ownRules.LeavesTheRest = crossings > Many;
-        if (!MoveOutOfShallowCrossings(mesh, distance, progress, ownRules)) break;
+        if (round > 0) pairs = findCrossings();
+        std::erase_if(pairs, [&](const auto& pair) {
+            return ownRules.MayCross(*mesh.Triangles[pair.first], *mesh.Triangles[pair.second]);
+        });
+        if (pairs.empty() || double(pairs.size()) > WorthAnother * double(before)) break;
+        ownRules.LeavesTheRest = pairs.size() > Many;
+        if (!MoveOutOfShallowCrossings(handle, distance, progress, ownRules)) break;
         hasMoved = true;
-        before = crossings;
+        before = pairs.size();
     }
     return hasMoved;
 }

@@ -90,7 +90,8 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
         Result<Mesh, ExitCode> light = MeshOf(*reduced);
         // Collapses look at their surroundings only.
         Thermometer onlyForStop(0.0, iParam.ProgressBar);
-        if (light.ExitCode == ExitCode::Success) MeshHealing::Details::PartThinWalls(light.Output, &onlyForStop);
+        if (light.ExitCode == ExitCode::Success)
+            MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &onlyForStop);
         return light;
     }
     const auto code = std::get<Simplifier::ReturnCode>(result);

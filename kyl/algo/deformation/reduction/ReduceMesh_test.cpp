@@ -84,6 +84,24 @@ TEST(ReduceMesh, TheSidesOfAThinWallDoNotCross) {
     }
 }
 
+TEST(ReduceMesh, SurfacesThatCrossedBeforeStayWhereTheyAre) {
+    const auto slanted = [](const GPointDouble& p) { return GPointDouble(p.x + 0.3, 0.2 * p.y + 8.1, p.y - 10.2); };
+    const Mesh sheets = Shapes::Together(Shapes::Sheet(20, 20), Shapes::Mapped(Shapes::Sheet(20, 20), slanted));
+    for (const GPointDouble& p : VerticesOf(ReduceMesh::Compute({.Mesh = sheets, .TargetTriangleCount = 300}).Output))
+        EXPECT_LT(std::min(std::abs(p.z), std::abs(p.y - 8.1 - 0.2 * (p.z + 10.2))), 1e-9);
+}
+
+TEST(ReduceMesh, PartingThinWallsKeepsLockedBorders) {
+    const auto isAbove = [](const GPointDouble& p) { return p.z > 0.1; };
+    const Mesh bowl = Shapes::Together(Shapes::Without(Shapes::Sphere(2), isAbove),
+                                       Shapes::Without(Shapes::Sphere(2, 0.99), isAbove));
+    const Mesh reduced =
+        ReduceMesh::Compute({.Mesh = bowl, .TargetTriangleCount = 88, .LockBorderVertices = true}).Output;
+    const std::vector<GPointDouble> left = VerticesOf(reduced);
+    for (const Triangle* t : bowl.GetTriangles())
+        for (int k = 0; k < 3; ++k) EXPECT_TRUE(t->Neighbor[k] || std::ranges::count(left, t->Corner(k)) == 1);
+}
+
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
     const Mesh mesh(Shapes::Sphere(4));
     const auto countAt = [&](double error) {

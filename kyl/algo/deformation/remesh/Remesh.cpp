@@ -122,7 +122,8 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
 }
 
 // With projection, vertices stay on the surface.
-void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, const std::optional<Mesh>& reference, Thermometer* gauge) {
+void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh, const std::optional<Mesh>& reference,
+                   Thermometer* gauge) {
     MeshHealing::Details::MoveRules rules{
         [&](MeshVertex* v) { return MayBeMoved(v, iParam.UseSelection, iParam.PreserveSharpEdges); }, {}};
     if (reference)
@@ -131,7 +132,7 @@ void PartThinWalls(const Remesh::Input& iParam, Mesh& mesh, const std::optional<
             const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = *reference, .PointToProject = p});
             return code == ProjectPointOnMesh::ExitCode::Success ? foot.ProjectedPoint : p;
         };
-    if (MeshHealing::Details::PartThinWalls(mesh, gauge, rules)) mesh.UpdateNormals();
+    if (MeshHealing::Details::PartThinWalls(mesh, original, gauge, rules)) mesh.UpdateNormals();
 }
 
 std::size_t CountCrossings(Mesh& mesh) {
@@ -172,7 +173,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     }
     if (iterations == 0) return ExitCode::Success;
     if (avoidCrossings && reference) PutOnSurface(mesh, *reference, nullptr);
-    PartThinWalls(iParam, mesh, reference, stages.Next());
+    PartThinWalls(iParam, original, mesh, reference, stages.Next());
     crossings = CountCrossings(mesh);
     return ExitCode::Success;
 }
