@@ -215,6 +215,14 @@ TEST(KylSetBorders, ASectionOfACoarseSolidLeavesOneSideOfIt) {
     EXPECT_LT(std::min(std::abs(area - 260.0), std::abs(area - 340.0)), 1.0) << area;
 }
 
+// The strip beyond the open line has only room for a narrow band. When the circle narrows it, the sheet used to go.
+TEST(KylSetBorders, ANarrowedBandStaysOnItsSide) {
+    Mesh mesh = Shapes::Patch(25, 25, [](double u, double v) { return GPointDouble(10 * u - 5, 10 * v - 5, 0); });
+    SetBorders(mesh, {Circle(1.0, 32, {0, 3.5, 0}), {{-5, 4.7, 0}, {5, 4.7, 0}}});
+    ExpectSound(mesh);
+    EXPECT_GT(mesh.ComputeSurface(), 90.0);
+}
+
 // Each ring alone would keep the side on which its frustum is wider.
 TEST(KylSetBorders, AllRingsOfASectionKeepTheSameSide) {
     const auto frustum = [](double halfWidth, double taper) {

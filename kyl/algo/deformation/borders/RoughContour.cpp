@@ -7,8 +7,10 @@
 // the longest one wins. The triangles under the other iso-lines are removed, which parts the band from what lies
 // beyond.
 #include <algorithm>
+#include <limits>
 #include <numbers>
 #include <optional>
+#include <utility>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/deformation/FacingPoints_internal.h"
@@ -148,6 +150,17 @@ int FitnessOf(const BorderLines& isoLines, const Multiline& line, double distanc
     return crosses ? Fitness::FreesBand : Fitness::Best;
 }
 
+// Whether a narrower iso-line runs on the other side of the line than the contour that it would replace.
+bool ChangesSide(const Multiline& isoLine, const std::vector<LineLocator>& contour, double band) {
+    double sum = 0.0;
+    for (const GPointDouble& p : isoLine) {
+        double nearest = std::numeric_limits<double>::max();
+        for (const LineLocator& line : contour) nearest = std::min(nearest, line.DistanceTo(p));
+        sum += nearest;
+    }
+    return sum > band * isoLine.GetPointCount();
+}
+
 // How far the points run before they come level with the end of a line, which goes on to "next".
 double LengthBehind(const std::vector<GPointDouble>& points, const GPointDouble& end, const GPointDouble& next) {
     const auto height = [&](std::size_t i) { return Dot(points[i] - end, next - end); };
@@ -266,15 +279,21 @@ std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
     if (m_LocalMesh.IsEmpty()) return {};
     const double widest = m_Band > 0.0 ? m_Band * Narrowing : m_Owner->m_ReconstructionDist;
     const double floor = std::max(BandSlack, NarrowestBand() - BandSlack);
+    // What lies beyond the band on the other side of an open line has been parted from it already.
+    std::vector<LineLocator> wider;
+    if (!m_SmoothLine.IsClosed())
+        for (const Multiline& line : m_ContourLines) wider.emplace_back(line);
+    const double widerBand = std::exchange(m_Band, 0.0);
     m_ContourLines.clear();
-    m_Band = 0.0;
 
     const IsoLineTracer tracer(*this);
     Trial best;
     double bestLength = -1.0;
     int bestFitness = Fitness::None;
     for (double distance = widest; distance > floor && !best.SpansLine; distance *= Narrowing) {
-        const BorderLines isoLines = tracer.LongestFirstAt(distance);
+        BorderLines isoLines = tracer.LongestFirstAt(distance);
+        if (!wider.empty())
+            std::erase_if(isoLines, [&](const Multiline& line) { return ChangesSide(line, wider, widerBand); });
         if (isoLines.empty()) continue;
         if (m_SmoothLine.IsClosed()) {
             const int fitness = FitnessOf(isoLines, m_SmoothLine, distance);
