@@ -95,7 +95,7 @@ void AddressRange::Reserve() {
     gaps->Add(0, places * m_Unit);
     madvise(reinterpret_cast<void*>(start), places * m_Unit, MADV_HUGEPAGE);
     m_Gaps = gaps;
-    m_Size = places * m_Unit;
+    m_PlaceCount = places;
     m_PlaceZero = start - m_Unit;
     m_Notes = RoundUp(start + places * m_Unit, SmallPage);
 }
@@ -104,7 +104,8 @@ void AddressRange::Reserve() {
 void AddressRange::Use(std::size_t end) {
     constexpr std::size_t step = 16 * LargePage;
     if (end <= m_Used) return;
-    const std::size_t used = std::min(RoundUp(end, step), m_Size), notes = (used / m_Unit + 1) * m_NoteSize;
+    const std::size_t used = std::min(RoundUp(end, step), m_PlaceCount * m_Unit),
+                      notes = (used / m_Unit + 1) * m_NoteSize;
     const auto allow = [](std::uintptr_t address, std::size_t size) {
         return mprotect(reinterpret_cast<void*>(address), RoundUp(size, SmallPage), PROT_READ | PROT_WRITE) == 0;
     };

@@ -21,7 +21,8 @@ public:
     void Give(void* memory, std::size_t size) noexcept;
 
 protected:
-    // There are 2^32 - 1 places of a unit each. Beside each one lies a note.
+    // There are 2^32 - 1 places of a unit each, or fewer where the system grants fewer addresses. Beside each one lies
+    // a note.
     constexpr AddressRange(std::size_t unit, std::size_t noteSize) : m_Unit(unit), m_NoteSize(noteSize) {}
     ~AddressRange() = default;  // the memory stays to the end of the process
 
@@ -29,6 +30,7 @@ protected:
 
     std::uintptr_t m_PlaceZero = 0;  // where the place 0 would be: the first one is 1
     std::uintptr_t m_Notes = 0;
+    std::size_t m_PlaceCount = 0;  // none before the first object
 
 private:
     struct Gaps;
@@ -39,8 +41,7 @@ private:
     const std::size_t m_Unit, m_NoteSize;
     std::mutex m_Mutex;
     Gaps* m_Gaps = nullptr;
-    std::size_t m_Size = 0;  // in bytes
-    std::size_t m_Used = 0;  // from the start on, may be touched
+    std::size_t m_Used = 0;  // bytes from the start on that may be touched
 };
 
 // Note is a plain type. Notes are zero at first, and take no memory before they are written to. Whoever gives back
@@ -56,7 +57,7 @@ public:
         // An exact division: what isn't a multiple of the unit comes out too large, as strangers do.
         const std::uint64_t place =
             std::rotr((reinterpret_cast<std::uintptr_t>(object) - m_PlaceZero) * InverseOfOdd, TwosInUnit);
-        if (place >> 32) [[unlikely]]
+        if (place - 1 >= m_PlaceCount) [[unlikely]]
             ThrowStranger();
         return std::uint32_t(place);
     }

@@ -1,8 +1,11 @@
 #include "kyl/platform/AddressRange.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstring>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <random>
@@ -56,6 +59,30 @@ TEST(AddressRange, StrangersHaveNoPlace) {
     EXPECT_THROW(range.PlaceOf(static_cast<char*>(memory) + 8), Exception::E_InconsistentValue) << "not the start";
     range.Give(memory, Unit);
     EXPECT_THROW(range.Take(std::size_t(1) << 50), Exception::E_NotEnoughMemory);
+}
+
+// The process may use one more gigabyte. What lies behind the shorter range belongs to others, and so does all before
+// there is any.
+TEST(AddressRange, IsShorterWhereAddressesAreScarce) {
+    constinit static AddressRangeOf<Unit> scarce;
+    void* const low = reinterpret_cast<void*>(1000 * Unit);
+    EXPECT_THROW(scarce.PlaceOf(low), Exception::E_InconsistentValue);
+
+    std::size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit old;
+    getrlimit(RLIMIT_AS, &old);
+    const rlimit limit{pages * std::size_t(getpagesize()) + (std::size_t(1) << 30), old.rlim_max};
+    setrlimit(RLIMIT_AS, &limit);
+    void* memory = nullptr;
+    EXPECT_NO_THROW(memory = scarce.Take(Unit));
+    setrlimit(RLIMIT_AS, &old);
+
+    ASSERT_TRUE(memory);
+    EXPECT_EQ(scarce.At(scarce.PlaceOf(memory)), memory);
+    EXPECT_THROW(scarce.PlaceOf(static_cast<std::byte*>(memory) + (std::size_t(1) << 30) * Unit),
+                 Exception::E_InconsistentValue);
+    scarce.Give(memory, Unit);
 }
 
 }  // namespace

@@ -235,6 +235,7 @@ TEST(GContTri, RemovalRestoresVerticesAndTetrahedra) {
         EXPECT_FALSE(tetra.Info[1].Has(GTetInfo::Covered));
         EXPECT_TRUE(tetra.Info[0].Has(GTetInfo::Covered));
         GContHole::RemoveTriangle(triangles[0], growth.Surface);
+        EXPECT_EQ(GTetrah(tetra).GetContTri(0), nullptr) << "a local copy may not bear any";
     }
     EXPECT_EQ(calls, "+0+1-1-0");
 }

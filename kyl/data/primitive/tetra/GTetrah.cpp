@@ -131,7 +131,9 @@ void GTetrah::Init(const GTetrah& other) {
     Centre = other.Centre;
     SquareRadius = other.SquareRadius;
     TableIndex = other.TableIndex;
+    const bool isOnSurface = Info[1].Has(GTetInfo::OnSurface);  // the other one may have borne triangles earlier
     std::copy(std::begin(other.Info), std::end(other.Info), Info);
+    Info[1].Set(GTetInfo::OnSurface, isOnSurface);
     std::copy(std::begin(other.Neighbor), std::end(other.Neighbor), Neighbor);
     std::copy(std::begin(other.Vertex), std::end(other.Vertex), Vertex);
     for (TetraVertex* v : Vertex)

@@ -70,7 +70,7 @@ struct TetraSphere {
     bool IsCoarse() const { return Determinant * Determinant < 1e-10 * SquareBound; }
 };
 
-class GTetrah {
+class GTetrah final {
     // Few tetrahedra touch the surface, and most of those with one face. So one word beside the tetrahedron holds that
     // triangle, with the number of its face in the lowest bits, or else points to a list of four.
     using SurfaceWord = std::uintptr_t;
