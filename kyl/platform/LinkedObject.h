@@ -7,8 +7,9 @@
 
 namespace kyl {
 
-// An empty base, for classes whose size is a multiple of 8.
+// An empty base, for classes whose size is a multiple of 8. Objects beyond the largest size throw E_InconsistentValue.
 struct LinkedObject {
+    static constexpr std::size_t LargestSize = 128;
     static AddressRangeOf<8> Memory;
 
     static void* operator new(std::size_t size);

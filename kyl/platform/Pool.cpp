@@ -18,7 +18,7 @@
 #include <mutex>
 #include <utility>
 
-#include "kyl/platform/Exception.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/LinkedObject.h"
 #include "kyl/platform/PerThread.h"
 #include "kyl/platform/PoolReserve.h"
@@ -29,7 +29,7 @@ namespace {
 #if defined(__SANITIZE_ADDRESS__)
 constexpr std::size_t LargestBlock = 0;
 #else
-constexpr std::size_t LargestBlock = 128;
+constexpr std::size_t LargestBlock = LinkedObject::LargestSize;
 #endif
 constexpr std::size_t Step = 8;  // between the sizes of blocks
 constexpr std::size_t ChunkSize = 2 << 20;
@@ -261,6 +261,8 @@ void PooledObject::operator delete(void* block, std::size_t size) noexcept {
 constinit AddressRangeOf<8> LinkedObject::Memory;
 
 void* LinkedObject::operator new(std::size_t size) {
+    // Any other size in the range would put chunks where Chunk::Of doesn't find them.
+    if (size > LargestSize) throw Exception::E_InconsistentValue();
     return size > LargestBlock ? Memory.Take(size) : NewBlock<true>(size);
 }
 void LinkedObject::operator delete(void* block, std::size_t size) noexcept {

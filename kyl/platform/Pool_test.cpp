@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/LinkedObject.h"
 #include "kyl/platform/PoolReserve.h"
 
 namespace kyl {
@@ -75,7 +77,13 @@ TEST(Pool, GivesMemoryBack) {
     }
 }
 
-TEST(Pool, LargeObjects) { std::make_unique<Numbers<1000>>(7u); }
+TEST(Pool, LargeObjects) {
+    struct Linked : LinkedObject {
+        std::array<std::uint64_t, 17> values;
+    };
+    std::make_unique<Numbers<1000>>(7u);
+    EXPECT_THROW(std::make_unique<Linked>(), Exception::E_InconsistentValue);
+}
 
 }  // namespace
 }  // namespace kyl
