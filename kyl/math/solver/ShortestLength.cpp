@@ -149,8 +149,12 @@ public:
 
     // Those beside the edges that moves have changed since the last call; some more than once.
     std::vector<const GPointDouble*> TakeTouched() { return std::exchange(m_Touched, {}); }
-    std::size_t FindPlaceOf(const GPointDouble* point) const {
-        return std::size_t(std::find(m_Points, m_Points + m_Last, point) - m_Points);
+    // Looks on both sides of a place, farther and farther. The point must be there.
+    std::size_t FindPlaceOf(const GPointDouble* point, std::size_t near) const {
+        for (std::size_t distance = 0;; ++distance) {
+            if (near >= distance && m_Points[near - distance] == point) return near - distance;
+            if (near + distance <= m_Last && m_Points[near + distance] == point) return near + distance;
+        }
     }
 
 private:
@@ -333,8 +337,9 @@ void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D,
     for (const std::uint32_t place : changedPlaces) waiting.push_back(points[place]);
     Path path(points, in3D);
     path.RefineGrid();
+    std::size_t place = 0;
     for (std::size_t tries = 0; tries < MostPasses * count && !waiting.empty(); ++tries) {
-        const std::size_t place = path.FindPlaceOf(waiting.back());
+        place = path.FindPlaceOf(waiting.back(), place);  // most wait beside the one before
         waiting.pop_back();
         if (!path.Improve(place)) continue;
         const std::vector<const GPointDouble*> touched = path.TakeTouched();
