@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
+#include "kyl/data/cloud/split/PointMarks_internal.h"
 #include "kyl/data/feature/qzmm/DataAround_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
@@ -20,14 +21,30 @@ Mesh PartAround(const Mesh& mesh, const GPointDouble& point, const GVector3& axi
     return code == GetSubMesh::ExitCode::Success ? part.ExtractedMesh : mesh;
 }
 
+PointCloud PartAround(GCloud& cloud, const GPointDouble& point, const GVector3& axis, double reach) {
+    const auto isNear = [&](const GPointDouble& p) { return Cross(p - point, axis).SquareLength() <= reach * reach; };
+    const auto marks = Cloud::MarkWhere(cloud, nullptr, isNear, Cloud::Component::Coordinate());
+    if (std::ranges::find(marks, true) == marks.end() || std::ranges::find(marks, false) == marks.end())
+        return PointCloud(&cloud, Conversion::DontTakeOwnership{});
+    PointCloud part = Cloud::SplitByMarks(cloud, marks).Marked;
+    part.Compact();  // else each step of the run would pass over the whole scan
+    return part;
+}
+
 }  // namespace
 
 DataAround::DataAround(const GGroup* data, const GPointDouble& point, const GVector3& axis, double reach) {
     if (!data) return;
     for (GComp* const member : data->Members) {
-        auto* const mesh = dynamic_cast<GPolyhedron*>(member);
-        if (mesh) m_Parts.push_back(PartAround(Mesh(mesh, Conversion::DontTakeOwnership{}), point, axis, reach));
-        m_Group.Members.Add(mesh ? &m_Parts.back().Convert() : member);
+        GComp* part = member;
+        if (auto* const mesh = dynamic_cast<GPolyhedron*>(member)) {
+            m_Meshes.push_back(PartAround(Mesh(mesh, Conversion::DontTakeOwnership{}), point, axis, reach));
+            part = &m_Meshes.back().Convert();
+        } else if (auto* const cloud = dynamic_cast<GCloud*>(member)) {
+            m_Clouds.push_back(PartAround(*cloud, point, axis, reach));
+            part = &m_Clouds.back().Convert();
+        }
+        m_Group.Members.Add(part);
     }
 }
 

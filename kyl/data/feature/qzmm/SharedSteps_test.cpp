@@ -3,6 +3,7 @@
 
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
+#include "kyl/data/feature/qzmm/DataAround_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/data/feature/qzmm/ProcessingSpecificities.h"
 #include "kyl/testing/Near.h"
@@ -47,6 +48,21 @@ TEST_F(SharedSteps, DensityMustStayBelowItsLimit) {
     EXPECT_EQ(check(Lattice(4, 0.2501)), "15 average point spacing too big");
     params.SetValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA, false);
     EXPECT_EQ(check(Lattice(4, 5.0)), "");
+}
+
+TEST_F(SharedSteps, RunsSeeOnlyThePointsNearTheirAxis) {
+    PointCloud scan = Lattice(20, 0.5);
+    scan.AddPoint({3, 4, 50});
+    GGroup data(GGroup::Deletes::None);
+    data.Members.Add(&scan.Convert());
+    const auto countAround = [&](const GPointDouble& point, const GVector3& axis, double reach) {
+        const DataAround near(&data, point, axis, reach);
+        return dynamic_cast<const GCloud&>(**near.Group().Members.begin()).GetNumber();
+    };
+    EXPECT_EQ(countAround({3, 4, 7}, GVector3::ZDir, 0.6), 6u);  // the middle one, its four neighbours, and that above
+    EXPECT_EQ(countAround({3, 4, 7}, {}, 0.6), scan.GetPointCount());
+    EXPECT_EQ(countAround({90, 4, 7}, GVector3::ZDir, 0.6), scan.GetPointCount());
+    EXPECT_EQ(scan.GetPointCount(), 41u * 41u + 1u);
 }
 
 TEST_F(SharedSteps, MeshesAreCheckedForTheirLongestEdge) {

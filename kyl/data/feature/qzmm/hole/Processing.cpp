@@ -51,7 +51,7 @@ double ReachAround(const GFeature& nominal, const InputParameter& params) {
     double margin = 0.0;
     for (const InputParameterId id : {QZ_COMPUTATION_STRATEGY__R2, QZ_COMPUTATION_STRATEGY__R4})
         if (params.IsParameterDefined(id)) margin = std::max(margin, params.GetDoubleValue(id));
-    return 2.0 * ((high - low).Length() + margin);
+    return 2.0 * ((high - low).Length() / 2.0 + margin);
 }
 
 // All when there is none. The normals of a whole part would take far longer than the measurement.
