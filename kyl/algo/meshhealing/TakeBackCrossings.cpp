@@ -15,6 +15,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -93,7 +94,7 @@ private:
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
     const std::vector<unsigned> inReach = FindTrianglesInReach(mesh, formerPlaces);
-    if (inReach.empty()) return;
+    if (inReach.empty() || Data::Surface::Details::IsSurelyClear(mesh, inReach, progress)) return;
     auto [copy, code] = MeshToolbox::GetSubMesh::Compute({Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
     GPolyhedron& part = copy.ExtractedMesh.Convert();

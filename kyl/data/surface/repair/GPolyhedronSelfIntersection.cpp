@@ -22,6 +22,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -280,6 +281,11 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
 }
 
 }  // namespace
+
+bool Details::DoShareSegment(const Triangle& a, const Triangle& b, double accuracy) {
+    GPointDouble ends[2];
+    return HasArea(a, accuracy) && HasArea(b, accuracy) && DoMeet(Candidate(a), Candidate(b), accuracy, ends);
+}
 
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
                                           const Primitive::TriangleSearchOctree& octree) {

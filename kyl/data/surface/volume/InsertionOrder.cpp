@@ -8,6 +8,7 @@
 
 #include "kyl/data/surface/volume/InsertionOrder_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/geometry/MortonCode_internal.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/LargePages.h"
 
@@ -17,14 +18,6 @@ using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
-
-// The lower 16 bits of a number with two zeros between one and the next.
-std::uint64_t Spread(std::uint64_t bits) {
-    bits = (bits | bits << 16) & 0x0000ff0000ff;
-    bits = (bits | bits << 8) & 0x00f00f00f00f;
-    bits = (bits | bits << 4) & 0x0c30c30c30c3;
-    return (bits | bits << 2) & 0x249249249249;
-}
 
 struct Entry {
     std::uint64_t Place;
@@ -50,7 +43,7 @@ InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
         // The steps of SplitMix64 make a random number of the index. Each three leading zeros, with a chance of an
         // eighth, move the point to an earlier round.
         const std::uint64_t random = (i + 1) * 0x9e3779b97f4a7c15u;
-        entries[i] = {Spread(cell(d.x)) << 2 | Spread(cell(d.y)) << 1 | Spread(cell(d.z)), std::uint32_t(i),
+        entries[i] = {Math::MortonCode(cell(d.x), cell(d.y), cell(d.z)), std::uint32_t(i),
                       std::uint32_t(std::countl_zero((random ^ random >> 29) * 0xbf58476d1ce4e5b9u) / 3)};
     });
     tbb::parallel_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
