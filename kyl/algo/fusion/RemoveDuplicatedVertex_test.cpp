@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/GVector3.h"
@@ -13,6 +14,8 @@
 namespace kyl::Algo::Fusion {
 namespace {
 
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 using ExitCode = RemoveDuplicatedVertex::ExitCode;
 
 constexpr double Degree = 0.017453292519943295;
@@ -80,6 +83,21 @@ TEST(RemoveDuplicatedVertex, TrianglesBetweenThemGoAndLeaveNoGap) {
     EXPECT_EQ(mesh.GetTriangleCount(), 70u);
     Testing::ExpectSound(mesh);
     EXPECT_EQ(Testing::CountFreeEdges(mesh), 24u);
+}
+
+TEST(RemoveDuplicatedVertex, SeveralThatCollapseSideBySideLeaveNoGap) {
+    for (int corner = 0; corner < 3; ++corner) {
+        Mesh mesh = Testing::Shapes::Sphere(1);
+        Triangle& t = mesh.GetTriangle(36);
+        MeshVertex* const hub = t.Vertex[corner];
+        const GPointDouble place = t.Vertex[NextCorner(corner)]->Position;
+        for (Triangle* const other : {&t, t.Neighbor[corner], t.Neighbor[PreviousCorner(corner)]})
+            for (MeshVertex* const v : other->Vertex)
+                if (v != hub) v->Position = place;
+        RemoveDuplicatedVertex::InOut inOut{mesh};
+        EXPECT_EQ(RemoveDuplicatedVertex::Compute({3.1}, inOut), ExitCode::Success);
+        EXPECT_EQ(Testing::CountFreeEdges(mesh), 0u);
+    }
 }
 
 TEST(RemoveDuplicatedVertex, UnfitInput) {

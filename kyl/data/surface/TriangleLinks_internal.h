@@ -23,8 +23,12 @@ inline void OfferTriUsing(Primitive::MeshVertex& v, Primitive::Triangle* t) {
 // the link must be cut before one of the two triangles is deleted.
 inline int EdgeBack(const Primitive::Triangle& t, int k) {
     const Primitive::Triangle* const n = t.Neighbor[k];
-    const int j = n ? n->GetEdge(t.Vertex[k], t.Vertex[Primitive::NextCorner(k)]) : -1;
-    return j >= 0 && n->Neighbor[j] == &t ? j : -1;
+    const auto *const a = t.Vertex[k], *const b = t.Vertex[Primitive::NextCorner(k)];
+    for (int j = 0; n && j < 3; ++j) {  // one with a repeated corner has two such edges
+        const auto *const from = n->Vertex[j], *const to = n->Vertex[Primitive::NextCorner(j)];
+        if (n->Neighbor[j] == &t && ((from == a && to == b) || (from == b && to == a))) return j;
+    }
+    return -1;
 }
 
 // Whether the neighbour there is turned against the triangle.
