@@ -122,7 +122,6 @@ TEST(KylJoinContour, ChoosesThePointsAcrossByTheMeshesEdges) {
     EXPECT_EQ(joiner.GetNumberPointOnCurve(), int(10.0 / joiner.GetStep()) + 2);
 }
 
-// As the rims of scans are. A joint that was turned over by its folds used to stay loose.
 TEST(KylJoinContour, AsksForNoUnit) {
     // Its cells are the smaller, the nearer they are to the border at 0.
     const auto sheet = Shapes::Patch(30, 30, [](double u, double v) { return GPointDouble(30 * u * u, 10 * v, 0); });
@@ -134,6 +133,7 @@ TEST(KylJoinContour, AsksForNoUnit) {
     });
 }
 
+// As the rims of scans are. A joint that was turned over by its folds used to stay loose.
 TEST(KylJoinContour, JoinsRaggedRims) {
     const GPolyhedron ball = Shapes::Sphere(5, 10.0);
     std::array<Mesh, 2> halves;

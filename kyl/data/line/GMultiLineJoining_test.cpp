@@ -91,6 +91,21 @@ TEST(GMultiLineJoining, Chains) {
     }
 }
 
+TEST(GMultiLineJoining, LongLinesAreToldApartAcrossSmallGaps) {
+    Lines lines;
+    for (const double start : {0.0, 100.0 + 2e-5}) {
+        lines.push_back(std::make_unique<GMultiLine>());
+        for (int i = 0; i < 4000; ++i) {
+            const double x = start + 100.0 * (i % 2);
+            lines.back()->InsertLast(At(x, 0.3 * x), 0.0);
+        }
+    }
+    GMultiLine::ChainByClosestEnds(lines, 2, 0.0, &GVector3::ZDir, nullptr);
+    ASSERT_EQ(lines.size(), 3u);
+    EXPECT_EQ(lines[0]->GetPointCount(), 4000u);
+    EXPECT_EQ(lines[1]->GetPointCount(), 2u);
+}
+
 void ChainByAllPairs(Lines& lines) {
     Lines closed;
     while (true) {

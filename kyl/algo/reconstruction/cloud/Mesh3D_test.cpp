@@ -129,7 +129,6 @@ TEST(Mesh3D, MapCoordinates) {
     }
 }
 
-// Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
 TEST(Mesh3D, AsksForNoUnit) {
     ExpectSameInAnyUnit(Shapes::Torus(6.0, 2.0, 30, 16), [](const Mesh& torus, double unit) {
         Mesh3D::Input input{CloudOf(VerticesOf(torus))};
@@ -138,6 +137,7 @@ TEST(Mesh3D, AsksForNoUnit) {
     });
 }
 
+// Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
 TEST(Mesh3D, SmallClouds) {
     for (const double spacing : {0.0, 1.5, -2.0})
         ExpectSameWhenSmall(Shapes::Torus(3.0, 1.0, 30, 16), [&](const Mesh& torus, double unit) {

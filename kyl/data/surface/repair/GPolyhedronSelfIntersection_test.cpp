@@ -115,7 +115,6 @@ TEST(GPolyhedronSelfIntersection, TrianglesWithCommonCorners) {
     EXPECT_FALSE(Shapes::FromArrays(points, {{0, 1, 2}, {1, 0, 3}}).HasSelfIntersection(nullptr, nullptr));
 }
 
-// Something stands on the edge from (1, 1, 0) to (2, 1, 0), which lies within a floor.
 TEST(GPolyhedronSelfIntersection, SmallPartsCrossAsLargeOnesDo) {
     const GPolyhedron ball = Shapes::Sphere(4);
     const auto crossing = [](Mesh part, double) {
@@ -129,6 +128,7 @@ TEST(GPolyhedronSelfIntersection, SmallPartsCrossAsLargeOnesDo) {
     ExpectSameWhenSmall(Shapes::Together(ball, Shapes::Moved(ball, {0.5, 0.3, 0.2})), crossing);
 }
 
+// Something stands on the edge from (1, 1, 0) to (2, 1, 0), which lies within a floor.
 TEST(GPolyhedronSelfIntersection, TouchingIsNoCrossing) {
     const std::vector<GPointDouble> points = {{0, 0, 0}, {4, 0, 0},  {0, 4, 0}, {1, 1, 0}, {2, 1, 0},
                                               {1, 1, 1}, {1, 1, -1}, {1, 2, 1}, {1, 1, 0}, {2, 1, 0},
