@@ -4,6 +4,8 @@
 // some of their vertices. The others are welded together again, and only then take the place of the caller's mesh.
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
@@ -169,7 +171,7 @@ std::vector<iS3_MeshPartChain> ExtractChains(const GPolyhedron& part, const Line
 bool LiesWithinBands(const GPolyhedron& part, const LineSet& borderLines) {
     return std::ranges::all_of(part.Vertices, [&](const MeshVertex* v) {
         const LineSet::Hit hit = borderLines.FindClosestSegment(v->Position);
-        return hit.From && hit.Distance <= hit.From->Owner->m_Band + s_AbsoluteAccuracy;
+        return hit.From && !hit.From->Owner->IsInlaid() && hit.Distance <= hit.From->Owner->m_Band + s_AbsoluteAccuracy;
     });
 }
 
@@ -284,10 +286,25 @@ void HandChainsToBorders(const iS3_MeshPartSel& part) {
     }
 }
 
-// A band that nothing would replace stays in the mesh.
-bool IsTakenOut(const iS3_MeshPartSel& part) {
-    const auto hasChains = [](const Border* border) { return !border->m_OuterChains.empty(); };
-    return part.IsInside() && (part.m_Borders.empty() || std::ranges::any_of(part.m_Borders, hasChains));
+// The parts that are taken out. A band that nothing would replace stays in the mesh; but what lies within an inlaid
+// line goes with the surface around it.
+std::vector<bool> FindPartsTakenOut(const std::vector<iS3_MeshPartSel>& parts) {
+    std::vector<bool> isTakenOut(parts.size());
+    std::unordered_set<const Border*> surroundedByNothing;
+    const auto goes = [&](const Border* border) {
+        return !border->m_OuterChains.empty() || surroundedByNothing.contains(border);
+    };
+    for (bool hasChanged = true; std::exchange(hasChanged, false);) {  // each time but the last, a part more goes
+        for (std::size_t i = 0; i < parts.size(); ++i) {
+            const iS3_MeshPartSel& part = parts[i];
+            if (isTakenOut[i] || !part.IsInside()) continue;
+            if (!part.m_Borders.empty() && std::ranges::none_of(part.m_Borders, goes)) continue;
+            isTakenOut[i] = hasChanged = true;
+            for (const iS3_MeshPartChain& chain : part.m_Chains)
+                if (chain.m_Border->IsInlaid()) surroundedByNothing.insert(chain.m_Border);
+        }
+    }
+    return isTakenOut;
 }
 
 std::vector<iS3_MeshPartSel> CutCopyIntoParts(const Mesh& mesh, const std::vector<LineSet::Source>& cuts,
@@ -345,8 +362,10 @@ void KylSetBordersInternal::ComputeConstraintMesh(Thermometer* progress) {
 
     m_ConstraintMeshes.clear();
     GPolyhedron::MeshTable staying;
-    for (iS3_MeshPartSel& part : parts) {
-        if (IsTakenOut(part)) {
+    const std::vector<bool> isTakenOut = FindPartsTakenOut(parts);
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        iS3_MeshPartSel& part = parts[i];
+        if (isTakenOut[i]) {
             m_ConstraintMeshes.push_back(part.m_Mesh);
             for (Border* const border : part.m_Borders) border->m_ConstraintMeshes.push_back(&part.m_Mesh.Convert());
         } else {

@@ -83,6 +83,11 @@ bool EndsOnLine(const Border& border, const std::set<GPointDouble>& rim) {
     return std::abs(length - border.m_Inlaid.Line.GetLength()) <= MostMissed * length;
 }
 
+// Whether both sides of the cut have stayed, or both have gone.
+bool IsCutInVain(const std::unique_ptr<Border>& border) {
+    return !border->m_Pieces.empty() && border->m_OuterChains.empty();
+}
+
 }  // namespace
 
 void KylSetBordersInternal::FusePolyhedronJoints() {
@@ -104,10 +109,10 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
             copies.Add(copy.release());
         }
     std::set<GPointDouble> rim;
-    if (!copies.empty()) {
-        KylJoinContour::QuickFusion(mesh, std::move(copies), nullptr, nullptr);
-        mesh.ManifoldCheck(/*checkOnly=*/false, nullptr, nullptr, /*oldMethod=*/true);
-    }
+    const bool isFused = KylJoinContour::QuickFusion(mesh, std::move(copies), nullptr, nullptr) == 0;
+    const bool isTorn = !isFused && !m_ConstraintMeshes.empty() && std::ranges::any_of(m_Borders, IsCutInVain);
+    if (isTorn) mesh.BadLinkRepair(/*withFreeEdges=*/true);
+    if (isFused || isTorn) mesh.ManifoldCheck(/*checkOnly=*/false, nullptr, nullptr, /*oldMethod=*/true);
     if (!m_ConstraintMeshes.empty()) rim = PointsOnRim(mesh);
 
     m_NbFailedBorders = m_NbJunctions = m_Status = 0;

@@ -267,6 +267,27 @@ TEST(KylSetBorders, ALineOnASolidNeedsNoRoomForABand) {
     }
 }
 
+TEST(KylSetBorders, ALineWithinAnothersHoleLeavesNothingThere) {
+    Mesh mesh = Ragged([](double, double) { return true; });
+    EXPECT_EQ(SetBorders(mesh, {Circle(0.7), Circle(1.5)}).Failures, 1);
+    ExpectOneFlatSheet(mesh, 0);
+}
+
+// The lower line keeps what is below it, and the upper one too, so that the lower one is no border.
+TEST(KylSetBorders, ACutWhoseSidesBothStayIsClosed) {
+    for (const double height : {5.1, 8.03}) {
+        SCOPED_TRACE(height);
+        Mesh mesh = Shapes::Box({2, 2, 10}, 4, {-1, -1, 0});
+        const BorderLines lines{Polylines::Rectangle(2, 2, {-1, -1, 5.03}),
+                                Polylines::Rectangle(2, 2, {-1, -1, height})};
+        EXPECT_EQ(SetBorders(mesh, lines).Failures, 1);
+        ExpectSound(mesh);
+        EXPECT_EQ(mesh.CountPieces(true), 1u);
+        EXPECT_EQ(EulerNumber(mesh), 1);
+        EXPECT_NEAR(mesh.ComputeBoundingBox().GetUpperPt().z, height, 1e-9);
+    }
+}
+
 // Half of the hole's rim is wavy, and far longer there than the cut beside it.
 TEST(KylSetBorders, AJointKeepsUpWithItsLineWhereThatIsLonger) {
     const Multiline rim = Polylines::Curve(600, [](double t) {
