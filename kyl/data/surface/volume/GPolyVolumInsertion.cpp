@@ -216,9 +216,15 @@ namespace {
 
 void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
     auto& [tetras, border] = cavity;
-    FillCavity(
-        v, border, FlagMarks(), [this] { return NewTetra(); },
-        [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
+    try {
+        FillCavity(
+            v, border, FlagMarks(), [this] { return NewTetra(); },
+            [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
+    } catch (...) {  // no memory. The new ones don't hold their vertices yet, and must not let go of them later
+        for (const Cavity::Face& face : border)
+            if (face.New) face.New->ForgetLinks();
+        throw;
+    }
     for (const Cavity::Face& face : border)
         for (TetraVertex* corner : face.Corners) corner->Hold();
     assert(std::ranges::all_of(border, NeighboursLinkBack));
