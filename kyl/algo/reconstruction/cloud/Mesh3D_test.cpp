@@ -153,6 +153,7 @@ TEST(Mesh3D, SmallClouds) {
         });
 }
 
+// Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
 TEST(Mesh3D, DeviationBelowTheNoise) {
     const Points points = SurfacePoints::Sphere(10000, 10.0, 0.1);
     const Mesh mesh = MeshOf(points, -0.6, 0.08);
@@ -706,7 +707,6 @@ TEST(Mesh3D, SameMeshOnAnyNumberOfThreads) {
     EXPECT_TRUE(corners() == parallel);
 }
 
-// A hall that was scanned from within faces inwards.
 Points Scaled(Points points, double factor) {
     for (GPointDouble& p : points) p *= factor;
     return points;
@@ -714,6 +714,7 @@ Points Scaled(Points points, double factor) {
 
 constexpr double metres = 0.001;
 
+// A hall that was scanned from within faces inwards.
 TEST(Mesh3D, FacesTheScanner) {
     for (const double unit : {1.0, metres}) {
         PointCloud cloud = CloudOf(Scaled(SurfacePoints::Sphere(3000), unit));
