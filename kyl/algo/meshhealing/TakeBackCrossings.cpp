@@ -113,10 +113,20 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     exchange();
     const Pairs formerCrossings = FindCrossingPairs(part, progress);
     exchange();
+    // Surfaces that crossed before may now do so a triangle further on.
+    std::vector<bool> isAtFormer(part.Vertices.size());
+    for (const auto& [first, second] : formerCrossings)
+        for (const std::uint32_t t : {first, second})
+            for (const MeshVertex* const v : part.Triangles[t]->Vertex) isAtFormer[v->TableIndex] = true;
+    const auto touchesFormer = [&](std::uint32_t t) {
+        return std::ranges::any_of(part.Triangles[t]->Vertex,
+                                   [&](const MeshVertex* v) { return isAtFormer[v->TableIndex]; });
+    };
     Retreat retreat(part, former);
     for (;;) {
         Pairs made;
         std::ranges::set_difference(crossings, formerCrossings, std::back_inserter(made));
+        std::erase_if(made, [&](const auto& pair) { return touchesFormer(pair.first) && touchesFormer(pair.second); });
         bool hasMoved = false;
         for (const auto& [first, second] : made)
             for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*part.Triangles[t]);

@@ -107,6 +107,16 @@ TEST(MeshSmoothing, PushesNoSurfaceThroughAnother) {
     EXPECT_LT(after.ComputeSurface(), 0.95 * mesh.ComputeSurface());
 }
 
+TEST(MeshSmoothing, SurfacesThatCrossedBeforeAreSmoothedThereToo) {
+    const GVector3 shift(0.9, 0.1, 0.05);
+    const Mesh ball = NoisySphere(4, 0.01);
+    const Mesh after =
+        Smoothed(Shapes::Together(ball.Convert(), Shapes::Moved(ball.Convert(), shift)), {.Intensity = 5});
+    const Mesh alone = Smoothed(ball, {.Intensity = 5});
+    for (unsigned i = 0; i < alone.GetVertexCount(); ++i)
+        EXPECT_LT((after.GetVertex(i).Position - alone.GetVertex(i).Position).Length(), 1e-6);
+}
+
 TEST(MeshSmoothing, HoldsEveryVertexWithinTheDistance) {
     const Mesh source = NoisySphere(2, 0.01);
     for (const double distance : {0.0, 0.02}) {
