@@ -70,7 +70,7 @@ struct Equations {
     Matrix6 Moves = Matrix6::Zero();         // squares of the whole ways
     Vector6 Right = Vector6::Zero();
     double Count = 0.0;
-    double Noise = 0.0;  // see NoiseOfNormals
+    double Noise = 0.0, Chance = 0.0;  // see NoiseOfNormals and ChanceOfAll
 
     void Add(const GVector3& arm, const GVector3& normal, const GVector3& ownNormal, double height, double weight) {
         const Vector6 row = RowOf(arm, normal), ownRow = RowOf(arm, ownNormal);
@@ -102,9 +102,7 @@ struct Equations {
     Matrix6 Cost() const { return AcrossPlanes + Hold * Moves; }
     Matrix6 Scale() const { return 0.5 * (AcrossPlanes + AcrossOwn) + Hold * Hold * Moves; }  // of the next two
     Matrix6 BeyondNoise() const { return AcrossPlanes - LargestNoise * Noise * Moves; }
-    Matrix6 BeyondChance() const {
-        return AcrossBoth - std::min(LargestChance, ChanceOfOne / std::sqrt(std::max(Count, 1.0))) * Scale();
-    }
+    Matrix6 BeyondChance() const { return AcrossBoth - Chance * Scale(); }
 };
 
 // The mean square by which the normals of the two surfaces disagree, along one direction.
@@ -117,6 +115,13 @@ double NoiseOfNormals(const PointsOnPlanes& contact) {
     const auto median = squares.begin() + std::ptrdiff_t(squares.size() / 2);
     std::ranges::nth_element(squares, median);
     return *median / MedianOfSquares;
+}
+
+// The contacts are judged by their sum, in which what agrees by chance in one of them is lost among the others.
+double ChanceOfAll(const std::vector<Equations>& contacts) {
+    double count = 0.0;
+    for (const Equations& contact : contacts) count += contact.Count;
+    return std::min(LargestChance, ChanceOfOne / std::sqrt(std::max(count, 1.0)));
 }
 
 double RootMeanSquareWithin(std::span<const double> distances, double reach) {
@@ -299,10 +304,15 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
             const auto join = [](Equations a, const Equations& b) { return a += b; };
             equations.push_back(Multithread::TBBHelper::ParallelDeterministicReduce(
                 Multithread::Indices<std::size_t>(0, contact.Points.size()), Equations(), add, join));
-            equations.back().Noise = NoiseOfNormals(contact);
+        }
+        const bool seeksUnheld = round == 0 && reach.IsSteady;
+        if (seeksUnheld) {
+            const double chance = ChanceOfAll(equations);
+            for (std::size_t k = 0; k < contacts.size(); ++k)
+                equations[k].Noise = NoiseOfNormals(contacts[k]), equations[k].Chance = chance;
         }
         const WholeSystem system(contacts, equations, bodyCount);
-        if (round == 0 && reach.IsSteady) unheld = FindUnheld(system);
+        if (seeksUnheld) unheld = FindUnheld(system);
         Eigen::VectorXd way(system.Size());
         for (std::size_t body = 1; body < bodyCount; ++body)
             way.segment<6>(PlaceOf(body)) = TurnAndMove(motions[body] * sinceStart[body], centre);
