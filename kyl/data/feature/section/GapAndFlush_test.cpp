@@ -346,6 +346,23 @@ TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {
     }
 }
 
+TEST(GapAndFlush, TheNoiseOfOverlappingPassesDoesNotCrumpleTheSections) {
+    const Panels panels{.top = 2.0, .flange = 1.0, .length = 0.6};
+    constexpr double Spacing = 0.1, Noise = 0.03;
+    PointCloud scan = panels.Scan(Spacing, Noise, 1), master, gauge;
+    scan.AddCloud(panels.Scan(Spacing, Noise, 2));
+
+    const InputParameter params(QZ_PROCESSING_MA);
+    OutputInformation output;
+    const GPointDouble onTop = panels.OnTop().Point;
+    GPointDouble point;
+    GVector3 normal = GVector3::YDir;
+    MF_Contour::FindFlushAndGapSectionPlane(params, output, &scan.Convert(), &onTop, point, normal, master, gauge);
+    Multiline section, other;
+    MF_Contour::SectionMasterAndGaugeClouds(params, master, gauge, point, normal, section, other);
+    EXPECT_NEAR(section.GetLength() / panels.Section(Panels::Master).GetLength(), 1.0, 0.04);
+}
+
 TEST(GapAndFlush, ASectionThatRunsBackOverItselfIsRefused) {
     const Panels panels;
     std::vector<GPointDouble> points = panels.Profile(Panels::Gauge, 0.1);
