@@ -205,11 +205,12 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    const Mesh original = mesh.Clone();
+    Mesh original = mesh.Clone();
     std::size_t crossings = 0;
     const ExitCode code = PrepareAndIterate(iParam, iterations, false, original, mesh, crossings);
     if (code != ExitCode::Success) return code;
-    if (crossings > 0) RemeshWithCare(iParam, iterations, original, mesh, crossings);
+    // Where surfaces cross from the beginning, care is of little use, and takes far longer.
+    if (crossings > 0 && CountCrossings(original) == 0) RemeshWithCare(iParam, iterations, original, mesh, crossings);
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

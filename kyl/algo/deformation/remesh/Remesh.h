@@ -5,8 +5,8 @@
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
 // Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
-// end, in rounds of at most 0.3 times the mean edge. If some crossings are left, all is done again with more care,
-// which takes twice the time, and the better mesh stays. That resolves most of them.
+// end, in rounds of at most 0.3 times the mean edge. If some crossings are left, and the mesh had none before, all is
+// done again with more care, which takes twice the time, and the better mesh stays. That resolves most of them.
 //
 // Textures follow, with the extra data of the triangles; colours and other data of the vertices aren't interpolated.
 // A search octree is made anew at the end.
