@@ -137,7 +137,6 @@ TEST(Mesh3D, AsksForNoUnit) {
     });
 }
 
-// Points that are offered from both sides of the mesh fold it, and flips must undo the folds.
 TEST(Mesh3D, SmallClouds) {
     for (const double spacing : {0.0, 1.5, -2.0})
         ExpectSameWhenSmall(Shapes::Torus(3.0, 1.0, 30, 16), [&](const Mesh& torus, double unit) {
