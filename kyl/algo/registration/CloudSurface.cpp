@@ -28,6 +28,8 @@ constexpr unsigned NeighbourCount = 12, ManyNeighbours = 48;
 // Along a curve of fewer points, mean lines cut the bends.
 constexpr std::size_t FewestForLines = 200;
 
+constexpr std::size_t Probes = 100;  // so many points tell what a cloud is like
+
 struct Neighbourhood {
     GPointDouble Centre;                   // relative to the centre of the tree, like the points
     GVector3 Up;                           // the normal of the mean plane, either way
@@ -202,9 +204,25 @@ std::optional<CloudSurface::Foot> CloudSurface::FootOn(const Patch& patch, const
     return Foot{p - (Dot(off, up) - height) * Dot(up, normal) * normal, normal};
 }
 
-// Of a curve, a twentieth of all points lies in a row; of a surface, however rough, it doesn't.
+// Around most points, the nearest ones lie on a surface.
+static bool ShowsSurface(const GCloud& cloud) {
+    const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, MostPoints));
+    const Partition::Octree3D::KDTree tree(points);
+    KNNResultSet near;
+    near.Init(NeighbourCount);
+    std::size_t asked = 0, onSurface = 0;
+    for (std::size_t i = 0; i < points.size(); i += points.size() / Probes + 1) {
+        if (!points[i].IsValid()) continue;
+        tree.KnnSearch(points[i], near, false);
+        ++asked, onSurface += Measure(near.GetResults()).IsSurface;
+    }
+    return 2 * onSurface > asked;
+}
+
+// Of a curve, a twentieth of all points lies in a row; of a surface, however rough, it doesn't, unless that is as long
+// as a tunnel.
 bool RunsAlongCurve(const GCloud& cloud) {
-    constexpr std::size_t EnoughPoints = 2'000, Share = 20, Probes = 100;
+    constexpr std::size_t EnoughPoints = 2'000, Share = 20;
     constexpr double LargestWidth = 0.1;  // of mean square extents
     const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, EnoughPoints));
     const Partition::Octree3D::KDTree tree(points);
@@ -217,7 +235,7 @@ bool RunsAlongCurve(const GCloud& cloud) {
         const auto [length, width, thickness] = ComputeSymmetricEigenValues(ScatterOf(SumsOf(near.GetResults())));
         ++asked, inRow += width <= LargestWidth * length;
     }
-    return 2 * inRow > asked;
+    return 2 * inRow > asked && !ShowsSurface(cloud);
 }
 
 }  // namespace kyl::Algo::Registration
