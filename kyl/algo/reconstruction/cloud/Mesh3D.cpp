@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -112,7 +113,7 @@ namespace {
 // power of two, which rounds nothing.
 Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, Details::WallNormals wallNormals) {
     using namespace Math::Utility;
-    const GBBox box = iParam.CloudOfPoints.ComputeBoundingBox();
+    const GBBox box = Data::Cloud::ComputeBoxWithoutStrays(iParam.CloudOfPoints.Convert());
     const double enlargement = EnlargementFor(AccuracyWithin(box.GetMaxDimension(), box.GetLowerPt()));
     if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), wallNormals);
 

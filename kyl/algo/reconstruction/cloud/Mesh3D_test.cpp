@@ -137,6 +137,12 @@ TEST(Mesh3D, AsksForNoUnit) {
     });
 }
 
+TEST(Mesh3D, AStrayCostsASmallCloudNoPoints) {
+    Points points = SurfacePoints::Sphere(2000, 0.001);
+    points.emplace_back(100.0, 0.0, 0.0);
+    EXPECT_EQ(MeshOf(points, 0.0).GetTriangleCount(), 3996u);
+}
+
 TEST(Mesh3D, SmallClouds) {
     for (const double spacing : {0.0, 1.5, -2.0})
         ExpectSameWhenSmall(Shapes::Torus(3.0, 1.0, 30, 16), [&](const Mesh& torus, double unit) {
