@@ -16,11 +16,13 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Surface::MeshEdit;
 using Places = std::vector<GPointDouble>;
+using namespace Multithread::TBBHelper;
 
 namespace {
 
@@ -29,20 +31,29 @@ using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 // The indices of those that lie where some have moved.
 std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {
     const auto isMoved = [&](const MeshVertex* v) { return v->Position != former[v->TableIndex]; };
-    GBBox reach;
-    for (const Triangle* const t : mesh.Triangles) {
-        if (std::ranges::none_of(t->Vertex, isMoved)) continue;
-        for (const MeshVertex* const v : t->Vertex) {
-            reach.Update(v->Position);
-            reach.Update(former[v->TableIndex]);
-        }
-    }
-    std::vector<unsigned> found;
-    for (const Triangle* const t : mesh.Triangles) {
+    const GBBox reach = ParallelReduce(
+        MakeBlockedRange(mesh.Triangles), GBBox(),
+        [&](const auto& chunk, GBBox box) {
+            for (const Triangle* const t : chunk) {
+                if (std::ranges::none_of(t->Vertex, isMoved)) continue;
+                for (const MeshVertex* const v : t->Vertex) {
+                    box.Update(v->Position);
+                    box.Update(former[v->TableIndex]);
+                }
+            }
+            return box;
+        },
+        [](const GBBox& a, const GBBox& b) { return a + b; });
+    std::vector<char> isInReach(mesh.Triangles.size());
+    ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
         GBBox box;
         for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-        if (box.Intersects(reach, false)) found.push_back(t->TableIndex);
-    }
+        isInReach[t->TableIndex] = box.Intersects(reach, false);
+    });
+    std::vector<unsigned> found;
+    found.reserve(std::size_t(std::ranges::count(isInReach, true)));
+    for (unsigned i = 0; i < isInReach.size(); ++i)
+        if (isInReach[i]) found.push_back(i);
     return found;
 }
 

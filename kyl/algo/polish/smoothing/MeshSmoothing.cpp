@@ -271,6 +271,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
     std::vector<GPointDouble> places;
+    places.reserve(mesh.GetVertexCount());
     for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
     if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
     Thermometer onlyForStop(0.0, in.Thermo);

@@ -1,9 +1,14 @@
-// Triangles whose boxes are apart don't cross. To find the others, the triangles are sorted along the Morton curve and
-// put into a tree of boxes, eight to a node, which the processor compares together. Each node is then compared with
-// those behind it.
+// The triangles are sorted along the Morton curve and put into a tree of boxes, eight to a node, which the processor
+// compares together. Three tests follow each other, and each leaves little to the next.
 //
-// Nearly all pairs that are left lie side by side in the surface. There a plane between them parts them, across the
-// line between their middles or upright on an edge: that is quickly seen, and only the rest needs the exact answer.
+// Of smooth surface, whole nodes are seen to be clear. Let no triangle near a node have a free edge or be steep, as
+// seen along the node's mean normal. If two triangles crossed there, one could walk from the place on either sheet
+// straight to any line along that normal, and would arrive at different points of the surface. So if such a line
+// through the node meets the surface only once, nothing crosses.
+//
+// Elsewhere pairs of triangles are compared whose boxes meet. Most lie side by side in the surface. There a plane
+// between them parts them, across the line between their middles or upright on an edge. The rest needs the exact
+// answer.
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 
 #include <oneapi/tbb/parallel_sort.h>
@@ -11,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstddef>
 #include <limits>
 #include <numeric>
@@ -19,6 +25,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/MortonCode_internal.h"
@@ -38,12 +45,25 @@ namespace {
 
 constexpr std::uint32_t Fanout = 8;
 
+using Float3 = std::array<float, 3>;
+
 struct FloatBox {
-    std::array<float, 3> Low{Largest, Largest, Largest}, High{-Largest, -Largest, -Largest};  // empty
+    Float3 Low{Largest, Largest, Largest}, High{-Largest, -Largest, -Largest};  // empty
 
 private:
     static constexpr float Largest = std::numeric_limits<float>::max();
 };
+
+// From a test of four numbers at once, for each half of the eight.
+template <class Test>
+[[gnu::always_inline]] inline std::uint32_t ToBits(const Test& test) {
+    std::uint32_t bits = 0;
+    for (const int half : {0, 1}) {
+        const Int4 marks = test(half) & Int4{1, 2, 4, 8};
+        bits |= std::uint32_t(marks[0] | marks[1] | marks[2] | marks[3]) << 4 * half;
+    }
+    return bits;
+}
 
 class EightBoxes {
 public:
@@ -72,19 +92,63 @@ public:
     }
     // Which of them meet a box, as bits.
     std::uint32_t Meeting(const FloatBox& box) const {
-        std::uint32_t bits = 0;
-        for (const int half : {0, 1}) {
-            Int4 meets{1, 2, 4, 8};
-            for (const std::size_t axis : {0, 1, 2})
+        return ToBits([&](int half) {
+            Int4 meets = (m_Low[0][half] <= box.High[0]) & (m_High[0][half] >= box.Low[0]);
+            for (const std::size_t axis : {1, 2})
                 meets &= (m_Low[axis][half] <= box.High[axis]) & (m_High[axis][half] >= box.Low[axis]);
-            bits |= std::uint32_t(meets[0] | meets[1] | meets[2] | meets[3]) << 4 * half;
-        }
-        return bits;
+            return meets;
+        });
+    }
+    // Which of them may come closer than that to a line, whose direction has length 1.
+    std::uint32_t NearLine(const Float3& origin, const Float3& direction, float distance) const {
+        return ToBits([&](int half) {
+            Float4 along{}, square{}, reach = Float4{} + distance;
+            for (const std::size_t axis : {0, 1, 2}) {
+                const Float4 toCentre = 0.5f * (m_Low[axis][half] + m_High[axis][half]) - origin[axis];
+                const Float4 extent = 0.5f * (m_High[axis][half] - m_Low[axis][half]);
+                along += toCentre * direction[axis];
+                square += toCentre * toCentre;
+                reach += extent;
+            }
+            constexpr float Rounding = 1e-5f;
+            return square - along * along <= reach * reach + Rounding * square;
+        });
     }
 
 private:
     std::array<std::array<Float4, 2>, 3> m_Low, m_High;
 };
+
+class EightNormals {
+public:
+    void Set(std::uint32_t i, const Float3& normal) {
+        for (const std::size_t axis : {0, 1, 2}) m_Of[axis][i / 4][i % 4] = normal[axis];
+    }
+    void AddTo(GVector3& sum) const {
+        for (std::uint32_t i = 0; i < Fanout; ++i)
+            sum += GVector3(m_Of[0][i / 4][i % 4], m_Of[1][i / 4][i % 4], m_Of[2][i / 4][i % 4]);
+    }
+    // Which of them make a larger angle with a direction of length 1, as bits.
+    std::uint32_t Beyond(float cosine, const Float3& direction) const {
+        return ToBits([&](int half) {
+            return ~(m_Of[0][half] * direction[0] + m_Of[1][half] * direction[1] + m_Of[2][half] * direction[2] >=
+                     cosine);
+        });
+    }
+
+private:
+    std::array<std::array<Float4, 2>, 3> m_Of{};
+};
+
+// The normal of a triangle across all whose edges the surface goes on, and else none.
+Float3 FindSmoothNormal(const Triangle& t) {
+    for (int k = 0; k < 3; ++k) {
+        const int back = EdgeBack(t, k);
+        if (back < 0 || t.Neighbor[k]->Vertex[back] == t.Vertex[k]) return {};
+    }
+    const GVector3 normal(t.Corner(0), t.Corner(1), t.Corner(2), true);
+    return {float(normal.x), float(normal.y), float(normal.z)};
+}
 
 // Whether a plane across the line between their middles parts two triangles, but for a common corner.
 bool ArePartedInTheMiddle(const Triangle& a, const Triangle& b, double margin) {
@@ -122,28 +186,72 @@ bool HasBeyondAnEdge(const Triangle& t, const Triangle& other, double margin) {
     return false;
 }
 
+// What the tree keeps of a triangle.
+struct Record {
+    FloatBox Box;
+    Float3 Normal{};
+};
+
 class Tree {
 public:
     Tree(const GPolyhedron& mesh, const std::vector<std::uint32_t>& triangles) {
-        GBBox bounds;
-        for (const std::uint32_t t : triangles)
-            if (IsUsable(mesh.Triangles[t]))
-                for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) bounds.Update(v->Position);
+        std::vector<char> isHere(mesh.Triangles.size());
+        const GBBox bounds = TBBHelper::ParallelReduce(
+            TBBHelper::MakeBlockedRange(triangles), GBBox(),
+            [&](const auto& chunk, GBBox box) {
+                for (const std::uint32_t t : chunk) {
+                    if (!Partition::Octree3D::TriangleTree::IsUsable(mesh.Triangles[t])) continue;
+                    isHere[t] = true;
+                    for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) box.Update(v->Position);
+                }
+                return box;
+            },
+            [](const GBBox& a, const GBBox& b) { return a + b; });
         m_Centre = bounds.GetCenter();
         const double size = bounds.GetDiagonalLength();
         m_Accuracy = Math::Utility::AccuracyWithin(size, m_Centre);
         m_Widening = 2.0 * m_Accuracy + std::numeric_limits<float>::epsilon() * size;
-        Sort(mesh, triangles, bounds);
-        BuildLevels();
+
+        // The triangles are read in the order of the mesh, where memory is near.
+        constexpr double LastCell = 1023.0;  // so that the number of the triangle fits behind the code
+        const double scale = LastCell / std::max(bounds.GetMaxDimension(), std::numeric_limits<double>::min());
+        auto order = MakeLarge<std::uint64_t>(triangles.size());
+        auto records = MakeLarge<Record>(triangles.size());
+        TBBHelper::ParallelForEach(Indices(triangles), [&](std::size_t i) {
+            order[i] = i;
+            if (!isHere[triangles[i]]) return;
+            const Triangle& t = *mesh.Triangles[triangles[i]];
+            const GVector3 place = scale * (t.Corner(0) - bounds.GetLowerPt());
+            const auto cell = [&](double d) { return std::uint32_t(std::clamp(d, 0.0, LastCell)); };
+            order[i] |= Math::MortonCode(cell(place.x), cell(place.y), cell(place.z)) << 32;
+            records[i].Box = BoxAround(t);
+            // What has a neighbour that isn't in the tree counts as rough.
+            if (std::ranges::all_of(t.Neighbor, [&](const Triangle* n) { return n && isHere[n->TableIndex]; }))
+                records[i].Normal = FindSmoothNormal(t);
+        });
+        tbb::parallel_sort(order.begin(), order.end());
+
+        m_Triangles = MakeLarge<const Triangle*>(order.size());
+        m_Normals = MakeLarge<EightNormals>((order.size() + Fanout - 1) / Fanout);
+        AddLevel(order.size(), [&](std::size_t i) {
+            const auto from = std::uint32_t(order[i]);
+            m_Triangles[i] = mesh.Triangles[triangles[from]];
+            m_Normals[i / Fanout].Set(i % Fanout, records[from].Normal);
+            return records[from].Box;
+        });
+        do {
+            const std::size_t below = m_Levels.size() - 1;
+            AddLevel(m_Levels[below].size(), [&](std::size_t i) { return m_Levels[below][i].GetAll(); });
+        } while (m_Levels.back().size() > 1);
     }
 
     bool IsClear(Thermometer* progress) const {
-        constexpr std::size_t grain = 64;
+        constexpr std::size_t grain = 8;
         const auto crossing = TBBHelper::BreakableParallelForRange(
-            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[0].size()), grain),
-            [&](const auto& groups) -> std::optional<bool> {
-                for (const std::uint32_t group : groups)
-                    if (!IsClear(group)) return true;
+            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[1].size()), grain),
+            [&](const auto& nodes) -> std::optional<bool> {
+                for (const std::uint32_t node : nodes)
+                    if (!IsClear(node)) return true;
                 return {};
             },
             progress);
@@ -151,94 +259,125 @@ public:
     }
 
 private:
-    struct Entry {
-        std::uint64_t Place;
-        const Triangle* Of;
-        std::uint32_t Index;
-    };
-
-    static bool IsUsable(const Triangle* t) { return Partition::Octree3D::TriangleTree::IsUsable(t); }
-
-    void Sort(const GPolyhedron& mesh, const std::vector<std::uint32_t>& triangles, const GBBox& bounds) {
-        constexpr double LastCell = 65535.0;
-        const double scale = LastCell / std::max(bounds.GetMaxDimension(), std::numeric_limits<double>::min());
-        std::vector<Entry> entries = MakeLarge<Entry>(triangles.size());
-        TBBHelper::ParallelForEach(Indices(triangles), [&](std::size_t i) {
-            const Triangle* const t = mesh.Triangles[triangles[i]];
-            const auto cell = [&](std::size_t axis) {
-                const double mean = (t->Corner(0)[axis] + t->Corner(1)[axis] + t->Corner(2)[axis]) / 3.0;
-                return std::uint32_t(std::clamp((mean - bounds.GetLowerPt()[axis]) * scale, 0.0, LastCell));
-            };
-            const bool isUsable = IsUsable(t);
-            entries[i] = {isUsable ? Math::MortonCode(cell(0), cell(1), cell(2)) : 0, isUsable ? t : nullptr,
-                          std::uint32_t(i)};
-        });
-        tbb::parallel_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
-            return a.Place != b.Place ? a.Place < b.Place : a.Index < b.Index;
-        });
-        m_Triangles = MakeLarge<const Triangle*>(entries.size());
-        TBBHelper::ParallelForEach(Indices(entries), [&](std::size_t i) { m_Triangles[i] = entries[i].Of; });
-    }
-
-    FloatBox BoxAround(const Triangle* t) const {
+    FloatBox BoxAround(const Triangle& t) const {
         FloatBox box;
-        if (!t) return box;
         for (const std::size_t axis : {0, 1, 2}) {
-            const auto [low, high] = std::minmax({t->Corner(0)[axis], t->Corner(1)[axis], t->Corner(2)[axis]});
+            const auto [low, high] = std::minmax({t.Corner(0)[axis], t.Corner(1)[axis], t.Corner(2)[axis]});
             box.Low[axis] = float(low - m_Centre[axis] - m_Widening);
             box.High[axis] = float(high - m_Centre[axis] + m_Widening);
         }
         return box;
     }
 
-    void BuildLevels() {
-        const auto addLevel = [this](std::size_t count, const auto& boxAt) {
-            std::vector<EightBoxes> level((count + Fanout - 1) / Fanout);
-            TBBHelper::ParallelForEach(Indices(level), [&](std::size_t group) {
-                for (std::uint32_t i = 0; i < Fanout; ++i) {
-                    const std::size_t child = Fanout * group + i;
-                    level[group].Set(i, child < count ? boxAt(child) : FloatBox());
-                }
-            });
-            m_Levels.push_back(std::move(level));
-        };
-        addLevel(m_Triangles.size(), [this](std::size_t i) { return BoxAround(m_Triangles[i]); });
-        do {
-            const std::size_t below = m_Levels.size() - 1;
-            addLevel(m_Levels[below].size(), [&](std::size_t i) { return m_Levels[below][i].GetAll(); });
-        } while (m_Levels.back().size() > 1);
+    template <class BoxAt>
+    void AddLevel(std::size_t count, const BoxAt& boxAt) {
+        auto level = MakeLarge<EightBoxes>((count + Fanout - 1) / Fanout);
+        TBBHelper::ParallelForEach(Indices(level), [&](std::size_t group) {
+            for (std::uint32_t i = 0; i < Fanout; ++i) {
+                const std::size_t child = Fanout * group + i;
+                level[group].Set(i, child < count ? boxAt(child) : FloatBox());
+            }
+        });
+        m_Levels.push_back(std::move(level));
     }
 
-    // Against itself and all groups behind it.
-    bool IsClear(std::uint32_t group) const {
+    // Calls visit(group) for groups of triangles, until it returns false. Returns whether it never did. Leaves out
+    // those before the first group, and those whose boxes don't meet the place; meet(boxes) tells which do, as bits.
+    template <class Meet, class Visit>
+    bool ForEachGroup(std::uint32_t first, const Meet& meet, const Visit& visit) const {
+        const auto search = [&](const auto& self, std::size_t level, std::uint32_t node) -> bool {
+            for (std::uint32_t meeting = meet(m_Levels[level][node]); meeting != 0; meeting &= meeting - 1) {
+                const std::uint32_t child = Fanout * node + std::uint32_t(std::countr_zero(meeting));
+                if (child < first >> 3 * (level - 1)) continue;
+                if (!(level == 1 ? visit(child) : self(self, level - 1, child))) return false;
+            }
+            return true;
+        };
+        return search(search, m_Levels.size() - 1, 0);
+    }
+
+    // Each node of the second level has eight groups of triangles.
+    bool IsClear(std::uint32_t node) const {
+        const std::uint32_t first = Fanout * node, last = std::min(first + Fanout, std::uint32_t(m_Levels[0].size()));
+        if (IsOneSheet(m_Levels[1][node].GetAll(), first, last)) return true;
+        for (std::uint32_t group = first; group < last; ++group)
+            if (!IsOneSheet(m_Levels[0][group].GetAll(), group, group + 1) && !IsClearByPairs(group)) return false;
+        return true;
+    }
+
+    // Whether the surface around a box, which has these groups, is smooth and passes through it only once.
+    bool IsOneSheet(const FloatBox& box, std::uint32_t first, std::uint32_t last) const {
+        constexpr double Steepest = 1.0, LeastCosine = 0.71;  // 45 degrees from the mean normal
+        GVector3 normal;
+        for (std::uint32_t group = first; group < last; ++group) m_Normals[group].AddTo(normal);
+        normal = normal.Normalized();
+        // Off the middle, where a regular mesh often has a vertex or an edge.
+        constexpr std::array<double, 3> Place{0.5137, 0.4871, 0.5219};
+        GVector3 origin, extent;
+        for (const std::size_t axis : {0, 1, 2}) {
+            extent[axis] = double(box.High[axis]) - double(box.Low[axis]);
+            origin[axis] = box.Low[axis] + Place[axis] * extent[axis];
+        }
+        // The cylinder in which all ways from the box to the line lie.
+        const double radius = 0.53 * extent.Length();
+        const double thickness =
+            std::abs(normal.x * extent.x) + std::abs(normal.y * extent.y) + std::abs(normal.z * extent.z);
+        const double height = 0.53 * thickness + Steepest * radius;
+        FloatBox around;
+        Float3 lineOrigin, direction;
+        for (const std::size_t axis : {0, 1, 2}) {
+            const double n = normal[axis];
+            const double reach = radius * std::sqrt(std::max(0.0, 1.0 - n * n)) + height * std::abs(n);
+            around.Low[axis] = float(origin[axis] - reach);
+            around.High[axis] = float(origin[axis] + reach);
+            lineOrigin[axis] = float(origin[axis]);
+            direction[axis] = float(n);
+        }
+        const auto meet = [&](const EightBoxes& boxes) {
+            const std::uint32_t meeting = boxes.Meeting(around);
+            return meeting ? meeting & boxes.NearLine(lineOrigin, direction, float(radius)) : 0;
+        };
+        int sheets = 0;
+        return ForEachGroup(0, meet, [&](std::uint32_t group) {
+            const EightBoxes& boxes = m_Levels[0][group];
+            const std::uint32_t near = meet(boxes);
+            if (near & m_Normals[group].Beyond(float(LeastCosine), direction)) return false;
+            std::uint32_t onLine = near & boxes.NearLine(lineOrigin, direction, 0.0f);
+            for (; onLine != 0; onLine &= onLine - 1)
+                sheets += IsMetBy(*m_Triangles[Fanout * group + std::uint32_t(std::countr_zero(onLine))],
+                                  m_Centre + origin, normal);
+            return sheets <= 1;
+        });
+    }
+
+    // Whether a line meets a triangle that faces along it. In doubt it does.
+    bool IsMetBy(const Triangle& t, const GPointDouble& origin, const GVector3& direction) const {
+        for (int k = 0; k < 3; ++k) {
+            const GVector3 toStart = t.Corner(k) - origin, edge = t.Corner(NextCorner(k)) - t.Corner(k);
+            if (Dot(Cross(toStart, edge), direction) < -m_Accuracy * edge.Length()) return false;
+        }
+        return true;
+    }
+
+    // A group against itself and all behind it.
+    bool IsClearByPairs(std::uint32_t group) const {
         constexpr std::size_t MostPairs = 2000;  // about ten times as many as in usual meshes
         std::size_t pairs = 0;
-        const FloatBox box = m_Levels[1][group / Fanout].Get(group % Fanout);
-        const auto isClearOf = [&](std::uint32_t other) {
+        const FloatBox box = m_Levels[0][group].GetAll();
+        const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(box); };
+        return ForEachGroup(group, meet, [&](std::uint32_t other) {
             for (std::uint32_t i = 0; i < Fanout; ++i) {
                 std::uint32_t meeting = m_Levels[0][other].Meeting(m_Levels[0][group].Get(i));
                 if (other == group) meeting &= ~0u << (i + 1);
                 pairs += std::size_t(std::popcount(meeting));
                 if (pairs > MostPairs) return false;
                 for (; meeting != 0; meeting &= meeting - 1) {
-                    const std::uint32_t j = std::uint32_t(std::countr_zero(meeting));
+                    const auto j = std::uint32_t(std::countr_zero(meeting));
                     if (!AreClear(*m_Triangles[Fanout * group + i], *m_Triangles[Fanout * other + j])) return false;
                 }
             }
             return true;
-        };
-        const auto search = [&](const auto& self, std::size_t level, std::uint32_t node) -> bool {
-            for (std::uint32_t meeting = m_Levels[level][node].Meeting(box); meeting != 0; meeting &= meeting - 1) {
-                const std::uint32_t child = Fanout * node + std::uint32_t(std::countr_zero(meeting));
-                if (level == 1) {
-                    if (child >= group && !isClearOf(child)) return false;
-                } else if (child >= group >> 3 * (level - 1) && !self(self, level - 1, child)) {
-                    return false;
-                }
-            }
-            return true;
-        };
-        return search(search, m_Levels.size() - 1, 0);
+        });
     }
 
     bool AreClear(const Triangle& a, const Triangle& b) const {
@@ -253,6 +392,7 @@ private:
     double m_Accuracy = 0.0, m_Widening = 0.0;
     std::vector<const Triangle*> m_Triangles;
     std::vector<std::vector<EightBoxes>> m_Levels;  // those of the triangles first
+    std::vector<EightNormals> m_Normals;
 };
 
 }  // namespace
