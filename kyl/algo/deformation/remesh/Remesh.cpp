@@ -173,7 +173,10 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     }
     if (iterations == 0) return ExitCode::Success;
     if (avoidCrossings && reference) PutOnSurface(mesh, *reference, nullptr);
-    PartThinWalls(iParam, original, mesh, reference, stages.Next());
+    Thermometer* const gauge = stages.Next();
+    crossings = CountCrossings(mesh);
+    if (crossings == 0) return ExitCode::Success;
+    PartThinWalls(iParam, original, mesh, reference, gauge);
     crossings = CountCrossings(mesh);
     return ExitCode::Success;
 }

@@ -111,7 +111,7 @@ public:
                 reach += extent;
             }
             constexpr float Rounding = 1e-5f;
-            return square - along * along <= reach * reach + Rounding * square;
+            return ~(square - along * along > reach * reach + Rounding * square);  // also where numbers overflow
         });
     }
 
@@ -313,16 +313,17 @@ private:
         normal = normal.Normalized();
         // Off the middle, where a regular mesh often has a vertex or an edge.
         constexpr std::array<double, 3> Place{0.5137, 0.4871, 0.5219};
+        constexpr double Farthest = 0.53;  // a little more than from there to any face
         GVector3 origin, extent;
         for (const std::size_t axis : {0, 1, 2}) {
             extent[axis] = double(box.High[axis]) - double(box.Low[axis]);
             origin[axis] = box.Low[axis] + Place[axis] * extent[axis];
         }
         // The cylinder in which all ways from the box to the line lie.
-        const double radius = 0.53 * extent.Length();
+        const double radius = Farthest * extent.Length();
         const double thickness =
             std::abs(normal.x * extent.x) + std::abs(normal.y * extent.y) + std::abs(normal.z * extent.z);
-        const double height = 0.53 * thickness + Steepest * radius;
+        const double height = Farthest * thickness + Steepest * radius;
         FloatBox around;
         Float3 lineOrigin, direction;
         for (const std::size_t axis : {0, 1, 2}) {
