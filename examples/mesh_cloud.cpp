@@ -74,12 +74,12 @@ Mesh ComputeInParallel(const Mesh3D::Input& input, Thermometer* progress) {
     return output.Mesh;
 }
 
-// A mesh that follows the noise of a scan is full of spikes: many triangles turn back by 120 degrees or more.
+// A mesh that follows the noise of a scan is full of spikes: many triangles turn back by 100 degrees or more.
 bool IsSpiky(const Mesh& mesh) {
     std::size_t sharp = 0;
     for (const auto* triangle : mesh.Convert().Triangles)
         for (const auto* neighbour : triangle->Neighbor)
-            sharp += neighbour && Dot(triangle->GetNormal(1), neighbour->GetNormal(1)) < -0.5;
+            sharp += neighbour && Dot(triangle->GetNormal(1), neighbour->GetNormal(1)) < -0.2;
     return sharp > 20 + mesh.GetTriangleCount() / 50;
 }
 
