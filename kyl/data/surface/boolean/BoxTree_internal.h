@@ -24,16 +24,21 @@ public:
     // Calls visit(triangle).
     template <class Visit>
     void ForEachMeeting(const GBBox& box, const Visit& visit) const {
+        ForEachWhere([&](const GBBox& other) { return other.Intersects(box, false); }, visit);
+    }
+    // Those whose boxes pass a test that each box around them passes, too.
+    template <class Test, class Visit>
+    void ForEachWhere(const Test& test, const Visit& visit) const {
         std::array<std::size_t, 64> open;
         std::size_t count = 0;
         if (!m_Nodes.empty()) open[count++] = 0;
         while (count > 0) {
             const std::size_t index = open[--count];
             const Node& node = m_Nodes[index];
-            if (!node.Box.Intersects(box, false)) continue;
+            if (!test(node.Box)) continue;
             if (IsLeaf(index)) {
                 for (std::uint32_t i = node.First; i < node.Last; ++i)
-                    if (m_Items[i].Box.Intersects(box, false)) visit(m_Items[i].Triangle);
+                    if (test(m_Items[i].Box)) visit(m_Items[i].Triangle);
             } else {
                 open[count++] = 2 * index + 2;
                 open[count++] = 2 * index + 1;
