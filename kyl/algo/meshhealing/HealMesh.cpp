@@ -287,7 +287,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermo
     if (output.FailedPartCount > 0 && Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(mesh)))
         return {};
     if (FacesBothWays(given, tolerance)) Details::FaceOutwards(output.Mesh, progress);
-    Details::SeparateTouchingSolids(output.Mesh);  // joining the parts has welded them
+    Details::SeparateTouchingSolids(output.Mesh.Convert());  // joining the parts has welded them
     return std::move(output);
 }
 

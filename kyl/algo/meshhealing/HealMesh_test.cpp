@@ -205,6 +205,23 @@ TEST(HealMesh, ClosesTJunctionsBetweenPiecesThatTouch) {
     EXPECT_EQ(CountFreeEdges(healed), 18u);
 }
 
+TEST(HealMesh, CoversWhatSheetsInOnePlaneCovered) {
+    const struct {
+        GPolyhedron first, second;
+        double area;
+    } cases[] = {
+        {Sheet(1, 1), Sheet(2, 2), 4.0},
+        {Sheet(3, 3), Sheet(5, 5), 25.0},
+        {Sheet(4, 4), Moved(Sheet(4, 4), {3.5, 0, 0}), 30.0},
+    };
+    for (const auto& c : cases) {
+        const Mesh healed = Healed(Together(c.first, c.second), 1e-6);
+        ExpectSound(healed);
+        EXPECT_NEAR(healed.ComputeSurface(), c.area, 1e-9);
+        EXPECT_EQ(EulerNumber(healed), 1);
+    }
+}
+
 TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
     const Mesh sphere = Sphere(2);  // edges of 0.3
     for (const double tolerance : {0.02, 0.03, 0.1}) {

@@ -297,33 +297,32 @@ std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Thermometer* progress) {
     return inner;
 }
 
-bool SeparateTouchingSolids(Mesh& mesh) {
-    const Touches touches(mesh);
+bool SeparateTouchingSolids(GPolyhedron& mesh) {
+    Mesh handle(&mesh, Data::Conversion::DontTakeOwnership());
+    const Touches touches(handle);
     if (touches.vertices.empty()) return false;
 
-    mesh = mesh.Clone();
-    GPolyhedron& polyhedron = mesh.Convert();
-    const Data::Surface::MeshEdit edit(polyhedron, Data::Surface::MeshEdit::Octree::Drop);
+    const Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);
     std::map<std::pair<std::uint32_t, std::uint32_t>, MeshVertex*> copies;  // by vertex and set of corners
     std::map<std::uint32_t, std::uint32_t> keepers;                         // the set that keeps each vertex
     for (std::uint32_t i = 0; i < touches.corners.size(); ++i) {
-        MeshVertex*& corner = polyhedron.Triangles[i / 3]->Vertex[i % 3];
+        MeshVertex*& corner = mesh.Triangles[i / 3]->Vertex[i % 3];
         const std::uint32_t v = corner->TableIndex, set = touches.corners.find(i);
         if (!touches.vertices.contains(v) || keepers.try_emplace(v, set).first->second == set) continue;
         MeshVertex*& copy = copies[{v, set}];
         if (!copy) {
             auto made = std::make_unique<MeshVertex>(*corner);
-            polyhedron.Vertices.RecordNewElm(made.get());
+            mesh.Vertices.RecordNewElm(made.get());
             copy = made.release();
         }
         corner = copy;
     }
     for (const auto& [a, b] : touches.neighbors) {
-        polyhedron.Triangles[a.Owner]->Neighbor[a.Edge] = polyhedron.Triangles[b.Owner];
-        polyhedron.Triangles[b.Owner]->Neighbor[b.Edge] = polyhedron.Triangles[a.Owner];
+        mesh.Triangles[a.Owner]->Neighbor[a.Edge] = mesh.Triangles[b.Owner];
+        mesh.Triangles[b.Owner]->Neighbor[b.Edge] = mesh.Triangles[a.Owner];
     }
-    polyhedron.UpdateTriUsing();
-    mesh.UpdateNormals();  // at such an edge they were means over both solids
+    mesh.UpdateTriUsing();
+    handle.UpdateNormals();  // at such an edge they were means over both solids
     return true;
 }
 

@@ -12,6 +12,6 @@ namespace kyl::Algo::MeshHealing::Details {
 std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Thermometer* progress);
 
 // Closed solids that only touch in an edge get one of their own there, at the same place. Whether there were any.
-bool SeparateTouchingSolids(Mesh& mesh);
+bool SeparateTouchingSolids(GPolyhedron& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

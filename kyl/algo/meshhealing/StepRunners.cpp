@@ -273,7 +273,10 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
         return;
     }
     ProgressStages stages(progress, {0.2, 0.3, 0.2, 0.3});
-    const bool isUnited = UniteSolids(mesh, Cuts::Unknown, stages.Next()), isSeparated = SeparateTouchingSolids(*mesh);
+    const bool isUnited = UniteSolids(mesh, Cuts::Unknown, stages.Next());
+    Mesh separated = mesh->Clone();
+    const bool isSeparated = SeparateTouchingSolids(separated.Convert());
+    if (isSeparated) *mesh = separated;
     ThrowIfStopped(progress);
     if ((isUnited || isSeparated) &&
         (!AnalyseAfterwards(context, result, mesh, nullptr) || FaultyEdges(*mesh).NonManifold == 0))

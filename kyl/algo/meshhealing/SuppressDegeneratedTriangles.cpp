@@ -12,6 +12,7 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -22,6 +23,8 @@ using ExitCode = SuppressDegeneratedTriangles::ExitCode;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::HasRepeatedCorner;
+using Data::Surface::Details::FanOf;
+using Data::Surface::Details::SeparateFans;
 using MeshRepair::Details::MergeDoubleVertices;
 using Reconstruction::CreateMesh;
 
@@ -81,13 +84,12 @@ public:
     }
 
     // False when the triangle needs another pass.
-    bool Treat(const Triangle& t, bool removeUnrepaired) {
+    bool Treat(const Triangle& t) {
         if (m_IsTriangleRemoved[t.TableIndex]) return false;
         const int corner = ChooseCorner(t);
         Vertices ring;
         switch (ExtractFanAtVertex(t, corner, ring)) {
             case StrategyToAdopt::Defer:
-                m_IsTriangleRemoved[t.TableIndex] = removeUnrepaired;
                 return false;
             case StrategyToAdopt::CollapseFan:
                 Collapse(t.Vertex[corner], ring);
@@ -201,6 +203,18 @@ private:
     Vertices m_Flipped, m_Filled;                             // the corners of the new triangles
 };
 
+// Those that would leave no slit: the border gets no longer without them.
+std::vector<unsigned> FindRemovable(const Triangles& triangles) {
+    std::vector<unsigned> found;
+    for (const Triangle* const t : triangles) {
+        double free = 0.0, joined = 0.0;
+        for (const int k : {0, 1, 2})
+            (t->Neighbor[k] ? joined : free) += (t->Corner(NextCorner(k)) - t->Corner(k)).Length();
+        if (joined <= FaultyEdges::Slack * free) found.push_back(t->TableIndex);
+    }
+    return found;
+}
+
 // Nothing when no triangle is left.
 std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
@@ -227,7 +241,7 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
         bool isDone = true;
         for (const Triangle* const t : degenerated) {
             steps.Progress(1, ProgressMode::Increment);
-            isDone &= pass.Treat(*t, iParam.RemoveUnrepairedTriangles);
+            isDone &= pass.Treat(*t);
         }
         std::optional<Mesh> rebuilt = pass.Rebuild();
         if (rebuilt) rebuilt = Weld(*rebuilt, tolerance);
@@ -236,6 +250,9 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
         if (isDone || progress.IsStopRequested()) break;
         degenerated = FindDegenerated(output.Mesh, tolerance);
     }
+    if (iParam.RemoveUnrepairedTriangles)
+        DeleteWithVertices(output.Mesh, FindRemovable(FindDegenerated(output.Mesh, tolerance)));
+    SeparateFans(output.Mesh.Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
     TidyUp(output.Mesh);
     return {std::move(output), ExitCode::Success};
 }

@@ -18,7 +18,7 @@ struct SuppressDegeneratedTriangles {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read
         double Tolerance = 0.0;           // a length
-        // Deletes a triangle that is hemmed in by other degenerated ones, instead of waiting. That may leave a slit.
+        // Deletes what is left after the last pass, unless that would open a slit.
         bool RemoveUnrepairedTriangles = false;
         bool ReturnDegeneratedVertices = false;
         Thermometer* ProgressBar = nullptr;  // may be null

@@ -5,6 +5,7 @@
 
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -55,6 +56,32 @@ TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
 TEST(SuppressDegeneratedTriangles, WeldsWithinTheToleranceAndNotItsRoot) {
     const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), Moved(Sphere(1, 0.03), {5, 0, 0}));
     EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh.GetTriangleCount(), 82u);
+}
+
+// Needles and caps in each other's way.
+TEST(SuppressDegeneratedTriangles, KeepsSolidsClosed) {
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        SCOPED_TRACE(seed);
+        Testing::Random random(seed);
+        GPolyhedron ball = Sphere(3);
+        for (int i = 0; i < 25; ++i) {
+            Triangle& t = *ball.Triangles[random.Index(ball.Triangles.size())];
+            const GPointDouble &a = t.Corner(1), &b = t.Corner(2), onEdge = i % 2 == 0 ? a : a + 0.5 * (b - a);
+            t.Vertex[0]->Position = onEdge + 1e-4 * (t.Corner(0) - onEdge);
+        }
+        const Mesh mesh = Together(ball, {});
+        const auto [output, code] = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3, true});
+        ASSERT_EQ(code, ExitCode::Success);
+        ExpectSound(output.Mesh);
+        EXPECT_TRUE(output.Mesh.IsClosed());
+    }
+}
+
+TEST(SuppressDegeneratedTriangles, DoesNotJoinSolidsThatTouchInAPoint) {
+    const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), Together(Cube(1.0, {5, 5, 5}), Cube(1.0, {6, 6, 6})));
+    const Mesh result = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh;
+    EXPECT_EQ(CountPinchedVertices(result), 0u);
+    EXPECT_EQ(result.GetTriangleCount(), 26u);
 }
 
 TEST(SuppressDegeneratedTriangles, FailsWhenNothingIsLeft) {

@@ -12,15 +12,15 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 using ExitCode = SuppressDoubleChunk::ExitCode;
-using Math::Utility::s_AbsoluteAccuracy;
-using Math::Utility::s_AbsoluteAccuracySquare;
 
 namespace {
 
@@ -32,6 +32,7 @@ struct Chunk {
     GBBox box;
     double area = 0.0;
     bool isRemoved = false;
+    bool hadDouble = false;
 };
 
 // By ascending id.
@@ -51,20 +52,6 @@ std::vector<Chunk> GatherChunks(const Mesh& mesh) {
     return chunks;
 }
 
-// The pairs of chunks, the smaller id first, that hang together by an edge. Where they lie on each other, the sheet is
-// folded, and without one of them it would be open. Copies that face the same way only have the edge in common.
-using Joints = std::set<std::pair<std::uint32_t, std::uint32_t>>;
-
-Joints FindJoints(const Mesh& mesh) {
-    Joints joints;
-    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() != 2 || sides[0].Rises == sides[1].Rises) return;
-        const auto idOf = [&](int i) { return GetHealingEd(mesh.GetTriangle(sides[i].Owner))->ChunkId; };
-        if (idOf(0) != idOf(1)) joints.insert(std::minmax(idOf(0), idOf(1)));
-    });
-    return joints;
-}
-
 using Vertices = std::vector<const MeshVertex*>;
 
 Vertices VerticesOf(const Chunk& chunk) {
@@ -76,7 +63,7 @@ Vertices VerticesOf(const Chunk& chunk) {
 }
 
 // The vertices are sorted along a direction, so that each triangle only meets those of its own slice.
-bool Covers(const Chunk& chunk, Vertices vertices) {
+bool Covers(const Chunk& chunk, Vertices vertices, double accuracy) {
     const GVector3 direction(0.48, 0.6, 0.64);  // of length 1, and across no plane that models are drawn in
     const auto along = [&](const MeshVertex* v) { return Dot(v->Position - chunk.box.GetLowerPt(), direction); };
     std::ranges::sort(vertices, {}, along);
@@ -84,42 +71,68 @@ bool Covers(const Chunk& chunk, Vertices vertices) {
     std::vector<bool> isCovered(vertices.size());
     for (const Triangle* const t : chunk.triangles) {
         const auto [low, high] = std::minmax({along(t->Vertex[0]), along(t->Vertex[1]), along(t->Vertex[2])});
-        auto i =
-            std::size_t(std::ranges::lower_bound(vertices, low - s_AbsoluteAccuracy, {}, along) - vertices.begin());
-        for (; i < vertices.size() && along(vertices[i]) <= high + s_AbsoluteAccuracy; ++i) {
+        auto i = std::size_t(std::ranges::lower_bound(vertices, low - accuracy, {}, along) - vertices.begin());
+        for (; i < vertices.size() && along(vertices[i]) <= high + accuracy; ++i) {
             if (isCovered[i]) continue;
             signed char where = Triangle::Location::Inside;
             GVector3 normal;
-            const double square = t->SquareDistPtTri(vertices[i]->Position, where, normal, s_AbsoluteAccuracySquare);
-            isCovered[i] = square <= s_AbsoluteAccuracySquare;
+            const double square = t->SquareDistPtTri(vertices[i]->Position, where, normal, accuracy * accuracy);
+            isCovered[i] = square <= accuracy * accuracy;
         }
     }
     return std::ranges::count(isCovered, true) == std::ssize(isCovered);
 }
 
-bool AreDoubles(const Chunk& earlier, const Chunk& later) {
-    if ((earlier.box.GetLowerPt() - later.box.GetLowerPt()).MaxAbs() > s_AbsoluteAccuracy ||
-        (earlier.box.GetUpperPt() - later.box.GetUpperPt()).MaxAbs() > s_AbsoluteAccuracy ||
+bool AreDoubles(const Chunk& earlier, const Chunk& later, double accuracy) {
+    if ((earlier.box.GetLowerPt() - later.box.GetLowerPt()).MaxAbs() > accuracy ||
+        (earlier.box.GetUpperPt() - later.box.GetUpperPt()).MaxAbs() > accuracy ||
         std::abs(earlier.area - later.area) > AreaTolerance * earlier.area)
         return false;
     const Vertices ofEarlier = VerticesOf(earlier), ofLater = VerticesOf(later);
-    return ofEarlier == ofLater || (Covers(earlier, ofLater) && Covers(later, ofEarlier));
+    return ofEarlier == ofLater || (Covers(earlier, ofLater, accuracy) && Covers(later, ofEarlier, accuracy));
 }
 
-void MarkDoubles(std::vector<Chunk>& chunks, const Joints& joints, bool removeBoth, Thermometer* progress) {
+void MarkDoubles(std::vector<Chunk>& chunks, double accuracy, bool removeBoth, Thermometer* progress) {
     General::ThermProgress steps(progress, double(chunks.size()));
-    Partition::PointCells centres(chunks.size(), 2.0 * s_AbsoluteAccuracy);
+    Partition::PointCells centres(chunks.size(), 2.0 * accuracy);
     for (std::uint32_t i = 0; i < chunks.size(); ++i) {
         steps.Progress(1, ProgressMode::Increment);
         Chunk& later = chunks[i];
         centres.ForEachNear(later.box.GetCenter(), [&](std::uint32_t earlier) {
-            const bool bothGo = removeBoth || joints.contains({chunks[earlier].id, later.id});
-            const bool isSettled = later.isRemoved && (!bothGo || chunks[earlier].isRemoved);
-            if (isSettled || !AreDoubles(chunks[earlier], later)) return;
+            const bool isSettled = later.isRemoved && (!removeBoth || chunks[earlier].isRemoved);
+            if (isSettled || !AreDoubles(chunks[earlier], later, accuracy)) return;
             later.isRemoved = true;
-            chunks[earlier].isRemoved |= bothGo;
+            chunks[earlier].isRemoved |= removeBoth;
+            chunks[earlier].hadDouble = true;
         });
         centres.Add(i, later.box.GetCenter());
+    }
+}
+
+// A fold is a chunk and its double that hang together by an edge. The one that is left stands on a surface that goes on
+// without it: at each of its edges there are two other triangles, or none since its double went.
+void MarkFolds(const Mesh& mesh, std::vector<Chunk>& chunks) {
+    std::vector<std::uint32_t> chunkOf(mesh.GetTriangleCount());
+    for (std::uint32_t i = 0; i < chunks.size(); ++i)
+        for (const Triangle* const t : chunks[i].triangles) chunkOf[t->TableIndex] = i;
+
+    std::map<std::uint32_t, std::vector<std::vector<std::uint32_t>>> edgesOf;  // those of a chunk: the chunks there
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        std::vector<std::uint32_t> present;
+        for (const EdgeTable::Side& side : sides) present.push_back(chunkOf[side.Owner]);
+        for (const std::uint32_t i : std::set(present.begin(), present.end()))
+            if (chunks[i].hadDouble && !chunks[i].isRemoved) edgesOf[i].push_back(present);
+    });
+    for (const auto& [own, edges] : edgesOf) {
+        bool isFold = true, standsOnOthers = false;
+        for (const std::vector<std::uint32_t>& present : edges) {
+            const auto isLeft = [&](std::uint32_t i) { return i != own && !chunks[i].isRemoved; };
+            const auto others = std::ranges::count_if(present, isLeft), owns = std::ranges::count(present, own);
+            if (owns == 2 && others == 0) continue;  // within the chunk
+            isFold &= owns == 1 && (others == 2 || (others == 0 && present.size() > 1));
+            standsOnOthers |= others == 2;
+        }
+        chunks[own].isRemoved = isFold && standsOnOthers;
     }
 }
 
@@ -136,7 +149,10 @@ Result<SuppressDoubleChunk::Output, ExitCode> Run(const SuppressDoubleChunk::Inp
         if (analysed != MeshTriangleAnalysis::ExitCode::Success) return {{}, ExitCode::Error};
     }
     std::vector<Chunk> chunks = GatherChunks(mesh);
-    MarkDoubles(chunks, FindJoints(mesh), iParam.RemoveBothChunks, progress.Next());
+    const GBBox box = mesh.ComputeBoundingBox();
+    const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetUpperPt());
+    MarkDoubles(chunks, accuracy, iParam.RemoveBothChunks, progress.Next());
+    MarkFolds(mesh, chunks);
 
     progress.Next();
     std::vector<unsigned> removed;

@@ -1,5 +1,5 @@
 // Removes the chunks of a mesh that repeat another one. Two chunks are doubles when their areas agree within 1 %, and
-// the vertices of each lie on the other within the absolute accuracy.
+// the vertices of each lie on the other within the absolute accuracy, or a millionth of the mesh if that is less.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ struct SuppressDoubleChunk {
     struct Input {
         // Required; only read. Its ChunkIds count if every triangle has a record; else MeshTriangleAnalysis gives some.
         const kyl::Mesh* Mesh = nullptr;
-        // Else the one with the smaller id stays, unless they hang together: then they are a fold, and both go.
+        // Else the one with the smaller id stays, unless both are a fold on a surface that goes on without them.
         bool RemoveBothChunks = false;
         Thermometer* ProgressBar = nullptr;  // may be null
     };

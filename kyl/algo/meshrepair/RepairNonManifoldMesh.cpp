@@ -1,14 +1,19 @@
+// Bad links are made anew, and sheets that meet in an edge or a vertex get vertices of their own there. That needs no
+// hole. Only triangles without a corner, and those that cross each other, have to go.
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 
 #include <algorithm>
-#include <set>
-#include <utility>
+#include <vector>
 
+#include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -16,122 +21,64 @@
 namespace kyl::Algo::MeshRepair {
 
 using ExitCode = RepairNonManifoldMesh::ExitCode;
+using Data::Surface::Details::EdgeTable;
+using Data::Surface::Details::FanOf;
+using Data::Surface::Details::SeparateFans;
 using Reconstruction::FillContours;
 
 namespace {
 
 using Triangles = std::vector<const Triangle*>;
 
-// Whether there are any. All triangles around a vertex that isn't manifold are among them.
-bool FindFaults(const GPolyhedron& mesh, bool onlyTopological, Triangles& faulty, Thermometer* progress) {
-    const bool isAny =
-        onlyTopological ? mesh.HasTopologicalError(faulty, progress) != GPolyhedron::ExitCodeTopologicalError::NoError
-                        : mesh.IsManifold(faulty, progress) != GPolyhedron::ExitCodeManifold::Manifold;
+// All triangles around a vertex that isn't manifold are among them.
+Triangles FindFaults(const GPolyhedron& mesh, bool onlyTopological, Thermometer* progress) {
+    Triangles faulty;
+    if (onlyTopological)
+        mesh.HasTopologicalError(faulty, progress);
+    else
+        mesh.IsManifold(faulty, progress);
     ThrowIfStopped(progress);
-    return isAny;
+    return faulty;
 }
 
-bool HasCrossings(const GPolyhedron& mesh, Thermometer* progress) {
-    std::vector<Triangle*> crossing;
-    const bool isAny = GPolyhedron::ListSelfIntersectingTriangles(mesh, crossing, progress);
-    ThrowIfStopped(progress);
-    return isAny;
+// By their corners: links may be wrong at first.
+std::size_t CountOpenEdges(const GPolyhedron& mesh) {
+    std::size_t count = 0;
+    EdgeTable(Data::Surface::Details::MeshShape(mesh)).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        count += sides.size() == 1 && sides[0].High != low;
+    });
+    return count;
 }
 
-bool HasSoundLinks(const GPolyhedron& mesh, const Triangle& t) {
-    bool isLoose = true;
-    for (int k = 0; k < 3; ++k) {
-        if (!mesh.Vertices.IsPresent(t.Vertex[k])) return false;
-        if (t.Neighbor[k] && (!mesh.Triangles.IsPresent(t.Neighbor[k]) || Data::Surface::EdgeBack(t, k) < 0 ||
-                              Data::Surface::RunsLikeNeighbor(t, k)))
-            return false;
-        isLoose &= !t.Neighbor[k];
-    }
-    return !isLoose;  // most loose triangles are crumbs
+// One fan may come back to an edge where it has been before. Cutting it there is all that is left to do.
+bool CutCrowdedEdges(GPolyhedron& mesh) {
+    bool isAnyCut = false;
+    EdgeTable(Data::Surface::Details::MeshShape(mesh)).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() <= 2) return;
+        isAnyCut = true;
+        for (const EdgeTable::Side& side : sides) Data::Surface::CutLink(*mesh.Triangles[side.Owner], side.Edge);
+    });
+    return isAnyCut;
 }
 
-// Chooses the faulty triangles that really have to go. Where several fans of sound ones meet in a vertex, the best
-// stays: a closed one, or else the largest.
-class Sparing {
-public:
-    Sparing(const GPolyhedron& mesh, const Triangles& faulty)
-        : m_Mesh(mesh), m_IsGone(mesh.Triangles.size()), m_Around(mesh.Vertices.size()) {
-        for (const Triangle* const t : faulty) {
-            m_IsGone[t->TableIndex] = !HasSoundLinks(mesh, *t);
-            WaitFor(*t);
-        }
-        for (const Triangle* const t : mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex)
-                if (mesh.Vertices.IsPresent(v) && m_Waiting.contains(v->TableIndex))
-                    m_Around[v->TableIndex].push_back(t);
-        while (!m_Waiting.empty()) KeepOneFan(*mesh.Vertices[m_Waiting.extract(m_Waiting.begin()).value()]);
-        for (const Triangle* const t : mesh.Triangles)
-            if (m_IsGone[t->TableIndex]) m_Gone.push_back(t);
-    }
-    const Triangles& GetGone() const { return m_Gone; }
+// Returns the number of vertices that were made or deleted.
+std::uint32_t MendTopology(Mesh& handle) {
+    GPolyhedron& mesh = handle.Convert();
+    const Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);
+    for (Triangle* const t : mesh.Triangles)
+        for (MeshVertex*& corner : t->Vertex)
+            if (!mesh.Vertices.IsPresent(corner)) corner = nullptr;
+    mesh.BadLinkRepair(true);  // deletes the triangles without a corner
+    Data::Surface::RelinkCrowdedEdges(mesh, true);
 
-private:
-    struct Fan {
-        Triangles triangles;
-        std::vector<std::pair<const MeshVertex*, const Triangle*>> ends;  // of an open one
-        double area = 0.0;
-    };
-
-    void WaitFor(const Triangle& t) {
-        for (const MeshVertex* const v : t.Vertex)
-            if (m_Mesh.Vertices.IsPresent(v)) m_Waiting.insert(v->TableIndex);
-    }
-    void TakeOut(const Triangle& t) {
-        m_IsGone[t.TableIndex] = true;
-        WaitFor(t);
-    }
-
-    Fan WalkFan(const Triangle& start, const MeshVertex& v) const {
-        Fan fan{{&start}, {}};
-        for (std::size_t i = 0; i < fan.triangles.size(); ++i) {
-            const Triangle& t = *fan.triangles[i];
-            fan.area += t.GetArea();
-            const int next = t.FindVertexIndex(&v), previous = Data::Primitive::PreviousCorner(next);
-            for (const int k : {next, previous}) {
-                const Triangle* const n = t.Neighbor[k];
-                if (!n || m_IsGone[n->TableIndex])
-                    fan.ends.emplace_back(t.Vertex[k == next ? Data::Primitive::NextCorner(next) : previous], &t);
-                else if (std::ranges::find(fan.triangles, n) == fan.triangles.end())
-                    fan.triangles.push_back(n);
-            }
-        }
-        return fan;
-    }
-
-    void KeepOneFan(const MeshVertex& v) {
-        std::vector<Fan> fans;
-        for (const Triangle* const t : m_Around[v.TableIndex]) {
-            const auto has = [t](const Fan& fan) { return std::ranges::find(fan.triangles, t) != fan.triangles.end(); };
-            if (!m_IsGone[t->TableIndex] && std::ranges::none_of(fans, has)) fans.push_back(WalkFan(*t, v));
-        }
-        if (fans.empty()) return;
-        const auto best =
-            std::ranges::max_element(fans, {}, [](const Fan& fan) { return std::pair(fan.ends.empty(), fan.area); });
-        for (auto fan = fans.begin(); fan != fans.end(); ++fan)
-            if (fan != best)
-                for (const Triangle* const t : fan->triangles) TakeOut(*t);
-        // A fan may come back to the edge where it ends.
-        for (const auto& [w, end] : best->ends)
-            if (std::ranges::any_of(best->triangles,
-                                    [&](const Triangle* t) { return t != end && RunAlike(*t, *end, v, *w); }))
-                return TakeOut(*end);
-    }
-    static bool RunAlike(const Triangle& s, const Triangle& t, const MeshVertex& v, const MeshVertex& w) {
-        const int ofS = s.GetEdge(&v, &w), ofT = t.GetEdge(&v, &w);
-        return ofS >= 0 && ofT >= 0 && s.Vertex[ofS] == t.Vertex[ofT];
-    }
-
-    const GPolyhedron& m_Mesh;
-    std::vector<bool> m_IsGone;
-    std::vector<Triangles> m_Around;    // of the vertices at faulty triangles
-    std::set<std::uint32_t> m_Waiting;  // vertices
-    Triangles m_Gone;
-};
+    const std::uint32_t before = mesh.Vertices.size();
+    MeshHealing::Details::SeparateTouchingSolids(mesh);
+    SeparateFans(mesh, FanOf::Links);
+    if (CutCrowdedEdges(mesh)) SeparateFans(mesh, FanOf::Links);
+    const std::uint32_t made = mesh.Vertices.size() - before;
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    return made + (before + made - mesh.Vertices.size());
+}
 
 // A link that doesn't lead back would outlive the triangle that it leads to.
 void CutOneSidedLinks(Triangle& t) {
@@ -139,44 +86,55 @@ void CutOneSidedLinks(Triangle& t) {
         if (Data::Surface::EdgeBack(t, k) < 0) t.Neighbor[k] = nullptr;
 }
 
-Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh::Input& iParam,
-                                                    RepairNonManifoldMesh::InOut& ioParam) {
-    DebugTool::Dump().Mesh("RepairNonManifoldMesh_Mesh", *ioParam.Mesh);
-    GPolyhedron& mesh = ioParam.Mesh->Convert();
-    ProgressStages stages(iParam.TheThermometer, {1, 1});
-    Thermometer* const progress = stages.Next();
-    // A triangle that is only turned over needn't go.
-    const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(mesh);
-    if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
-    const bool isOnlyTopological = iParam.RepairOnlyTopologicalError || !HasCrossings(mesh, progress);
-    Triangles faulty;
-    if (!FindFaults(mesh, isOnlyTopological, faulty, progress))
-        return {{}, isAnyTurned ? ExitCode::Success : ExitCode::NothingToRepair};
-    // Around triangles that cross each other, a wide hole is the better one to fill.
-    if (isOnlyTopological) faulty = Sparing(mesh, faulty).GetGone();
-
+// Takes the triangles out, and fills the holes that they leave.
+RepairNonManifoldMesh::Output Replace(const Triangles& faulty, Mesh& handle, Thermometer* progress) {
+    GPolyhedron& mesh = handle.Convert();
     const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty, mesh);
     const std::uint32_t before = mesh.Vertices.size();
     for (const Triangle* const t : faulty) CutOneSidedLinks(*mesh.Triangles[t->TableIndex]);
     for (const Triangle* const t : faulty) mesh.RemoveTriAndDel(mesh.Triangles[t->TableIndex]);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
-    const std::uint32_t removed = before - mesh.Vertices.size();
-    if (boundaries.empty()) return {{{}, removed}, ExitCode::NotAllFilled};
+    const std::uint32_t left = mesh.Vertices.size();
+    if (boundaries.empty()) return {{}, before - left};
 
-    Thermometer* const filling = stages.Next();
-    FillContours::InOut inOut{ioParam.Mesh};
+    FillContours::InOut inOut{&handle};
     FillContours::Input input{boundaries};
     input.ReturnUnfilledContours = true;
     input.StopIfIntersection = true;
     input.Tension = 0.5;
     input.ForceFilling = true;
-    input.ProgressBar = filling;
+    input.ProgressBar = progress;
     const auto filled = FillContours::Compute(input, inOut);
-    ThrowIfStopped(filling);
-    if (filled.ExitCode == FillContours::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};
-    const std::uint32_t added = mesh.Vertices.size() - (before - removed);
-    return {{filled.Output.UnfilledContours, removed + added},
-            filled.Output.UnfilledContours.empty() ? ExitCode::Success : ExitCode::NotAllFilled};
+    ThrowIfStopped(progress);
+    if (filled.ExitCode == FillContours::ExitCode::UnexpectedError)
+        throw std::runtime_error("The holes can't be filled");
+    return {filled.Output.UnfilledContours, before - left + mesh.Vertices.size() - left};
+}
+
+Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh::Input& iParam,
+                                                    RepairNonManifoldMesh::InOut& ioParam) {
+    DebugTool::Dump().Mesh("RepairNonManifoldMesh_Mesh", *ioParam.Mesh);
+    GPolyhedron& mesh = ioParam.Mesh->Convert();
+    ProgressStages stages(iParam.TheThermometer, {1, 1});
+    Thermometer* const searching = stages.Next();
+    const std::size_t openBefore = CountOpenEdges(mesh);
+    // A triangle that is only turned over needn't go.
+    const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(mesh);
+    if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
+
+    RepairNonManifoldMesh::Output output;
+    const bool isMended = mesh.HasTopologicalError(searching) != GPolyhedron::ExitCodeTopologicalError::NoError;
+    ThrowIfStopped(searching);
+    if (isMended) output.ChangedVertexCount = MendTopology(*ioParam.Mesh);
+    const Triangles faulty = FindFaults(mesh, iParam.RepairOnlyTopologicalError, searching);
+    if (!isAnyTurned && !isMended && faulty.empty()) return {{}, ExitCode::NothingToRepair};
+    if (!faulty.empty()) {
+        RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, stages.Next());
+        output.UnfilledContours = std::move(replaced.UnfilledContours);
+        output.ChangedVertexCount += replaced.ChangedVertexCount;
+    }
+    const bool isSound = output.UnfilledContours.empty() && CountOpenEdges(mesh) <= openBefore;
+    return {std::move(output), isSound ? ExitCode::Success : ExitCode::NotAllFilled};
 }
 
 }  // namespace

@@ -1,4 +1,8 @@
-// Takes the faulty triangles out of a mesh, and fills the holes that they leave.
+// Makes a mesh manifold.
+//
+// Links that contradict the corners are made anew. Where several fans of triangles meet in a vertex, or several sheets
+// in an edge, each gets vertices of its own in the same place. Triangles go only where they cross each other, or lack a
+// corner; the holes that they leave are filled.
 #pragma once
 
 #include <cstdint>
@@ -20,12 +24,12 @@ struct RepairNonManifoldMesh {
     };
     struct Output {
         std::vector<Data::Line::Multiline> UnfilledContours;
-        std::uint32_t ChangedVertexCount = 0;  // removed with the triangles, and added by the filling
+        std::uint32_t ChangedVertexCount = 0;  // removed and added ones
     };
     enum class ExitCode {
         Success = 0,
         NothingToRepair = 1,
-        NotAllFilled = 2,     // the faulty triangles are gone
+        NotAllFilled = 2,     // the mesh is manifold, but more open than before: also where a sheet ended at another
         UnexpectedError = 3,  // also after a stop, which may leave holes once triangles are gone
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

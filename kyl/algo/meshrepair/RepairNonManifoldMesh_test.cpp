@@ -7,13 +7,16 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::Algo::MeshRepair {
 namespace {
 
+using namespace Testing::Shapes;
 using Details::ExtractNonManifoldBoundaries;
+using ExitCode = RepairNonManifoldMesh::ExitCode;
 
 TEST(RepairNonManifoldMesh, SoundMeshesStay) {
     Mesh mesh(Testing::Shapes::Torus());
@@ -25,33 +28,49 @@ TEST(RepairNonManifoldMesh, SoundMeshesStay) {
     EXPECT_TRUE(mesh.Convert() == before.Convert());
 }
 
-// A third sheet on an inner edge, all the way to the border: what is at fault goes, and no hole can be closed.
-TEST(RepairNonManifoldMesh, FaultsAtTheBorderLeaveAGap) {
-    const std::vector<GPointDouble> points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {0.5, 0.5, 1}, {9, 9, 9}};
-    Mesh mesh = Reconstruction::CreateMesh::Compute({points, {0, 1, 2, 2, 1, 3, 1, 2, 4}}).Output;
-    RepairNonManifoldMesh::InOut inOut{&mesh};
-    const auto result = RepairNonManifoldMesh::Compute({true}, inOut);
-    EXPECT_EQ(result.ExitCode, RepairNonManifoldMesh::ExitCode::NotAllFilled);
-    EXPECT_EQ(mesh.GetVertexCount() + result.Output.ChangedVertexCount, points.size());
-    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+TEST(RepairNonManifoldMesh, SheetsThatMeetGetVerticesOfTheirOwn) {
+    const auto wall = [](const GVector3& wing) {
+        return Testing::Shapes::Patch(
+            1, 5, [=](double u, double v) { return GPointDouble() + u * wing + v * GVector3(0, 0, 5); });
+    };
+    const GPolyhedron three = Together(Together(wall({1, 0, 0}), wall({0, 1, 0})), wall({-2, 0, 0}));
+    const GPolyhedron cubes = Together(Cube(2.0), Cube(1.0, {2, 2, 2}));
+    const struct {
+        const char* name;
+        GPolyhedron mesh;
+        ExitCode code;
+    } cases[] = {
+        {"three walls in a line", three, ExitCode::NotAllFilled},
+        {"four of them", Together(three, wall({0, -2, 0})), ExitCode::Success},
+        {"solids in a point", cubes, ExitCode::Success},
+        {"solids in an edge", Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0})), ExitCode::Success},
+    };
+    for (const auto& c : cases)
+        for (const bool onlyTopological : {true, false}) {
+            SCOPED_TRACE(c.name);
+            const Mesh apart = Together(c.mesh, {});
+            Mesh mesh = Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh;
+            RepairNonManifoldMesh::InOut inOut{&mesh};
+            EXPECT_EQ(RepairNonManifoldMesh::Compute({onlyTopological}, inOut).ExitCode, c.code);
+            Testing::ExpectSound(mesh);
+            EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);
+            EXPECT_EQ(mesh.GetTriangleCount(), apart.GetTriangleCount());
+            EXPECT_EQ(mesh.IsClosed(), apart.IsClosed());
+        }
 }
 
-// Four walls that meet in a line, so that all triangles are at fault: two of the walls can stay.
-TEST(RepairNonManifoldMesh, AMeshOfWallsIsntLost) {
-    GPolyhedron walls;
-    for (const GVector3& wing : {GVector3(1, 0, 0), GVector3(0, 1, 0), GVector3(-2, 0, 0), GVector3(0, -2, 0)}) {
-        const auto place = [&](double u, double v) { return GPointDouble() + u * wing + v * GVector3(0, 0, 5); };
-        walls = Testing::Shapes::Together(walls, Testing::Shapes::Patch(1, 5, place));
-    }
-    for (const bool onlyTopological : {true, false}) {
-        const Mesh apart = Testing::Shapes::Together(walls, {});
-        Mesh mesh = Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh;
-        RepairNonManifoldMesh::InOut inOut{&mesh};
-        EXPECT_EQ(RepairNonManifoldMesh::Compute({onlyTopological}, inOut).ExitCode,
-                  RepairNonManifoldMesh::ExitCode::NotAllFilled);
-        Testing::ExpectSound(mesh);
-        EXPECT_EQ(mesh.IsManifold(), Mesh::ExitCodeManifold::Manifold);
-        EXPECT_GE(mesh.GetTriangleCount(), 20u);
+// Each link alone leads to a triangle that knows nothing of it.
+TEST(RepairNonManifoldMesh, LinksThatLeadOneWayAreMended) {
+    for (const unsigned seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
+        SCOPED_TRACE(seed);
+        Testing::Random random(seed);
+        Mesh mesh(Testing::Shapes::Torus(2.0, 0.5, 16, 10));
+        const std::uint32_t count = mesh.GetTriangleCount();
+        for (int i = 0; i < 3; ++i)
+            mesh.GetTriangle(std::uint32_t(random.Index(count))).Neighbor[random.Index(3)] = nullptr;
+        EXPECT_EQ(mesh.Convert().ManifoldCheck(false, nullptr, nullptr, seed % 2 == 0), 0);
+        Testing::ExpectSolid(mesh, 0);
+        EXPECT_EQ(mesh.GetTriangleCount(), count);
     }
 }
 

@@ -348,10 +348,10 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
         Detector detector(mesh, only, checkOnly);
         const std::set<std::uint32_t> bad = detector.Run();
         repairs += detector.MendedCount;
-        if (bad.empty()) return 0;
+        if (bad.empty() && detector.MendedCount == 0) return 0;  // new links may show that a vertex has other fans
         if (checkOnly || cycle == MostCycles) return 1;
         repairs += int(bad.size());
-        KeepBestFans(mesh, bad);
+        if (!bad.empty()) KeepBestFans(mesh, bad);
     }
 }
 
