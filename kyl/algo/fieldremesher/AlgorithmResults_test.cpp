@@ -95,6 +95,17 @@ TEST(RemeshedResults, ASphereGetsEvenTriangles) {
     check(BallOfPoints().Convert(), {}, 0, 0.03);
 }
 
+TEST(RemeshedResults, SmoothingLeavesFreeBordersWhereTheyAre) {
+    const auto areaAfter = [](int smoothing) {
+        IAlgorithm::Options options{.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 1.0};
+        options.SmoothIterations = smoothing;
+        Remesher remesher(options);
+        EXPECT_TRUE(remesher.Solve(Shapes::Sheet(20, 20)));
+        return Mesh(remesher.ExtractMesh(nullptr)).ComputeSurface();
+    };
+    EXPECT_NEAR(areaAfter(10), areaAfter(0), 1.0);
+}
+
 TEST(RemeshedResults, ACloudKeepsASixteenthOfItsPointsAndClosesOverEdges) {
     PointCloud box = Clouds::From(SurfacePoints::Box(12000));
     box.Convert().NormalTableCreate(0.5, nullptr, 0);

@@ -113,8 +113,8 @@ public:
     virtual GPolyhedron* ComputeUVParameterization(Thermometer* progress) = 0;
 
     // The network as a mesh, less any triangles without area and flaps of two that lie back to back. Null unless it has
-    // triangles: so also with the default PositionalSymmetry of 4. Smoothing draws the free borders of a network of
-    // triangles inwards, and wears off the sharp edges that CreaseAngle doesn't hold.
+    // triangles: so also with the default PositionalSymmetry of 4. Smoothing wears off the sharp edges that CreaseAngle
+    // doesn't hold.
     virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
 };
 

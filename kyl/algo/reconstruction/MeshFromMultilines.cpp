@@ -74,15 +74,19 @@ Mesh MeshRows(const Input& iParam, const Grid& grid) {
         for (unsigned k = 0; k < segments; ++k) add(low + k, low + next(k), high + k);
         for (unsigned k = 0; k < segments; ++k) add(high + next(k), high + k, low + next(k));
     }
-    if (iParam.StartPole) {
-        for (unsigned k = 0; k < segments; ++k) add(next(k), k, unsigned(points.size()));
-        points.push_back(*iParam.StartPole);
-    }
-    if (iParam.EndPole) {
-        const unsigned last = bands * columns;
-        for (unsigned k = 0; k < segments; ++k) add(last + k, last + next(k), unsigned(points.size()));
-        points.push_back(*iParam.EndPole);
-    }
+    // A pole may be a point of its row. The fan then starts at that vertex, and has no triangles on the segments there.
+    const auto addFan = [&](const GPointDouble& pole, unsigned row, bool turnsBack) {
+        const auto begin = points.begin() + row, end = begin + columns;
+        const auto apex = unsigned(std::find_if(begin, end, [&](const auto& p) { return Coincide(p, pole); }) - begin);
+        const unsigned top = apex < columns ? row + apex : unsigned(points.size());
+        for (unsigned k = 0; k < segments; ++k) {
+            const unsigned from = row + k, to = row + next(k);
+            if (from != top && to != top) turnsBack ? add(to, from, top) : add(from, to, top);
+        }
+        if (apex == columns) points.push_back(pole);
+    };
+    if (iParam.StartPole) addFan(*iParam.StartPole, 0, /*turnsBack=*/true);
+    if (iParam.EndPole) addFan(*iParam.EndPole, bands * columns, /*turnsBack=*/false);
     return CreateMesh::Compute({points, corners}).Output;
 }
 

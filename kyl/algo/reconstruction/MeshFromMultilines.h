@@ -19,7 +19,8 @@ public:
     struct Input {
         // All closed or all open, with equally many points. When the last one repeats the first, the mesh closes there.
         // Polylines that all begin or all end in one point get their poles from that, and not from below: the common
-        // first point, and the last point of the first polyline.
+        // first point, and the last point of the first polyline. If only the first is common, a fan from that last
+        // point so closes the other end.
         const std::vector<Data::Line::Multiline>& Multilines;
         bool OrientNormals = false;                                 // turns a mesh of negative volume over
         std::optional<Math::Algebra::GPointDouble> StartPole = {};  // joined to the first polyline by a fan

@@ -25,6 +25,7 @@ TEST(MeshFromMultilines, JoinsThePoints) {
     const GPointDouble south(0, 0, -1), north(0, 0, 2);
     std::vector<Multiline> toTip = Meridians(south, north);
     for (Multiline& line : toTip) line.RemoveFront();
+    const std::vector<Multiline> spokes{{north, {1, 0, 0}}, {north, {0, 1, 0}}, {north, {-1, 0, 0}}};
     const struct {
         const char* Name;
         std::vector<Multiline> Lines;
@@ -41,6 +42,7 @@ TEST(MeshFromMultilines, JoinsThePoints) {
         {"torus", {Square(1, 0), Square(2, 0), Square(2, 1), Square(1, 1), Square(1, 0)}, {}, {}, 16, 32, 6},
         {"both ends shared", Meridians(south, north), {}, {}, 6, 8, 2},
         {"last point shared", toTip, {}, {}, 5, 4, 0},
+        {"only the first point shared", spokes, {}, {}, 4, 3, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Name);

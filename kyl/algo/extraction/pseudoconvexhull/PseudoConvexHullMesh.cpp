@@ -1,6 +1,7 @@
 // Moves a copy of the mesh to the origin, enlarges it if it is small, and lets an AlphaWrapper carve the box around it.
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullMesh.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "kyl/algo/extraction/pseudoconvexhull/AlphaWrapper.h"
@@ -19,6 +20,8 @@ using Math::Utility::EnlargedBy;
 using ExitCode = PseudoConvexHullMesh::ExitCode;
 
 constexpr double BoxGrowth = 5.0;  // of the diagonal, in units of Alpha
+// With vertices right on the mesh, all tetrahedra there would meet it, and nothing would be carved.
+constexpr double LeastOffset = 10.0;  // absolute accuracies
 
 Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::Input& iParam) {
     DebugTool::Dump().Mesh("PseudoConvexHullFromMesh_inputMesh", iParam.Mesh);
@@ -34,7 +37,8 @@ Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::I
     mesh.Translate(-centroid);
     vertices.Translate(-centroid);
     const double enlargement = Details::EnlargementOf(mesh.ComputeBoundingBox(), iParam.Alpha);
-    const double alpha = enlargement * iParam.Alpha, offset = enlargement * iParam.Offset;
+    const double alpha = enlargement * iParam.Alpha,
+                 offset = std::max(enlargement * iParam.Offset, LeastOffset * Math::Utility::s_AbsoluteAccuracy);
     mesh.Transform(EnlargedBy(enlargement));
     vertices.Convert() *= EnlargedBy(enlargement);
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);

@@ -20,7 +20,9 @@ struct PseudoConvexHullMesh {
         // Triangles with a circumradius from this on are refined; at least Offset. Their number grows as 1 / Alpha², so
         // 0 needs a MaxNumberOfFaces.
         double Alpha = 0.0;
-        double Offset = 0.0;              // the distance of the skin's vertices from the mesh
+        // The distance of the skin's vertices from the mesh. Where it is less than ten absolute accuracies, or a
+        // hundred-thousandth of the mesh's size, such a small distance is taken.
+        double Offset = 0.0;
         bool UseMeshOrientation = false;  // the skin isn't refined on the back of the triangles
         // Refinement stops above this number of triangles; 0: no limit. Those that still reach out to the box around
         // the mesh are then drawn in, so the result has some more.

@@ -119,6 +119,14 @@ TEST(PseudoConvexHullMesh, BridgesNarrowHolesAndEntersWideOnes) {
     }
 }
 
+TEST(PseudoConvexHullMesh, WithoutOffsetTheSkinLiesOnTheMesh) {
+    for (const double offset : {0.0, 1e-9, 1e-5}) {
+        const auto [output, code] = OfMesh::Compute({WithTree(Shapes::Tetrahedron()), 0.1, offset});
+        EXPECT_EQ(code, OfMesh::ExitCode::Success);
+        EXPECT_NEAR(output.Mesh.ComputeVolume(), 1.0 / 6.0, 1e-3) << offset;
+    }
+}
+
 TEST(PseudoConvexHull, SmallParts) {
     ExpectSameWhenSmall(Shapes::Torus(1.0, 0.4, 30, 16), [](const Mesh& torus, double unit) {
         const auto [output, code] = OfMesh::Compute({WithTree(torus), 0.4 * unit, 0.05 * unit});

@@ -247,7 +247,7 @@ void FaceBuilder::MakeBoundariesCreases() {
     const MatrixXu& F = m_Mesh.F;
     const Flags boundary = build_directed_edges(F, m_Mesh.O, {}, true).boundary;
     for (std::uint32_t f = 0; f < F.cols(); ++f)
-        for (std::uint32_t e = 4 * f; e < 4 * f + side_count(F, f); ++e)
+        for (std::uint32_t e = F.rows() * f; e < F.rows() * f + side_count(F, f); ++e)
             if (boundary[F.from(e)] && boundary[F.to(e)]) m_Creases.insert({F.from(e), F.to(e)});
 }
 
@@ -266,10 +266,8 @@ NetworkGraph FaceBuilder::Build(float scale, const BVH* bvh, const FaceOptions& 
     WalkFaces();
     if (options.fillHoles) FillHoles();
     LogStatistics();
-    if (m_Mesh.F.rows() == 4) {
-        if (options.pureQuad) SubdivideIntoQuads();
-        MakeBoundariesCreases();
-    }
+    if (m_Mesh.F.rows() == 4 && options.pureQuad) SubdivideIntoQuads();
+    MakeBoundariesCreases();
     if (options.smoothIterations >= 1) smooth_and_reproject(m_Mesh, m_Creases, scale, bvh, options.smoothIterations);
     ComputeFaceNormals();
     if (options.removeNonManifold) {

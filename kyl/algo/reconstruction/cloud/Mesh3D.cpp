@@ -39,8 +39,9 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             AreaVector += areaVector;
             Moment += middle * area;
             VolumeFromStart += Dot(middle, areaVector) / 3.0;
-            for (const MeshVertex* const v : t.Vertex)
-                if (v->GetCompressedNormalType() >= 0) Told += Dot(v->GetCompressedNormal(), areaVector) / 3.0;
+            for (const MeshVertex* const v : t.Vertex)  // filled holes leave normals that only repeat the triangles'
+                if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Measured)
+                    Told += Dot(v->GetCompressedNormal(), areaVector) / 3.0;
         }
         bool IsUpsideDown() const {
             // Of the area: by chance, a few points anywhere look like a thin wall, and tell nothing.
@@ -62,7 +63,7 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
         if (piece.IsUpsideDown()) upsideDown.insert(number);
     if (upsideDown.empty()) return;
     for (Triangle* t : mesh.Triangles)
-        if (upsideDown.contains(t->SearchNumber)) t->Invert(0);
+        if (upsideDown.contains(t->SearchNumber)) t->Invert(Triangle::InvertPart::AveragedCornerNormals);
 }
 
 void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {

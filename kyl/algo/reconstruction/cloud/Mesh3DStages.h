@@ -120,8 +120,8 @@ constexpr unsigned AlwaysFilled = 5;  // edges of a hole
 
 void FillOrRestore(const FillHole3DExt::Input& input, Mesh& mesh, MeshHole& hole);  // a failure changes nothing
 void RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles);           // with their vertices
-// For when nobody knows on which side the scanner was. Where a good part of a piece has normals at its vertices, these
-// tell where outside is.
+// For when nobody knows on which side the scanner was. Where a good part of a piece has measured normals at its
+// vertices, these tell where outside is.
 void FaceOutwards(GPolyhedron& mesh);
 bool KnowsScanner(const GCloud& cloud);      // the scanning direction of some points at least
 GVector3 NormalAround(const MeshVertex& v);  // of the triangles there, whatever normal it bears

@@ -417,6 +417,23 @@ TEST(Mesh3D, LandFacesUpwards) {
     }
 }
 
+// The lid over their mouth gets normals while it is smoothed.
+TEST(Mesh3D, FilledBowlsAndHillsFaceOutwards) {
+    for (const double side : {1.0, -1.0}) {
+        Points points;
+        for (Random random(1); points.size() < 3000;) {
+            GPointDouble p = random.Point({-50, -50, 0}, {50, 50, 0});
+            p.z = side * (p.x * p.x + p.y * p.y) / 50;
+            if (std::abs(p.z) < 50) points.push_back(p);
+        }
+        Mesh3D::Input input{CloudOf(points)};
+        input.HoleOption = EHoleOption::CreateWaterTightMesh;
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_TRUE(mesh.IsClosed());
+        EXPECT_GT(mesh.ComputeVolume(), 1.5e5) << side;
+    }
+}
+
 // The holes of such a cloud are tangled, and so are their patches: some triangles come to lie on those around.
 TEST(Mesh3D, WaterTightOfARaggedCloud) {
     Mesh3D::Input input{CloudOf(SurfacePoints::Sphere(3000, 10.0, 0.7))};

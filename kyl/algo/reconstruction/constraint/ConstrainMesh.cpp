@@ -70,6 +70,9 @@ struct Groups {
     ConstraintsGroup CutExclusions{{}, ContourType::Exclusion, ConstraintMode::Cut};
     ConstraintsGroup FittedExclusions{{}, ContourType::Exclusion, ConstraintMode::Fit};
 
+    bool HaveFittedContours() const {
+        return !FittedExclusions.Lines.empty() || (!Boundary.Lines.empty() && Boundary.Mode == ConstraintMode::Fit);
+    }
     std::array<ConstraintsGroup*, 4> InOrder() { return {&Breaklines, &Boundary, &CutExclusions, &FittedExclusions}; }
 
     ExitCode Add(const ConstrainMesh::Constraint& constraint, const WorkingPlace& place) {
@@ -218,10 +221,20 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
     for (const ConstrainMesh::Constraint& constraint : iParam.Constraints)
         if (const ExitCode code = groups.Add(constraint, place); code != ExitCode::Success) return {{}, code};
 
-    Mesh before = mesh.Clone();
-    std::optional<Lines> projected = ApplyGroups(mesh, groups, place, iParam);
-    if (projected && !HasGotDoubledEdges(mesh, before)) return {{std::move(*projected)}, ExitCode::Success};
-    Restore(mesh, before);
+    const Mesh before = mesh.Clone();
+    ConstrainMesh::Input input = iParam;
+    for (const bool isLastTry : {false, true}) {
+        Groups work = groups;
+        std::optional<Lines> projected = ApplyGroups(mesh, work, place, input);
+        const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
+        const bool crosses = isSound && groups.HaveFittedContours() && HasGotCrossings(mesh, before);
+        if (isSound && !crosses) return {{std::move(*projected)}, ExitCode::Success};
+        Mesh copy = before.Clone();
+        Restore(mesh, copy);
+        if (!crosses || input.Direction || isLastTry) break;
+        input.Direction = FacingDirection(mesh);
+        if (!input.Direction) break;
+    }
     return {{}, ExitCode::ConstraintApplicationFailed};
 }
 

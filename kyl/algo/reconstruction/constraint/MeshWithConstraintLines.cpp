@@ -223,6 +223,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
     Output output{extractor.GetSurface(), std::vector<std::uint32_t>(strips.GetTriangleCount()),
                   extractor.GetNonInsertedLines()};
+    if (output.Mesh.IsEmpty()) return {{}, ExitCode::EmptySurface};
     std::iota(output.TrianglesAroundLines.begin(), output.TrianglesAroundLines.end(), 0u);
     if (iParam.FillHole) FillHoles(output, triangleSize);
     output.Mesh.Translate(-work.Translation);

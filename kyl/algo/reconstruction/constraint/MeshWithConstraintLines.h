@@ -40,6 +40,7 @@ struct MeshWithConstraintLines {
         EmptyCloud = 2,
         SelectionFailed = 3,  // also when all points lie at a line
         EmptyTetrahedrization = 4,
+        EmptySurface = 5,     // no triangle at the lines is as small as TriangleSize
         UnexpectedError = 7,  // also when a stop was requested
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

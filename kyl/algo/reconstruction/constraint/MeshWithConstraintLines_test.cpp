@@ -188,6 +188,9 @@ TEST(MeshWithConstraintLines, RefusesBadInput) {
     EXPECT_EQ(MeshWithConstraintLines::Compute({cloud, {line, Multiline()}}).ExitCode, ExitCode::EmptyMultilines);
     EXPECT_EQ(MeshWithConstraintLines::Compute({cloud, {line}, 1.0}).ExitCode, ExitCode::SelectionFailed);
     EXPECT_EQ(cloud.GetPointCount(), 3u);
+
+    const PointCloud box = Clouds::From(SurfacePoints::Box(8000));
+    EXPECT_EQ(MeshWithConstraintLines::Compute({box, EdgesOfCube(), 1.0, 0.02}).ExitCode, ExitCode::EmptySurface);
 }
 
 TEST(MeshWithConstraintLines, ALineFarFromTheCloudIsListedAsItCame) {
@@ -218,7 +221,7 @@ TEST(HardClouds, MeshWithConstraintLines) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const Multiline line = {c.At(1, 0, 0), c.At(0.96, 0.28, 0), c.At(0.8, 0.6, 0)};
         const auto [output, code] = MeshWithConstraintLines::Compute({cloud, {line}, 0.2 * c.size, 0.0, true});
-        if (c.Succeeds(code == ExitCode::Success, {"empty", "one point"})) c.ExpectSound(output.Mesh);
+        if (c.Succeeds(code == ExitCode::Success, {"empty", "one point", "all equal"})) c.ExpectSound(output.Mesh);
     });
 }
 
