@@ -121,6 +121,19 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
     return mesh;
 }
 
+// The mesh of a coloured scan has the colour of the nearest point at each vertex. STL and GLB files can't hold them.
+void TakeColours(const PointCloud& cloud, Mesh& mesh) {
+    using kyl::Data::Surface::GPolyhedron;
+    if (cloud.Convert().GetType() != GCloud::RgbColor) return;
+    PointCloud coloured = cloud;
+    kyl::Collection::TableSimpleOf<GCloud> clouds;
+    clouds.Add(&coloured.Convert());
+    const double everywhere = mesh.ComputeMaxDimension();  // also where holes were filled
+    if (mesh.Convert().PutColorOnVertex(clouds, everywhere, GPolyhedron::FarVertices::GetDefaultColour, nullptr,
+                                        ProgressLine("Colouring").Gauge()) != GPolyhedron::ColouringResult::Done)
+        throw std::runtime_error("the mesh couldn't be coloured; is there enough memory?");
+}
+
 // Meshing leaves out strays, small pieces, and points whose triangles would cut the mesh. So it pays to look.
 void TellDistances(const PointCloud& cloud, const Mesh& mesh, double deviation) {
     using namespace kyl::Multithread;
@@ -169,7 +182,8 @@ int main(int argc, char** argv) try {
 
     const auto start = std::chrono::steady_clock::now();
     const PointCloud cloud = ReadCloud(input);
-    const Mesh mesh = MakeMesh(cloud, deviation);
+    Mesh mesh = MakeMesh(cloud, deviation);
+    TakeColours(cloud, mesh);
     WriteMesh(mesh, output);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
 

@@ -98,6 +98,7 @@ int GMultiLine::LoadFromExternalFile2(IO::ReadWrite& stream, Thermometer* progre
             if (version >= 4) extraData.push_back(isKept ? &last.ExtraData : nullptr);
             steps.Progress(1.0, ProgressMode::Increment);
         }
+        if (!IsEmpty()) SetType(m_Type, nullptr, nullptr);  // the gradient range isn't stored
         if (version >= 4) {
             Read<std::int64_t>(stream);
             ExtraData::LoadExtraDataSection(extraData, stream);

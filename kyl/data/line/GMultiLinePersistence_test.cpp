@@ -39,6 +39,12 @@ std::string Describe(const GMultiLine& line) {
     return text.str();
 }
 
+std::pair<float, float> GradientRangeOf(const GMultiLine& line) {
+    std::pair<float, float> range(-1.0f, -1.0f);
+    line.GetGradientRange(range.first, range.second);
+    return range;
+}
+
 void SetColor(LineVertex& vertex, std::uint32_t color) {
     auto* const datum = new MeshExtraDataColor;
     datum->Color = color;
@@ -78,6 +84,7 @@ TEST(GMultiLinePersistence, Records) {
         GMultiLine read{C, B};
         EXPECT_EQ(read.LoadFromExternalFile2(stream, nullptr, nullptr), 0);
         EXPECT_EQ(Describe(read), Describe(line));
+        EXPECT_EQ(GradientRangeOf(read), GradientRangeOf(line));
         EXPECT_EQ(stream.Position, stream.Bytes.size());
     }
     using Byte = std::uint8_t;

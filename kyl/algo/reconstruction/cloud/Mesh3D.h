@@ -22,6 +22,8 @@
 //     input.MiniAverageDist = 0.5;
 //     input.UnitLeafCount = true;  // else a spacing below some four point distances comes out as wide as those
 //     input.SmoothingDistanceFactor = 2.0;
+//
+// The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
 #pragma once
 
 #include <cstdint>

@@ -36,6 +36,14 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     Algo::Deformation::ReduceDeviation::Compute(input, inOut);
 }
 
+// All pieces are of one mesh, and have its value type and textures.
+void TakeTerms(const GPolyhedron& piece, GPolyhedron& target) {
+    float low = 0.0f, high = 0.0f;
+    target.SetType(piece.GetType());
+    if (piece.GetGradientRange(low, high) == 0) target.SetGradientRange(low, high);
+    target.CopyTextureFrom(piece);
+}
+
 void Move(GPolyhedron& piece, GPolyhedron& target) {
     std::vector<Triangle*> touching;
     for (Triangle* const t : piece.Triangles) {
@@ -61,7 +69,10 @@ void ReducePoly(const ReduceInput& input, ReduceTmpData& data, std::unique_ptr<G
     if (!target) target = std::make_unique<GPolyhedron>();
     MeshEdit edit(*target);
     edit.SkipCheck();  // others may still hang on to the seams
-    for (const auto& piece : data.Pieces) Move(*piece, *target);
+    for (const auto& piece : data.Pieces) {
+        if (target->Triangles.empty()) TakeTerms(*piece, *target);
+        Move(*piece, *target);
+    }
     data.Pieces.clear();
 }
 
