@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -57,50 +58,6 @@ std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places
     return found;
 }
 
-// Each vertex has a share of its move left.
-class Retreat {
-public:
-    Retreat(GPolyhedron& mesh, const Places& former)
-        : m_Mesh(mesh), m_Former(former), m_Left(mesh.Vertices.size(), 1.0) {
-        for (const MeshVertex* const v : mesh.Vertices) m_Moved.push_back(v->Position);
-    }
-
-    // Whether a corner did.
-    bool StepBack(const Triangle& t) {
-        bool hasMoved = false;
-        for (MeshVertex* const v : t.Vertex) {
-            const std::uint32_t i = v->TableIndex;
-            if (v->Position == m_Former[i]) continue;
-            m_Left[i] = m_Left[i] > LeastShare ? 0.5 * m_Left[i] : 0.0;
-            v->Position = m_Former[i] + m_Left[i] * (m_Moved[i] - m_Former[i]);
-            hasMoved = true;
-        }
-        return hasMoved;
-    }
-    void UnfoldTriangles() {
-        for (bool isFolded = true; isFolded;) {
-            isFolded = false;
-            for (const Triangle* const t : m_Mesh.Triangles) isFolded |= HasTurnedOver(*t) && StepBack(*t);
-        }
-    }
-    bool HasSteppedBack(const Triangle& t) const {
-        return std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return m_Left[v->TableIndex] < 1.0; });
-    }
-
-private:
-    static constexpr double LeastShare = 0.25;
-
-    bool HasTurnedOver(const Triangle& t) const {
-        const auto former = [&](int k) { return m_Former[t.Vertex[k]->TableIndex]; };
-        return HasSteppedBack(t) && Dot(GVector3(former(0), former(1), former(2), false), t.GetNormal(0)) < 0.0;
-    }
-
-    GPolyhedron& m_Mesh;
-    const Places& m_Former;
-    std::vector<double> m_Left;
-    Places m_Moved;
-};
-
 }  // namespace
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
@@ -133,7 +90,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         return std::ranges::any_of(part.Triangles[t]->Vertex,
                                    [&](const MeshVertex* v) { return isAtFormer[v->TableIndex]; });
     };
-    Retreat retreat(part, former);
+    Retreat retreat(part, former, /*leastShare=*/0.25);
     for (;;) {
         Pairs made;
         std::ranges::set_difference(crossings, formerCrossings, std::back_inserter(made));

@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
+#include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -36,21 +37,23 @@ constexpr double DeviationShare = 0.9;  // only some places of an edge are measu
 constexpr int MostEqualisations = 10;
 constexpr double VolumeLeft = 0.01;  // of what a step has swept: no more needs to be given back
 constexpr int MostFinalPasses = 20;
+constexpr double SlackOfTriangles = 1.5;  // of the distance for vertices: in between, a curved surface is farther
 constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
 
 // Marks the edges that are sharper than an angle, so that flips leave them, and takes the marks away again. Folds
 // aren't marked, since flips may mend them. The triangles of an edge change meanwhile, but not its vertices.
 class SharpEdgeMarks {
 public:
-    SharpEdgeMarks(GPolyhedron& mesh, std::optional<Unit::Radian> sharpAngle) : m_Mesh(mesh) {
-        if (!sharpAngle) return;
-        const double sharpCosine = std::cos(sharpAngle->Value);
+    SharpEdgeMarks(GPolyhedron& mesh, SharpEdges& sharpEdges) : m_Mesh(mesh) {
+        sharpEdges.Update(mesh);
         for (Triangle* const t : mesh.Triangles) {
-            for (int k = 0; k < 3; ++k) {
-                const int back = Data::Surface::EdgeBack(*t, k);
+            const auto* const record = iS3_ReorgInfoTri::Of(t);
+            for (int k = 0; k < 3 && record; ++k) {
+                const auto* const other = iS3_ReorgInfoTri::Of(t->Neighbor[k]);
+                const int back = other ? Data::Surface::EdgeBack(*t, k) : -1;
                 if (back < 0 || t->Neighbor[k]->TableIndex < t->TableIndex || t->GetAttribEdge(k)) continue;
-                const double cosine = Dot(t->GetNormal(1), std::as_const(*t->Neighbor[k]).GetNormal(1));
-                if (!(cosine < sharpCosine && cosine > iS3_SmoothInfoVrtx::FoldCosine)) continue;
+                if (Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine || !sharpEdges.Includes(*t, k))
+                    continue;
                 t->SetAttribEdge(k, 1);
                 t->Neighbor[k]->SetAttribEdge(back, 1);
                 m_Marked.insert(EndsOf(*t, k));
@@ -127,13 +130,13 @@ private:
         else
             m_Edit.emplace(m_Mesh, working);
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
+        m_SharpEdges.emplace(m_Mesh, m_In.RefineSharpEdgeAngle);
         DetectEdges();
         return true;
     }
 
     void DetectEdges() {
-        iS3_SmoothInfoVrtx::DetectFreeAndSharpEdge(m_Mesh, m_In.RefineSharpEdgeAngle.value_or(Unit::Radian{}),
-                                                   m_In.SmoothFreeBorders, IsRefining(m_In));
+        iS3_SmoothInfoVrtx::DetectFreeAndSharpEdge(m_Mesh, *m_SharpEdges, m_In.SmoothFreeBorders, IsRefining(m_In));
     }
 
     bool Iterate(General::ThermProgress& steps) {
@@ -184,7 +187,7 @@ private:
     bool Flip(std::uint32_t firstIndex) {
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
-        const SharpEdgeMarks marks(m_Mesh, m_In.RefineSharpEdgeAngle);
+        const SharpEdgeMarks marks(m_Mesh, *m_SharpEdges);
         return iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
                                            nullptr, firstIndex) == iS3_ReorgInfoTri::ReorgResult::Done;
     }
@@ -219,6 +222,7 @@ private:
     iS3_SmoothInfoVrtx::Table m_VertexRecords;
     iS3_ReorgInfoTri::Table m_TriangleRecords;
     bool m_IsNearlyAll = false;
+    std::optional<SharpEdges> m_SharpEdges;
     std::optional<MeshEdit> m_Edit;
 };
 
@@ -254,6 +258,18 @@ bool Decimate(Mesh& mesh, const Input& in) {
     return result.ExitCode != MeshQuickReduce::ExitCode::UnexpectedError;
 }
 
+// Each vertex was judged by itself. For a mesh that still has its triangles.
+void TakeBackHarm(Mesh& mesh, const Input& in, const Mesh& reference, const std::vector<GPointDouble>& places) {
+    using namespace MeshHealing::Details;
+    Thermometer onlyForStop(0.0, in.Thermo);
+    if (in.MaxDistance > 0.0 && !reference.IsEmpty()) {
+        const bool isFormerMesh = !in.OriginalMesh || &in.OriginalMesh->Convert() == &mesh.Convert();
+        TakeBackDepartures(mesh.Convert(), places, reference, isFormerMesh, SlackOfTriangles * in.MaxDistance,
+                           &onlyForStop);
+    }
+    TakeBackCrossings(mesh.Convert(), places, &onlyForStop);
+}
+
 ExitCode Run(const Input& in, Mesh& mesh) {
     DebugTool::Dump().Mesh("MeshSmoothing_Mesh", mesh);
     if (in.OriginalMesh) DebugTool::Dump().Mesh("MeshSmoothing_OrignalMesh", *in.OriginalMesh);
@@ -274,8 +290,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     places.reserve(mesh.GetVertexCount());
     for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
     if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
-    Thermometer onlyForStop(0.0, in.Thermo);
-    if (!makesTriangles) MeshHealing::Details::TakeBackCrossings(mesh.Convert(), places, &onlyForStop);
+    if (!makesTriangles) TakeBackHarm(mesh, in, reference, places);
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
     return ExitCode::Success;

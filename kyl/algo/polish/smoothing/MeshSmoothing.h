@@ -4,7 +4,7 @@
 //
 // Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
 // in doing so. Without flips and refinement, they go less far where triangles would come to cross, as in thin walls.
-// The ends of sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their indices
+// Sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their indices
 // unless the mesh has to be decimated; new ones come behind them. Textures follow flips and splits. Afterwards the
 // vertices have normals, and the mesh has a search octree if it had one.
 #pragma once
@@ -33,13 +33,14 @@ public:
         // Their vertices move along them, and at the end their thinnest ears go, see RemoveFlattenedTriangles.h.
         bool SmoothFreeBorders = false;
         // How far an iteration may leave a vertex; negative for no limit. What the last refinement adds isn't held to
-        // it.
+        // it. Without flips and refinement, no place of a triangle ends farther than 1.5 times that from the surface,
+        // nor the other way round; but with 0, vertices only slide on it.
         double MaxDistance = -1.0;
         std::optional<Data::Surface::Mesh> OriginalMesh = {};  // with a search octree; else the mesh as it comes in
         MeshSmoothing::DistanceMode DistanceMode = MeshSmoothing::DistanceMode::Projection;
         bool IsComplexSurface = false;  // projects on the smooth patches over OriginalMesh and its vertices' normals
         // With it edges are flipped, in chains that may make things worse so many times on their way; 2 or 3 is usual.
-        // Only sharp edges stay: on a machined part, give their angle too.
+        // Only sharp edges stay.
         std::optional<std::uint32_t> NeighborLevel = {};
         Unit::Radian MinTriangleAngle{1.0471975511965978e-4};  // that flips and the decimation may make; not 0
 
@@ -48,7 +49,9 @@ public:
         double RefineDeviation = -1.0;  // of that surface from an edge; negative for none
         std::optional<Unit::Radian> RefineMaxAngle =
             {};  // between neighbours' normals; sharp edges and slivers may stay above
-        // Between normals, above which an edge is sharp, also without refinement. Folds beyond 154 degrees always are.
+        // Between normals, above which an edge is sharp, also without refinement; 0: none is. Folds beyond 154 degrees
+        // always are. Without a value, edges are sharp that stand out of the mesh: they bend by more than 30 degrees
+        // and six times the usual angle, go on at both ends, and have a flatter surface on both sides.
         std::optional<Unit::Radian> RefineSharpEdgeAngle = {};
         // The refinement stops beyond it, and the mesh is decimated to half as many vertices, as far as MeshQuickReduce
         // can: one with borders may stay above.

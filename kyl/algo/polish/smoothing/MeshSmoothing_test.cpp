@@ -154,7 +154,16 @@ TEST(MeshSmoothing, KeepsACubeWithSharpEdges) {
     input.NeighborLevel = 3;
     input.RefineDeviation = 0.002;
     EXPECT_LT(DistanceBetween(Smoothed(cube, input), cube), 1e-9);
-    EXPECT_GT(DistanceBetween(Smoothed(cube, {.Intensity = 10}), cube), 0.1);
+    EXPECT_LT(DistanceBetween(Smoothed(cube, {.Intensity = 10}), cube), 1e-9);
+    EXPECT_GT(DistanceBetween(Smoothed(cube, {.Intensity = 10, .RefineSharpEdgeAngle = Degrees(0)}), cube), 0.1);
+}
+
+TEST(MeshSmoothing, CutsNoCornerOffBetweenItsVertices) {
+    const Input input{.Intensity = 10, .MaxDistance = 0.01, .RefineSharpEdgeAngle = Degrees(0)};
+    for (const Mesh& part : {Mesh(Shapes::Cube()), Mesh(Shapes::Cylinder(1.0, 5.0, 12, 1)), Mesh(Shapes::Sphere(0)),
+                             Mesh(Shapes::GriddedCube(6))})
+        EXPECT_LT(DistanceBetween(Smoothed(part, input), part), 0.0151) << part.GetTriangleCount();
+    EXPECT_GT(DistanceBetween(Smoothed(Shapes::GriddedCube(6), input), Shapes::GriddedCube(6)), 0.005);
 }
 
 TEST(MeshSmoothing, FlipsNoSharpEdgeOfABore) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
@@ -30,6 +31,31 @@ constexpr double PatchCosine = 0.5;  // a vertex normal that is 60 degrees off a
 
 // ---- Edges
 
+// Between the normals of the triangles at an edge. The second one may lack a record.
+double CosineAt(const Triangle& t, int edge) {
+    const auto normalOf = [](const Triangle& each) {
+        const auto* const record = iS3_ReorgInfoTri::Of(&each);
+        return record ? record->Normal : each.GetNormal(1);
+    };
+    return Dot(normalOf(t), normalOf(*t.Neighbor[edge]));
+}
+
+// The median angle between neighbours' normals; of a large mesh, some tell it.
+double TypicalAngle(const GPolyhedron& mesh) {
+    constexpr std::size_t Enough = 5000;
+    const std::size_t step = mesh.Triangles.size() / Enough + 1;
+    std::vector<double> angles;
+    for (std::size_t i = 0; i < mesh.Triangles.size(); i += step) {
+        const Triangle& t = *mesh.Triangles[i];
+        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(&t); ++k)
+            if (t.Neighbor[k]) angles.push_back(std::acos(std::clamp(CosineAt(t, k), -1.0, 1.0)));
+    }
+    if (angles.empty()) return 0.0;
+    const auto middle = angles.begin() + std::ptrdiff_t(angles.size() / 2);
+    std::ranges::nth_element(angles, middle);
+    return *middle;
+}
+
 void LockEdge(const Triangle& t, int edge, bool isSharp) {
     iS3_ReorgInfoTri::Of(&t)->SetEdgeState(edge, State::Locked);
     for (const int corner : {edge, NextCorner(edge)}) {
@@ -41,16 +67,16 @@ void LockEdge(const Triangle& t, int edge, bool isSharp) {
 }
 
 // Both triangles of an edge come to the same verdict.
-void ClassifyEdge(const Triangle& t, int edge, double sharpCosine, bool smoothFreeBorders) {
+void ClassifyEdge(const Triangle& t, int edge, const SharpEdges& sharpEdges, bool smoothFreeBorders) {
     iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(&t);
     if (record.GetEdgeState(edge) != State::LeftWhole) record.SetEdgeState(edge, State::MaySplit);
     if (!t.Neighbor[edge]) {
         if (!smoothFreeBorders) return LockEdge(t, edge, false);
         for (const int corner : {edge, NextCorner(edge)})
             if (Record* const end = Record::Of(t.Vertex[corner])) end->IsOnFreeBorder = true;
-    } else if (const auto* const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]); !other) {
+    } else if (!iS3_ReorgInfoTri::Of(t.Neighbor[edge])) {
         record.SetEdgeState(edge, State::Locked);
-    } else if (Dot(record.Normal, other->Normal) < sharpCosine) {
+    } else if (sharpEdges.Includes(t, edge)) {
         LockEdge(t, edge, true);
     }
 }
@@ -131,6 +157,44 @@ GPointDouble FootOnPatch(const Triangle& t, const GPointDouble& p, const GPointD
 
 }  // namespace
 
+SharpEdges::SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle) : m_MustStandOut(!angle) {
+    constexpr double LeastAngle = 0.52;  // 30 degrees
+    constexpr double MostNoise = 6.0;    // typical angles: four standard deviations
+    const double limit = angle ? angle->Value : std::max(LeastAngle, MostNoise * TypicalAngle(mesh));
+    if (limit > 0.0 && limit < std::numbers::pi) m_Cosine = std::max(FoldCosine, std::cos(limit));
+}
+
+void SharpEdges::Update(const GPolyhedron& mesh) {
+    if (!m_MustStandOut) return;
+    m_Ends.assign(mesh.Vertices.size(), 0);
+    for (const Triangle* const t : mesh.Triangles) {
+        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
+            if (t->Neighbor[k] && (t->Neighbor[k]->TableIndex < t->TableIndex || !(CosineAt(*t, k) < m_Cosine)))
+                continue;
+            for (const int corner : {k, NextCorner(k)}) {
+                std::uint8_t& ends = m_Ends[t->Vertex[corner]->TableIndex];
+                ends = std::uint8_t(std::min(ends + 1, 2));
+            }
+        }
+    }
+}
+
+bool SharpEdges::Includes(const Triangle& t, int edge) const {
+    const double cosine = CosineAt(t, edge);
+    if (!(cosine < m_Cosine) || !m_MustStandOut || cosine < FoldCosine) return cosine < m_Cosine;
+    for (const int corner : {edge, NextCorner(edge)})
+        if (m_Ends[t.Vertex[corner]->TableIndex] < 2) return false;
+
+    constexpr double FlatShare = 0.25;  // of the edge's angle
+    const double flat = std::cos(FlatShare * std::acos(cosine));
+    const auto isFlatterBeside = [flat](const Triangle& side, const Triangle& across) {
+        for (int k = 0; k < 3; ++k)
+            if (side.Neighbor[k] != &across && (!side.Neighbor[k] || CosineAt(side, k) > flat)) return true;
+        return false;
+    };
+    return isFlatterBeside(t, *t.Neighbor[edge]) && isFlatterBeside(*t.Neighbor[edge], t);
+}
+
 double Record::InitVrtxData(GPolyhedron& mesh, Table& table) {
     for (MeshVertex* const v : mesh.Vertices) {
         if (!v || !v->GetAttribSelect()) continue;
@@ -175,10 +239,10 @@ void Record::RemoveVrtxData(GPolyhedron& mesh) {
     });
 }
 
-void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, Unit::Radian sharpAngle, bool smoothFreeBorders, bool refine) {
-    const double sharpCosine = sharpAngle.Value == 0.0 ? FoldCosine : std::max(FoldCosine, std::cos(sharpAngle.Value));
+void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, bool smoothFreeBorders, bool refine) {
+    sharpEdges.Update(mesh);
     for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) ClassifyEdge(*t, k, sharpCosine, smoothFreeBorders);
+        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) ClassifyEdge(*t, k, sharpEdges, smoothFreeBorders);
     if (smoothFreeBorders || !refine) return;
 
     for (const Triangle* const t : mesh.Triangles)

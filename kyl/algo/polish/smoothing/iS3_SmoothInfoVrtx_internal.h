@@ -4,7 +4,9 @@
 // through the triangles that have a record too, see iS3_ReorgInfoTri.h. No stage tells a search octree.
 #pragma once
 
+#include <cstdint>
 #include <deque>
+#include <optional>
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -14,6 +16,24 @@
 namespace kyl::Algo::Polish {
 
 constexpr double SliverHeight = 0.2;  // of the edge below it: a lower triangle is too thin to be refined
+
+// Which edges are sharp. Asks the triangles' records, whose normals must be current.
+class SharpEdges {
+public:
+    static constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, any edge is sharp
+
+    // Above an angle between the normals; 0 leaves only folds. Without one, an edge is sharp that bends by far more
+    // than most do, goes on at both ends, and has a flatter surface on both sides: noise hardly ever makes such.
+    SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle);
+
+    void Update(const GPolyhedron& mesh);              // after vertices have moved or triangles have changed
+    bool Includes(const Triangle& t, int edge) const;  // both triangles of the edge have records
+
+private:
+    double m_Cosine = FoldCosine;
+    bool m_MustStandOut = false;
+    std::vector<std::uint8_t> m_Ends;  // of free edges and of those that bend enough, at each vertex: up to 2
+};
 
 struct iS3_SmoothInfoVrtx {
     using Table = std::deque<iS3_SmoothInfoVrtx>;  // whose records stay where they are when it grows
@@ -40,10 +60,9 @@ struct iS3_SmoothInfoVrtx {
     static void ResetVtxNormalFromTri(GPolyhedron& mesh);         // of all corners of triangles with records
     static void RemoveVrtxData(GPolyhedron& mesh);                // detaches them, and resets these vertices' normals
 
-    static constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, any edge is sharp
-    // Sets the flags above, and the RefinementState of the edges, from the normals in the triangles' records. An angle
-    // of 0 leaves only folds sharp. For a refinement with fixed borders, slivers at what is locked are locked too.
-    static void DetectFreeAndSharpEdge(GPolyhedron& mesh, Unit::Radian sharpAngle, bool smoothFreeBorders, bool refine);
+    // Sets the flags above, and the RefinementState of the edges, from the normals in the triangles' records. For a
+    // refinement with fixed borders, slivers at what is locked are locked too.
+    static void DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, bool smoothFreeBorders, bool refine);
 
     // ---- An iteration, in its order
     static void ComputeMovement(GPolyhedron& mesh);  // Loop's share of the way to the mean of the neighbours
