@@ -8,6 +8,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -45,6 +46,12 @@ TEST(GPolyhedronRemeshRefine, AMeshWithAOneWayLinkIsWeldedAnew) {
     const auto mesh = ball.RemeshRefine(0.25, Fixed, false, &cloud, nullptr, 0.0);
     ExpectSolid(*mesh);
     EXPECT_LT(FarthestFrom(*mesh, SurfacePoints::Sphere(300, 1.0)), 0.03);
+}
+
+TEST(GPolyhedronRemeshRefine, ASmallBallIsRefinedAsALargeOne) {
+    ExpectSameWhenSmall(Shapes::Sphere(1), [](const Mesh& ball, double unit) {
+        return VerticesOf(Mesh(ball.Convert().RemeshRefine(0.1 * unit, Fixed, false, nullptr, nullptr, 0.0)));
+    });
 }
 
 TEST(GPolyhedronRemeshRefine, BordersStayMoveOrGrow) {
