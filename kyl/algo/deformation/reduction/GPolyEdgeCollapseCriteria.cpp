@@ -48,6 +48,13 @@ bool AreWithin(const MeshVertex* a, const MeshVertex* b, const TriangleList& aro
     return true;
 }
 
+// By the scores, where there are any.
+bool KeepsLengths(const MeshVertex* a, const MeshVertex* b, const TriangleList& around, const GPointDouble& position,
+                  double maxEdgeLength) {
+    const auto check = ScoresOf(a) ? CheckCurvatureCriterion : CheckEdgesSizeCriterion;
+    return check(a, b, around, position, maxEdgeLength);
+}
+
 std::array<double, 3> Cosines(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) {
     const GVector3 e1 = (p1 - p0).Normalized(), e2 = (p2 - p0).Normalized(), e3 = (p1 - p2).Normalized();
     return {Dot(e1, e2), Dot(e1, e3), -Dot(e2, e3)};
@@ -111,10 +118,7 @@ bool CheckCriteriaDeviation(const MeshVertex* iVertexToSuppress, const MeshVerte
                          DetectSharpEdge(a, b, around, *iSharpEdgeAngleValue);
 
     if (!CheckFreeEdgeCompatibility(a, b, iTriangleToSuppress)) return false;
-    if (iMaxEdgeLength) {
-        const auto check = ScoresOf(a) ? CheckCurvatureCriterion : CheckEdgesSizeCriterion;
-        if (!check(a, b, around, position, *iMaxEdgeLength)) return false;
-    }
+    if (iMaxEdgeLength && !KeepsLengths(a, b, around, position, *iMaxEdgeLength)) return false;
     const double maxCosine = iMaxCosVal >= -1.0 ? iMaxCosVal : UsualMaxCosine;
     if (!CheckNormalCriterion(a, b, position, around, maxCosine, iMat2D, iAvoidFlatTriangle, iAllowToReverseNormal) ||
         !CheckTopologicalErrorCriterion(a, b, around))
@@ -136,7 +140,7 @@ bool CheckCriteriaCurvature(const MeshVertex* iVertexToSuppress, const MeshVerte
     const TriangleList& around = iConcernedTriangles;
     const double limit = iDeviationOnFreeEdges.value_or(Math::Utility::s_AbsoluteAccuracySquare);
     return CheckFreeEdgeCompatibility(a, b, iTriangleToSuppress) &&
-           CheckCurvatureCriterion(a, b, around, position, iMaxEdgeLength) &&
+           KeepsLengths(a, b, around, position, iMaxEdgeLength) &&
            CheckNormalCriterion(a, b, position, around, UsualMaxCosine, nullptr, iAvoidFlatTriangle, false) &&
            CheckTopologicalErrorCriterion(a, b, around) &&
            (!a->GetAttribFreeEdge() ||

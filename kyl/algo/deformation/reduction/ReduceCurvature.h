@@ -1,7 +1,8 @@
 // Takes vertices out of the mesh of a scan, so that edges grow long where it is flat and stay short where it is curved.
 //
 // How flat it is at a vertex is told by score 3 of its ScanningScoreVertexExtraData: 255 allows edges of the maximum
-// length, 0 none. A vertex without scores goes whenever no triangle turns by more than 45 degrees.
+// length, 0 none. Around a vertex without scores, edges may grow to the maximum, too. No triangle turns by more than 45
+// degrees.
 #pragma once
 
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"

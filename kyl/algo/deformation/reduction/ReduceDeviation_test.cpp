@@ -332,12 +332,22 @@ TEST(ReduceCurvature, EdgesGrowAsLongAsTheScoresAllow) {
     EXPECT_NEAR(longest[255], 7.5, 0.5);
 }
 
+TEST(ReduceCurvature, WithoutScoresEdgesGrowToTheMaximum) {
+    Mesh ball = Shapes::Sphere(4);
+    ReduceCurvature::InOut inOut{ball};
+    EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = 0.3, .RemeshLocally = true}, inOut), ExitCode::Success);
+    EXPECT_LT(ball.GetTriangleCount(), 2000u);
+    for (const Triangle* const t : ball.GetTriangles()) EXPECT_LE(t->LongestEdge(), 0.3);
+    EXPECT_LT(Testing::DistanceBetween(ball, Shapes::Sphere(4)), 0.03);
+}
+
 TEST(ReduceCurvature, BordersStayUnlessTheyGetADeviation) {
     const GPolyhedron arch = Arch();
     for (const std::optional<double> limit : {std::optional<double>(), std::optional(0.1)}) {
         Mesh mesh{GPolyhedron(arch)};
         ReduceCurvature::InOut inOut{mesh};
-        EXPECT_EQ(ReduceCurvature::Compute({.ReduceOnFreeEdges = true, .FreeEdgeDeviation = limit}, inOut),
+        EXPECT_EQ(ReduceCurvature::Compute(
+                      {.MaxEdgeLength = 100.0, .ReduceOnFreeEdges = true, .FreeEdgeDeviation = limit}, inOut),
                   ExitCode::Success);
         EXPECT_NEAR(BorderDeviation(arch, mesh.Convert()), limit ? 0.07 : 0.0, limit ? 0.03 : Accuracy);
         EXPECT_LE(mesh.GetVertexCount(), 2 * 61u);
