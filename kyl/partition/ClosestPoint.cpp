@@ -5,6 +5,9 @@
 // which an octree that doesn't grow may hold even outside.
 #include "kyl/partition/ClosestPoint_internal.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Scalars_internal.h"
@@ -32,10 +35,19 @@ private:
     GVector3 m_Squares;
 };
 
+// Hands each point inside the ball to take(point, squareDistance), which returns the squared radius of the ball from
+// then on.
+template <class Take>
 class Search {
 public:
-    Search(const Ball& around, const Ball* within) : m_Around(around), m_Within(within) {}
+    Search(const Ball& around, const Ball* within, const Take& take)
+        : m_Around(around), m_Within(within), m_Take(take) {}
 
+    void Visit(const VoxBaseMulti& octree) {
+        if (octree.GetRoot()) Visit(*octree.GetRoot(), {octree.rootCentre, octree.rootSide / 4}, {}, {});
+    }
+
+private:
     void Visit(const VoxOctree3D& node, const Cell<3>& cell, const Gap& gap, const Gap& gapOfOther) {
         if (node.IsPointLeaf()) {
             VisitPoints(node.leaf.points);
@@ -56,9 +68,6 @@ public:
             Visit(*node.children[i], cell.Child(i), next, nextOfOther);
         }
     }
-    const PointInfo& GetClosest() const { return m_Closest; }
-
-private:
     void VisitPoints(const LeafPoints& points) {
         const auto stored = points.GetPoints();
         for (std::size_t i = 0; i < stored.size(); ++i) {
@@ -66,22 +75,41 @@ private:
             const double square = (p - m_Around.Centre).SquareLength();
             if (!(square < m_Around.SquareRadius)) continue;
             if (m_Within && !((p - m_Within->Centre).SquareLength() < m_Within->SquareRadius)) continue;
-            m_Around.SquareRadius = square;
-            m_Closest = points[i];
+            m_Around.SquareRadius = m_Take(points[i], square);
         }
     }
 
-    Ball m_Around;  // shrinks with every closer point
+    Ball m_Around;
     const Ball* m_Within;
-    PointInfo m_Closest;
+    const Take& m_Take;
 };
 
 }  // namespace
 
 PointInfo FindClosestPoint(const VoxBaseMulti& octree, const Ball& around, const Ball* within) {
-    Search search(around, within);
-    if (octree.GetRoot()) search.Visit(*octree.GetRoot(), {octree.rootCentre, octree.rootSide / 4}, {}, {});
-    return search.GetClosest();
+    PointInfo closest;
+    const auto take = [&](const PointInfo& point, double square) {
+        closest = point;
+        return square;
+    };
+    Search(around, within, take).Visit(octree);
+    return closest;
+}
+
+double FindSquareRadiusOfNearest(const VoxBaseMulti& octree, const GPointDouble& place, std::size_t count) {
+    std::vector<double> nearest;  // a heap, with the farthest one in front
+    const auto farthest = [&] { return nearest.size() < count ? Ball().SquareRadius : nearest.front(); };
+    const auto take = [&](const PointInfo&, double square) {
+        if (nearest.size() == count) {
+            std::pop_heap(nearest.begin(), nearest.end());
+            nearest.pop_back();
+        }
+        nearest.push_back(square);
+        std::push_heap(nearest.begin(), nearest.end());
+        return farthest();
+    };
+    Search({place}, nullptr, take).Visit(octree);
+    return farthest();
 }
 
 }  // namespace kyl::Partition::Octree3D

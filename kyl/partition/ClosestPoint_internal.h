@@ -1,6 +1,7 @@
-// The point of a cloud's octree that is closest to a place.
+// The points of a cloud's octree that are closest to a place.
 #pragma once
 
+#include <cstddef>
 #include <limits>
 
 #include "kyl/data/primitive/PointInfo.h"
@@ -19,5 +20,10 @@ struct Ball {
 // The point closest to the centre of a ball, among those inside it. With a second ball, which may be null, it must lie
 // in both. No point when there is none. Any number of threads may search an octree together.
 Data::Cloud::PointInfo FindClosestPoint(const VoxBaseMulti& octree, const Ball& around, const Ball* within = nullptr);
+
+// The square of the distance from a place to the last of its nearest points, whose count is at least 1. Infinite when
+// there are fewer.
+double FindSquareRadiusOfNearest(const VoxBaseMulti& octree, const Math::Algebra::GPointDouble& place,
+                                 std::size_t count);
 
 }  // namespace kyl::Partition::Octree3D

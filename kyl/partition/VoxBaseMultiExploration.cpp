@@ -1,13 +1,17 @@
-// Points from coarse to fine, counts and neighbours.
+// Points from coarse to fine, counts, distances and neighbours.
 //
 // Counts are sums of integers over subtrees that threads share out: they don't depend on who did which.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
+#include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/CoarseToFineWalk_internal.h"
 #include "kyl/partition/Subtrees_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -172,32 +176,50 @@ void VoxBaseMulti::ComputeDistribution(const VoxOctree3D* node, std::uint16_t le
     });
 }
 
-// Takes the points for a surface, spread evenly over square leaves as large as the mean one. Levels count from that of
-// the median leaf: one stray puts any number of them above it.
+// ---- The distance between points
+
+namespace {
+
+// The points are numbered leaf by leaf. All inner nodes have been counted.
+PointInfo PointAt(const VoxOctree3D* node, std::uint32_t i) {
+    while (node->IsInternal()) {
+        for (const VoxOctree3D* child : node->children) {
+            if (!child) continue;
+            if (i < child->GetPointCount()) {
+                node = child;
+                break;
+            }
+            i -= child->GetPointCount();
+        }
+    }
+    return VoxOctree3D::GetLeafPoint(node, i);
+}
+
+}  // namespace
+
+// The spacing of a surface with d points per unit of area is 1 / sqrt(d). It is measured around some hundred points
+// all over the octree. The mean of the middle half counts: so strays don't, nor do spots where many points coincide.
 double VoxBaseMulti::GetAvgDistPoint() const {
+    constexpr std::uint32_t Samples = 256, Neighbours = 24;  // noise of a whole spacing then adds an eighth
     if (!m_Root) return 0.0;
     if (const double known = m_AverageDistance; known >= 0.0) return known;
-    const auto points = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t level, std::uint32_t* sums) {
-        ComputeDistribution(node, level, sums, nullptr, 0);
-    });
-    const auto leaves = SumByLevel(*this, [&](VoxOctree3D* node, std::uint16_t level, std::uint32_t* sums) {
-        GetNumberOfFullVoxelRecursive(node, level, sums);
-    });
-    const double half = 0.5 * std::accumulate(leaves.begin(), leaves.end(), 0.0);
-    int median = 0;
-    for (double above = leaves[0]; median < depth && above <= half;) above += leaves[++median];
 
-    constexpr int OrdinaryLevels = 10;  // either way; leaves further up hold strays
-    double pointCount = 0.0, cellCount = 0.0, levelSum = 0.0;
-    for (int level = std::max(0, median - OrdinaryLevels); level <= depth && level < median + OrdinaryLevels; ++level) {
-        // Leaves far down that couldn't be split hold what lies in one place.
-        if (level > median + 3 && points[level] > double(maximumCount) * leaves[level]) continue;
-        pointCount += points[level];
-        cellCount += leaves[level];
-        levelSum += double(level) * points[level];
-    }
+    const std::uint32_t count = Count(), samples = std::min(count, Samples);
+    const std::uint32_t neighbours = std::min(count - 1, Neighbours);
+    std::vector<double> spacings(samples);
+    TBBHelper::ParallelForEach(Multithread::Indices<std::uint32_t>(0, neighbours > 0 ? samples : 0, 8), [&](auto i) {
+        const PointInfo point = PointAt(m_Root, std::uint32_t(std::uint64_t(count) * (2 * i + 1) / (2 * samples)));
+        const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
+        const double radius = std::sqrt(FindSquareRadiusOfNearest(*this, place, neighbours + 1));  // with the point
+        spacings[i] = radius * std::min(1.0, std::sqrt(std::numbers::pi / neighbours));
+    });
+    std::erase_if(spacings, [](double spacing) { return !(spacing > 0.0 && std::isfinite(spacing)); });
+    std::sort(spacings.begin(), spacings.end());
+    const std::size_t quarter = spacings.size() / 4;
+    const double sum = std::accumulate(spacings.begin() + quarter, spacings.end() - quarter, 0.0);
+    // Points in one place lie as far apart as an octree can tell.
     const double distance =
-        pointCount > 0.0 ? rootSide * std::exp2(-levelSum / pointCount) / std::sqrt(pointCount / cellCount) : 0.0;
+        spacings.empty() ? rootSide * std::exp2(-double(depth)) : sum / double(spacings.size() - 2 * quarter);
     m_AverageDistance = distance;
     return distance;
 }

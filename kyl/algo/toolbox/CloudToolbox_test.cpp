@@ -24,11 +24,13 @@ namespace Component = Data::Cloud::Component;
 
 PointCloud Floor(double spacing) { return Testing::Clouds::From(Testing::Grid(64, 64, 1, spacing)); }
 
-TEST(CloudToolbox, MeanDistanceFollowsTheSpacing) {
-    for (const double spacing : {0.001, 1.0, 30.0}) {
-        const double distance = ComputeMeanDistance(Floor(spacing));
-        EXPECT_GT(distance, 0.7 * spacing);
-        EXPECT_LT(distance, 1.5 * spacing);
+TEST(CloudToolbox, MeanDistanceIsTheSpacing) {
+    for (const double spacing : {0.001, 1.0, 30.0})
+        EXPECT_NEAR(ComputeMeanDistance(Floor(spacing)), spacing, 0.05 * spacing);
+    for (const double noise : {0.0, 0.2}) {  // of the spacing
+        constexpr double Spacing = 0.0324;   // 12,000 points on 4 pi
+        const PointCloud sphere = Testing::Clouds::From(Testing::SurfacePoints::Sphere(12000, 1.0, noise * Spacing));
+        EXPECT_NEAR(ComputeMeanDistance(sphere), Spacing, 0.05 * Spacing) << noise;
     }
     PointCloud cloud;
     EXPECT_EQ(ComputeMeanDistance(cloud), 1.0);

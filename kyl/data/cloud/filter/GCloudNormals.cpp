@@ -263,7 +263,7 @@ public:
     NormalEstimation(const GCloud& cloud, double radius, double scanningFactor) : m_Cloud(cloud), m_Radius(radius) {
         if (!(m_Radius > 0.0)) {
             const PointCloud handle(const_cast<GCloud*>(&cloud), Conversion::DontTakeOwnership());
-            m_Radius = 3.0 * Algo::CloudToolbox::ComputeMeanDistance(handle);
+            m_Radius = 4.2 * Algo::CloudToolbox::ComputeMeanDistance(handle);
         }
         if (KnowsScanner(cloud)) m_Scanner.Directions = cloud.BuildScanDirTable();
         if (scanningFactor > 0.0 && scanningFactor < 1.0) m_Scanner.LowestCosine = 1.0 - scanningFactor;
