@@ -24,6 +24,8 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -57,26 +59,40 @@ bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* pr
     return result.Status != StepStatus::Fail;
 }
 
-// Remembers the last state of a part that is no more open, and no less manifold, than the first. Steps in between may
-// be worse: cutting along a crossing is how it gets resolved.
+// Remembers the states of a part that were no more open, and no less manifold, than the first. Steps in between may be
+// worse: cutting along a crossing is how it gets resolved. In the end the last of these states counts that also covers
+// what could be seen of the first, and has no new crossings and folds.
 class Fallback {
 public:
-    explicit Fallback(const Mesh& part) : m_First(part), m_Good(part) {}
+    explicit Fallback(const Mesh& part) : m_First(part), m_Judge(part.Convert(), ReachOf(part)), m_Good{part} {}
 
     void Note(const Mesh& part) {
         const FaultyEdges now(part);
         m_IsWorse = now.IsMoreOpenThan(m_First) || now.IsLessManifoldThan(m_First);
-        if (!m_IsWorse) m_Good = part;
+        if (!m_IsWorse && !part.IsShallowCopy(m_Good.back())) m_Good.push_back(part);
     }
     // Whether it had to.
-    bool Restore(Mesh& part) const {
-        if (m_IsWorse) part = m_Good;
-        return m_IsWorse;
+    bool Restore(Mesh& part) {
+        bool isUndone = m_IsWorse;
+        while (m_Good.size() > 1 && IsHarmed(m_Good.back())) {
+            m_Good.pop_back();
+            isUndone = true;
+        }
+        if (isUndone) part = m_Good.back();
+        return isUndone;
     }
 
 private:
+    static double ReachOf(const Mesh& part) { return 1e-4 * part.ComputeMaxDimension(); }
+    bool IsHarmed(const Mesh& part) const {
+        constexpr double MostLost = 1e-3;  // of the area: crumbs go with the cuts that they come from
+        const Data::Surface::Details::Harm harm = m_Judge.FindHarm(part.Convert());
+        return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * part.ComputeSurface();
+    }
+
     FaultyEdges m_First;
-    Mesh m_Good;  // a handle will do: the steps that cut, weld or delete make new meshes
+    Data::Surface::Details::HarmJudge m_Judge;
+    std::vector<Mesh> m_Good;  // handles will do: the steps that cut, weld or delete make new meshes
     bool m_IsWorse = false;
 };
 
@@ -141,6 +157,9 @@ bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share
 
     progress.ReInitChild(share, ThermoShare::OfWhole);
     output.Mesh.AddMesh(std::move(parts.Meshes), false, &progress);
+    // That has welded all that touches.
+    SeparateTouchingSolids(output.Mesh.Convert());
+    Data::Surface::Details::SeparateFans(output.Mesh.Convert(), Data::Surface::Details::FanOf::CommonEdges);
     return true;
 }
 
@@ -287,7 +306,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermo
     if (output.FailedPartCount > 0 && Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(mesh)))
         return {};
     if (FacesBothWays(given, tolerance)) Details::FaceOutwards(output.Mesh, progress);
-    Details::SeparateTouchingSolids(output.Mesh.Convert());  // joining the parts has welded them
+    Details::SeparateTouchingSolids(output.Mesh.Convert());  // some can be told apart only now that all face outwards
     return std::move(output);
 }
 
