@@ -1,4 +1,5 @@
-// From a broken mesh to a sound one: lists the defects, heals, fills the holes, reduces, and tells what remains.
+// From a broken mesh to a sound one: lists the defects, heals, fills the holes, reduces, and tells what remains. A step
+// that would leave the mesh worse is undone.
 //
 //     repair_mesh broken.stl sound.stl
 //     repair_mesh broken.stl light.stl 5000     with so many triangles
@@ -16,7 +17,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -31,8 +32,15 @@ Without files, a sample is written into the current folder, and repaired.)";
 
 struct Defects {
     std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
+    std::size_t Pinched = 0;                           // vertices in which several fans of triangles meet
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
-    bool HasBadTopology = false;                       // also where fans of triangles meet in a vertex
+
+    bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
+    std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing; }
+    // An open mesh without twists is better than a closed one with some.
+    bool IsWorseThan(const Defects& other) const {
+        return std::pair(CountTwisted(), Open) > std::pair(other.CountTwisted(), other.Open);
+    }
 };
 
 bool RunsFromTo(const Triangle& t, const MeshVertex* from, const MeshVertex* to) {
@@ -41,17 +49,28 @@ bool RunsFromTo(const Triangle& t, const MeshVertex* from, const MeshVertex* to)
     return false;
 }
 
+std::size_t CountPinchedVertices(const Mesh& mesh) {
+    std::vector<int> around(mesh.GetVertexCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const MeshVertex* const v : t->Vertex) ++around[v->TableIndex];
+    return std::size_t(std::ranges::count_if(mesh.GetVertices(), [&](const MeshVertex* v) {
+        int inFan = 0;
+        Data::Primitive::WalkFan(v->TriUsing, v, [&](const Triangle&, int) { ++inFan; });
+        return inFan != around[v->TableIndex];
+    }));
+}
+
 Defects FindDefects(Mesh& mesh) {
     using Algo::MeshHealing::Details::ExtractEdgeInfo;
     using Algo::MeshRepair::ComputeMeshDefects;
-    ProgressLine line("Checking");
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, 1e-9 * mesh.ComputeMaxDimension(), line.Gauge()});
+    const auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, 1e-9 * mesh.ComputeMaxDimension()});
     const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
     if (exitCode != ComputeMeshDefects::ExitCode::Success || edgesCode != ExtractEdgeInfo::ExitCode::Success)
         throw std::runtime_error("the mesh can't be checked");
 
-    Defects defects{.Flat = found.DegenerateTriangles.size(),
+    Defects defects{.Pinched = CountPinchedVertices(mesh),
+                    .Flat = found.DegenerateTriangles.size(),
                     .Repeated = found.SimilarTriangles.size(),
                     .Crossing = found.IntersectingPairs.size()};
     for (const auto& [signature, edge] : edges.Edges) {
@@ -60,45 +79,53 @@ Defects FindDefects(Mesh& mesh) {
         defects.Crowded += edge.Triangles.size() > 2;
         defects.Turned += edge.Triangles.size() == 2 && std::ranges::count_if(edge.Triangles, runsForward) != 1;
     }
-    defects.HasBadTopology =
-        mesh.Convert().HasTopologicalError(nullptr) != GPolyhedron::ExitCodeTopologicalError::NoError;
     return defects;
 }
 
-// Welds, removes what is there twice, cuts along crossings and drops what lies inside. What is still not manifold then
-// is taken out.
-void Heal(Mesh& mesh) {
-    using Algo::MeshHealing::Experimental::HealMesh;
+// Takes a step, and keeps the better mesh of the two.
+void Try(const char* title, void (*step)(Mesh&, ProgressLine&), Mesh& mesh, Defects& defects) {
+    ProgressLine line(title);
+    Mesh changed = mesh.Clone();
+    step(changed, line);
+    const Defects left = changed.IsEmpty() ? defects : FindDefects(changed);
+    if (changed.IsEmpty() || left.IsWorseThan(defects)) return line.Remark("undone, since the mesh would be worse");
+    mesh = changed;
+    defects = left;
+}
+
+// Sheets that meet in an edge or a point get vertices of their own there.
+void MakeManifold(Mesh& mesh) {
     using Algo::MeshRepair::RepairNonManifoldMesh;
-    ProgressLine line("Healing");
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut);
+}
+
+// Welds, removes what is there twice, cuts along crossings and drops what lies inside.
+void Heal(Mesh& mesh, ProgressLine& line) {
+    using Algo::MeshHealing::Experimental::HealMesh;
     const double tolerance = 1e-6 * mesh.ComputeMaxDimension();  // files round to some seven digits
     const auto [healed, exitCode] = HealMesh::Compute({&mesh, tolerance, line.Gauge()});
     if (exitCode == HealMesh::ExitCode::Success) mesh = healed.Mesh;
     if (exitCode != HealMesh::ExitCode::Success || healed.FailedPartCount > 0) line.Remark("not all of it");
-
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
-    RepairNonManifoldMesh::InOut inOut{&mesh};
-    const auto [output, code] = RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut);
-    if (code == RepairNonManifoldMesh::ExitCode::UnexpectedError || mesh.IsEmpty())
-        throw std::runtime_error("the mesh is beyond repair");
+    MakeManifold(mesh);
 }
 
 // Needles and caps, as cuts and patches leave them too.
-void RemoveFlatTriangles(Mesh& mesh) {
+void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line) {
     using namespace Algo::MeshHealing::Details;
     const auto [output, exitCode] = HealMesh::Compute({.Mesh = &mesh,
                                                        .Tolerance = 1e-6 * mesh.ComputeMaxDimension(),
                                                        .InitialSteps = {HealingStep::MeshAnalysis},
                                                        .ParallelSteps = {HealingStep::SuppressDegeneratedTriangles},
-                                                       .ProgressBar = ProgressLine("Tidying").Gauge(),
+                                                       .ProgressBar = line.Gauge(),
                                                        .UndoHarm = true});
     if (exitCode == HealMesh::ExitCode::Success) mesh = output.Mesh;  // else they are told of at the end
+    MakeManifold(mesh);
 }
 
 // A border nearly as large as the mesh is no hole, but the outline of a sheet.
-void FillHoles(Mesh& mesh) {
+void FillHoles(Mesh& mesh, ProgressLine& line) {
     using namespace Algo::Reconstruction;
-    ProgressLine line("Filling");
     const double largest = 0.75 * mesh.ComputeBoundingBox().GetDiagonalLength();
     std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
     int filled = 0;
@@ -129,6 +156,7 @@ void Tell(const Defects& before, const Defects& after) {
     for (const auto& [name, count] : {std::pair{"open edges", &Defects::Open},
                                       {"non-manifold edges", &Defects::Crowded},
                                       {"misoriented edges", &Defects::Turned},
+                                      {"pinched vertices", &Defects::Pinched},
                                       {"flat triangles", &Defects::Flat},
                                       {"repeated triangles", &Defects::Repeated},
                                       {"crossing pairs", &Defects::Crossing}}) {
@@ -136,11 +164,10 @@ void Tell(const Defects& before, const Defects& after) {
                   << std::setw(8) << after.*count << "\n";
         if (after.*count > 0) remains += (remains.empty() ? "" : ", ") + std::to_string(after.*count) + " " + name;
     }
-    const bool isManifold = !after.HasBadTopology && after.Crowded + after.Turned == 0;
     std::cout << "The mesh is "
-              << (!isManifold      ? "NOT manifold"
-                  : after.Open > 0 ? "manifold"
-                                   : "manifold and closed")
+              << (!after.IsManifold() ? "NOT manifold"
+                  : after.Open > 0    ? "manifold"
+                                      : "manifold and closed")
               << (remains.empty() ? "" : ". What remains: ") << remains << ".\n";
 }
 
@@ -171,14 +198,20 @@ int main(int argc, char** argv) try {
     const double area = mesh.ComputeSurface();
 
     const Defects before = FindDefects(mesh);
-    Heal(mesh);
-    FillHoles(mesh);
-    RemoveFlatTriangles(mesh);
-    if (target > 0) Reduce(mesh, target);
-    const Defects after = FindDefects(mesh);
+    Defects defects = before;
+    Try("Healing", Heal, mesh, defects);
+    const std::size_t open = defects.Open;
+    Try("Filling", FillHoles, mesh, defects);
+    // Solids can be united, and sheets often can't.
+    if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
+    Try("Tidying", RemoveFlatTriangles, mesh, defects);
+    if (target > 0) {
+        Reduce(mesh, target);
+        defects = FindDefects(mesh);
+    }
 
     WriteMesh(mesh, arguments[1]);
-    Tell(before, after);
+    Tell(before, defects);
     std::cout << triangles << " triangles became " << mesh.GetTriangleCount() << ", with " << std::fixed
               << std::setprecision(1) << 100.0 * mesh.ComputeSurface() / area << " % of the area: " << arguments[1]
               << "\n";

@@ -26,6 +26,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -85,7 +86,7 @@ public:
 private:
     static double ReachOf(const Mesh& part) { return 1e-4 * part.ComputeMaxDimension(); }
     bool IsHarmed(const Mesh& part) const {
-        constexpr double MostLost = 1e-3;  // of the area: crumbs go with the cuts that they come from
+        constexpr double MostLost = 5e-3;  // of the area: crumbs go with the cuts that they come from
         const Data::Surface::Details::Harm harm = m_Judge.FindHarm(part.Convert());
         return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * part.ComputeSurface();
     }
@@ -257,6 +258,15 @@ bool DoPiecesMeet(const Mesh& mesh, double distance) {
     });
 }
 
+// Solids are known by their links, which files may lack between faces that share vertices.
+Mesh WithAllLinks(const Mesh& mesh) {
+    if (mesh.IsClosed() || Details::FaultyEdges(mesh).Free > 0) return mesh;
+    Mesh linked = mesh.Clone();
+    linked.Convert().BadLinkRepair(true);
+    Data::Surface::RelinkCrowdedEdges(linked.Convert(), true);
+    return linked;
+}
+
 // The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
 // Null where it can't, or finds nothing to unite.
 std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
@@ -286,7 +296,8 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
 }
 
 // Nothing after an error.
-std::optional<HealMesh::Output> Heal(const Mesh& given, double tolerance, Thermometer* progress) {
+std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Thermometer* progress) {
+    const Mesh given = WithAllLinks(source);
     const std::optional<Mesh> united = UniteFirst(given, tolerance, progress);
     const Mesh& mesh = united ? *united : given;
     using enum Details::HealingStep;
