@@ -7,6 +7,7 @@
 #include <array>
 #include <limits>
 
+#include "kyl/algo/section/ClosedPieces_internal.h"
 #include "kyl/algo/section/GradientLinesAtValue.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -180,10 +181,11 @@ std::unique_ptr<LineTable> GradientLines(const GPolyhedron& mesh, const Interfac
     if (isolated) touching = FindTouchingVertices(triangles, values.get(), *iso, accuracy, period);
 
     std::vector<LineTable> linesByValue(triangles.size());
+    const ClosedPieces solids(mesh);
     const auto trace = [&](std::size_t k) {
         std::vector<GMultiLine*> lines;
         GradientLinesAtValue(field, values.get(), (*iso)[k], minClosed, minOpen, mode, offset, triangles[k], lines,
-                             accuracy, period);
+                             accuracy, period, solids);
         for (GMultiLine* line : lines) linesByValue[k].Add(line);
     };
     TBBHelper::ParallelForEach(Indices<std::size_t>(0, triangles.size(), 1), trace, stages.Next());

@@ -4,7 +4,10 @@
 //
 // Only at vertices on the iso value can more than two segments meet. Those that part lower values from the others form
 // the boundary of a region, so they alone always make rings on a closed mesh. They are followed first. The rest are
-// spurs: edges on the value along a ridge or a valley, or between a plateau and higher ground.
+// edges on the value: rims between a plateau and higher ground, and last the bottoms of valleys and tops of ridges.
+//
+// Of a solid, these count only as rings. Where a face in the plane is a step between lower and higher ground, the
+// boundary runs along the one side of it already, and what is left of its rim is an open line.
 #include "kyl/algo/section/GradientLinesAtValue.h"
 
 #include <algorithm>
@@ -13,6 +16,7 @@
 #include <memory>
 #include <optional>
 
+#include "kyl/algo/section/ClosedPieces_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 
@@ -41,7 +45,7 @@ struct Crossing {
 };
 
 struct Segment {
-    enum class Kind : std::uint8_t { None, Boundary, Spur };
+    enum class Kind : std::uint8_t { Boundary, Rim, Ridge, None };  // in the order in which they are followed
 
     const Triangle* In = nullptr;
     Crossing Ends[2];
@@ -51,8 +55,13 @@ struct Segment {
 class Tracer {
 public:
     Tracer(const InterfaceForGradLines& field, const double* values, double isoValue, double accuracy, double period,
-           const std::vector<const Triangle*>& triangles)
-        : m_Field(field), m_Values(values), m_IsoValue(isoValue), m_Accuracy(accuracy), m_Period(period) {
+           const std::vector<const Triangle*>& triangles, const ClosedPieces& solids)
+        : m_Field(field),
+          m_Values(values),
+          m_IsoValue(isoValue),
+          m_Accuracy(accuracy),
+          m_Period(period),
+          m_Solids(solids) {
         m_Indices.reserve(triangles.size());
         for (const Triangle* t : triangles) m_Indices.push_back(t->TableIndex);
         assert(std::ranges::is_sorted(m_Indices));
@@ -62,9 +71,10 @@ public:
 
     std::vector<std::unique_ptr<GMultiLine>> TraceAll() {
         std::vector<std::unique_ptr<GMultiLine>> lines;
-        for (const Segment::Kind kind : {Segment::Kind::Boundary, Segment::Kind::Spur})
+        for (const Segment::Kind kind : {Segment::Kind::Boundary, Segment::Kind::Rim, Segment::Kind::Ridge})
             for (Segment& segment : m_Segments)
-                if (segment.Is == kind) lines.push_back(Trace(segment));
+                if (segment.Is == kind)
+                    if (auto line = Trace(segment)) lines.push_back(std::move(line));
         return lines;
     }
     const std::vector<Triangle*>& GetEndTriangles() const { return m_EndTriangles; }
@@ -92,9 +102,9 @@ private:
         if (otherEdge >= 0) otherHeight = HeightOf(*other->Vertex[PreviousCorner(otherEdge)]);
 
         if (otherHeight != 0.0 && (ownHeight < 0.0) == (otherHeight < 0.0))
-            return t.TableIndex < other->TableIndex ? Segment::Kind::Spur : Segment::Kind::None;
+            return t.TableIndex < other->TableIndex ? Segment::Kind::Ridge : Segment::Kind::None;
         if (ownHeight < 0.0) return Segment::Kind::Boundary;
-        return otherHeight < 0.0 ? Segment::Kind::None : Segment::Kind::Spur;
+        return otherHeight < 0.0 ? Segment::Kind::None : Segment::Kind::Rim;
     }
 
     Segment Cut(const Triangle& t) const {
@@ -152,13 +162,15 @@ private:
         Segment* next = nullptr;
         Data::Primitive::WalkFan(&from, end.A, [&](const Triangle& t, int) {
             Segment* const segment = segmentIn(&t);
-            if (segment && (!next || segment->Is == Segment::Kind::Boundary)) next = segment;
+            if (segment && (!next || segment->Is <= next->Is)) next = segment;
             return next && next->Is == Segment::Kind::Boundary;
         });
         return next;
     }
 
+    // Null for an open line that is no section of its solid.
     std::unique_ptr<GMultiLine> Trace(Segment& start) {
+        const bool isBoundary = start.Is == Segment::Kind::Boundary;
         // The field is asked about the first segment that is long enough to have a direction.
         std::optional<bool> isWellOriented;
         const auto take = [&](Segment& segment, const GPointDouble& from, const GPointDouble& to) {
@@ -169,6 +181,7 @@ private:
         take(start, start.Ends[0].Point, start.Ends[1].Point);
 
         std::vector<GPointDouble> points;
+        std::vector<Triangle*> endTriangles;
         bool isRing = false;
         for (const bool isForward : {true, false}) {
             const Segment* at = &start;
@@ -183,9 +196,11 @@ private:
                 points.push_back(end->Point);
                 isRing = isForward && end->Meets(start.Ends[0]);
             }
-            if (!isRing) m_EndTriangles.push_back(const_cast<Triangle*>(at->In));
+            if (!isRing) endTriangles.push_back(const_cast<Triangle*>(at->In));
             if (isForward) std::ranges::reverse(points);  // so that the way back is appended
         }
+        if (!isBoundary && !isRing && m_Period == 0.0 && m_Solids.Contain(*start.In)) return nullptr;
+        m_EndTriangles.insert(m_EndTriangles.end(), endTriangles.begin(), endTriangles.end());
         if (isWellOriented.value_or(true)) std::ranges::reverse(points);
 
         auto line = std::make_unique<GMultiLine>();
@@ -196,6 +211,7 @@ private:
     const InterfaceForGradLines& m_Field;
     const double* m_Values;
     double m_IsoValue, m_Accuracy, m_Period;
+    const ClosedPieces& m_Solids;
     double m_Tolerance = SnappingTolerance(m_Accuracy, m_Period);
     std::vector<std::uint32_t> m_Indices;  // of the triangles, ascending
     std::vector<Segment> m_Segments;       // one for each
@@ -211,8 +227,8 @@ double SnappingTolerance(double accuracy, double period) {
 
 int GradientLinesAtValue(const InterfaceForGradLines& field, const double* values, double isoValue, int minClosed,
                          int minOpen, ChainingMode mode, double offset, std::vector<const Triangle*>& triangles,
-                         std::vector<GMultiLine*>& output, double accuracy, double period) {
-    Tracer tracer(field, values, isoValue, accuracy, period, triangles);
+                         std::vector<GMultiLine*>& output, double accuracy, double period, const ClosedPieces& solids) {
+    Tracer tracer(field, values, isoValue, accuracy, period, triangles, solids);
     triangles = std::vector<const Triangle*>();
     std::vector<std::unique_ptr<GMultiLine>> lines = tracer.TraceAll();
     std::erase_if(lines, [&](const auto& line) {

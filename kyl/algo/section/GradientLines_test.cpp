@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/algo/section/ClosedPieces_internal.h"
 #include "kyl/algo/section/GradientLinesAtValue.h"
 #include "kyl/testing/Shapes.h"
 
@@ -60,7 +61,7 @@ TEST(GradientLinesAtValue, KeepsToTheGivenTriangles) {
 
     std::vector<GMultiLine*> lines;
     ASSERT_EQ(GradientLinesAtValue(field, values.data(), 2.3, 0, 0, ChainingMode::NoChaining, 0.0, quadrant, lines,
-                                   1e-5, 0.0),
+                                   1e-5, 0.0, ClosedPieces(plate)),
               1);
     const std::unique_ptr<GMultiLine> line(lines[0]);
     ExpectArc(*line, 2.3, pi / 2);

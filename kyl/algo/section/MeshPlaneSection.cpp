@@ -2,6 +2,7 @@
 // one, names the triangles near it, and the height is taken at their corners only.
 #include "kyl/algo/section/MeshPlaneSection.h"
 
+#include "kyl/algo/section/ClosedPieces_internal.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/algo/section/GradientLinesAtValue.h"
 #include "kyl/algo/section/MeshSection_internal.h"
@@ -58,7 +59,7 @@ std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientP
     std::vector<GMultiLine*> lines;
     auto table = std::make_unique<LineTable>();
     GradientLinesAtValue(field, values.get(), level, minimum, minimum, iParam.Mode, 0.0, triangles, lines, accuracy,
-                         0.0);
+                         0.0, ClosedPieces(iParam.Mesh.Convert()));
     for (GMultiLine* line : lines) table->Add(line);
     return table;
 }

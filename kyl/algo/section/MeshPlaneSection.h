@@ -4,9 +4,12 @@
 //         {.Mesh = mesh, .Normal = GVector3::ZDir, .PointOnTheFirstPlane = origin, .DistanceBetweenPlanes = 0.5});
 //
 // The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane, or
-// in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim. The first
-// polyline runs along (normal of the surface) x (normal of the planes), and each of the others is aligned with the one
-// before it: so how it runs doesn't tell an outline from a hole.
+// in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim. On solids, the
+// pieces of the mesh without free edges, all polylines are closed: where a face is a step between lower and higher
+// ground, the outline of the solid below it is given, and not the foot of what rises from there.
+//
+// The first polyline runs along (normal of the surface) x (normal of the planes), and each of the others is aligned
+// with the one before it: so how it runs doesn't tell an outline from a hole.
 //
 // A single plane through a mesh that has its search octree costs only the triangles near it. Then every polyline runs
 // as the first does, and OffsetDistance, AbsoluteAccuracy and Thermo aren't used. That is the way to areas, since

@@ -97,6 +97,30 @@ TEST(MeshPlaneSection, RowsOfVerticesAndFacesInThePlaneGiveOneSquare) {
     }
 }
 
+// The tread of the upper step lies in the plane, and below it the whole solid begins.
+TEST(MeshPlaneSection, OfASolidAllLinesAreClosed) {
+    std::vector<GPointDouble> points;
+    for (const double y : {0.0, 1.0})
+        for (const auto& [x, z] : {std::pair(0, 0), {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}})
+            points.emplace_back(x, y, z);
+    std::vector<Shapes::Corners> triangles{{0, 1, 2}, {0, 2, 3}, {0, 3, 5}, {3, 4, 5}};
+    for (std::size_t i = 0; i < 4; ++i)
+        triangles.push_back({triangles[i][0] + 6, triangles[i][2] + 6, triangles[i][1] + 6});
+    for (unsigned i = 0, j = 1; i < 6; ++i, j = (i + 1) % 6) {
+        triangles.push_back({j, i, i + 6});
+        triangles.push_back({j, i + 6, j + 6});
+    }
+    for (const Mesh& stairs : BothRoads(Shapes::FromArrays(points, triangles))) {
+        ASSERT_TRUE(stairs.IsClosed());
+        for (const auto& [z, length] : {std::pair(0.0, 6.0), {1.0, 6.0}, {2.0, 4.0}}) {
+            const Lines lines = Cut({stairs, Up, {0, 0, z}, 1});
+            ASSERT_EQ(lines.size(), 1u) << z;
+            EXPECT_TRUE(lines[0].IsClosed());
+            EXPECT_NEAR(lines[0].GetLength(), length, 1e-9);
+        }
+    }
+}
+
 TEST(MeshPlaneSection, ARidgeOnThePlaneIsTracedOnceAndLeavesTheRingBesideItClosed) {
     // A hill of 3 by 3 vertices whose rim is on the plane, and a ridge that leaves the rim.
     const auto height = [](double x, double y) {
