@@ -62,10 +62,10 @@ public:
     bool Take(const MeshVertex& v) {  // false when another one has its place
         const GPointDouble at = v.Position * (1 / s_AbsoluteAccuracy);
         const double x = std::floor(at.x), y = std::floor(at.y), z = std::floor(at.z);
-        for (double i = x - 1; i <= x + 1; ++i)
-            for (double j = y - 1; j <= y + 1; ++j)
-                for (double k = z - 1; k <= z + 1; ++k) {
-                    const auto [first, last] = m_Vertices.equal_range(Hash(i, j, k));
+        for (const int i : {-1, 0, 1})  // far out, x + 1 is x
+            for (const int j : {-1, 0, 1})
+                for (const int k : {-1, 0, 1}) {
+                    const auto [first, last] = m_Vertices.equal_range(Hash(x + i, y + j, z + k));
                     if (std::any_of(first, last, [&v](const auto& other) { return *other.second == v; })) return false;
                 }
         m_Vertices.emplace(Hash(x, y, z), &v);

@@ -14,6 +14,7 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
@@ -173,6 +174,20 @@ std::vector<GPointDouble> Queries(const Sample& soup, const TriangleSearchOctree
         points.push_back(cell.Centre + 2 * cell.Quarter * GVector3(1, unit(random), -1));
     });
     return points;
+}
+
+// More triangles than a leaf takes, around a corner where the absolute accuracy is below the rounding.
+TEST(TriangleSearchOctree, IsFinishedFarFromTheOrigin) {
+    constexpr unsigned Count = 61;
+    std::vector<GPointDouble> points{{0, 0, 1e12}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Count; ++i) {
+        points.emplace_back(std::cos(0.1 * i), std::sin(0.1 * i), 0.0);
+        triangles.push_back({0, i + 1, (i + 1) % Count + 1});
+    }
+    Mesh fan(Shapes::FromArrays(points, triangles));
+    fan.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    EXPECT_TRUE(fan.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
 }
 
 TEST(TriangleSearchOctree, FindsTheNearestTriangle) {
