@@ -148,6 +148,18 @@ inline Mesh Join(const std::vector<Mesh>& meshes) {
     return all;
 }
 
+// The format is GLB or GLTF.
+template <class Format>
+std::vector<Mesh> ReadNodes(const std::string& path, Thermometer* progress) {
+    using ExitCode = typename Format::ExitCodeLoad;
+    const auto [nodes, exitCode] = Format::Load({path, progress});
+    if (exitCode == ExitCode::UnsupportedVersion)
+        throw std::runtime_error(path + " can't be read: it isn't of version 2.0 of glTF");
+    if (exitCode != ExitCode::Success)
+        throw std::runtime_error(path + " is damaged, or stores its mesh compressed, which can't be read");
+    return nodes;
+}
+
 // All that the file holds, as one mesh. Its triangles face as they do there.
 inline Mesh ReadMesh(const std::string& path) {
     using IO::MeshImport::MeshImportFormat;
@@ -162,11 +174,9 @@ inline Mesh ReadMesh(const std::string& path) {
     } else if (kind == "stl") {
         mesh = Join(ReadSolids(path, line.Gauge()));
     } else if (kind == "glb") {
-        const auto [nodes, exitCode] = GLB::Load({path, line.Gauge()});
-        if (exitCode == GLB::ExitCodeLoad::Success) mesh = Join(nodes);
+        mesh = Join(ReadNodes<GLB>(path, line.Gauge()));
     } else if (kind == "gltf") {
-        const auto [nodes, exitCode] = GLTF::Load({path, line.Gauge()});
-        if (exitCode == GLTF::ExitCodeLoad::Success) mesh = Join(nodes);
+        mesh = Join(ReadNodes<GLTF>(path, line.Gauge()));
     } else {
         const MeshImportFormat format = kind == "ply"   ? MeshImportFormat::Ply
                                         : kind == "obj" ? MeshImportFormat::Obj

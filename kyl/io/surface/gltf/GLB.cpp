@@ -335,8 +335,10 @@ public:
     }
 
     bool Write() {
-        // Readers refuse a buffer of no bytes, which is what meshes without triangles leave.
-        if (auto& bytes = m_Model.buffers.front().data; bytes.empty() && !m_Model.meshes.empty()) bytes.resize(4);
+        // Without triangles, the buffer has no bytes, and without meshes the scene has nothing to write. Readers refuse
+        // both.
+        if (auto& bytes = m_Model.buffers.front().data; bytes.empty()) bytes.resize(4);
+        if (tinygltf::Scene& scene = m_Model.scenes.front(); scene.nodes.empty()) scene.name = "empty";
         Replacement replacement(m_Param.FilePath);
         std::ofstream file(replacement.Written().ToFileSystem(), std::ios::binary);
         constexpr bool Pretty = false, Binary = true;

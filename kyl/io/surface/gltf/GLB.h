@@ -33,7 +33,7 @@ public:
     // to its centroid, which becomes the node's translation. Normals and colours aren't written. Nor are the
     // photographs of a mesh that has only texture maps: save the pieces that ExplodeMeshByTexture makes of it.
     struct SaveInput {
-        const std::vector<Mesh>& Meshes;  // only read; the file of an empty list can't be loaded
+        const std::vector<Mesh>& Meshes;  // only read
         const IO::FilePath& FilePath;
         // One primitive for each texture of a mesh with static textures. Else the first of these covers all of it.
         bool ExplodeByTexture = true;

@@ -88,6 +88,8 @@ protected:
     const std::string path = folder / "mesh.glb", png = folder / "a.PNG", jpeg = folder / "b.jpg";
 };
 
+TEST_F(GlbFile, AnEmptyListReturns) { EXPECT_TRUE(SaveAndLoad({}).empty()); }
+
 TEST_F(GlbFile, HardInputReturns) {
     for (const auto& [name, mesh] : HardInput::Meshes()) {
         for (const int type : {GPolyhedron::NoValue, GPolyhedron::FloatValue}) {
@@ -96,9 +98,7 @@ TEST_F(GlbFile, HardInputReturns) {
             given.Convert().SetType(type);
             const Mesh loaded = SaveAndLoad({given})[0];
             ExpectSound(loaded, CountDoubledEdges(mesh));
-            if (type == GPolyhedron::FloatValue || (name != "no area inside" && name != "turned and doubled")) {
-                EXPECT_EQ(loaded.GetTriangleCount(), mesh.GetTriangleCount());
-            }
+            EXPECT_EQ(loaded.GetTriangleCount(), mesh.GetTriangleCount());
             if (!mesh.IsEmpty()) {
                 EXPECT_LT(DistanceBetween(loaded, mesh), 1e-6);
             }
