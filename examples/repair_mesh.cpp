@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <iomanip>
+#include <unordered_map>
 
 #include "Files.h"
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
@@ -15,9 +16,8 @@
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
-#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
-#include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -123,17 +123,57 @@ void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line) {
     MakeManifold(mesh);
 }
 
+<<<<<<< HEAD
 // A border nearly as large as the mesh is no hole, but the outline of a sheet.
 void FillHoles(Mesh& mesh, ProgressLine& line) {
     using namespace Algo::Reconstruction;
     const double largest = 0.75 * mesh.ComputeBoundingBox().GetDiagonalLength();
     std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
+=======
+// What spans a border. It can't be less than half the sum of p x q over the edges from p to q: that is much for the
+// outline of a flat sheet, and next to nothing for a slit, however long.
+double LeastAreaWithin(const Algo::Reconstruction::MeshHole& hole) {
+    const GPointDouble origin = hole.GetContour()->First->BorderVertex->Position;
+    GVector3 sum;
+    hole.ForEachCell([&](const auto& cell) {
+        sum += Cross(cell.BorderVertex->Position - origin, cell.Next->BorderVertex->Position - origin);
+    });
+    return 0.5 * sum.Length();
+}
+
+// Unless it would take more than an area. What is made of a hole that can't be closed goes again.
+bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Thermometer* progress) {
+    using Algo::Reconstruction::FillHole;
+    if (LeastAreaWithin(hole) > mostArea) return false;
+    const std::uint32_t count = mesh.GetTriangleCount();
+    const bool isFilled = FillHole::Compute({.StopIfIntersection = true, .ProgressBar = progress}, {&mesh, &hole}) ==
+                          FillHole::ExitCode::Success;
+    std::vector<unsigned> added;
+    double area = 0.0;
+    for (std::uint32_t i = count; i < mesh.GetTriangleCount(); ++i) {
+        added.push_back(i);
+        area += mesh.GetTriangle(i).GetArea();
+    }
+    if (isFilled && area <= mostArea) return true;
+    mesh.DeleteTriangles(added);
+    return false;
+}
+
+// A border that takes as much to close as its piece of the mesh has is no hole, but the outline of a sheet.
+void FillHoles(Mesh& mesh, ProgressLine& line) {
+    constexpr double MostOfPiece = 0.4;  // a cube without a face lacks a fifth, and half a ball half
+    std::vector<Algo::Reconstruction::MeshHole> holes = Algo::Reconstruction::MeshHole::AllOf(mesh);
+    mesh.CountPieces(true);  // and marks the triangles of each with its number
+    std::unordered_map<std::uint32_t, double> areas;
+    for (const Triangle* const t : mesh.GetTriangles()) areas[t->SearchNumber] += t->GetArea();
+    std::vector<double> mostAreas;
+    for (const auto& hole : holes)
+        mostAreas.push_back(MostOfPiece * areas[hole.GetContour()->First->BorderTriangle->SearchNumber]);
+
     int filled = 0;
-    for (MeshHole& hole : holes) {
-        if (hole.GetBoundingBox().GetDiagonalLength() > largest) continue;
+    for (std::size_t i = 0; i < holes.size(); ++i) {
         Thermometer share(1.0 / double(holes.size()), line.Gauge());
-        filled += FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &share}, {&mesh, &hole}) ==
-                  FillHole::ExitCode::Success;
+        filled += Fill(mesh, holes[i], mostAreas[i], &share);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out

@@ -337,6 +337,25 @@ TEST(FillHole, ClosesHolesThatTouch) {
     }
 }
 
+// A triangle hangs in a hole by its three corners.
+TEST(FillHole, HolesAroundAnIslandAreFilledBesideIt) {
+    const GPointDouble middle(3 + 2.0 / 3, 3 + 1.0 / 3, 0);
+    Mesh mesh = Without(Shapes::Sheet(6, 6), [&](const GPointDouble& p) {
+        const double distance = (p - middle).Length();
+        return distance > 0.1 && distance < 0.8;
+    });
+    ASSERT_EQ(mesh.GetTriangleCount(), 69u);
+    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+    ASSERT_EQ(holes.size(), 4u);
+    for (std::size_t i = 1; i < holes.size(); ++i) {
+        EXPECT_EQ(holes[i].Size(), 3u);
+        EXPECT_EQ(FillHole::Compute({}, {&mesh, &holes[i]}), ExitCode::Success);
+    }
+    EXPECT_NEAR(mesh.ComputeSurface(), 36.0, 1e-9);
+    EXPECT_EQ(mesh.CountPieces(true), 1u);
+    ExpectManifold(mesh);
+}
+
 TEST(FillHole, TensionContinuesTheSurface) {
     for (const bool isPlanar : {true, false}) {
         const auto topOf = [&](double tension) {

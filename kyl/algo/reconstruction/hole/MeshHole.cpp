@@ -3,10 +3,10 @@
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 
 #include <algorithm>
-#include <bit>
 #include <unordered_set>
 #include <utility>
 
+#include "kyl/algo/reconstruction/hole/BorderWalk_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -39,26 +39,8 @@ MeshHole::MeshHole(Triangle* triangle, signed char edge) : MeshHole() {
     if (e >= 0 && e < 3 && !triangle->Neighbor[e]) Init(triangle, e);
 }
 
-// The next free edge starts where this one ends. As links lead both ways, each free edge follows one other only: so the
-// walk comes back to the first. Beside a triangle with a repeated corner it may come into another ring instead, and is
-// given up when it meets an edge again that it has marked (Brent's search for cycles).
 void MeshHole::Init(Triangle* triangle, int edge) {
-    auto contour = std::make_shared<KylContTriExtList>();
-    m_Contour.reset();
-    Triangle* t = triangle;
-    int e = edge;
-    std::pair<const Triangle*, int> marked;
-    do {
-        if (marked == std::pair<const Triangle*, int>(t, e)) return;
-        if (std::has_single_bit(contour->Count + 1u)) marked = {t, e};
-        contour->InsertLast(t->Vertex[e], t);
-        t->Vertex[e]->ScanningDirectionGet(contour->Last->ScanningDirection);
-        TriangleFanCursor at(t, t->Vertex[NextCorner(e)]);
-        if (!FindFreeEdge(at)) return;
-        t = at.GetTriangle();
-        e = at.GetCorner();
-    } while (t != triangle || e != edge);
-    m_Contour = std::move(contour);
+    m_Contour = Details::WalkBorder({triangle, edge}, Details::NextInFan);
 }
 
 std::vector<MeshHole> MeshHole::AllOf(Mesh& mesh, Thermometer* progress) {

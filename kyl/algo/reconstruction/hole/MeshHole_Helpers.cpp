@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/algo/reconstruction/hole/BorderWalk_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -45,22 +46,27 @@ std::vector<MeshHole> MeshHole_Helpers::ExtractAllHoles(Mesh& mesh, Thermometer*
     DebugTool::Dump().Mesh("MeshHole_Helpers_ExtractAllHolesMesh", mesh);
     // Files may have triangles turned over, and no walk along a border gets past them.
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
-    std::vector<MeshHole> holes;
     const auto& triangles = mesh.Convert().Triangles;
     General::ThermProgress steps(progress, double(triangles.size()));
-    // Each free edge belongs to one border, which is walked from its first edge.
-    std::vector<std::uint8_t> walked(triangles.size(), 0);  // bit e: edge e
-    for (Triangle* t : triangles) {
+    std::vector<Details::FreeEdge> edges;
+    for (Triangle* const t : triangles) {
         steps.Progress(1.0, ProgressMode::Increment);
-        for (int e = 0; e < 3; ++e) {
-            if (t->Neighbor[e] || walked[t->TableIndex] >> e & 1) continue;
-            MeshHole hole(t, static_cast<signed char>(e));
-            hole.ForEachCell([&](const KylContTriExtCell& cell) {
-                const Triangle& other = *cell.BorderTriangle;
-                walked[other.TableIndex] |= std::uint8_t(1 << other.FindVertexIndex(cell.BorderVertex));
-            });
-            Append(std::move(hole), holes);
-        }
+        for (int e = 0; e < 3; ++e)
+            if (!t->Neighbor[e]) edges.push_back({t, e});
+    }
+    const Details::WaysAcrossGaps ways(edges);
+    // Each free edge belongs to one border, which is walked from its first edge.
+    std::vector<MeshHole> holes;
+    std::vector<std::uint8_t> walked(triangles.size(), 0);  // bit e: edge e
+    for (const Details::FreeEdge& edge : edges) {
+        if (walked[edge.Of->TableIndex] >> edge.Edge & 1) continue;
+        const auto next = [&ways](const Details::FreeEdge& at) { return ways.Next(at); };
+        MeshHole hole(Details::WalkBorder(edge, next).release());
+        hole.ForEachCell([&](const KylContTriExtCell& cell) {
+            const Triangle& other = *cell.BorderTriangle;
+            walked[other.TableIndex] |= std::uint8_t(1 << other.FindVertexIndex(cell.BorderVertex));
+        });
+        Append(std::move(hole), holes);
     }
     SortBySize(holes);
     return holes;
