@@ -17,7 +17,7 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -123,13 +123,6 @@ void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line) {
     MakeManifold(mesh);
 }
 
-<<<<<<< HEAD
-// A border nearly as large as the mesh is no hole, but the outline of a sheet.
-void FillHoles(Mesh& mesh, ProgressLine& line) {
-    using namespace Algo::Reconstruction;
-    const double largest = 0.75 * mesh.ComputeBoundingBox().GetDiagonalLength();
-    std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
-=======
 // What spans a border. It can't be less than half the sum of p x q over the edges from p to q: that is much for the
 // outline of a flat sheet, and next to nothing for a slit, however long.
 double LeastAreaWithin(const Algo::Reconstruction::MeshHole& hole) {

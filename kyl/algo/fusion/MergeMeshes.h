@@ -30,7 +30,7 @@ struct MergeMeshes {
     struct Input {
         const std::vector<Mesh>& MeshToMerge;
         MergeMeshes::Mode Mode = MergeMeshes::Mode::MergeOnly;
-        double Tolerance = 1e-5;             // within which vertices are welded; 0: the absolute accuracy
+        double Tolerance = 1e-5;             // within which vertices are welded; 0: one that suits the size
         double StitchDistance = 0.0;         // from a border vertex to the edge that it splits; 0: the tolerance
         Thermometer* ProgressBar = nullptr;  // may be null
     };

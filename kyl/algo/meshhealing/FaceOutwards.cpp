@@ -67,10 +67,10 @@ bool Contains(const Piece& piece, const GPointDouble& p) {
 
 }  // namespace
 
-void FaceOutwards(Mesh& mesh, Thermometer* progress) {
-    if (mesh.IsEmpty()) return;
+bool TurnOutwards(Mesh& mesh, Thermometer* progress) {
+    if (mesh.IsEmpty()) return false;
     std::vector<Piece> pieces = GatherClosedPieces(mesh);
-    if (std::ranges::none_of(pieces, [](const Piece& piece) { return piece.volume < 0.0; })) return;
+    if (std::ranges::none_of(pieces, [](const Piece& piece) { return piece.volume < 0.0; })) return false;
 
     // The larger box first, so that what is around a piece comes before it. Only what would turn otherwise matters.
     std::ranges::stable_sort(pieces, std::greater(), [](const Piece& piece) { return piece.box.GetDiagonalLength(); });
@@ -86,7 +86,11 @@ void FaceOutwards(Mesh& mesh, Thermometer* progress) {
     constexpr short AllThatTurnsAlong = 0xFF;
     for (const Piece* const piece : known[true])
         for (Triangle* const t : piece->triangles) t->Invert(AllThatTurnsAlong);
-    TidyUp(mesh);
+    return !known[true].empty();
+}
+
+void FaceOutwards(Mesh& mesh, Thermometer* progress) {
+    if (TurnOutwards(mesh, progress)) TidyUp(mesh);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

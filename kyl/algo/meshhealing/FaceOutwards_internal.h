@@ -6,7 +6,8 @@ namespace kyl::Algo::MeshHealing::Details {
 
 // Turns the closed pieces over that face inwards, each with all that lies in it; but those within another piece may be
 // cavities, and only follow it. The triangles of each piece must be oriented alike. Throws Exception::E_Escape after a
-// stop.
-void FaceOutwards(Mesh& mesh, Thermometer* progress);
+// stop. Tells whether any was turned.
+bool TurnOutwards(Mesh& mesh, Thermometer* progress);
+void FaceOutwards(Mesh& mesh, Thermometer* progress);  // the same, and tidies up the mesh
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -530,14 +530,14 @@ public:
 
     // ---- Meshes from loose triangles (kyl/io/surface/import/ReadExplodedPoly.cpp)
     // Reads a file of a MeshImportFormat, and gives one mesh for each piece that hangs together by edges, the largest
-    // first; null without triangles. Corners within the accuracy become one vertex (0: the absolute accuracy), and
-    // triangles without area are left out: err counts them, and the log, which needs no name, lists them.
+    // first; null without triangles. Borders within the accuracy are joined (0: one that suits the size). Triangles
+    // without area are left out unless they join others: err counts them, and the log, which needs no name, lists them.
     static std::unique_ptr<MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
                                                        int& err, Thermometer* progress, unsigned format,
                                                        double accuracy, bool orient);
-    // Also reduces the meshes, within a deviation: 0 finds one, below 0 it doesn't. Flags are PolyLoadHelper's: without
-    // Explode, all is one mesh. The cloud gets the vertices, and a step of n takes every n-th triangle; both may be
-    // null.
+    // Also reduces the meshes, but not those of OBJ files, within a deviation: 0 finds one, below 0 it doesn't. Flags
+    // are PolyLoadHelper's: without Explode, all is one mesh. The cloud gets the vertices, and a step of n takes every
+    // n-th triangle; both may be null.
     static std::unique_ptr<MeshTable> ReadExplodedPolyAndReduce(const General::KylString& path,
                                                                 const General::KylString& log, int& err,
                                                                 Thermometer* progress, unsigned format, double accuracy,

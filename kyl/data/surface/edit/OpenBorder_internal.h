@@ -2,7 +2,8 @@
 // edges that have no neighbour yet.
 //
 // A vertex whose edges are all closed is forgotten. So solids that only touch each other keep vertices of their own,
-// and all that is searched is the border of what was read so far: mostly little, and in the processor's cache.
+// and all that is searched is the border of what was read so far: mostly little, and in the processor's cache. Where
+// two neighbours run through their edge in the same direction, better ones may still come: its ends are kept.
 #pragma once
 
 #include <algorithm>
@@ -38,8 +39,7 @@ public:
     // For a number that was found there before, or None. Find would give the same.
     bool IsOpenAt(Number v, const GPointDouble& p) const {
         if (v >= m_Vertices.size() || !m_Vertices[v].vertex) return false;
-        const GPointDouble& q = m_Vertices[v].vertex->Position;
-        return p.x == q.x && p.y == q.y && p.z == q.z;
+        return AreEqual(p, m_Vertices[v].vertex->Position);
     }
     Number Add(MeshVertex* vertex) {
         if (2 * (m_Count + 1) > m_Table.size()) Grow();
@@ -51,25 +51,34 @@ public:
     }
     MeshVertex* GetVertex(Number v) const { return m_Vertices[v].vertex; }
 
-    // The triangle that waits at the edge, and waits no more, or null. Not the triangle t itself.
+    // Which triangle becomes the neighbour of t at its edge from a to b, and waits no more; or null. Never one with the
+    // same three corners: the back of a sheet, or the next solid at a common face, has neighbours of its own. Triangles
+    // that run through the edge the other way come first, then those that have waited longest.
     Triangle* TakeWaiting(Number a, Number b, const Triangle* t) {
-        Number* link = &m_Vertices[std::max(a, b)].firstEdge;
-        for (; *link != None; link = &m_Edges[*link].next) {
-            const Edge edge = m_Edges[*link];
+        const MeshVertex *const start = m_Vertices[a].vertex, *const end = m_Vertices[b].vertex;
+        const GPointDouble& third = t->Corner(Primitive::NextCorner(t->FindVertexIndex(end)));
+        Number* best = nullptr;
+        bool isBestOpposed = false;
+        for (Number* link = &m_Vertices[std::max(a, b)].firstEdge; *link != None; link = &m_Edges[*link].next) {
+            const Edge& edge = m_Edges[*link];
             if (edge.other != std::min(a, b) || edge.triangle == t) continue;
-            const Number e = std::exchange(*link, edge.next);
-            m_Edges[e].next = std::exchange(m_FreeEdge, e);
+            const Triangle& waiting = *edge.triangle;
+            const int corner = waiting.FindVertexIndex(start);
+            const bool isOpposed = waiting.Vertex[Primitive::PreviousCorner(corner)] == end;
+            const int opposite = isOpposed ? Primitive::NextCorner(corner) : Primitive::PreviousCorner(corner);
+            if (AreEqual(waiting.Corner(opposite), third)) continue;  // which may be a vertex for each side
+            if (isBestOpposed && !isOpposed) continue;
+            best = link;
+            isBestOpposed = isOpposed;
+        }
+        if (!best) return nullptr;
+        const Number e = std::exchange(*best, m_Edges[*best].next);
+        m_Edges[e].next = std::exchange(m_FreeEdge, e);
+        if (isBestOpposed) {
             --m_Vertices[a].openEdges;
             --m_Vertices[b].openEdges;
-            return edge.triangle;
         }
-        return nullptr;
-    }
-    // Whether a triangle that waits there has this third corner.
-    bool IsWaiting(Number a, Number b, const MeshVertex* third) const {
-        for (Number e = m_Vertices[std::max(a, b)].firstEdge; e != None; e = m_Edges[e].next)
-            if (m_Edges[e].other == std::min(a, b) && m_Edges[e].triangle->FindVertexIndex(third) >= 0) return true;
-        return false;
+        return m_Edges[e].triangle;
     }
     void Wait(Number a, Number b, Triangle* t) {
         const Number e = Take(m_Edges, m_FreeEdge);
@@ -104,6 +113,9 @@ private:
     };
 
     std::size_t Mask() const { return m_Table.size() - 1; }
+    static bool AreEqual(const GPointDouble& p, const GPointDouble& q) {
+        return p.x == q.x && p.y == q.y && p.z == q.z;
+    }
     static std::uint32_t Hash(const GPointDouble& p) {
         std::uint64_t hash = 0;
         for (const double c : {p.x, p.y, p.z}) {

@@ -37,7 +37,7 @@ using ExitCode = GLTFHelper::ExitCodeLoad;
 
 namespace {
 
-constexpr double WeldTolerance = 1e-5;
+constexpr double WeldTolerance = 0.0;  // one that suits the size: files hold metres, and also watches
 
 // ---- Joining
 

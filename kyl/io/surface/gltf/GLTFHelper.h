@@ -1,12 +1,12 @@
 // The reader of glTF 2.0 behind GLB::Load and GLTF::Load. It gives one mesh for each mesh of the document, in their
-// order. That holds all its primitives, once for every node of any scene that places it; as they are when none does.
+// order. That holds all its primitives, once for every node of the scenes that places it; as they are when none does.
 //
 // What is read: positions and triangles; the first set of texture coordinates with the image of the base colour; and
 // the labels and deviations that GLB::Save writes. Points, lines, normals, vertex colours, skins and animations are
 // passed over.
 //
 // How the parts of a mesh are joined:
-// - As a rule by MergeMeshes, within 1e-5: triangles without area go, and the order of the others isn't kept.
+// - As a rule by MergeMeshes, within a tolerance that suits the size: the order of the triangles isn't kept.
 // - With deviations, only vertices of the same place and value are welded. The mesh then has the type FloatValue.
 // - In a document that uses EXT_mesh_features nothing is welded. Triangles have the number of their feature as
 //   IndexExtraData, and those of a primitive stand in the order of these numbers.

@@ -1,4 +1,4 @@
-// Takes a mesh apart into its pieces.
+// The pieces of a mesh, that hang together by edges.
 #pragma once
 
 #include <memory>
@@ -7,8 +7,12 @@
 
 namespace kyl::Data::Surface::Details {
 
-// One mesh for each piece that hangs together by edges, the largest first; null for a mesh without triangles. The mesh
+// Takes the mesh apart. One mesh for each piece, the largest first; null for a mesh without triangles. The mesh
 // is empty then. A vertex that several pieces share becomes one in each of them.
 std::unique_ptr<GPolyhedron::MeshTable> ExplodePoly(GPolyhedron& mesh);
+
+// Whether the triangles of a closed piece face inwards. Those of each piece must agree. Saves time when it is known
+// that there is just one.
+bool HasPieceInsideOut(const GPolyhedron& mesh, bool isOnePiece);
 
 }  // namespace kyl::Data::Surface::Details

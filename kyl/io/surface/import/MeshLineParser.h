@@ -41,6 +41,7 @@ public:
 
     [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...);  // may throw E_ImpossibleToOpenFile
     void PrintUnknownVertex(int lineNumber);                            // of a face that is left out for it
+    void PrintSuppressed(const char* reason, const std::array<Math::Algebra::GPointDouble, 3>& triangle);
 
 private:
     General::KylString m_Path;

@@ -25,4 +25,10 @@ void MeshReport::PrintUnknownVertex(int lineNumber) {
         lineNumber);
 }
 
+void MeshReport::PrintSuppressed(const char* reason, const std::array<GPointDouble, 3>& triangle) {
+    Print("%s\n", reason);
+    for (const GPointDouble& p : triangle) Print("%g,%g,%g\n", p.x, p.y, p.z);
+    Print("It has been suppressed from the polyhedron\n\n");
+}
+
 }  // namespace kyl::IO::MeshImport

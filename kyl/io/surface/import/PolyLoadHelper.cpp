@@ -56,14 +56,6 @@ constexpr std::uint32_t MostPieces = 16;
 constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 constexpr double MostCoordinate = 1e36;
 
-bool AreAligned(GVector3 a, GVector3 b) {
-    const double product = Dot(a, b);
-    if (product * product < 0.999999 * a.SquareLength() * b.SquareLength()) return false;  // saves the roots
-    a.Normalize();
-    b.Normalize();
-    return std::abs(Dot(a, b)) == 1.0;
-}
-
 class Loader {
 public:
     Loader(const LoadParameters& parameters, MeshLineParser& source, MeshReport& report, Cloud::GCloud* cloud)
@@ -87,6 +79,7 @@ public:
             if (!m_IsReducing) SelectInnerTriangles(Piece());
         }
         m_Result.Code += m_Source.ErrorCount;
+        m_Result.IsReduced = m_IsReducing;
         if (m_IsReducing) {
             ReducePieces(true);
         } else {
@@ -127,35 +120,28 @@ private:
 
     // ---- Which triangles are taken
 
-    enum class Flaw { None, Infinite, Aligned, NearlyAligned, Size };
+    enum class Flaw { None, Infinite, RepeatedCorner, Size };
 
-    Flaw FindFlaw(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) const {
+    static Flaw FindFlaw(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) {
         for (const GPointDouble& p : {p0, p1, p2})
             if (!(std::abs(p.x) <= MostCoordinate && std::abs(p.y) <= MostCoordinate &&
                   std::abs(p.z) <= MostCoordinate))
                 return Flaw::Infinite;
-        const GVector3 a = p1 - p0, b = p2 - p0;
-        if (std::max(a.SquareLength(), b.SquareLength()) > MostCoordinate * MostCoordinate) return Flaw::Size;
-        if (AreAligned(a, b))
-            return GVector3().VectProdParal(p0 - p1, p0 - p2) != 0 ? Flaw::Aligned : Flaw::NearlyAligned;
-        const double accuracy = m_Parameters.Accuracy;
-        const double squareAccuracy = accuracy == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : accuracy * accuracy;
-        const bool isLarge = (p1 - p0).SquareLength() > squareAccuracy && (p2 - p0).SquareLength() > squareAccuracy &&
-                             (p2 - p1).SquareLength() > squareAccuracy;
-        return isLarge ? Flaw::None : Flaw::Size;
+        const auto areEqual = [](const GPointDouble& a, const GPointDouble& b) {
+            return a.x == b.x && a.y == b.y && a.z == b.z;
+        };
+        if (areEqual(p0, p1) || areEqual(p1, p2) || areEqual(p2, p0)) return Flaw::RepeatedCorner;
+        return std::max((p1 - p0).SquareLength(), (p2 - p0).SquareLength()) > MostCoordinate * MostCoordinate
+                   ? Flaw::Size
+                   : Flaw::None;
     }
 
-    // Counts and reports those that aren't.
+    // Counts those that aren't, and reports the infinite ones.
     bool IsUsable(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) {
         const Flaw flaw = FindFlaw(p0, p1, p2);
         if (flaw == Flaw::None) return true;
         ++m_Result.Code;
-        if (flaw == Flaw::Size) return false;
-        m_Report.Print("%s", flaw == Flaw::Infinite  ? "Triangle has some infinite coordinates\n"
-                             : flaw == Flaw::Aligned ? "This triangle has 3 vertice aligned\n"
-                                                     : "This triangle has 3 vertices aligned (nearly to accuracy)\n");
-        for (const GPointDouble& p : {p0, p1, p2}) m_Report.Print("%g,%g,%g\n", p.x, p.y, p.z);
-        m_Report.Print("It has been suppressed from the polyhedron\n\n");
+        if (flaw == Flaw::Infinite) m_Report.PrintSuppressed("Triangle has some infinite coordinates", {p0, p1, p2});
         return false;
     }
 
@@ -289,7 +275,7 @@ private:
 
         OpenBorder::Number v[3];
         for (int k = 0; k < 3; ++k) v[k] = FindOrAddVertex(corners[k], info.VertexNumbers[k]);
-        if (!IsRepeated(v)) AddTriangle(v, info);
+        AddTriangle(v, info);
         if (m_Type > 0) return;  // values belong to vertices, and solids that touch share them
         for (const OpenBorder::Number corner : v) m_Border.ForgetIfClosed(corner);
     }
@@ -341,12 +327,6 @@ private:
         MeshVertex* const v = made.release();
         if (m_Cloud) m_Cloud->AddPointInMemory(v->Position);
         return m_Border.Add(v);
-    }
-
-    bool IsRepeated(const OpenBorder::Number (&v)[3]) const {
-        for (int k = 0; k < 3; ++k)
-            if (m_Border.IsWaiting(v[k], v[NextCorner(k)], m_Border.GetVertex(v[PreviousCorner(k)]))) return true;
-        return false;
     }
 
     void AddTriangle(const OpenBorder::Number (&v)[3], const ParsedTriangleInfo& info) {

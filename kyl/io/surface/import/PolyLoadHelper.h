@@ -1,6 +1,6 @@
 // The loader behind the readers of loose triangles: makes one mesh of them, in which corners at the same place are one
 // vertex and triangles know their neighbours. It takes what it gets: orientation, and edges that fit within a tolerance
-// only, are the business of ReadExplodedPoly.
+// only, are the business of ReadExplodedPoly. Triangles that lie on each other all come, such as the sides of a sheet.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ enum LoadFlags : unsigned {
 
 struct LoadParameters {
     IO::MeshImport::MeshImportFormat Format{};
-    double Accuracy = 0.0;                 // below it, corners coincide; 0: the absolute accuracy
+    double Accuracy = 0.0;                 // for the caller: within it, corners are joined
     double* ReductionDeviation = nullptr;  // huge files are reduced while they are read; 0: automatic, below 0: not
     unsigned Flags = 0;                    // LoadFlags
     const int* TriangleStep = nullptr;     // takes every n-th triangle only
@@ -43,6 +43,7 @@ struct LoadResult {
     // Of MeshImportFormat::IndexedTriangles, unless reduced: which record a triangle was made of, by its table index.
     std::vector<IO::MeshImport::TriangleRecord*> TriangleRecords;
     Status Status = Status::Built;
+    bool IsReduced = false;  // while it was read, but for its seams. OBJ files and meshes with values aren't
     // What is known of the mesh already, so that nobody needs to look.
     bool IsOriented = false;  // neighbours run through their edges in opposite directions
     bool IsOnePiece = false;  // all triangles hang together, and use all vertices

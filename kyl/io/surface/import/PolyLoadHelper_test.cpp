@@ -77,7 +77,8 @@ TEST(PolyLoadHelper, WhatIsShared) {
     } cases[] = {
         {"the same way", {{a, b, c}, {b, c, d}}, 4, 2, {1, 0}},
         {"four at an edge", {{a, b, c}, {c, b, d}, {b, c, e}, {b, c, f}}, 6, 4, {1, 0, 3, 2}},
-        {"the same twice", {{a, b, c}, {c, a, b}, {b, a, c}}, 3, 1, {-1}},
+        {"the same triangle again, and its back", {{a, b, c}, {c, a, b}, {b, a, c}}, 3, 3, {-1, -1, -1}},
+        {"both sides of a sheet", {{a, b, c}, {a, c, b}, {c, b, d}, {b, c, d}}, 4, 4, {2, 3, 0, 1}},
         {"minus nought", {{a, b, c}, {{{1, -0.0, 0}, {-0.0, 1, 0}, d}}}, 4, 2, {1, 0}},
     };
     for (const auto& [what, triangles, vertices, made, across] : cases) {
@@ -164,13 +165,12 @@ TEST(PolyLoadHelper, UnfitTrianglesAreReported) {
     const std::vector<Source::Corners> triangles{
         {{{0, 0, 0}, {1, 0, 0}, {0, infinite, 0}}},
         {{{0, 0, 0}, {1, 0, 0}, {0, 1e37, 0}}},
-        {{{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}},
-        {{{0, 0, 0}, {1, 0, 0}, {1, 1e-6, 0}}},  // corners coincide: not reported
+        {{{0, 0, 0}, {1, 0, 0}, {1, 0, 0}}},  // corners coincide: not reported
         {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}},
     };
     const General::KylString log = folder / "log.txt";
     const LoadResult result = Load(Source(triangles), {}, log);
-    EXPECT_EQ(result.Code, 4u);
+    EXPECT_EQ(result.Code, 3u);
     EXPECT_EQ(result.Mesh->Triangles.size(), 1u);
     EXPECT_EQ(result.Mesh->Vertices.size(), 3u);
     std::vector<std::uint8_t> text;
@@ -178,8 +178,7 @@ TEST(PolyLoadHelper, UnfitTrianglesAreReported) {
     const std::string end = "It has been suppressed from the polyhedron\n\n";
     EXPECT_EQ(std::string(text.begin(), text.end()),
               "Triangle has some infinite coordinates\n0,0,0\n1,0,0\n0,inf,0\n" + end +
-                  "Triangle has some infinite coordinates\n0,0,0\n1,0,0\n0,1e+37,0\n" + end +
-                  "This triangle has 3 vertice aligned\n0,0,0\n1,0,0\n3,0,0\n" + end);
+                  "Triangle has some infinite coordinates\n0,0,0\n1,0,0\n0,1e+37,0\n" + end);
 }
 
 TEST(PolyLoadHelper, CountsAndSteps) {

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/import/BuildMeshes_internal.h"
@@ -46,14 +48,14 @@ double FindDeviation(const KylString& path, void* memory, unsigned format, int f
     return (max - min).Length() / 1000.0;
 }
 
-void Reduce(GPolyhedron& mesh, double deviation, int flags, const double* sharpEdgeDeviation,
+void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, const double* sharpEdgeDeviation,
             const double* sharpEdgeAngle) {
     using Algo::Deformation::ReduceDeviation;
     ReduceDeviation::Input input;
     input.Deviation = deviation;
     input.RemeshLocally = flags & Helper::PolyLoadHelper::RemeshLocally;
     input.MoveVertices = flags & Helper::PolyLoadHelper::MoveVertices;
-    input.UseSelection = true;
+    input.UseSelection = onlySelection;
     if (sharpEdgeDeviation) input.SharpEdgeDeviation = *sharpEdgeDeviation;
     if (sharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*sharpEdgeAngle * DegreesToRadians};
     Mesh handle(&mesh, Conversion::DontTakeOwnership());
@@ -61,7 +63,12 @@ void Reduce(GPolyhedron& mesh, double deviation, int flags, const double* sharpE
     ReduceDeviation::Compute(input, inOut);
 }
 
-double WithDefault(double accuracy) { return accuracy > 0.0 ? accuracy : Math::Utility::s_AbsoluteAccuracy; }
+// Files hold solids, whose volume tells more than what most of their area says. What comes from memory may be meant so.
+void FaceOutwards(GPolyhedron& mesh, bool isOnePiece) {
+    if (!Details::HasPieceInsideOut(mesh, isOnePiece)) return;
+    Mesh handle(&mesh, Conversion::DontTakeOwnership());
+    Algo::MeshHealing::Details::TurnOutwards(handle, nullptr);
+}
 
 // All that follows the loading, with the second half of the progress.
 std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& parameters, MeshReport& report, int& err,
@@ -72,14 +79,20 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     Thermometer finishing(0.5, progress);
     double deviation = parameters.ReductionDeviation ? *parameters.ReductionDeviation : NoReduction;
     const bool isReduced = deviation >= 0.0;
-    Stitch(loaded, parameters.Accuracy, isReduced, report, progress ? &finishing : nullptr);
+    const double accuracy = parameters.Accuracy > 0.0 ? parameters.Accuracy : Details::AccuracyWithin(*loaded.Mesh);
+    Stitch(loaded, accuracy, loaded.IsReduced, report, progress ? &finishing : nullptr);
     err = int(loaded.Code);
     std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
     if (!loaded.IsOriented) RelinkCrowdedEdges(*mesh, true);
-    if (!(parameters.Flags & SkipOrientation) && !loaded.IsOriented) GPolyhedron2::CheckInvertPolyTri(*mesh);
+    if (!(parameters.Flags & SkipOrientation)) {
+        if (!loaded.IsOriented) GPolyhedron2::CheckInvertPolyTri(*mesh);
+        if (parameters.Format < MeshImportFormat::GlArrays) FaceOutwards(*mesh, loaded.IsOnePiece);
+    }
     if (isReduced) {
-        if (deviation == 0.0) deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
-        Reduce(*mesh, deviation, int(parameters.Flags), parameters.SharpEdgeDeviation, parameters.SharpEdgeAngle);
+        if (deviation == 0.0 && loaded.IsReduced)
+            deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
+        Reduce(*mesh, deviation, loaded.IsReduced, int(parameters.Flags), parameters.SharpEdgeDeviation,
+               parameters.SharpEdgeAngle);
     }
     if (parameters.Flags & Explode && !loaded.IsOnePiece) return Details::ExplodePoly(*mesh);  // selects all, too
     mesh->ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
@@ -112,7 +125,7 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
     if (parameters.Format == MeshImportFormat::Ply && IO::FileExists(IO::FilePath(file)) &&
         !LoaderPLY::PLYFileLoader(IO::FilePath(file)).HasFace())
         return nullptr;
-    parameters.Accuracy = WithDefault(accuracy);
+    parameters.Accuracy = accuracy;
     parameters.ReductionDeviation = &deviation;
     parameters.Flags = unsigned(flags);
     parameters.TriangleStep = step;
@@ -174,7 +187,6 @@ std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int dou
 std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::BuildMeshes(
     MeshLineParser& source, Data::Surface::LoadParameters parameters, MeshReport& report, int& err,
     General::Thermometer* progress, Data::Cloud::GCloud* cloud) {
-    parameters.Accuracy = Data::Surface::WithDefault(parameters.Accuracy);
     General::Thermometer loading(0.5, progress);
     auto loaded = LoadFacets(parameters, source, report, progress ? &loading : nullptr, cloud);
     loading.ProgressUntilMaxi();

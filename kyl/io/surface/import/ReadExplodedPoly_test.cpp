@@ -108,6 +108,65 @@ TEST(ReadExplodedPoly, ArraysOfAllKinds) {
     }
 }
 
+TEST(ReadExplodedPoly, SurfacesThatLieOnEachOtherStayWhole) {
+    const auto with = [](const GPolyhedron& a, GPolyhedron b, bool isTurned) {
+        if (isTurned) b.Invert(0);
+        return Shapes::Together(a, b);
+    };
+    const struct {
+        const char* What;
+        GPolyhedron Mesh;
+        std::size_t Closed, Open;  // pieces
+        unsigned Orders;           // in which the triangles may come; solids come one after the other
+    } cases[] = {
+        {"two sides of a sheet", with(Shapes::Sheet(6, 6), Shapes::Sheet(6, 6), true), 0, 2, 8},
+        {"cubes with a common face", with(Shapes::GriddedCube(3), Shapes::GriddedCube(3, 1.0, {1, 0, 0}), false), 2, 0,
+         1},
+    };
+    for (const auto& [what, mesh, closed, open, orders] : cases) {
+        std::vector<const Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
+        for (unsigned seed = 0; seed < orders; ++seed) {
+            SCOPED_TRACE(what + std::to_string(seed));
+            Points soup;
+            for (const Triangle* const t : triangles)
+                for (int k = 0; k < 3; ++k) soup.New(t->Corner(k));
+            int err = -1;
+            const auto pieces = Read(soup, 0.0, err);
+            EXPECT_EQ(err, 0);
+            std::size_t count = 0;
+            for (const GPolyhedron* const piece : *pieces) {
+                EXPECT_EQ(piece->GetBrokenInvariant(), "");
+                EXPECT_EQ(piece->IsClosed(), closed > 0);
+                count += piece->Triangles.size();
+            }
+            EXPECT_EQ(count, triangles.size());
+            EXPECT_EQ(pieces->size(), closed + open);
+            std::ranges::shuffle(triangles, std::mt19937(seed));
+        }
+    }
+}
+
+// A few large triangles have most of the area, and are turned over. In the ball lies a hollow.
+TEST(ReadExplodedPoly, SolidsFaceOutwards) {
+    const Testing::TempFolder folder;
+    GPolyhedron block = Shapes::Cube(), hollow = Shapes::Sphere(2, 0.3);
+    for (Triangle* const t : block.Triangles)
+        if (std::abs(t->GetNormal(1).z) > 0.5) t->Invert(0);
+    block = Shapes::Mapped(block, [](const GPointDouble& p) { return GPointDouble(9 * p.x + 5, 9 * p.y, 0.1 * p.z); });
+    hollow.Invert(0);
+    for (const bool areInsideOut : {false, true}) {
+        GPolyhedron all = Shapes::Together(Shapes::Together(Shapes::Sphere(2), hollow), block);
+        if (areInsideOut) all.Invert(0);
+        ASSERT_EQ(all.SaveStlBin(folder / "solids.stl", nullptr), 0);
+        int err = -1;
+        const auto pieces = GPolyhedron::ReadExplodedPoly(folder / "solids.stl", {}, err, nullptr, 4, 0.0, true);
+        ASSERT_EQ(pieces->size(), 3u);
+        double volume = 0.0;
+        for (const GPolyhedron* const piece : *pieces) volume += piece->GetVolume();
+        EXPECT_NEAR(volume, Shapes::Sphere(2).GetVolume() * (1 - 0.027) + 8.1, 1e-4);
+    }
+}
+
 const std::string Dxf =
     "0\nSECTION\n0\n3DFACE\n8\nlayer\n10\n0\n20\n0\n30\n0\n11\n1\n21\n0\n31\n0\n12\n1\n22\n1\n32\n0\n";
 const std::string Fourth = "13\n0\n23\n1\n33\n0\n", Off = "OFF\n4 1 0\n0 0 0\n1 0 0\n1 1 0\n0 1 0\n";
@@ -246,6 +305,21 @@ TEST(ReadExplodedPoly, ReducesWhileItReads) {
     const GPolyhedron flat = read("sheet.stl", 0.1, 0);
     EXPECT_NEAR(flat.GetSurface(), 400.0, 1e-9);
     EXPECT_LT(flat.Triangles.size(), 300u);
+}
+
+TEST(ReadExplodedPoly, ReducesMeshesWithValuesInTheEnd) {
+    const Testing::TempFolder folder;
+    GPolyhedron sphere = Shapes::Sphere(5, 100.0);
+    sphere.SetType(GPolyhedron::FloatValue);
+    for (MeshVertex* const v : sphere.Vertices) v->Colour.SetValueFloat(7.0f);
+    ASSERT_EQ(sphere.SaveMsh(folder / "sphere.msh", 0, nullptr), 0);
+    int err = -1;
+    const auto pieces = GPolyhedron::ReadExplodedPolyAndReduce(folder / "sphere.msh", {}, err, nullptr, 6, 0.0, 1.0, 1,
+                                                               nullptr, nullptr);
+    ASSERT_EQ(pieces->size(), 1u);
+    EXPECT_LT((*pieces)[0]->Triangles.size(), sphere.Triangles.size() / 10);
+    EXPECT_TRUE((*pieces)[0]->IsClosed());
+    for (const MeshVertex* const v : (*pieces)[0]->Vertices) ASSERT_EQ(v->Colour.GetValueFloat(), 7.0f);
 }
 
 TEST(ReadExplodedPoly, ReducesTrianglesThatFaceBothWaysAsWell) {

@@ -1,6 +1,9 @@
-// Only triangles with a free edge are looked at. Each of their vertices gives way to the first one within the
-// tolerance, in all triangles that use it; and where two triangles then share an edge, they become neighbours. A
+// Only triangles with a free edge are looked at. The ends of such edges give way to the first vertex within the
+// tolerance, in all triangles that use them; and where two triangles then share an edge, they become neighbours. A
 // triangle that is taken out leaves free edges, so its neighbours' turn comes again.
+//
+// Triangles that lie on each other with the same three corners are no neighbours: they are the two sides of a sheet, or
+// the common face of two solids.
 #include "kyl/io/surface/import/Stitching_internal.h"
 
 #include <algorithm>
@@ -85,14 +88,16 @@ public:
             steps.Progress(t->TableIndex, ProgressMode::Position);
         };
         // Until something changes, no others get free edges than those that have them now.
+        const std::vector<std::size_t> open =
+            FindAll(m_Mesh.Triangles.size(), [this](std::size_t t) { return HasFreeEdge(*m_Mesh.Triangles[t]); });
         std::size_t done = 0;
-        for (const std::size_t i :
-             FindAll(m_Mesh.Triangles.size(), [this](std::size_t t) { return HasFreeEdge(*m_Mesh.Triangles[t]); })) {
+        for (const std::size_t i : open) {
             if (m_HasChanged) break;
             process(m_Mesh.Triangles[i]);
             done = i + 1;
         }
         for (; m_HasChanged && done < m_Mesh.Triangles.size(); ++done) process(m_Mesh.Triangles[done]);
+        if (!open.empty()) RemoveLooseFlatTriangles();
         for (std::uint32_t i = m_Mesh.Triangles.size(); i-- > 0;) {  // the last one moves into the gap
             if (!m_IsRemoved[i]) continue;
             if (auto& records = m_Loaded.TriangleRecords; !records.empty()) {
@@ -111,6 +116,7 @@ private:
 
     // It stays in the mesh until the end, without links.
     void Remove(Triangle& t) {
+        ++m_Loaded.Code;
         m_IsRemoved[t.TableIndex] = m_HasChanged = true;
         for (Triangle*& n : t.Neighbor) {
             if (!n) continue;
@@ -123,19 +129,31 @@ private:
 
     void Process(Triangle& t) {
         MeshVertex* kept[3];
-        for (int k = 0; k < 3; ++k) kept[k] = m_Welder.Insert(*t.Vertex[k], m_Accuracy, 0);
-        if (Math::Algebra::GVector3().VectProdParal(kept[0]->Position - kept[1]->Position,
-                                                    kept[0]->Position - kept[2]->Position)) {
-            m_Report.Print("This triangle has 3 vertice aligned\n");
-            for (const MeshVertex* const v : kept)
-                m_Report.Print("%g,%g,%g\n", v->Position.x, v->Position.y, v->Position.z);
-            m_Report.Print("It has been suppressed from the polyhedron\n\n");
-            ++m_Loaded.Code;
-            Remove(t);
-            return;
+        for (int k = 0; k < 3; ++k) {
+            const bool isOnBorder = !t.Neighbor[k] || !t.Neighbor[PreviousCorner(k)];
+            kept[k] = isOnBorder ? m_Welder.Insert(*t.Vertex[k], m_Accuracy, 0) : t.Vertex[k];
         }
+        if (kept[0] == kept[1] || kept[1] == kept[2] || kept[2] == kept[0]) return Remove(t);
         for (int k = 0; k < 3 && !IsRemoved(&t); ++k)
             if (t.Vertex[k] != kept[k]) Merge(t.Vertex[k], kept[k]);
+    }
+
+    // A triangle without area may join others, as where a long side meets two short ones. So it only goes when it has
+    // less than two neighbours, once all are found.
+    void RemoveLooseFlatTriangles() {
+        const auto isLooseAndFlat = [this](const Triangle& t) {
+            return std::ranges::count(t.Neighbor, nullptr) >= 2 && !IsRemoved(&t) &&
+                   Math::Algebra::GVector3().VectProdParal(t.Corner(0) - t.Corner(1), t.Corner(0) - t.Corner(2));
+        };
+        for (const std::size_t i :
+             FindAll(m_Mesh.Triangles.size(), [&](std::size_t t) { return isLooseAndFlat(*m_Mesh.Triangles[t]); }))
+            m_Queue.push_back(m_Mesh.Triangles[i]);
+        for (; !m_Queue.empty(); m_Queue.pop_front()) {
+            Triangle& t = *m_Queue.front();
+            if (!isLooseAndFlat(t)) continue;
+            m_Report.PrintSuppressed("This triangle has 3 vertice aligned", {t.Corner(0), t.Corner(1), t.Corner(2)});
+            Remove(t);
+        }
     }
 
     void Merge(MeshVertex* merged, MeshVertex* kept) {
@@ -172,11 +190,7 @@ private:
     void Link(Triangle& t, Triangle& other) {
         int e = -1, f = -1;
         if (Triangle::GetEdgeCommon(&t, e, &other, f, false) == Triangle::CommonEdge::None) return;
-        if (t.Vertex[PreviousCorner(e)] == other.Vertex[PreviousCorner(f)]) {  // they lie on each other
-            Remove(t);
-            Remove(other);
-            return;
-        }
+        if (IsNear(*t.Vertex[PreviousCorner(e)], *other.Vertex[PreviousCorner(f)])) return;  // they lie on each other
         Triangle *&there = t.Neighbor[e], *&back = other.Neighbor[f];
         if ((!there || there == &other) && (!back || back == &t)) {
             there = &other;
@@ -185,16 +199,6 @@ private:
             if (there == &other) there = nullptr;
             if (back == &t) back = nullptr;
         }
-        if (IsFolded(t)) Remove(t);
-        if (IsFolded(other)) Remove(other);
-    }
-
-    // Two edges lead to the same triangle, and the third one is free.
-    static bool IsFolded(const Triangle& t) {
-        for (int k = 0; k < 3; ++k)
-            if (t.Neighbor[k] && t.Neighbor[k] == t.Neighbor[NextCorner(k)] && !t.Neighbor[PreviousCorner(k)])
-                return true;
-        return false;
     }
 
     void MarkSeam(const Triangle& t) {

@@ -258,8 +258,9 @@ private:
             if (!isFree) {
                 SetNeighbor(sides[i], CornerOf(sides[i + 1]) / 3);
                 SetNeighbor(sides[i + 1], CornerOf(sides[i]) / 3);
-                m_IsAnyTurned |= (sides[i] & 1) == (sides[i + 1] & 1);
-                --m_Opened[std::uint32_t(sides[i + 1]) / 2];
+                const bool isTurned = (sides[i] & 1) == (sides[i + 1] & 1);
+                m_IsAnyTurned |= isTurned;
+                if (!isTurned) --m_Opened[std::uint32_t(sides[i + 1]) / 2];
             } else {
                 SetNeighbor(sides[i], SoupLinks::None);
             }
@@ -271,7 +272,8 @@ private:
         if (!(side & 1)) m_Links.Neighbors[CornerOf(side)] = triangle;
     }
 
-    // Gives each corner the first one of the same vertex. An edge is open until its second triangle comes.
+    // Gives each corner the first one of the same vertex. An edge is open until its second triangle comes, and for good
+    // if that is turned against the first.
     void DivideIntoVertices() {
         int open = 0;
         std::uint32_t first = SoupLinks::None;
