@@ -9,7 +9,7 @@
 //
 // Faults that the mesh had from the beginning are no harm, also where they have moved a little, or where the triangles
 // at them were split. Only triangles that aren't the same as before are searched for crossings, folds and lost surface:
-// that takes some microseconds for each, on one core.
+// that takes one or two microseconds for each, on one core.
 #pragma once
 
 #include <cstddef>
