@@ -221,17 +221,25 @@ bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, con
 
 // ---- The pairs of a leaf
 
-// Pairs tested lately. Leaves that lie side by side share many.
+// Pairs tested lately. Leaves that lie side by side share many, and crowded ones nearly all.
 class RecentPairs {
 public:
+    void MakeRoomFor(std::size_t count) {
+        int bits = m_Bits;
+        while (bits < MostBits && std::size_t{1} << bits < count) ++bits;
+        if (bits == m_Bits) return;
+        m_Bits = bits;
+        m_Pairs.assign(std::size_t{1} << bits, 0);
+    }
     bool Remember(const Triangle& first, const Triangle& second) {  // false when it was there
         const std::uint64_t pair = std::uint64_t{first.TableIndex} << 32 | second.TableIndex;
-        return std::exchange(m_Pairs[pair * 0x9E3779B97F4A7C15u >> (64 - Bits)], pair) != pair;
+        return std::exchange(m_Pairs[pair * 0x9E3779B97F4A7C15u >> (64 - m_Bits)], pair) != pair;
     }
 
 private:
-    static constexpr int Bits = 12;
-    std::vector<std::uint64_t> m_Pairs = std::vector<std::uint64_t>(1 << Bits);
+    static constexpr int MostBits = 20;  // 8 MB for each thread
+    int m_Bits = 12;
+    std::vector<std::uint64_t> m_Pairs = std::vector<std::uint64_t>(1 << m_Bits);
 };
 
 // What is thinner than the accuracy meets others in points, or along its edges.
@@ -264,6 +272,7 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
     }
     // No octree parts triangles that lie on each other, but those of one plane needn't be paired.
     const bool isCrowded = firstCount > 2 * TriangleTree::MostTriangles;
+    if (isCrowded) recent.MakeRoomFor(firstCount * candidates.size());
     for (std::size_t i = 0, planeEnd = 0; i < firstCount; ++i) {
         if (i == planeEnd)
             planeEnd += isCrowded ? GatherPlane(std::span(candidates).first(firstCount).subspan(i), accuracy) : 1;

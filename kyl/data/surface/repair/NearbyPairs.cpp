@@ -41,6 +41,33 @@ void GatherLeaves(const VoxOctree3D* node, std::vector<NearbyTriangles>& leaves)
     }
 }
 
+// Triangles that lie on each other share hundreds of leaves, as no octree can part them. Of those that hold no other
+// triangles than a larger leaf does, none has a pair of its own.
+void RemoveRepeated(std::vector<NearbyTriangles>& leaves, std::size_t triangleCount) {
+    constexpr std::size_t MostKnown = 4;  // for each triangle: what a few large leaves don't cover is worth its pairs
+    std::vector<std::uint32_t> crowded;
+    for (std::uint32_t i = 0; i < leaves.size(); ++i)
+        if (leaves[i].All.size() > 2 * FewInLeaf) crowded.push_back(i);
+    if (crowded.size() < 2) return;
+    std::ranges::stable_sort(crowded, std::greater(), [&](std::uint32_t i) { return leaves[i].All.size(); });
+
+    std::vector<std::vector<std::uint32_t>> leavesOf(triangleCount);  // the first of those that stay
+    std::vector<bool> isRepeated(leaves.size());
+    for (const std::uint32_t leaf : crowded) {
+        const std::span<Triangle* const> triangles = leaves[leaf].All;
+        isRepeated[leaf] = std::ranges::any_of(leavesOf[triangles[0]->TableIndex], [&](std::uint32_t larger) {
+            return std::ranges::all_of(triangles, [&](const Triangle* t) {
+                return std::ranges::find(leavesOf[t->TableIndex], larger) != leavesOf[t->TableIndex].end();
+            });
+        });
+        if (isRepeated[leaf]) continue;
+        for (const Triangle* const t : triangles)
+            if (leavesOf[t->TableIndex].size() < MostKnown) leavesOf[t->TableIndex].push_back(leaf);
+    }
+    std::uint32_t i = 0;
+    std::erase_if(leaves, [&](const NearbyTriangles&) { return isRepeated[i++]; });
+}
+
 // What a triangle covers of the unit sphere around one of its corners.
 struct Arc {
     Triangle* Of;
@@ -172,7 +199,9 @@ private:
 
 NearbyPairs::NearbyPairs(const GPolyhedron& mesh) {
     const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-    if (octree) GatherLeaves(octree->GetFirstVoxel(), m_Groups);
+    if (!octree) return;
+    GatherLeaves(octree->GetFirstVoxel(), m_Groups);
+    RemoveRepeated(m_Groups, mesh.Triangles.size());
 }
 
 NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind) : NearbyPairs(mesh) {
