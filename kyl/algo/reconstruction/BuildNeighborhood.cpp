@@ -36,24 +36,43 @@ void ForEachEdge(const Triangle* t, const File& file) {
     }
 }
 
-// Neighbours are the first and the second triangle at an edge, the third and the fourth... Whether any edge has a
-// third.
+// Whether two triangles at an edge have the same three corners. A flat one may run through the edge twice.
+bool AreDoubles(Edge a, Edge b, const GPolyhedron& mesh) {
+    const auto thirdOf = [&](Edge edge) {
+        return mesh.Triangles[TriangleOf(edge)]->Vertex[Data::Primitive::PreviousCorner(int(SideOf(edge)))];
+    };
+    return thirdOf(a) == thirdOf(b);
+}
+
+// Neighbours are the first and the second triangle at an edge, the third and the fourth... But the two sides of a
+// sheet, or the common face of two solids, wait for others.
+void LinkEdge(std::span<Edge> sides, const GPolyhedron& mesh) {
+    constexpr std::size_t MostLooks = 64;  // in a heap of equal triangles, all wait
+    std::size_t waiting = 0;               // they stand in front
+    for (const Edge side : sides) {
+        const auto end = sides.begin() + std::ptrdiff_t(std::min(waiting, MostLooks));
+        const auto found = std::find_if(sides.begin(), end, [&](Edge other) { return !AreDoubles(side, other, mesh); });
+        if (found == end) {
+            sides[waiting++] = side;
+            continue;
+        }
+        Triangle *const t = mesh.Triangles[TriangleOf(*found)], *const u = mesh.Triangles[TriangleOf(side)];
+        t->Neighbor[SideOf(*found)] = u;
+        u->Neighbor[SideOf(side)] = t;
+        std::copy(found + 1, sides.begin() + std::ptrdiff_t(waiting--), found);
+    }
+}
+
+// Whether any edge has more than two triangles.
 bool LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
     std::sort(edges.begin(), edges.end());
-    const Edge* waiting = nullptr;
-    for (const Edge& edge : edges) {
-        if (!waiting || OtherVertex(*waiting) != OtherVertex(edge)) {
-            waiting = &edge;
-        } else if (TriangleOf(*waiting) != TriangleOf(edge)) {  // a flat triangle runs through an edge twice
-            Triangle *const t = mesh.Triangles[TriangleOf(*waiting)], *const u = mesh.Triangles[TriangleOf(edge)];
-            t->Neighbor[SideOf(*waiting)] = u;
-            u->Neighbor[SideOf(edge)] = t;
-            waiting = nullptr;
-        }
+    bool isAnyCrowded = false;
+    for (std::size_t first = 0, end = 0; first < edges.size(); first = end) {
+        while (end < edges.size() && OtherVertex(edges[end]) == OtherVertex(edges[first])) ++end;
+        LinkEdge(edges.subspan(first, end - first), mesh);
+        isAnyCrowded |= end - first > 2;
     }
-    for (std::size_t i = 2; i < edges.size(); ++i)
-        if (OtherVertex(edges[i - 2]) == OtherVertex(edges[i])) return true;
-    return false;
+    return isAnyCrowded;
 }
 
 }  // namespace

@@ -2,6 +2,9 @@
 //
 //     for (MeshHole& hole : MeshHole::AllOf(mesh)) FillHole::Compute({}, {&mesh, &hole});
 //
+// Around an island, which hangs on the mesh by one corner or none, a hole has two borders. Leave it to FillHoleVolumic:
+// this would close each of them by itself, one over the other.
+//
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
 // of the first; the triangles of the second stay, and the hole is what is still open.
 //

@@ -59,9 +59,11 @@ public:
         const GPointDouble& third = t->Corner(Primitive::NextCorner(t->FindVertexIndex(end)));
         Number* best = nullptr;
         bool isBestOpposed = false;
+        int looksLeft = 64;  // in a heap of equal triangles, all wait
         for (Number* link = &m_Vertices[std::max(a, b)].firstEdge; *link != None; link = &m_Edges[*link].next) {
             const Edge& edge = m_Edges[*link];
             if (edge.other != std::min(a, b) || edge.triangle == t) continue;
+            if (looksLeft-- == 0) break;
             const Triangle& waiting = *edge.triangle;
             const int corner = waiting.FindVertexIndex(start);
             const bool isOpposed = waiting.Vertex[Primitive::PreviousCorner(corner)] == end;
