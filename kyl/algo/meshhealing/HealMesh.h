@@ -27,8 +27,9 @@ struct HealMesh {
         OptionalLog LogStream = {};          // gets a line for each step: status, duration and message
         bool Parallel = true;                // several parts at once; the log then leaves out their steps
         Thermometer* ProgressBar = nullptr;  // may be null
-        // A part that ends with longer borders, or more non-manifold edges, than it began with goes back to its last
-        // state without them, and counts as failed. Not for FillHoles and Remesh, which edit in place.
+        // A part goes back to its last state that is no worse than the first, and counts as failed, when it ends with
+        // longer borders, more non-manifold edges, new crossings or folds, or without surface that could be seen. Not
+        // for FillHoles and Remesh, which edit in place.
         bool UndoHarm = false;
     };
     struct Output {
@@ -61,9 +62,9 @@ namespace Experimental {
 // Where files round places, triangles may cross by a trace. If a part would fail, vertices move out of such crossings,
 // by at most 10 times the tolerance.
 //
-// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It keeps its
-// crossings, and counts as failed, when resolving them would open it or leave it less manifold, as where the line of a
-// crossing ends at a border.
+// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It stays as it
+// was, and counts as failed, when healing would open it, leave it less manifold, or cost more than half a percent of
+// its area that can be seen: as where the line of a crossing ends at a border, or a third sheet is no crumb.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read

@@ -339,9 +339,7 @@ TEST(HealMesh, StandsHardInput) {
         const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
         if (c.Succeeds(code == HealMesh::ExitCode::Success, {"empty"})) {
             c.ExpectSound(output.Mesh);
-            if (!c.Is({"edge of three"})) {
-                EXPECT_LT(DistanceBetween(output.Mesh, mesh), 1e-5);
-            }
+            EXPECT_LT(DistanceBetween(output.Mesh, mesh), 1e-5);
         }
         if (c.Is({"unlinked seams"})) ExpectSolid(output.Mesh);
 

@@ -268,7 +268,8 @@ short GPolyhedron::ManifoldCheck(bool checkOnly, int* repairs, Thermometer* prog
     if (result.ExitCode == Repair::ExitCode::UnexpectedError) return ManifoldResult::Failure;
     if (result.ExitCode != Repair::ExitCode::NothingToRepair && repairs)
         *repairs = int(result.Output.ChangedVertexCount);
-    return ManifoldResult::Manifold;
+    // A mesh that has been opened isn't repaired, though nothing contradicts itself any more.
+    return result.ExitCode == Repair::ExitCode::NotAllFilled ? ManifoldResult::NotManifold : ManifoldResult::Manifold;
 } catch (...) {
     HandleException();
     return ManifoldResult::Failure;
