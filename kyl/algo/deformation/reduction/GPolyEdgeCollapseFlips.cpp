@@ -32,11 +32,20 @@ bool MayBeJoined(const Triangle& t, const MeshVertex* corner, const MeshVertex* 
     return isJoined || state == FanCursor::State::Broken;
 }
 
+// Each flip of a chain may turn a triangle a little. So it is held to where it faced at first, as in collapses.
+bool FacesAsAtFirst(const SimulatedTriangle& t, const GVector3& normal) {
+    constexpr double LeastSquareCosine = 0.5;  // 45 degrees
+    if (!t.SourceData) return true;
+    const GVector3& first = t.SourceData->InitialNormal;
+    const double along = Dot(first, normal);
+    return along >= 0.0 && along * along >= LeastSquareCosine * first.SquareLength() * normal.SquareLength();
+}
+
 bool KeepsOrientation(const Triangle& t1, const Triangle& t2, const SimulatedSurface& flipped, const Matrix3x3* frame) {
     return std::ranges::all_of(flipped.Triangles, [&](const SimulatedTriangle& t) {
         const GVector3 normal(t.Corner(0), t.Corner(1), t.Corner(2), false);
         if (frame) return (frame->m[0][0] == AlongZ ? normal.z : Dot(normal, frame->Row(2))) > 0.0;
-        return Dot(normal, t1.GetNormal(0)) >= 0.0 && Dot(normal, t2.GetNormal(0)) >= 0.0;
+        return Dot(normal, t1.GetNormal(0)) >= 0.0 && Dot(normal, t2.GetNormal(0)) >= 0.0 && FacesAsAtFirst(t, normal);
     });
 }
 

@@ -1,8 +1,10 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/CarryTextures_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 
@@ -11,6 +13,8 @@ namespace kyl::Algo::Deformation {
 using ExitCode = ReduceDeviation::ExitCode;
 
 namespace {
+
+constexpr double MostBack = 3.0;  // deviations from the new surface to the former one: few places come near that
 
 void Warn(const char* text) { DebugTool::DebugToolsManager::GetInstance().Log().Log(Log::Verbosity::Warning, text); }
 
@@ -21,14 +25,22 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         return {{}, ExitCode::EmptyMesh};
     }
     const ScopeBase textures = Data::Surface::KeepTextures(mesh);
-    Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
-    reduction.Setup();
-    reduction.Reduce();
-    reduction.ReMeshLocally();
-    reduction.ComputeStats();
-    reduction.Clear();
-    mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
-    return {{reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()}, ExitCode::Success};
+    ReduceDeviation::Output output;
+    const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(mesh.Convert());
+    const MeshHealing::Details::RedoRules rules{
+        .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
+    MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const auto& stays) {
+        Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
+        reduction.Keep(stays);
+        reduction.Setup();
+        reduction.Reduce();
+        reduction.ReMeshLocally();
+        reduction.ComputeStats();
+        reduction.Clear();
+        mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
+        output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
+    });
+    return {output, ExitCode::Success};
 }
 
 }  // namespace

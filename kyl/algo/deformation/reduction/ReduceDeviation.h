@@ -4,13 +4,13 @@
 //     ReduceDeviation::Compute({.Deviation = 0.05, .RemeshLocally = true, .AvoidFlatTriangle = true}, inOut);
 //
 // What is kept within the deviation of the result are all former vertices and the centres of all former triangles. No
-// triangle turns by more than 45 degrees in collapses, and the topology stays; but on free edges a hole thinner than
-// the deviation may close, and a triangle that hangs by a corner may go. Whether far parts of the mesh come to cut each
-// other isn't looked at. Vertices that no triangle uses are deleted. Afterwards the selected vertices are those that
-// were free to go. Textures follow.
+// triangle turns by more than 45 degrees, and the topology stays; but on free edges a hole thinner than the deviation
+// may close, and a triangle that hangs by a corner may go. Vertices that no triangle uses are deleted. Afterwards the
+// selected vertices are those that were free to go. Textures follow.
 //
-// The bound is one-sided: places of the result may lie farther from the former surface. 2.3 times the deviation has
-// been seen, and 3.9 times with MoveVertices.
+// The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they lie
+// farther, or triangles come to cross each other, as in thin walls, the work is done again with less freedom there, up
+// to four times. That mends nearly all such places.
 #pragma once
 
 #include <cstdint>

@@ -264,6 +264,23 @@ TEST(ReduceDeviation, SurvivesRaggedMeshes) {
     }
 }
 
+TEST(ReduceDeviation, PushesNoSurfaceThroughAnother) {
+    const GPolyhedron balls =
+        Shapes::Together(Shapes::Sphere(4), Shapes::Moved(Shapes::Sphere(3, 0.7), {0.295, 0.0, 0.0}));
+    const GPolyhedron mesh = Reduced(balls, {.Deviation = 0.03, .RemeshLocally = true});
+    EXPECT_LT(mesh.Triangles.size(), balls.Triangles.size() / 5);
+    EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+}
+
+TEST(ReduceDeviation, FlipsFoldNoTriangleOntoItsNeighbour) {
+    for (const unsigned sides : {16u, 24u, 32u}) {
+        const GPolyhedron mesh = Reduced(Shapes::Cylinder(1.0, 5.0, sides, 1),
+                                         {.Deviation = 0.05, .RemeshLocally = true, .AvoidFlatTriangle = true});
+        for (const Triangle* const t : mesh.Triangles)
+            for (const Triangle* const n : t->Neighbor) EXPECT_GT(Dot(t->GetNormal(1), n->GetNormal(1)), -0.5) << sides;
+    }
+}
+
 // As files have them. The slant makes edges worth flipping.
 TEST(ReduceDeviation, TurnsTrianglesBackThatFaceTheOtherWay) {
     GPolyhedron sheet = Shapes::Sheet(20, 20);

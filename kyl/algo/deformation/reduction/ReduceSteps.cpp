@@ -147,6 +147,11 @@ void Reduce_Internal::Clear() {
 
 // ---- Setup ----
 
+void Reduce_Internal::Keep(const std::vector<bool>& vertices) {
+    for (std::uint32_t i = 0; i < vertices.size(); ++i)
+        if (vertices[i]) m_Kept.insert(&GetVertex(i));
+}
+
 void Reduce_Internal::Setup() {
     KYL_TRACE();
     Logger().Log(Verbosity::Progress, "Step 1: Setup");
@@ -173,6 +178,8 @@ void Reduce_Internal::SelectVertices() {
         for (MeshVertex* const v : t->Vertex)
             if (!takesPart || !IsVertexPresent(v)) v->SetAttribSelect(0);
     }
+    for (MeshVertex* const v : GetVertices())
+        if (m_Kept.contains(v)) v->SetAttribSelect(0);
 }
 
 void Reduce_Internal::AttachRecords() {
@@ -363,7 +370,10 @@ void Reduce_Internal::ReMeshLocally() {
     const bool byDeviation = m_Mode == Mode::Deviation;
     const double limit = byDeviation ? SquareLimit(m_Input.Deviation) : m_Input.MaxEdgeLength.value();
     // Flips that start away from sharp edges may still spread to them. The first corners are the ends of the old edge.
+    const auto isKept = [this](const MeshVertex* v) { return m_Kept.contains(v); };
     const FlipCriterion criterion = [&](Triangle& t1, Triangle& t2, const SimulatedSurface& flipped, double param) {
+        if (!m_Kept.empty() && (std::ranges::any_of(t1.Vertex, isKept) || std::ranges::any_of(t2.Vertex, isKept)))
+            return false;
         if (!byDeviation)
             return ReduceDataOf(&t1) && ReduceDataOf(&t2) && FlipCurvatureCriterion(t1, t2, flipped, param);
         if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))

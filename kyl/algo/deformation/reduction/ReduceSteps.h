@@ -3,6 +3,8 @@
 #pragma once
 
 #include <optional>
+#include <unordered_set>
+#include <vector>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
@@ -24,6 +26,8 @@ public:
     Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode);  // the input outlives it
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
+    // Before Setup: vertices, by their table indices, around which all triangles stay as they are.
+    void Keep(const std::vector<bool>& vertices);
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
     void ReMeshLocally();  // flips edges, if the input asks for it
@@ -48,6 +52,7 @@ private:
     const ReduceDeviation::Input& m_Input;
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
+    std::unordered_set<const MeshVertex*> m_Kept;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
     std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself

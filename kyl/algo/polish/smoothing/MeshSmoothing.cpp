@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <set>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
@@ -24,6 +26,8 @@
 
 namespace kyl::Algo::Polish {
 
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
 using ExitCode = MeshSmoothing::ExitCode;
@@ -38,13 +42,22 @@ constexpr int MostEqualisations = 10;
 constexpr double VolumeLeft = 0.01;  // of what a step has swept: no more needs to be given back
 constexpr int MostFinalPasses = 20;
 constexpr double SlackOfTriangles = 1.5;  // of the distance for vertices: in between, a curved surface is farther
+constexpr double AnyDistance = std::numeric_limits<double>::infinity();
 constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
 
-// Marks the edges that are sharper than an angle, so that flips leave them, and takes the marks away again. Folds
-// aren't marked, since flips may mend them. The triangles of an edge change meanwhile, but not its vertices.
-class SharpEdgeMarks {
+// How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
+double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back) {
+    const GPointDouble &from = t.Corner(edge), &tip = t.Corner(PreviousCorner(edge));
+    const GVector3 across = other.Corner(PreviousCorner(back)) - tip;
+    return std::abs(Dot(Cross(t.Corner(NextCorner(edge)) - from, across).Normalized(), tip - from));
+}
+
+// Marks the edges that flips must leave, and takes the marks away again: sharp ones, and those whose flip would move
+// the surface by more than a distance. Folds aren't marked, since flips may mend them. The triangles of an edge change
+// meanwhile, but not its vertices.
+class KeptEdges {
 public:
-    SharpEdgeMarks(GPolyhedron& mesh, SharpEdges& sharpEdges) : m_Mesh(mesh) {
+    KeptEdges(GPolyhedron& mesh, SharpEdges& sharpEdges, double distance) : m_Mesh(mesh) {
         sharpEdges.Update(mesh);
         for (Triangle* const t : mesh.Triangles) {
             const auto* const record = iS3_ReorgInfoTri::Of(t);
@@ -52,7 +65,8 @@ public:
                 const auto* const other = iS3_ReorgInfoTri::Of(t->Neighbor[k]);
                 const int back = other ? Data::Surface::EdgeBack(*t, k) : -1;
                 if (back < 0 || t->Neighbor[k]->TableIndex < t->TableIndex || t->GetAttribEdge(k)) continue;
-                if (Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine || !sharpEdges.Includes(*t, k))
+                if (Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine ||
+                    !(sharpEdges.Includes(*t, k) || HeightOfFlip(*t, k, *t->Neighbor[k], back) > distance))
                     continue;
                 t->SetAttribEdge(k, 1);
                 t->Neighbor[k]->SetAttribEdge(back, 1);
@@ -60,19 +74,19 @@ public:
             }
         }
     }
-    ~SharpEdgeMarks() {
+    ~KeptEdges() {
         if (m_Marked.empty()) return;
         for (Triangle* const t : m_Mesh.Triangles)
             for (int k = 0; k < 3; ++k)
                 if (t->GetAttribEdge(k) && m_Marked.contains(EndsOf(*t, k))) t->SetAttribEdge(k, 0);
     }
-    SharpEdgeMarks(const SharpEdgeMarks&) = delete;
-    SharpEdgeMarks& operator=(const SharpEdgeMarks&) = delete;
+    KeptEdges(const KeptEdges&) = delete;
+    KeptEdges& operator=(const KeptEdges&) = delete;
 
 private:
     using Ends = std::pair<std::uint32_t, std::uint32_t>;  // table indices, the lower one first
     static Ends EndsOf(const Triangle& t, int k) {
-        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
+        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[NextCorner(k)]->TableIndex);
     }
 
     GPolyhedron& m_Mesh;
@@ -83,6 +97,11 @@ bool IsRefining(const Input& in) { return in.RefineDeviation >= 0.0 || in.Refine
 
 bool IsLimited(const Input& in, MeshSmoothing::DistanceMode mode) {
     return in.MaxDistance >= 0.0 && in.DistanceMode == mode;
+}
+
+// Whether the vertices are held to the surface, by more than sliding on it.
+bool HasReach(const Input& in) {
+    return in.MaxDistance > 0.0 && IsLimited(in, MeshSmoothing::DistanceMode::Projection);
 }
 
 bool IsOverBudget(const Input& in, const GPolyhedron& mesh) {
@@ -187,7 +206,7 @@ private:
     bool Flip(std::uint32_t firstIndex) {
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
-        const SharpEdgeMarks marks(m_Mesh, *m_SharpEdges);
+        const KeptEdges kept(m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : AnyDistance);
         return iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
                                            nullptr, firstIndex) == iS3_ReorgInfoTri::ReorgResult::Done;
     }
@@ -258,16 +277,41 @@ bool Decimate(Mesh& mesh, const Input& in) {
     return result.ExitCode != MeshQuickReduce::ExitCode::UnexpectedError;
 }
 
-// Each vertex was judged by itself. For a mesh that still has its triangles.
-void TakeBackHarm(Mesh& mesh, const Input& in, const Mesh& reference, const std::vector<GPointDouble>& places) {
+// The mesh keeps its triangles. Each vertex is judged by itself, and at the end all together.
+bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
+    std::vector<GPointDouble> places;
+    places.reserve(mesh.GetVertexCount());
+    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
+    if (!Smooth(mesh.Convert(), in, reference)) return false;
+
     using namespace MeshHealing::Details;
     Thermometer onlyForStop(0.0, in.Thermo);
-    if (in.MaxDistance > 0.0 && !reference.IsEmpty()) {
+    if (HasReach(in)) {
         const bool isFormerMesh = !in.OriginalMesh || &in.OriginalMesh->Convert() == &mesh.Convert();
         TakeBackDepartures(mesh.Convert(), places, reference, isFormerMesh, SlackOfTriangles * in.MaxDistance,
                            &onlyForStop);
     }
     TakeBackCrossings(mesh.Convert(), places, &onlyForStop);
+    return true;
+}
+
+// With flips and splits, there is no way back from a single fault: all is done again, and leaves its surroundings out.
+bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) {
+    bool isDone = true;
+    Thermometer onlyForStop(0.0, in.Thermo);
+    const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
+                                                .IsHeldToReach = HasReach(in) && !in.OriginalMesh,
+                                                .ProgressBar = &onlyForStop};
+    const auto work = [&](const std::vector<bool>& stays) {
+        std::vector<MeshVertex*> kept;
+        for (std::uint32_t i = 0; i < stays.size(); ++i)
+            if (stays[i] && mesh.GetVertex(i).GetAttribSelect()) kept.push_back(&mesh.GetVertex(i));
+        for (MeshVertex* const v : kept) v->SetAttribSelect(0);
+        isDone = Smooth(mesh.Convert(), in, reference);
+        for (MeshVertex* const v : kept) v->SetAttribSelect(1);
+    };
+    MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
+    return isDone;
 }
 
 ExitCode Run(const Input& in, Mesh& mesh) {
@@ -286,11 +330,8 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     const Mesh reference = ReferenceFor(in, mesh);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
-    std::vector<GPointDouble> places;
-    places.reserve(mesh.GetVertexCount());
-    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
-    if (!Smooth(mesh.Convert(), in, reference)) return ExitCode::SmoothingFailed;
-    if (!makesTriangles) TakeBackHarm(mesh, in, reference, places);
+    if (!(makesTriangles ? SmoothWithNewTriangles(mesh, in, reference) : SmoothInPlace(mesh, in, reference)))
+        return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
     return ExitCode::Success;

@@ -410,6 +410,26 @@ void CompareEdges(const MeshShape& before, const MeshShape& after, const EdgeTab
 
 }  // namespace
 
+// As files with single precision round places, too.
+double HarmJudge::GetTolerance() const {
+    GBBox box;
+    for (const GPointDouble& p : m_Before.Places) box.Update(p);
+    return 1e-6 * std::max(box.GetMaxDimension(), 1e-7 * ReachOf(box));
+}
+
+std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
+    const MeshShape after(mesh);
+    const TriangleList added = FindOthers(SortByPlaces(after, m_Before), SortByPlaces(m_Before, after));
+    if (added.empty()) return {};
+    GBBox changed;
+    for (const std::uint32_t t : added) changed.Update(BoxAround(CornersOf(after, t)));
+    const double reach = std::max(m_Reach, GetTolerance());
+    TriangleList found;
+    for (const Gap& gap : FindGaps(after, added, Surface(m_Before, Widened(changed, reach)), reach))
+        if (found.empty() || found.back() != gap.Triangle) found.push_back(gap.Triangle);
+    return found;
+}
+
 Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     const EdgeTable edges(after);
@@ -419,13 +439,10 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const TriangleList gone = FindOthers(keysBefore, keysAfter), added = FindOthers(keysAfter, keysBefore);
     if (gone.empty() && added.empty()) return harm;
 
-    GBBox box, changed;
-    for (const GPointDouble& p : m_Before.Places) box.Update(p);
+    GBBox changed;
     for (const std::uint32_t t : gone) changed.Update(BoxAround(CornersOf(m_Before, t)));
     for (const std::uint32_t t : added) changed.Update(BoxAround(CornersOf(after, t)));
-    // As files with single precision round places, too.
-    const double tolerance = 1e-6 * std::max(box.GetMaxDimension(), 1e-7 * ReachOf(box));
-    const double reach = std::max(m_Reach, tolerance);
+    const double tolerance = GetTolerance(), reach = std::max(m_Reach, tolerance);
     const Surface former(m_Before, Widened(changed, reach)), present(after, Widened(changed, reach));
 
     std::vector<Twist> twists = FindFolds(after, edges, added, tolerance);
@@ -441,8 +458,9 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     }
     for (const Twist& twist : twists) {
         ++(twist.IsFold ? harm.Folds : harm.Crossings);
-        harm.Triangles.insert(harm.Triangles.end(), {twist.First, twist.Second});
+        harm.Twisted.insert(harm.Twisted.end(), {twist.First, twist.Second});
     }
+    harm.Triangles = harm.Twisted;
 
     const std::vector<Gap> lost = FindGaps(m_Before, gone, present, reach),
                            more = FindGaps(after, added, former, reach);
@@ -450,8 +468,10 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     harm.BuriedArea = FindBuriedArea(lost, after);
     harm.AddedArea = SumAreas(more);
     for (const Gap& gap : more) harm.Triangles.push_back(gap.Triangle);
-    std::ranges::sort(harm.Triangles);
-    harm.Triangles.erase(std::unique(harm.Triangles.begin(), harm.Triangles.end()), harm.Triangles.end());
+    for (TriangleList* const list : {&harm.Triangles, &harm.Twisted}) {
+        std::ranges::sort(*list);
+        list->erase(std::unique(list->begin(), list->end()), list->end());
+    }
     return harm;
 }
 

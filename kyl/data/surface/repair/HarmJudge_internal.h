@@ -34,6 +34,7 @@ struct Harm {
     double AddedArea = 0.0;   // of the new surface, farther than that from the former one, as where a hole was filled
     // The triangles of the new mesh that cross, are folded or are added, by ascending indices.
     std::vector<std::uint32_t> Triangles;
+    std::vector<std::uint32_t> Twisted;  // those of them that cross or are folded
 
     // Added surface is none: whether it is right depends on the operation.
     bool IsAny() const {
@@ -48,8 +49,12 @@ public:
     HarmJudge(const GPolyhedron& before, double reach) : m_Before(before), m_Reach(reach) {}
 
     Harm FindHarm(const GPolyhedron& after) const;
+    // Only the triangles of the new mesh that are added, by ascending indices: takes a small part of that time.
+    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
 
 private:
+    double GetTolerance() const;
+
     MeshShape m_Before;
     double m_Reach;
 };

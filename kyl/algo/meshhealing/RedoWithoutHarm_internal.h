@@ -1,0 +1,25 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+struct RedoRules {
+    double Reach = 0.0;                  // how far the surface may move
+    bool IsHeldToReach = false;          // what goes farther is harm, too
+    Thermometer* ProgressBar = nullptr;  // only asked for a stop
+};
+
+// For work that edits a mesh step by step, each sound by itself: together they may push a surface through another one.
+//
+// Calls work(stays), and looks for triangles that cross or lie on each other now, and didn't before. If there are any,
+// the mesh becomes what it was, and the work is done again, up to four times, with ever more vertices there marked by
+// their table indices: it mustn't touch these. At first none is. Returns whether all such harm is gone; else the mesh
+// is that of the last time. Work that throws ends it.
+bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
+                     const std::function<void(const std::vector<bool>& stays)>& work);
+
+}  // namespace kyl::Algo::MeshHealing::Details
