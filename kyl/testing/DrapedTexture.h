@@ -10,7 +10,7 @@
 #include <limits>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace kyl::Testing {

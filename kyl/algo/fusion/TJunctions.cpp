@@ -8,7 +8,7 @@
 
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/math/geometry/Projection.h"
@@ -76,7 +76,7 @@ public:
             Data::Surface::Details::ResetDivergentVertexNormal(*t->Vertex[end], *v, true);
         Triangle* const beyond = t->Neighbor[NextCorner(edge)];
         const int back = Data::Surface::EdgeBack(*t, NextCorner(edge));
-        Triangle* const part = CutTriangle(m_Tracked, t, PreviousCorner(edge), NextCorner(edge), *v, true);
+        Triangle* const part = CutTriangle(m_Tracked, t, PreviousCorner(edge), NextCorner(edge), *v);
         if (back >= 0) Data::Surface::Link(part, 0, beyond, back);  // also when that one faces the other way
         LinkWithPartner(t, 1);
         LinkWithPartner(part, 2);

@@ -8,7 +8,7 @@
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/math/Coordinates.h"
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"

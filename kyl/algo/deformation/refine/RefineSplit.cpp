@@ -5,8 +5,8 @@
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Matrix3x3.h"
 

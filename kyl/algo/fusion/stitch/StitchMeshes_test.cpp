@@ -6,8 +6,8 @@
 #include <numbers>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HardTrials.h"

@@ -1,4 +1,4 @@
-// Textures for the triangles that an insertion or a flip has made.
+// Textures for the triangles that an operation has made.
 #pragma once
 
 #include "kyl/Fwd.h"
@@ -13,15 +13,8 @@ bool HasTextureCoordinates(const GPolyhedron& mesh);
 // beyond the border, the piece under its centre is continued. The source gets its search octree.
 void CarryTextures(const Mesh& source, GPolyhedron& target);
 
-// Gives a triangle the texture and extra data of another one, whose texture coordinates go on in its plane.
-void ContinueTexture(Primitive::Triangle& from, Primitive::Triangle& t);
-
 // For operations that mesh a mesh anew in its place: at the end of the scope its textures are carried over from how it
 // was, also when a stop or an error ends the work early. Declare it before what the work attaches to the mesh.
 ScopeBase KeepTextures(Mesh& mesh);
-
-// Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
-// tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
-void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2);
 
 }  // namespace kyl::Data::Surface

@@ -8,7 +8,7 @@
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/line/Multiline.h"
-#include "kyl/data/surface/insertion/LocalRemeshing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"

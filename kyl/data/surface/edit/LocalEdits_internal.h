@@ -1,13 +1,17 @@
-// The small edits that all insertions of points into a mesh are made of.
+// The small edits that algorithms change a mesh with, and what a mesh carries from place to place when they do: values
+// or colours, normals and other extra data of its vertices, and textures, classes and other extra data of its
+// triangles.
 #pragma once
 
 #include <array>
 #include <deque>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/Point2D.h"
 
 namespace kyl::Data::ExtraData {
 class TriangleUVCoords;
@@ -15,7 +19,71 @@ class TriangleUVCoords;
 
 namespace kyl::Data::Surface {
 
-ExtraData::TriangleUVCoords* TextureCoordinatesOf(Primitive::Triangle& t);  // null when it has none
+// ---- What a vertex carries
+
+// Gives a vertex what lies between two others: at a when the share is 0, at b when it is 1. It may be one of the two,
+// which is about to move there. The mesh's type tells whether the vertices have values or colours, which are mixed. So
+// are scanning directions and given normals; those averaged from triangles are left to be averaged anew. Other extra
+// data come from the nearer one, as far as files hold them: the rest are records of algorithms. Where one of the two
+// has no value, that of the nearer one is taken.
+void CarryToEdge(MeshVertex& v, const GPolyhedron& mesh, const MeshVertex& a, const MeshVertex& b, double share);
+// The same for a place in a triangle, by the weights of its corners. Negative ones count as 0.
+void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t, const std::array<double, 3>& weights);
+
+// The weights of the corners, whose sum is 1, for a place in the plane of a triangle, or above it. Beyond an edge, that
+// of the corner across from it is negative. For a triangle without area, the place is taken to lie on its longest edge.
+std::array<double, 3> WeightsAt(const Triangle& t, const GPointDouble& p);
+// How far p is on the way from a to b, between 0 and 1.
+double ShareAt(const GPointDouble& a, const GPointDouble& b, const GPointDouble& p);
+
+// ---- What a triangle carries
+
+ExtraData::TriangleUVCoords* TextureCoordinatesOf(Triangle& t);  // null when it has none
+const ExtraData::TriangleUVCoords* TextureCoordinatesOf(const Triangle& t);
+
+// The texture coordinates at a place, by the triangle's affine map, which goes on beyond it. None without coordinates
+// or area.
+std::optional<Math::Algebra::Point2D> TextureAt(const Triangle& t, const GPointDouble& p);
+
+// What a triangle hands down to those that take its place: the number of its texture, class and all other extra data,
+// and texture coordinates as they were when this was made. The triangle must outlive this, but may change its corners.
+class TriangleHeritage {
+public:
+    explicit TriangleHeritage(const Triangle& t);
+
+    // Tells where a new vertex belongs in the triangle, for up to three. So both sides of a split edge agree, though
+    // the vertex was moved off it. Other new vertices belong where they lie.
+    void Place(const MeshVertex& v, const std::array<double, 3>& weights);
+    void PlaceOnEdge(const MeshVertex& v, int edge, double share);  // 0: at the edge's start
+
+    // To a triangle within the old one's outline. That may be the old one itself, with new corners.
+    void GiveTo(Triangle& part) const;
+
+private:
+    Math::Algebra::Point2D CoordinatesOf(const MeshVertex& v) const;
+    Math::Algebra::Point2D Mixed(const std::array<double, 3>& weights) const;
+
+    struct Placed {
+        const MeshVertex* Vertex = nullptr;
+        Math::Algebra::Point2D Coordinates;
+    };
+    const Triangle& m_From;
+    bool m_HasCoordinates;
+    std::array<Placed, 6> m_Placed;  // the corners come first
+    std::array<GPointDouble, 3> m_Corners;
+};
+
+// Gives a triangle the texture and extra data of another one, whose texture coordinates go on in its plane.
+void ContinueTexture(const Triangle& from, Triangle& t);
+
+// Whether a texture is cut along an edge: its two sides name different textures, or other coordinates at one end.
+bool IsSeam(const Triangle& t, int edge);
+
+// Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
+// tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
+void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2);
+
+// ---- Edits
 
 // A mesh and one more search structure that follows its edits. Null is allowed, and so is the mesh's own octree.
 class TrackedMesh {
@@ -66,10 +134,9 @@ std::vector<Primitive::Triangle*> FanFromCorners(TrackedMesh& tracked, Primitive
 
 // Cuts a triangle in two, from v to the corner across the edge that v is taken to lie on. Each of the two other edges
 // makes a part (edge's start, edge's end, v): t itself becomes that of "keptEdge", and that of "givenEdge" is new. The
-// halves of the cut edge are free, and keep its mark. The texture coordinates of t follow; with "inherit" the new part
-// gets texture and extra data too. The vertex is in the mesh's table.
+// halves of the cut edge are free, and keep its mark. The vertex is in the mesh's table.
 Primitive::Triangle* CutTriangle(TrackedMesh& tracked, Primitive::Triangle* t, int keptEdge, int givenEdge,
-                                 Primitive::MeshVertex& v, bool inherit);
+                                 Primitive::MeshVertex& v);
 
 // Cuts both triangles at an edge of t, from a to b, whose links are sound. They keep their parts at a; the result is
 // the new parts at b, that of t first. The second one is null at a free edge.
