@@ -142,16 +142,18 @@ public:
         Refill();
     }
 
-    MeshVertex* FindOrAdd(const GPointDouble& p, const MeshVertex& model) {
+    MeshVertex* Find(const GPointDouble& p) const {  // null when there is none
         std::uint32_t first = Data::Primitive::NoTableIndex;
         m_Cells.ForEachNear(p, [&](std::uint32_t i) {
             if (i < first && (m_Mesh.Vertices[i]->Position - p).MaxAbs() <= m_Tol) first = i;
         });
-        if (first != Data::Primitive::NoTableIndex) return m_Mesh.Vertices[first];
-
+        return m_Mesh.Vertices.GetElm(first);
+    }
+    MeshVertex* FindOrAdd(const GPointDouble& p, const Triangle& under) {
+        if (MeshVertex* const found = Find(p)) return found;
         if (m_Mesh.Vertices.size() == m_Capacity) Refill();
         auto v = std::make_unique<MeshVertex>(p);
-        v->Colour = model.Colour;
+        Data::Surface::CompleteNewVertex(*v, m_Mesh, under);
         m_Mesh.Vertices.RecordNewElm(v.get());
         m_Cells.Add(v->TableIndex, p);
         return v.release();
@@ -369,35 +371,6 @@ private:
     std::vector<Edge> m_Seams;
 };
 
-// The texture coordinates over a triangle as it came.
-class TextureMap {
-public:
-    explicit TextureMap(Triangle& t) : m_Normal(t.GetNormal(0)) {
-        if (const auto* const uv = Data::Surface::TextureCoordinatesOf(t)) m_Coords = *uv;
-        for (int k = 0; k < 3; ++k) m_Corners[std::size_t(k)] = t.Corner(k);
-    }
-
-    void SetOn(Triangle& piece) const {
-        auto* const uv = Data::Surface::TextureCoordinatesOf(piece);
-        if (!uv || !m_Coords || !(m_Normal.SquareLength() > 0.0)) return;
-        for (unsigned short corner = 0; corner < 3; ++corner) {
-            const GPointDouble& p = piece.Corner(corner);
-            Math::Algebra::Point2D mixed{0.0, 0.0};
-            for (unsigned short k = 0; k < 3; ++k) {
-                const GVector3 a = m_Corners[(k + 1) % 3] - p, b = m_Corners[(k + 2) % 3] - p;
-                const double weight = Dot(Cross(a, b), m_Normal) / m_Normal.SquareLength();
-                mixed = {mixed.x + weight * m_Coords->GetCoords(k).x, mixed.y + weight * m_Coords->GetCoords(k).y};
-            }
-            uv->SetCoords(corner, mixed);
-        }
-    }
-
-private:
-    GVector3 m_Normal;
-    std::array<GPointDouble, 3> m_Corners;
-    std::optional<Data::ExtraData::TriangleUVCoords> m_Coords;
-};
-
 // ---- The cutting
 
 // A triangle that meets others.
@@ -491,7 +464,7 @@ private:
         for (const auto& [v, around] : m_Around) corners.push_back(m_Mesh.Vertices[v->TableIndex]);
         std::ranges::sort(corners, {}, &MeshVertex::TableIndex);
         for (MeshVertex* const v : corners) {
-            MeshVertex* const first = m_Vertices.FindOrAdd(v->Position, *v);
+            MeshVertex* const first = m_Vertices.Find(v->Position);
             const auto kept = m_Around.find(first);
             if (first == v || kept == m_Around.end()) continue;
             std::vector<Triangle*>& around = m_Around[v];
@@ -509,8 +482,8 @@ private:
         if (face.triangle->GetArea() < m_Tol * m_Tol) return;
         const std::optional<SimpleSegment> clipped = face.plane.ClipSegmentToTriangle(segment, *face.triangle);
         if (!clipped) return;
-        MeshVertex* const a = m_Vertices.FindOrAdd(clipped->Origin(), *face.triangle->Vertex[0]);
-        MeshVertex* const b = m_Vertices.FindOrAdd(clipped->End(), *face.triangle->Vertex[0]);
+        MeshVertex* const a = m_Vertices.FindOrAdd(clipped->Origin(), *face.triangle);
+        MeshVertex* const b = m_Vertices.FindOrAdd(clipped->End(), *face.triangle);
         m_Offers.insert(m_Offers.end(), {{&face, a}, {&face, b}});
         if (a != b) face.cuts.emplace_back(a, b);
     }
@@ -581,7 +554,7 @@ private:
         sketch.ForEachCrossing([&](std::size_t i, std::size_t j, double where) {
             const GPointDouble &a = sketch.VertexAt(sketch.GetCuts()[i].first)->Position,
                                &b = sketch.VertexAt(sketch.GetCuts()[i].second)->Position;
-            MeshVertex* const v = m_Vertices.FindOrAdd(a + where * (b - a), *face.triangle->Vertex[0]);
+            MeshVertex* const v = m_Vertices.FindOrAdd(a + where * (b - a), *face.triangle);
             m_Offers.emplace_back(&face, v);
             crossings[i].push_back(v);
             crossings[j].push_back(v);
@@ -619,17 +592,15 @@ private:
     // The triangle itself becomes the first piece.
     void Replace(Triangle& t, const std::vector<Corners>& pieces) {
         for (int k = 0; k < 3; ++k) Data::Surface::CutLink(t, k);
-        const TextureMap texture(t);
+        const Data::Surface::TriangleHeritage heritage(t);
         for (const Corners& corners : pieces | std::views::drop(1)) {
             auto piece = std::make_unique<Triangle>(corners[0], corners[1], corners[2]);
-            piece->ExtraData = t.ExtraData;
-            piece->Texture = t.Texture;
             piece->Flags = t.Flags & ~Triangle::EdgeFlags;
-            texture.SetOn(*piece);
+            heritage.GiveTo(*piece);
             m_Mesh.InsertInTable(piece.release());
         }
         std::ranges::copy(pieces[0], t.Vertex);
-        texture.SetOn(t);
+        heritage.GiveTo(t);
     }
 
     GPolyhedron& m_Mesh;

@@ -296,6 +296,7 @@ bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
 
         t->Owner->Vertices.RecordNewElm(v.get());
         m_FirstNewVertex = std::min(m_FirstNewVertex, v->TableIndex);
+        Data::Surface::CompleteNewVertex(*v, *t->Owner, *t, edge);
         split.CarryOut(*v.release());
         return true;
     }

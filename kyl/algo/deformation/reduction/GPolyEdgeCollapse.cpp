@@ -145,22 +145,19 @@ void DropRecords(Triangle& s) {
         *static_cast<ReduceTriangleED*>(data) = ReduceTriangleED();
 }
 
-// Links the neighbours across the two edges of s that fall together. The edge they share is marked if either was.
-void JoinWings(Triangle& s, int collapsed) {
-    const int edges[] = {NextCorner(collapsed), PreviousCorner(collapsed)};
-    const int backs[] = {EdgeBack(s, edges[0]), EdgeBack(s, edges[1])};
-    Triangle* const wings[] = {backs[0] < 0 ? nullptr : s.Neighbor[edges[0]],
-                               backs[1] < 0 ? nullptr : s.Neighbor[edges[1]]};
-    const int mark = s.GetAttribEdge(edges[0]) | s.GetAttribEdge(edges[1]);
-    for (int i = 0; i < 2; ++i) {
-        if (!wings[i]) continue;
-        wings[i]->Neighbor[backs[i]] = wings[1 - i];
-        wings[i]->SetAttribEdge(backs[i], mark);
-        InvalidateWithTwin(RecordAt(*wings[i], backs[i]));
+// The edges of s that fall together need new records.
+void CloseGap(Triangle& s, const MeshVertex* a, const MeshVertex* b) {
+    const int collapsed = s.GetEdge(a, b);
+    Triangle* heir = nullptr;
+    for (const int edge : {PreviousCorner(collapsed), NextCorner(collapsed)}) {
+        const int back = EdgeBack(s, edge);
+        if (back < 0) continue;
+        heir = s.Neighbor[edge];
+        InvalidateWithTwin(RecordAt(*heir, back));
     }
+    Data::Surface::JoinWings(s, *a, *b, Data::Surface::CollapseMarks::OfEither);
     for (MeshVertex* const v : s.Vertex)
-        if (v->TriUsing == &s) v->TriUsing = wings[0] ? wings[0] : wings[1];
-    std::fill_n(s.Neighbor, 3, nullptr);
+        if (v->TriUsing == &s) v->TriUsing = heir;
 }
 
 // Of the triangles that stay, once they have their new corner.
@@ -201,6 +198,12 @@ void CloseSlit(Triangle& t, int edge, Triangle& u, int back) {
     for (const int corner : {edge, NextCorner(edge)}) RefreshFreeEdgeAttribute(t.Vertex[corner], t);
 }
 
+// Whether the seams of a texture stay in their places.
+bool KeepsSeams(const Triangle& t, const MeshVertex* a, const MeshVertex* b, bool movesB) {
+    const int atA = t.FindVertexIndex(a), atB = t.FindVertexIndex(b);
+    return Data::Surface::SlidesAlongSeams(t, atA, atB) && (!movesB || Data::Surface::SlidesAlongSeams(t, atB, atA));
+}
+
 }  // namespace
 
 bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestination, const GPointDouble& iFinalPosition,
@@ -212,11 +215,14 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     neighbors.reserve(4);
     suppressed.reserve(2);
     if (!EdgeCollapseFillInformation(a, b, iTriangle, around, neighbors, suppressed)) return false;
+    const bool moves = (iFinalPosition - b->Position).SquareLength() != 0.0;
+    const bool hasTexture = Data::Surface::TextureCoordinatesOf(iTriangle);  // one triangle tells for all, at no cost
+    if (hasTexture && !KeepsSeams(iTriangle, a, b, moves)) return false;
 
     // Where b stays, so do the triangles that only b has: they may be thousands. Else other fans of b move along.
     GPolyhedron& mesh = *iTriangle.Owner;
     TriangleList changing = around;
-    if ((iFinalPosition - b->Position).SquareLength() == 0.0) {
+    if (!moves) {
         std::erase_if(changing, [a](const Triangle* t) { return t->FindVertexIndex(a) < 0; });
     } else if (mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) {
         const TriangleList users = Data::Surface::FindUsers(mesh, nullptr, *b);
@@ -228,8 +234,11 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
         if (!suppressed.empty()) HandOverBorder(a, b, around, suppressed);
         b->SetAttribFreeEdge(1);
     }
+    if (hasTexture) Data::Surface::MoveTextureCorners(around, *a, b, iFinalPosition);
+    if (moves)
+        Data::Surface::CarryToEdge(*b, mesh, *a, *b, Data::Surface::ShareAt(a->Position, b->Position, iFinalPosition));
     for (Triangle* const s : suppressed) {
-        JoinWings(*s, s->GetEdge(a, b));
+        CloseGap(*s, a, b);
         if (isFromReduce) DropRecords(*s);
         TakeOut(around, s);
     }

@@ -141,7 +141,8 @@ void EdgeCollapseReduceUpdateEdge(EdgeQueue& queue, EdgeTable& table, MeshVertex
                                   iS3_EdgeForReduce* existing, EdgeTable::Iterator* unused, const Matrix3x3* frame);
 
 // Leaves the triangles that stay in the list, and a without a triangle, for the caller to delete. The search octree is
-// kept in step. False, and nothing has changed, when EdgeCollapseFillInformation refuses.
+// kept in step, and so is what the mesh carries. False, and nothing has changed, when EdgeCollapseFillInformation
+// refuses, or when the seam of a texture would be moved.
 // isFromReduce: the elements have records, whose AssignedPoints become their Points; edge records around b that are out
 // of date are marked invalid.
 bool EdgeCollapse(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t, TriangleList& around,

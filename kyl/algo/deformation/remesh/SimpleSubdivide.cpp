@@ -12,9 +12,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kyl/data/extradata/MeshExtraDataTypes.h"
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/VertexPair.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
@@ -27,10 +26,7 @@ namespace kyl::Algo::Deformation {
 namespace {
 
 using namespace Multithread::TBBHelper;
-using Data::ExtraData::MeshClassificationExtraData;
-using Data::ExtraData::TriangleUVCoords;
 using Data::Primitive::NextCorner;
-using General::GetFactoryTypeId;
 
 constexpr int ChildCount = 4;
 constexpr int ChildPoints[ChildCount][3] = {{0, 3, 5}, {3, 1, 4}, {2, 5, 4}, {5, 3, 4}};
@@ -56,8 +52,6 @@ public:
     explicit Subdivision(Mesh& mesh) : m_Mesh(mesh) {}
 
     void MakeChildren(Thermometer* gauge) {
-        const bool hasUV = m_Mesh.IsExtraDataDefinedOnAllTriangles(GetFactoryTypeId<TriangleUVCoords>());
-        const bool hasLabels = m_Mesh.IsExtraDataDefinedOnAllTriangles(GetFactoryTypeId<MeshClassificationExtraData>());
         const std::size_t count = m_Mesh.GetTriangleCount();
         m_Children.reserve(ChildCount * count);
         m_EdgeNumbers.reserve(count + m_Mesh.GetVertexCount());  // Euler's formula
@@ -65,12 +59,13 @@ public:
         for (const Triangle* const t : m_Mesh.GetTriangles()) {
             MeshVertex* const points[] = {t->Vertex[0],    t->Vertex[1],    t->Vertex[2],
                                           MiddleOf(*t, 0), MiddleOf(*t, 1), MiddleOf(*t, 2)};
+            Data::Surface::TriangleHeritage heritage(*t);
+            for (int k = 0; k < 3; ++k) heritage.PlaceOnEdge(*points[3 + k], k, 0.5);
             for (const auto& corners : ChildPoints) {
                 Triangle& child = *m_Children.emplace_back(std::make_unique<Triangle>());
                 for (int k = 0; k < 3; ++k) child.Vertex[k] = points[corners[k]];
+                heritage.GiveTo(child);
             }
-            if (hasUV) HandOnTexture(*t);
-            if (hasLabels) HandOnLabel(*t);
             progress.Progress(1, ProgressMode::Increment);
         }
     }
@@ -115,33 +110,11 @@ private:
         if (isNew) {
             m_Edges.push_back({{&t, k}, {}});
             m_Middles.push_back(std::make_unique<MeshVertex>((t.Corner(k) + t.Corner(NextCorner(k))) * 0.5));
+            Data::Surface::CompleteNewVertex(*m_Middles.back(), m_Mesh.Convert(), t, k);
         }
         SharedEdge& edge = m_Edges[entry->second];
         if (edge.First.Parent->Vertex[edge.First.Edge] != t.Vertex[k]) edge.Opposite = {&t, k};
         return m_Middles[entry->second].get();
-    }
-
-    template <class Datum>
-    static const Datum& DatumOf(const Triangle& t) {
-        return *static_cast<const Datum*>(t.ExtraData.GetExtraData(GetFactoryTypeId<Datum>()));
-    }
-
-    void HandOnTexture(const Triangle& t) const {
-        std::array<Math::Algebra::Point2D, 6> points;
-        for (unsigned short k = 0; k < 3; ++k) points[k] = DatumOf<TriangleUVCoords>(t).GetCoords(k);
-        for (std::size_t k = 0; k < 3; ++k) points[3 + k] = (points[k] + points[(k + 1) % 3]) * 0.5;
-        for (int child = 0; child < ChildCount; ++child) {
-            auto& uv = *new TriangleUVCoords;
-            ChildOf(&t, child).ExtraData.AddExtraData(uv);
-            ChildOf(&t, child).Texture = t.Texture;
-            for (unsigned short k = 0; k < 3; ++k) uv.SetCoords(k, points[std::size_t(ChildPoints[child][k])]);
-        }
-    }
-
-    void HandOnLabel(const Triangle& t) const {
-        for (int child = 0; child < ChildCount; ++child)
-            ChildOf(&t, child).ExtraData.AddExtraData(
-                *new MeshClassificationExtraData(DatumOf<MeshClassificationExtraData>(t)));
     }
 
     Mesh& m_Mesh;

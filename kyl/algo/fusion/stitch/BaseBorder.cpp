@@ -17,7 +17,6 @@
 #include <utility>
 
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -228,33 +227,25 @@ private:
     GVector3 m_Ahead;  // its product with the chord is 1
 };
 
-// Moves a corner to a vertex on its edge towards another corner. Its texture coordinates follow.
-void SlideCorner(Triangle& t, int corner, int towards, MeshVertex* v) {
-    const GVector3 along = t.Corner(towards) - t.Corner(corner);
-    if (auto* const uv = Data::Surface::TextureCoordinatesOf(t); uv && along.SquareLength() > 0.0) {
-        const double share = std::clamp(Dot(v->Position - t.Corner(corner), along) / along.SquareLength(), 0.0, 1.0);
-        const auto from = uv->GetCoords(std::uint16_t(corner)), to = uv->GetCoords(std::uint16_t(towards));
-        uv->SetCoords(std::uint16_t(corner), {std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)});
-    }
-    t.Vertex[corner] = v;
-}
-
 // Splits a free edge at a new vertex. The triangle keeps the first part; the result has the second, and the edge after
 // it, under the same numbers.
 Triangle* SplitFreeEdge(GPolyhedron& mesh, Triangle& t, int edge, MeshVertex* middle) {
     const int after = NextCorner(edge), before = PreviousCorner(edge);
+    Data::Surface::CompleteNewVertex(*middle, mesh, t, edge);
+    Data::Surface::TriangleHeritage heritage(t);
+    heritage.PlaceOnEdge(*middle, edge, Data::Surface::ShareAt(t.Corner(edge), t.Corner(after), middle->Position));
     auto* const rest = new Triangle();
     mesh.InsertInTable(rest);
     std::ranges::copy(t.Vertex, rest->Vertex);
     rest->Flags = t.Flags;
-    rest->Texture = t.Texture;
-    rest->ExtraData = t.ExtraData;
-    SlideCorner(*rest, edge, after, middle);
+    rest->Vertex[edge] = middle;
+    heritage.GiveTo(*rest);
     if (const int back = EdgeBack(t, after); back >= 0) {
         rest->Neighbor[after] = t.Neighbor[after];
         t.Neighbor[after]->Neighbor[back] = rest;
     }
-    SlideCorner(t, after, edge, middle);
+    t.Vertex[after] = middle;
+    heritage.GiveTo(t);
     t.Neighbor[after] = rest;
     rest->Neighbor[before] = &t;
     t.SetAttribEdge(after, 0);
@@ -287,12 +278,9 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
 void SplitCrossedEdges(GPolyhedron& base, BaseBorder& border) {
     for (BorderEdge& e : border) {
         if (e.Crossings.empty()) continue;
-        const MeshVertex* const end = e.Face->Vertex[NextCorner(e.Edge)];
         Triangle* rest = e.Face;
         for (iS3_StitchCrossing& c : e.Crossings) {
-            c.Vertex = new MeshVertex(c.Parameter < 0.5 ? *e.Start : *end);
-            c.Vertex->Position = c.Point;
-            c.Vertex->ResetCompressedNormal();
+            c.Vertex = new MeshVertex(c.Point);
             base.Vertices.RecordNewElm(c.Vertex);
             rest = SplitFreeEdge(base, *rest, e.Edge, c.Vertex);
         }

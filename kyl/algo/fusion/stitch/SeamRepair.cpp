@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -97,32 +98,6 @@ bool MayCollapse(const MeshVertex& v, const Fan& fan, const MeshVertex& target) 
         const double cap = CapHeight * t->LongestEdge() * t->LongestEdge();  // such a one is flipped away later
         return Dot(after, up) < std::min(-cap, Dot(t->GetNormal(0), up));
     });
-}
-
-void Collapse(GPolyhedron& mesh, MeshVertex& v, const Fan& fan, MeshVertex& target) {
-    std::vector<Triangle*> vanishing, staying;
-    for (Triangle* const t : fan.Triangles) {
-        const int edge = t->GetEdge(&v, &target);
-        (edge < 0 ? staying : vanishing).push_back(t);
-        if (edge < 0) continue;
-        const int sides[] = {NextCorner(edge), PreviousCorner(edge)};
-        const int backs[] = {EdgeBack(*t, sides[0]), EdgeBack(*t, sides[1])};
-        for (const int s : {0, 1}) {
-            if (backs[s] < 0) continue;
-            t->Neighbor[sides[s]]->Neighbor[backs[s]] = t->Neighbor[sides[1 - s]];
-            staying.push_back(t->Neighbor[sides[s]]);
-        }
-    }
-    for (Triangle* const t : vanishing) std::ranges::fill(t->Neighbor, nullptr);
-    for (Triangle* const t : vanishing) {
-        std::erase(staying, t);
-        mesh.RemoveTriAndDel(t);
-    }
-    for (Triangle* const t : staying) {
-        std::ranges::replace(t->Vertex, &v, &target);
-        for (MeshVertex* const w : t->Vertex) w->TriUsing = t;
-    }
-    v.TriUsing = nullptr;
 }
 
 // The height over the longest edge, as a share of it; negative for a triangle that faces away from "up".
@@ -240,7 +215,10 @@ void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance) {
     std::erase_if(targets, [&](const MeshVertex* w) { return !(distanceTo(w) <= distance); });
     std::ranges::stable_sort(targets, {}, distanceTo);
     const auto target = std::ranges::find_if(targets, [&](const MeshVertex* w) { return MayCollapse(v, fan, *w); });
-    if (target != targets.end()) Collapse(mesh, v, fan, **target);
+    if (target == targets.end()) return;
+    Data::Surface::TrackedMesh tracked(mesh, nullptr);
+    CollapseFan(tracked, fan.Triangles, v, **target, Data::Surface::CollapseMarks::OfEither);
+    v.TriUsing = nullptr;
 }
 
 void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v) {

@@ -104,7 +104,7 @@ struct iS3_ReorgInfoTri {
 
     // ---- Flips (iS3_ReorgInfoTriFlips.cpp)
     // How bad an edge is: the angle between its triangles in radians, and a little for corners far from 60 degrees. 0
-    // for a marked edge. The triangle has a record.
+    // for a marked edge, and for the seam of a texture. The triangle has a record.
     static double EdgeValue(const Triangle& t, int edge);
     // Of two edges at a vertex. With the penalty, from 0 to 1, equal values count less: a straight crease is good.
     static double CombineEdgeValues(double a, double b, double penalty);

@@ -7,9 +7,12 @@
 //        B                B           The chain goes on at the edges P B and B Q.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/JoinedVertices_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
@@ -83,13 +86,17 @@ struct Saved {
           Vertex(std::to_array(t.Vertex)),
           Neighbor(std::to_array(t.Neighbor)),
           Flags(t.Flags),
-          Info(*Record::Of(&t)) {}
+          Info(*Record::Of(&t)) {
+        if (const auto* const coordinates = Data::Surface::TextureCoordinatesOf(std::as_const(t)))
+            TextureCoordinates = *coordinates;
+    }
 
     void Restore() const {
         std::copy(Vertex.begin(), Vertex.end(), Tri.Vertex);
         std::copy(Neighbor.begin(), Neighbor.end(), Tri.Neighbor);
         Tri.Flags = Flags;
         *Record::Of(&Tri) = Info;
+        if (TextureCoordinates) *Data::Surface::TextureCoordinatesOf(Tri) = *TextureCoordinates;
     }
 
     Triangle& Tri;
@@ -97,6 +104,7 @@ struct Saved {
     std::array<Triangle*, 3> Neighbor;
     std::uint8_t Flags;
     Record Info;
+    std::optional<Data::ExtraData::TriangleUVCoords> TextureCoordinates;
 };
 
 // One flip, from its trial to being kept or undone.
@@ -191,6 +199,7 @@ private:
 
     // All but what the triangles around know.
     void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
+        Data::Surface::FlipTextureCoordinates(t1, e, t2, j);
         const int mark1 = t1.GetAttribEdge(e1), mark2 = t2.GetAttribEdge(j1);
         t1.Vertex[e1] = &b;
         t2.Vertex[j1] = &a;
@@ -297,7 +306,7 @@ double Record::EdgeValue(const Triangle& t, int edge) {
             t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record.Normal, next.GetNormal(1)); });
         return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
     }
-    if (t.GetAttribEdge(edge)) return 0.0;
+    if (t.GetAttribEdge(edge) || Data::Surface::IsSeam(t, edge)) return 0.0;
     const Record* const other = Of(n);
     if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
 

@@ -1,11 +1,12 @@
-// First all new vertices are made, then all triangles are cut, and only then are the parts linked across the old edges:
-// so no stage meets a half-split neighbour.
+// First all new triangles are made, so that the mesh is as it was when memory runs out. Then all old ones are cut, and
+// only then are the parts linked across the old edges: so no stage meets a half-split neighbour.
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 
 #include <algorithm>
 #include <array>
 #include <utility>
 
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Circles.h"
@@ -22,6 +23,8 @@ struct EdgeSplitter::Cut {
     Triangle* Whole;
     std::array<MeshVertex*, 3> Vertex, Middle = {};
     std::array<Triangle*, 3> Neighbor;
+    std::vector<std::array<MeshVertex*, 3>> Corners;  // of the parts
+    std::vector<std::unique_ptr<Triangle>> New;       // all parts but the first, until the mesh has them
     std::vector<Triangle*> Parts;
 
     explicit Cut(Triangle* t) : Whole(t), Vertex(std::to_array(t->Vertex)), Neighbor(std::to_array(t->Neighbor)) {}
@@ -44,6 +47,15 @@ struct EdgeSplitter::Cut {
         if (squareRadius < (m1->Position - centre).SquareLength() || squareRadius >= 1e38)
             return {{m0, v1, m1}, {v0, m0, v2}, {m0, m1, v2}};
         return {{m0, v1, m1}, {v0, m0, m1}, {v0, m1, v2}};
+    }
+
+    Data::Surface::TriangleHeritage HeritageOfWhole() const {
+        Data::Surface::TriangleHeritage heritage(*Whole);
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = Vertex[k]->Position, &b = Vertex[NextCorner(k)]->Position;
+            if (Middle[k]) heritage.PlaceOnEdge(*Middle[k], k, Data::Surface::ShareAt(a, b, Middle[k]->Position));
+        }
+        return heritage;
     }
 
     bool TurnsAPartOver() const {
@@ -127,47 +139,80 @@ std::vector<MeshVertex*> EdgeSplitter::Split(iS3_ReorgInfoTri::Table& records) {
 }
 
 std::vector<MeshVertex*> EdgeSplitter::Split(const std::function<void(std::span<const Part>)>& made) {
+    std::size_t newTriangles = 0;
+    for (const auto& cut : m_Cuts) {
+        if (!cut) continue;
+        MakeTriangles(*cut);
+        newTriangles += cut->New.size();
+    }
     std::vector<MeshVertex*> added;
+    added.reserve(m_Vertices.size());
+    m_Mesh.Vertices.Reallocate(m_Mesh.Vertices.size() + m_Vertices.size(), false);
+    m_Mesh.Triangles.Reallocate(m_Mesh.Triangles.size() + newTriangles, false);
+
     for (auto& v : m_Vertices) {
         if (!v) continue;
         v->HolderCount = 0;
         m_Mesh.Vertices.RecordNewElm(v.get());
         added.push_back(v.release());
     }
+    for (const auto& cut : m_Cuts)
+        if (cut) CutWhole(*cut);
+    for (const auto& cut : m_Cuts)
+        if (cut) LinkParts(*cut);
+
     std::vector<Part> parts;
     for (const auto& cut : m_Cuts) {
         if (!cut) continue;
-        MakeParts(*cut, parts);
+        parts.clear();
+        for (std::size_t i = 0; i < cut->Parts.size(); ++i) {
+            Part& part = parts.emplace_back(Part{cut->Parts[i], {}, {}});
+            for (int k = 0; k < 3; ++k) {
+                const int edge = cut->OldEdge(cut->Corners[i][k], cut->Corners[i][NextCorner(k)]);
+                part.OldEdge[k] = edge;
+                part.IsHalf[k] = edge >= 0 && cut->Middle[edge];
+            }
+        }
         made(parts);
     }
-    for (const auto& cut : m_Cuts)
-        if (cut) LinkParts(*cut);
     return added;
 }
 
+void EdgeSplitter::MakeTriangles(Cut& cut) const {
+    cut.Corners = cut.Plan();
+    cut.Parts.reserve(cut.Corners.size());
+    cut.New.reserve(cut.Corners.size() - 1);
+    const Data::Surface::TriangleHeritage heritage = cut.HeritageOfWhole();
+    for (std::size_t i = 1; i < cut.Corners.size(); ++i) {
+        Triangle& part = *cut.New.emplace_back(std::make_unique<Triangle>());
+        std::ranges::copy(cut.Corners[i], part.Vertex);
+        part.Flags = cut.Whole->Flags;
+        heritage.GiveTo(part);
+    }
+    for (int k = 0; k < 3; ++k) {
+        MeshVertex* const v = cut.Middle[k];
+        if (v) Data::Surface::CompleteNewVertex(*v, m_Mesh, *cut.Whole, k);
+    }
+}
+
 // The first part is the triangle itself.
-void EdgeSplitter::MakeParts(Cut& cut, std::vector<Part>& parts) {
+void EdgeSplitter::CutWhole(Cut& cut) {
     const int marks[] = {cut.Whole->GetAttribEdge(0), cut.Whole->GetAttribEdge(1), cut.Whole->GetAttribEdge(2)};
-    parts.clear();
-    for (const auto& corners : cut.Plan()) {
-        Triangle* part = cut.Whole;
-        if (!cut.Parts.empty()) {
-            part = new Triangle;
-            part->Flags = cut.Whole->Flags;
-            part->Texture = cut.Whole->Texture;
-            m_Mesh.InsertInTable(part);
-        }
-        parts.push_back({part, {}, {}});
+    const Data::Surface::TriangleHeritage heritage = cut.HeritageOfWhole();
+    cut.Parts.push_back(cut.Whole);
+    std::ranges::copy(cut.Corners[0], cut.Whole->Vertex);
+    heritage.GiveTo(*cut.Whole);
+    for (auto& part : cut.New) {
+        cut.Parts.push_back(part.get());
+        m_Mesh.InsertInTable(part.release());
+    }
+    for (Triangle* const part : cut.Parts) {
         for (int k = 0; k < 3; ++k) {
-            const int edge = cut.OldEdge(corners[k], corners[NextCorner(k)]);
-            part->Vertex[k] = corners[k];
+            const int edge = cut.OldEdge(part->Vertex[k], part->Vertex[NextCorner(k)]);
             part->SetAttribEdge(k, edge >= 0 && marks[edge]);
-            parts.back().OldEdge[k] = edge;
-            parts.back().IsHalf[k] = edge >= 0 && cut.Middle[edge];
-            corners[k]->TriUsing = part;
+            part->Vertex[k]->TriUsing = part;
         }
         std::fill_n(part->CompressedNormal, 3, static_cast<signed char>(0));
-        cut.Parts.push_back(part);
     }
 }
 

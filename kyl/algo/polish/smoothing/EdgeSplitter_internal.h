@@ -1,6 +1,7 @@
 // Splits many edges of a mesh at once: a triangle becomes two, three or four.
 //
-// The mesh has no search octree. It is untouched until Split.
+// The mesh has no search octree. It is untouched until Split, and also when that runs out of memory. Parts and new
+// vertices carry what the whole triangles and the ends of their edges did.
 #pragma once
 
 #include <array>
@@ -30,7 +31,7 @@ public:
         std::array<int, 3> OldEdge;  // of the whole triangle, that each edge lies on; -1 for an inner one
         std::array<bool, 3> IsHalf;
     };
-    // Gives the new vertices. Outer edges keep their marks. "made" gets the parts of each triangle, before they are
+    // Gives the new vertices. Outer edges keep their marks. "made" gets the parts of each triangle, once all are
     // linked; the first one is the triangle itself.
     std::vector<MeshVertex*> Split(const std::function<void(std::span<const Part>)>& made);
     // For triangles that have an iS3_ReorgInfoTri: new ones get theirs in the table. Edges that stay whole keep their
@@ -43,12 +44,13 @@ private:
     Cut* CutOf(const Triangle* t) const;  // null for a triangle that had nothing to split
     Cut& MakeCutOf(Triangle& t);
     void SetMiddle(Cut& cut, int edge, MeshVertex* v);
-    void MakeParts(Cut& cut, std::vector<Part>& parts);
+    void MakeTriangles(Cut& cut) const;
+    void CutWhole(Cut& cut);
     void LinkParts(const Cut& cut) const;
 
     GPolyhedron& m_Mesh;
-    std::vector<std::unique_ptr<Cut>> m_Cuts;             // by the index of the triangle
     std::vector<std::unique_ptr<MeshVertex>> m_Vertices;  // until the mesh has them; null: left out after all
+    std::vector<std::unique_ptr<Cut>> m_Cuts;             // by the index of the triangle; destroyed before the vertices
 };
 
 }  // namespace kyl::Algo::Polish

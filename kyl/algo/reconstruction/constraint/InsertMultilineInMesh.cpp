@@ -16,6 +16,7 @@
 #include "kyl/data/line/MultilineExt.h"
 #include "kyl/data/primitive/LineVertex.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -190,8 +191,12 @@ void Insertion::ReplaceTriangles() {
 
     for (const auto& [index, insertion] : m_Touched) {
         const auto vertex = [&, &points = insertion.Points](unsigned i) { return m_Nodes[points[i].Node].Vertex; };
+        for (unsigned i = 3; i < insertion.Points.size(); ++i)
+            Data::Surface::CompleteNewVertex(*vertex(i), m_Mesh.Convert(), *insertion.Old);
+        const Data::Surface::TriangleHeritage heritage(*insertion.Old);
         for (const auto& [a, b, c] : insertion.NewTriangles) {
             Triangle* const t = m_Mesh.AddTriangle(new Triangle(vertex(a), vertex(b), vertex(c)));
+            heritage.GiveTo(*t);
             for (int k = 0; k < 3; ++k) {
                 t->Vertex[k]->TriUsing = t;
                 const auto other = open.find(keyOf(*t, k));

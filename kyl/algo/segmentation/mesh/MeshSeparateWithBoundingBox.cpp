@@ -6,11 +6,9 @@
 #include "kyl/algo/segmentation/mesh/MeshSeparateWithBoundingBox.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "kyl/algo/toolbox/TriangleToolbox.h"
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -21,11 +19,9 @@
 
 namespace kyl::Algo::Segmentation {
 
-using Data::ExtraData::TriangleUVCoords;
 using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::MeshExt;
-using Math::Algebra::Point2D;
 using ExitCode = MeshSeparateWithBoundingBox::ExitCode;
 using Request = MeshSeparateWithBoundingBox::SeparationRequest;
 
@@ -33,55 +29,16 @@ namespace {
 
 // ---- Splitting an edge
 
-// What a triangle hands down to its halves, when the edge from a to b is split at a share of its length.
-class Heritage {
-public:
-    Heritage(const Triangle& t, const MeshVertex* a, const MeshVertex* b, double share)
-        : m_Corners(std::to_array(t.Vertex)) {
-        const auto* const coordinates = static_cast<const TriangleUVCoords*>(t.ExtraData.GetExtraData(UVType()));
-        if (!coordinates) return;
-        for (unsigned short k = 0; k < 3; ++k) m_UV[k] = coordinates->GetCoords(k);
-        const Point2D from = UVOf(a), to = UVOf(b);
-        m_UV[3] = {std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)};
-    }
-
-    void HandDown(Triangle& kept, Triangle& added) const {
-        added.ExtraData = kept.ExtraData;
-        added.Texture = kept.Texture;
-        added.Flags = std::uint8_t((added.Flags & Triangle::EdgeFlags) | (kept.Flags & ~Triangle::EdgeFlags));
-        for (Triangle* const half : {&kept, &added}) {
-            auto* const coordinates = static_cast<TriangleUVCoords*>(half->ExtraData.GetExtraData(UVType()));
-            for (unsigned short k = 0; coordinates && k < 3; ++k) coordinates->SetCoords(k, UVOf(half->Vertex[k]));
-        }
-    }
-
-private:
-    static int UVType() { return General::GetFactoryTypeId<TriangleUVCoords>(); }
-    Point2D UVOf(const MeshVertex* v) const {
-        return m_UV[std::size_t(std::ranges::find(m_Corners, v) - m_Corners.begin())];
-    }
-
-    std::array<MeshVertex*, 3> m_Corners;
-    std::array<Point2D, 4> m_UV;  // of the corners, and of the new vertex
-};
-
 // Gives the new triangles; the second is null at a free edge.
-std::pair<Triangle*, Triangle*> SplitEdgeAt(MeshExt& mesh, Triangle& t, int edge, const GPointDouble& point,
-                                            double share) {
+std::pair<Triangle*, Triangle*> SplitEdgeAt(MeshExt& mesh, Triangle& t, int edge, const GPointDouble& point) {
     const MeshVertex *const a = t.Vertex[edge], *const b = t.Vertex[NextCorner(edge)];
     // A neighbour that faces the other way can't be split along. It is let go, and cut in its own turn.
     if (Triangle* const n = t.Neighbor[edge]; n && n->GetEdge(a, b) != n->FindVertexIndex(b)) {
         std::ranges::replace(n->Neighbor, &t, nullptr);
         t.Neighbor[edge] = nullptr;
     }
-    Triangle* const neighbour = t.Neighbor[edge];
-    const Heritage own(t, a, b, share), other(neighbour ? *neighbour : t, a, b, share);
-
     const auto [near, far] = TriangleToolbox::InsertOnEdge(mesh, &t, point, unsigned(edge));
     if (!near) throw Exception::E_InconsistentValue();
-    own.HandDown(t, *near);
-    if (far) other.HandDown(*neighbour, *far);
-    mesh.GetVertex(mesh.GetVertexCount() - 1).Colour = (share < 0.5 ? a : b)->Colour;
     return {near, far};
 }
 
@@ -114,7 +71,7 @@ std::vector<Triangle*> SplitAlong(MeshExt& mesh, std::vector<Triangle*> waiting,
             GPointDouble point = a + share * (b - a);
             point[plane.Axis] = plane.Place;
 
-            const auto [near, far] = SplitEdgeAt(mesh, t, edge, point, share);
+            const auto [near, far] = SplitEdgeAt(mesh, t, edge, point);
             waiting.push_back(&t);  // its corners have moved round
             for (Triangle* const added : {near, far})
                 if (added) waiting.push_back(added), all.push_back(added);

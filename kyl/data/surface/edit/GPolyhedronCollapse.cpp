@@ -48,57 +48,9 @@ Fan GatherFan(const Triangle* start, const MeshVertex* v) {
 
 // ---- The collapse
 
-// The neighbours on both sides of a triangle that vanishes become each other's. They are added to the list.
-void Bridge(const Wedge& wedge, const MeshVertex* kept, std::vector<Triangle*>& beside) {
-    Triangle& t = *wedge.Of;
-    const int lostEdge = wedge.Next() == kept ? PreviousCorner(wedge.Corner) : wedge.Corner;
-    const int keptEdge = NextCorner(wedge.Corner);
-    Triangle *const moved = t.Neighbor[lostEdge], *const fixed = t.Neighbor[keptEdge];
-    const int movedBack = EdgeBack(t, lostEdge), fixedBack = EdgeBack(t, keptEdge);
-    if (movedBack >= 0) {
-        moved->Neighbor[movedBack] = fixedBack >= 0 ? fixed : nullptr;
-        moved->SetAttribEdge(movedBack, t.GetAttribEdge(keptEdge));
-    }
-    if (fixedBack >= 0) {
-        fixed->Neighbor[fixedBack] = moved;
-        beside.push_back(fixed);
-    }
-    std::ranges::fill(t.Neighbor, nullptr);
-}
-
 void RenewTriUsing(const GPolyhedron& mesh, TriangleSearchOctree* search, MeshVertex& v) {
     const std::vector<Triangle*> users = FindUsers(mesh, search, v);
     v.TriUsing = users.empty() ? nullptr : users.front();
-}
-
-// Vertices may be left without a TriUsing: the result lists all that are concerned.
-std::vector<MeshVertex*> MoveFan(TrackedMesh& tracked, const Fan& fan, MeshVertex* kept) {
-    std::vector<Triangle*> staying, vanishing;
-    std::vector<MeshVertex*> concerned;
-    for (const Wedge& wedge : fan) {
-        if (!wedge.Has(kept)) continue;
-        Bridge(wedge, kept, staying);
-        vanishing.push_back(wedge.Of);
-        concerned.insert(concerned.end(), {wedge.Next(), wedge.Previous()});
-    }
-    for (const Wedge& wedge : fan) {
-        if (wedge.Has(kept)) continue;
-        tracked.BeginChange(wedge.Of);
-        wedge.Of->Vertex[wedge.Corner] = kept;
-        tracked.EndChange(wedge.Of);
-        staying.push_back(wedge.Of);
-    }
-    // Where the two vertices have more than one edge, a bridge may lead to a triangle that vanished after it.
-    for (Triangle* const t : staying)
-        for (int k = 0; k < 3; ++k)
-            if (EdgeBack(*t, k) < 0) t->Neighbor[k] = nullptr;
-    for (Triangle* const t : vanishing) {
-        std::erase(staying, t);
-        tracked.Delete(t);
-    }
-    for (Triangle* const t : staying)
-        for (MeshVertex* const v : t->Vertex) v->TriUsing = t;
-    return concerned;
 }
 
 // ---- The best neighbour
@@ -190,7 +142,9 @@ int GPolyhedron::CollapseEdge_Private(Triangle* t, int a, int b, int flags, Tria
     if (flags & CollapseSparesNormals && std::ranges::any_of(fan, turnsOver)) return CollapseSpoilsShape;
 
     TrackedMesh tracked(*this, search);
-    for (MeshVertex* const v : MoveFan(tracked, fan, kept))
+    std::vector<Triangle*> triangles;
+    for (const Wedge& wedge : fan) triangles.push_back(wedge.Of);
+    for (MeshVertex* const v : CollapseFan(tracked, triangles, *lost, *kept, CollapseMarks::OfKeptVertex))
         if (!v->TriUsing) RenewTriUsing(*this, search, *v);
     ResetBoundingBox();
 
@@ -216,6 +170,7 @@ int GPolyhedron::CollapseVertexToBestNeighbour_Private(MeshVertex* v, int flags,
     double least = std::numeric_limits<double>::infinity();
     for (const Wedge& wedge : fan) {
         if (isOnBorder && !wedge.StartsFree()) continue;  // a border vertex goes along its border
+        if (!SlidesAlongSeams(*wedge.Of, wedge.Corner, NextCorner(wedge.Corner))) continue;
         if (WouldSpoilATriangle(fan, wedge.Next(), flags & CollapseSparesNormals)) continue;
         const std::optional<double> deviation = DeviationOf(fan, wedge.Next(), samples, maximumSquareDistance, least);
         if (!deviation || WouldDoubleAnEdge(fan, wedge)) continue;

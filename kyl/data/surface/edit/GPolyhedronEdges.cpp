@@ -47,6 +47,7 @@ void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     MeshVertex *const c = t1.Vertex[PreviousCorner(edge1)], *const d = t2.Vertex[PreviousCorner(edge2)];
     const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
     Triangle **const back1 = LinkBack(t1, next1), **const back2 = LinkBack(t2, next2);
+    FlipTextureCoordinates(t1, edge1, t2, edge2);
     t1.Vertex[next1] = d;
     t2.Vertex[next2] = c;
     t1.Neighbor[edge1] = std::exchange(t2.Neighbor[next2], &t1);
@@ -165,7 +166,6 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
     };
     for (Triangle* const t : {t1, t2})
         if (isInOctree(t)) octree->RemoveTriangle(t);
-    FlipTextureCoordinates(*t1, edge1, *t2, edge2);
     TurnEdge(*t1, edge1, *t2, edge2);
     std::vector<Triangle*>* const list = mesh && flags & SwitchFlag::ListAsInserted ? mesh->Inserted : nullptr;
     for (Triangle* const t : {t1, t2}) {

@@ -46,9 +46,7 @@ public:
             const auto left = std::find_if(around.begin(), around.end(), isLeft);
             if (left == around.end()) return;
 
-            auto* const copy = new MeshVertex(v->Position);
-            copy->Colour = v->Colour;
-            copy->Attrib = v->Attrib;
+            auto* const copy = new MeshVertex(*v);
             m_Mesh.Vertices.RecordNewElm(copy);
             for (Triangle* const t : m_Sector) std::replace(t->Vertex, t->Vertex + 3, v, copy);
             copy->TriUsing = around[i];
@@ -177,7 +175,7 @@ double GPolyhedron::GetCADRatioVtx() const try {
 }
 
 std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, double iSizeMax,
-                                                             Thermometer* iTheThermo, char*, int options) const try {
+                                                             Thermometer* iTheThermo, char*, int) const try {
     KYL_TRACE(iThreshold, iSizeMax, iTheThermo);
     DebugTool::DebugToolsManager::GetInstance().Log().Log(Log::Verbosity::Progress, "Separate Sharp Edges");
     DebugTool::Dump().Mesh("Before Separate Sharp Edges", *this);
@@ -195,7 +193,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
     if (iSizeMax != 0.0) {
         const double divisions = iSizeMax == -1.0 ? UsualDivisions : -iSizeMax;
         const double size = iSizeMax > 0.0 ? iSizeMax : GetMaxDimension() / divisions;
-        SplitLongEdges(*result, size * size, (options & 1) != 0, *this, progress);
+        SplitLongEdges(*result, size * size, *this, progress);
     }
     DebugTool::Dump().Mesh("After Separate Sharp Edges", *result);
     return result;

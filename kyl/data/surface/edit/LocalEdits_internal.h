@@ -6,6 +6,7 @@
 #include <array>
 #include <deque>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -29,6 +30,10 @@ namespace kyl::Data::Surface {
 void CarryToEdge(MeshVertex& v, const GPolyhedron& mesh, const MeshVertex& a, const MeshVertex& b, double share);
 // The same for a place in a triangle, by the weights of its corners. Negative ones count as 0.
 void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t, const std::array<double, 3>& weights);
+// For a vertex that no triangle uses yet: gives it what lies there, in the triangle or on one of its edges, but for
+// what it has already.
+void CompleteNewVertex(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t);
+void CompleteNewVertex(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t, int edge);
 
 // The weights of the corners, whose sum is 1, for a place in the plane of a triangle, or above it. Beyond an edge, that
 // of the corner across from it is negative. For a triangle without area, the place is taken to lie on its longest edge.
@@ -73,17 +78,48 @@ private:
     std::array<GPointDouble, 3> m_Corners;
 };
 
+inline bool CarriesAnything(const Triangle& t) { return t.Texture != Triangle::NoTexture || !t.ExtraData.IsEmpty(); }
+
+// The same of a whole region, whose new triangles have its old vertices and perhaps further ones. Each new triangle
+// takes after the old one under its centre, and its corners are looked up in the same piece of the texture. The old
+// triangles must outlive this unchanged, but for their links.
+class RegionHeritage {
+public:
+    explicit RegionHeritage(std::span<Triangle* const> old);
+
+    // For a new vertex that was moved off the edge that it splits, so that both sides of the edge agree.
+    void PlaceOnEdge(const MeshVertex& v, const MeshVertex& a, const MeshVertex& b) { m_OnEdge = {&v, &a, &b}; }
+    void GiveTo(Triangle& made) const;
+
+private:
+    Math::Algebra::Point2D CoordinatesIn(int piece, const MeshVertex& v) const;
+
+    std::vector<Triangle*> m_Old;  // none when they carry nothing
+    std::vector<int> m_Pieces;     // of the texture, for each of them; empty without texture coordinates
+    std::array<const MeshVertex*, 3> m_OnEdge{};
+};
+
+// Before a vertex moves to a place on the triangles around it, or becomes one with a neighbour there: gives its corners
+// the texture coordinates of that place. Each piece of the texture goes on in itself.
+void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, const MeshVertex* neighbour,
+                        const GPointDouble& place);
+
 // Gives a triangle the texture and extra data of another one, whose texture coordinates go on in its plane.
 void ContinueTexture(const Triangle& from, Triangle& t);
 
-// Whether a texture is cut along an edge: its two sides name different textures, or other coordinates at one end.
+// Whether a texture is cut along an edge: its two sides name different textures, or other coordinates at one end. Such
+// edges are kept like sharp ones.
 bool IsSeam(const Triangle& t, int edge);
+// Whether a corner may move to another one, and the seams stay where they are: it lies on none, or slides along one.
+bool SlidesAlongSeams(const Triangle& t, int corner, int to);
 
 // Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
 // tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
 void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2);
 
 // ---- Edits
+// Those that join a vertex to the triangles around it also look after what these carry. A vertex that no triangle uses
+// yet gets what lies at its place, but for what it has already.
 
 // A mesh and one more search structure that follows its edits. Null is allowed, and so is the mesh's own octree.
 class TrackedMesh {
@@ -149,6 +185,20 @@ std::pair<Primitive::Triangle*, Primitive::Triangle*> SplitEdge(TrackedMesh& tra
 std::vector<Primitive::Triangle*> InsertOnEdge(TrackedMesh& tracked, Primitive::Triangle* t, int edge,
                                                Primitive::MeshVertex& v, const Math::Algebra::Matrix3x3* frame,
                                                int depth, double tolerance, int attrib);
+
+// Which mark the edge gets that two edges of a vanishing triangle become.
+enum class CollapseMarks { OfKeptVertex, OfEither };
+
+// For a triangle that is about to vanish because an edge of it collapses: links what lies behind its two other edges,
+// which become one, and takes it out of its neighbours' links.
+void JoinWings(Triangle& t, const MeshVertex& lost, const MeshVertex& kept, CollapseMarks marks);
+
+// The half-edge collapse: a vertex goes to a neighbour, which stays where it is, with what it carries. The fan is all
+// triangles around the lost vertex that links lead to. Those on the edge are deleted, the others get the neighbour for
+// a corner. Gives the vertices of deleted triangles: they, and the lost one, may have no TriUsing when further
+// triangles use them, which only a search finds.
+std::vector<MeshVertex*> CollapseFan(TrackedMesh& tracked, std::span<Triangle* const> fan, MeshVertex& lost,
+                                     MeshVertex& kept, CollapseMarks marks);
 
 // A patch that was reworked apart from its mesh may join two vertices of its border that are joined outside it, too.
 // Splits such edges in their middle; the list follows.

@@ -20,7 +20,6 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
 #include "kyl/data/surface/insertion/ContourTrace_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
@@ -90,14 +89,10 @@ Walk Details::InsertLaidLine(Mesh& mesh, const Multiline& laid) {
     using Algo::Reconstruction::InsertMultilineInMesh;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     Line::MultilineExt line(laid);
-    const std::uint32_t oldCount = mesh.GetVertexCount();
-    Walk nearest;
     for (unsigned i = 0; i < line.GetPointCount(); ++i) {
         Primitive::LineVertex& v = line.GetVertex(i);
         const InTriangleLocation location = Locate(mesh, v.Position);
         v.ExtraData.AddExtraData(*new ProjectionLocationExtraData(location));
-        const auto distance = [&](const MeshVertex* corner) { return (corner->Position - v.Position).SquareLength(); };
-        nearest.push_back(location.Triangle ? std::ranges::min(location.Triangle->Vertex, {}, distance) : nullptr);
     }
     if (InsertMultilineInMesh::Compute({.SkipUnlocatedPoints = true}, {line, mesh}) !=
         InsertMultilineInMesh::ExitCode::Success)
@@ -108,9 +103,7 @@ Walk Details::InsertLaidLine(Mesh& mesh, const Multiline& laid) {
     for (unsigned i = 0; i < line.GetPointCount(); ++i) {
         const auto* const record = line.GetVertex(i).ExtraData.GetExtraData(typeId);
         const auto& [t, type, corner] = static_cast<const ProjectionLocationExtraData*>(record)->Location;
-        if (type != LocationType::OnVertex) continue;
-        MeshVertex* const v = stops.emplace_back(t->Vertex[corner]);
-        if (v->TableIndex >= oldCount) v->Colour = nearest[i]->Colour;
+        if (type == LocationType::OnVertex) stops.push_back(t->Vertex[corner]);
     }
     return stops;
 }
@@ -231,7 +224,6 @@ std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
     Enlarge(mesh.Convert(), enlargement);
     GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     for (Triangle* const t : mesh.Convert().Triangles) t->Flags = Triangle::SelectedFlag;
-    const Mesh textured = HasTextureCoordinates(mesh.Convert()) ? mesh.Clone() : Mesh();
 
     General::ThermProgress steps(progress, double(lines.size()));
     std::vector<Walk> walks;
@@ -247,7 +239,6 @@ std::vector<std::unique_ptr<GPolyhedron>> CutAlong(const GPolyhedron& source,
         if (trace.IsClosed && Details::HasLooseEnd(trace)) CloseGaps(mesh, trace);
     }
     Details::MarkExactly(mesh, traces);
-    if (!textured.IsEmpty()) CarryTextures(textured, mesh.Convert());
 
     mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     Enlarge(mesh.Convert(), 1.0 / enlargement);

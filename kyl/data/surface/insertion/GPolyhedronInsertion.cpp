@@ -159,6 +159,25 @@ VDoublet GPolyhedron::AnaVoro(int depth, Collection::TableSimpleOf<MeshVertex>* 
 
 // ---- Meshing anew ----
 
+namespace {
+
+// A region, and the triangles beside it through which a vertex sees it: they give way with it, or belong to the
+// caller's next step.
+std::vector<Triangle*> WithTrianglesAt(const MeshVertex& v, std::vector<Triangle*> region) {
+    if (std::ranges::none_of(region, [](const Triangle* t) { return CarriesAnything(*t); })) return {};
+    for (std::size_t i = 0, count = region.size(); v.TriUsing && i < count; ++i) {
+        for (int k = 0; k < 3; ++k) {
+            Triangle* const n = region[i]->Neighbor[k];
+            if (n && n->FindVertexIndex(&v) >= 0 && !IsSeam(*region[i], k) &&
+                std::ranges::find(region, n) == region.end())
+                region.push_back(n);
+        }
+    }
+    return region;
+}
+
+}  // namespace
+
 std::vector<Corners> ForeseeRemeshing(const Border& contour, MeshVertex& v, const GVector3* normal) {
     std::optional<Plan> plan = PlanRemeshing(contour, v, normal);
     if (!plan) return {};
@@ -228,6 +247,18 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
     const std::optional<Plan> plan = PlanRemeshing(contour, v, normal);
     if (!plan) throw Exception::ImpossibleOperation();
 
+    std::vector<Triangle*> inner;
+    for (const VSommet& record : contour)
+        if (record.InnerTriangle) inner.push_back(record.InnerTriangle);
+    // The order in which they go decides that of the table, so it must not depend on addresses.
+    std::sort(inner.begin(), inner.end(), [](const Triangle* a, const Triangle* b) {
+        return std::pair(a->TableIndex, a) < std::pair(b->TableIndex, b);
+    });
+    inner.erase(std::unique(inner.begin(), inner.end()), inner.end());
+
+    RegionHeritage heritage(WithTrianglesAt(v, inner));
+    heritage.PlaceOnEdge(v, *contour.front().Vertex, *contour.back().Vertex);
+
     // What isn't linked yet, by edges. There are few.
     struct OpenEdge {
         Triangle* t;
@@ -257,15 +288,6 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
         }
     }
 
-    std::vector<Triangle*> inner;
-    for (const VSommet& record : contour)
-        if (record.InnerTriangle) inner.push_back(record.InnerTriangle);
-    // The order in which they go decides that of the table, so it must not depend on addresses.
-    std::sort(inner.begin(), inner.end(), [](const Triangle* a, const Triangle* b) {
-        return std::pair(a->TableIndex, a) < std::pair(b->TableIndex, b);
-    });
-    inner.erase(std::unique(inner.begin(), inner.end()), inner.end());
-
     // The border's edges keep what lies behind them, and their marks.
     for (std::size_t i = 0; i + 1 < contour.size(); ++i) {
         const MeshVertex *const from = contour[i].Vertex, *const to = contour[i + 1].Vertex;
@@ -284,6 +306,8 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
     // Only the two edges from v to the ends of the contour are left, for the caller to link.
     assert(std::ranges::all_of(
         open, [&v](const OpenEdge& e) { return e.t->Vertex[e.edge] == &v || e.t->Vertex[NextCorner(e.edge)] == &v; }));
+
+    for (Triangle* const t : made) heritage.GiveTo(*t);
 
     TrackedMesh tracked(mesh, search);
     for (Triangle* const t : made) {
@@ -365,6 +389,7 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
                                       ContourAttribMode::MarkedEdges);
     if (region.Records.empty()) return {};
 
+    CompleteNewVertex(v, tracked.mesh, *t, edge);
     Border border = WithEnds(std::move(region), a, b, across);
     Triangle *first = nullptr, *last = nullptr;
     GPolyhedron2::RemeshContour(tracked.mesh, border, v, first, last, &normal, tracked.GetSearch());

@@ -550,7 +550,9 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
     if (stretch > distance * distance && !IsInArc(border, m_Point)) return Code::BorderNotGrown;
 
     MeshVertex& v = NewVertex();
+    CompleteNewVertex(v, m_Tracked.mesh, t, border.edge);
     auto* const grown = new Triangle(b, a, &v, &m_Tracked.mesh);
+    ContinueTexture(t, *grown);
     Link(grown, 0, &t, border.edge);
     m_Tracked.Add(grown);
     if (GPolyhedron2::ContourComesBackOverTriangle(*grown, 2, ComesBack * distance)) {
@@ -598,6 +600,7 @@ void Voro3DInserter::CloseBetween(MeshVertex& v, EdgeOf leaving, EdgeOf arriving
             // the border to v's edge.
             auto* const t =
                 onwards ? new Triangle(pivot, &v, w, &m_Tracked.mesh) : new Triangle(pivot, w, &v, &m_Tracked.mesh);
+            ContinueTexture(*next.t, *t);
             Link(t, onwards ? 0 : 2, own.t, own.edge);
             Link(t, onwards ? 2 : 0, next.t, next.edge);
             if (closes) {

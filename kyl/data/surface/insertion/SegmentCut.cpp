@@ -15,7 +15,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -192,8 +191,6 @@ namespace {
 using Corners = std::array<MeshVertex*, 3>;
 using Edge = std::pair<const MeshVertex*, const MeshVertex*>;
 
-constexpr double SeamWidth = 1e-5;  // texture coordinates are floats; this is still far less than a pixel
-
 // A polygon that turns anticlockwise, and whose corners all see the side from the last one to the first.
 class HalfHole {
 public:
@@ -273,24 +270,6 @@ bool DoublesAnEdge(const std::vector<Corners>& planned, const std::vector<Triang
     return false;
 }
 
-// Only where the old triangles lie in one piece of one texture: no new triangle could straddle a seam.
-void HandDownTexture(const std::vector<Triangle*>& old, const std::vector<Triangle*>& made) {
-    std::unordered_map<const MeshVertex*, Point2D> places;
-    for (Triangle* const t : old) {
-        const auto* const coordinates = TextureCoordinatesOf(*t);
-        if (!coordinates || t->Texture != old.front()->Texture) return;
-        for (unsigned short k = 0; k < 3; ++k) {
-            const Point2D uv = coordinates->GetCoords(k), known = places.try_emplace(t->Vertex[k], uv).first->second;
-            if (std::abs(uv.x - known.x) + std::abs(uv.y - known.y) > SeamWidth) return;
-        }
-    }
-    for (Triangle* const t : made) {
-        t->Texture = old.front()->Texture;
-        t->ExtraData = old.front()->ExtraData;
-        for (unsigned short k = 0; k < 3; ++k) TextureCoordinatesOf(*t)->SetCoords(k, places.at(t->Vertex[k]));
-    }
-}
-
 // Both sets of triangles have the same border.
 void Replace(TrackedMesh& tracked, const std::vector<Triangle*>& old, const std::vector<Corners>& planned) {
     std::map<Edge, std::pair<Triangle*, int>> edges;
@@ -300,7 +279,8 @@ void Replace(TrackedMesh& tracked, const std::vector<Triangle*>& old, const std:
         t->Flags |= old.front()->Flags & Triangle::ZoneFlag;
         for (int k = 0; k < 3; ++k) edges[{corners[k], corners[NextCorner(k)]}] = {t, k};
     }
-    HandDownTexture(old, made);
+    const RegionHeritage heritage(old);
+    for (Triangle* const t : made) heritage.GiveTo(*t);
     const std::unordered_set<const Triangle*> isOld(old.begin(), old.end());
     for (const Triangle* const t : old) {
         for (int k = 0; k < 3; ++k) {
@@ -347,9 +327,7 @@ MeshVertex* CutStrip(TrackedMesh& tracked, const Strip& strip) {
         const Triangle* const beyond = last->Neighbor[edge];
         if (std::ranges::find(old, beyond) != old.end()) return nullptr;
         tracked.mesh.Vertices.RecordNewElm(splitVertex.release());
-        const auto [near, far] = SplitEdge(tracked, last, edge, *end);
-        old.push_back(near);
-        if (far) far->Flags |= beyond->Flags & Triangle::ZoneFlag;
+        old.push_back(SplitEdge(tracked, last, edge, *end).first);
     }
     Replace(tracked, old, planned);
     return end;

@@ -6,7 +6,6 @@
 #include <array>
 #include <optional>
 
-#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
@@ -16,46 +15,11 @@
 
 namespace kyl::Data::Surface {
 
-using ExtraData::TriangleUVCoords;
-using Math::Algebra::Point2D;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Primitive::NextCorner;
-using Primitive::PreviousCorner;
 
 namespace {
-
-// What a triangle hands down to its parts.
-class Heritage {
-public:
-    explicit Heritage(const Triangle& t)
-        : m_Corners{t.Corner(0), t.Corner(1), t.Corner(2)}, m_Texture(t.Texture), m_ExtraData(t.ExtraData) {}
-
-    void GiveTo(Triangle& part) const {
-        part.Texture = m_Texture;
-        part.ExtraData = m_ExtraData;
-        TriangleUVCoords* const coordinates = TextureCoordinatesOf(part);
-        if (!coordinates) return;
-        const std::array old{coordinates->GetCoords(0), coordinates->GetCoords(1), coordinates->GetCoords(2)};
-        for (unsigned short corner = 0; corner < 3; ++corner)
-            coordinates->SetCoords(corner, Blend(old, part.Corner(corner)));
-    }
-
-private:
-    // By the areas that p makes with the sides.
-    Point2D Blend(const std::array<Point2D, 3>& values, const GPointDouble& p) const {
-        double x = 0.0, y = 0.0, whole = 0.0;
-        for (int k = 0; k < 3; ++k) {
-            const double area = Cross(m_Corners[NextCorner(k)] - p, m_Corners[PreviousCorner(k)] - p).Length();
-            x += area * values[k].x, y += area * values[k].y, whole += area;
-        }
-        return whole > 0.0 ? Point2D{x / whole, y / whole} : values[0];
-    }
-
-    std::array<GPointDouble, 3> m_Corners;
-    std::uint16_t m_Texture;
-    ExtraData::PrimitiveExtraData m_ExtraData;
-};
 
 struct EdgePoint {
     int Edge = 0;
@@ -94,20 +58,11 @@ void SplitAt(TrackedMesh& tracked, Triangle* t, const GPointDouble& p) {
     if (across && !HasSoundLink(*t, onEdge->Edge)) return;
 
     auto* const v = new MeshVertex(onEdge ? onEdge->Position : p);
-    const auto distance = [&](const MeshVertex* corner) { return (corner->Position - p).SquareLength(); };
-    v->Colour = std::ranges::min(t->Vertex, {}, distance)->Colour;
     tracked.mesh.Vertices.RecordNewElm(v);
-    const Heritage own(*t);
-    if (!onEdge) {
-        for (Triangle* const part : FanFromCorners(tracked, t, *v)) own.GiveTo(*part);
-        return;
-    }
-    const Heritage other(across ? *across : *t);
-    const auto [near, far] = SplitEdge(tracked, t, onEdge->Edge, *v);
-    v->TriUsing = t;
-    for (Triangle* const part : {t, near}) own.GiveTo(*part);
-    if (across)
-        for (Triangle* const part : {across, far}) other.GiveTo(*part);
+    if (onEdge)
+        SplitEdge(tracked, t, onEdge->Edge, *v);
+    else
+        FanFromCorners(tracked, t, *v);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/geometry/Distance.h"
@@ -178,6 +179,7 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
     if (k < 0 || t->Vertex[NextCorner(k)] != crossed.a || t == m_Start) return t;
 
     const bool isMarked = t->GetAttribEdge(k) != 0, isInternal = (t->Flags & Triangle::InternalFlag) != 0;
+    if (!byOrientation && IsSeam(*t, k)) return t;
     if (m_Direction) {
         const GVector3 normal = t->GetNormal(m_MinimumCosine != 0.0);
         const bool turnsAway = !(Dot(normal, *m_Direction) >= m_MinimumCosine);

@@ -138,42 +138,17 @@ private:
         const int back = EdgeBack(*t, edge);
         if (!MayCollapse(*t, edge)) return false;
         Triangle* const across = back >= 0 ? t->Neighbor[edge] : nullptr;
-        std::vector<Triangle*> fan, staying;
-        Primitive::WalkFan(t, gone, [&](Triangle& each, int) {
-            fan.push_back(&each);
-            if (&each != t && &each != across) staying.push_back(&each);
-        });
-        m_Mesh.RemoveTriFromTable(t);
-        m_Mesh.RemoveTriFromTable(across);
+        std::vector<Triangle*> fan;
+        Primitive::WalkFan(t, gone, [&](Triangle& each, int) { fan.push_back(&each); });
         Requeue(t->Neighbor[NextCorner(edge)]);
         Requeue(t->Neighbor[PreviousCorner(edge)]);
         Note(Repaired);
-        {
-            const MeshEdit edit(m_Mesh, staying);
-            for (Triangle* const each : fan) std::replace(each->Vertex, each->Vertex + 3, gone, kept);
-            gone->TriUsing = nullptr;
-            CloseGap(*t, edge);
-            if (across) CloseGap(*across, back);
-        }
-        Delete(t);
-        Delete(across);
+        for (const Triangle* const each : {t, across})
+            if (each) m_States[each].IsDeleted = true;
+        TrackedMesh tracked(m_Mesh, nullptr);
+        CollapseFan(tracked, fan, *gone, *kept, CollapseMarks::OfEither);
+        gone->TriUsing = nullptr;
         return true;
-    }
-
-    // Links what lies behind the two other edges of a triangle, which have become one.
-    void CloseGap(const Triangle& t, int collapsed) {
-        const auto edgeBack = [&t](int k) {
-            const Triangle* const n = t.Neighbor[k];
-            for (int j = 0; n && j < 3; ++j)
-                if (n->Neighbor[j] == &t && n->Vertex[j] == t.Vertex[NextCorner(k)] &&
-                    n->Vertex[NextCorner(j)] == t.Vertex[k])
-                    return j;
-            return n ? -1 : 0;
-        };
-        const int next = NextCorner(collapsed), previous = PreviousCorner(collapsed);
-        const int a = edgeBack(next), b = edgeBack(previous);
-        if (a < 0 || b < 0) return Note(Failed);
-        Link(t.Neighbor[next], a, t.Neighbor[previous], b);
     }
 
     GPolyhedron& m_Mesh;
