@@ -18,8 +18,8 @@ namespace {
 using std::numbers::pi;
 namespace Shapes = Testing::Shapes;
 
-GPolyhedron Separate(const GPolyhedron& mesh, double angle, double size, int options = 0) {
-    const auto result = mesh.SeparateSharpEdges(angle, size, nullptr, nullptr, options);
+GPolyhedron Separate(const GPolyhedron& mesh, double angle, double size) {
+    const auto result = mesh.SeparateSharpEdges(angle, size, nullptr, nullptr, 0);
     if (!result) throw std::runtime_error("no mesh");
     EXPECT_EQ(result->GetBrokenInvariant(), "");
     EXPECT_LE(result->HasTopologicalError(nullptr), mesh.HasTopologicalError(nullptr));
@@ -107,7 +107,7 @@ TEST(SharpEdges, NewVerticesFollowGivenNormals) {
     }
 }
 
-TEST(SharpEdges, NewTrianglesInheritExtraDataIfAsked) {
+TEST(SharpEdges, NewTrianglesInheritExtraData) {
     using ExtraData::IndexExtraData;
     const int id = General::GetFactoryTypeId<IndexExtraData>();
     const auto side = [](const Triangle* t) { return unsigned(10.5 + Dot(t->GetNormal(1), GVector3(1, 2, 3))); };
@@ -116,8 +116,7 @@ TEST(SharpEdges, NewTrianglesInheritExtraDataIfAsked) {
     for (Triangle* const t : cube.Triangles)
         static_cast<IndexExtraData*>(t->ExtraData.GetExtraData(id))->Index = side(t);
 
-    EXPECT_FALSE(Separate(cube, 0.0, 0.3).IsExtraDataDefinedOnAllTriangles(id));
-    const GPolyhedron result = Separate(cube, 0.0, 0.3, 1);
+    const GPolyhedron result = Separate(cube, 0.0, 0.3);
     ASSERT_TRUE(result.IsExtraDataDefinedOnAllTriangles(id));
     for (const Triangle* const t : result.Triangles)
         EXPECT_EQ(static_cast<const IndexExtraData*>(t->ExtraData.GetExtraData(id))->Index, side(t));

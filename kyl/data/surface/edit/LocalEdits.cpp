@@ -274,27 +274,37 @@ bool HasTexture(std::span<Triangle* const> triangles) {
     return std::ranges::any_of(triangles, [](const Triangle* t) { return TextureCoordinatesOf(std::as_const(*t)); });
 }
 
-// Numbers the pieces of the texture: triangles that hang together by edges that are no seams.
+// Numbers the pieces of the texture: triangles that hang together by edges that are no seams. One that is listed twice
+// has the same number both times.
 std::vector<int> FindPieces(std::span<Triangle* const> triangles) {
     std::vector<std::pair<const Triangle*, std::size_t>> places;  // by address, only to look them up
     for (std::size_t i = 0; i < triangles.size(); ++i) places.emplace_back(triangles[i], i);
     std::ranges::sort(places);
+    const auto firstPlaceOf = [&](const Triangle* t) {
+        const auto at = std::lower_bound(places.begin(), places.end(), std::pair(t, std::size_t()));
+        return at != places.end() && at->first == t ? at->second : triangles.size();
+    };
+
     std::vector<int> pieces(triangles.size(), -1);
     std::vector<std::size_t> waiting;
     int count = 0;
     for (std::size_t i = 0; i < triangles.size(); ++i) {
-        if (pieces[i] >= 0) continue;
-        pieces[i] = count++;
-        for (waiting = {i}; !waiting.empty();) {
-            const Triangle& t = *triangles[waiting.back()];
+        const std::size_t first = firstPlaceOf(triangles[i]);
+        if (pieces[first] < 0) {
+            pieces[first] = count++;
+            waiting = {first};
+        }
+        while (!waiting.empty()) {
+            const std::size_t from = waiting.back();
             waiting.pop_back();
             for (int k = 0; k < 3; ++k) {
-                const Triangle* const n = t.Neighbor[k];
-                const auto next = std::lower_bound(places.begin(), places.end(), std::pair(n, std::size_t()));
-                if (next == places.end() || next->first != n || IsSeam(t, k)) continue;
-                if (std::exchange(pieces[next->second], pieces[i]) != pieces[i]) waiting.push_back(next->second);
+                const std::size_t next = firstPlaceOf(triangles[from]->Neighbor[k]);
+                if (next == triangles.size() || pieces[next] >= 0 || IsSeam(*triangles[from], k)) continue;
+                pieces[next] = pieces[from];
+                waiting.push_back(next);
             }
         }
+        pieces[i] = pieces[first];
     }
     return pieces;
 }
