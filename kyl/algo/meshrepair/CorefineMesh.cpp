@@ -6,6 +6,7 @@
 #include "kyl/algo/meshrepair/CorefineMesh.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <map>
 #include <memory>
@@ -13,6 +14,7 @@
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/RetriangulateByIntersections.h"
 #include "kyl/algo/meshrepair/SnapMeshVertices.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -55,24 +57,38 @@ std::vector<Cut> PlanCuts(const Mesh& mesh, const std::vector<Intersections>& re
     return cuts;
 }
 
-void AddLooseTriangle(GPolyhedron& mesh, const TriangleCorners& corners) {
-    MeshVertex* vertices[3];
+// A piece of a triangle, with vertices of its own.
+struct LooseTriangle {
+    std::array<std::unique_ptr<MeshVertex>, 3> Corners;
+    std::unique_ptr<Triangle> Face;  // destroyed before its corners
+};
+
+LooseTriangle MakePiece(const GPolyhedron& mesh, const Triangle& whole, const TriangleCorners& corners) {
+    LooseTriangle piece;
     for (std::size_t k = 0; k < 3; ++k) {
-        auto v = std::make_unique<MeshVertex>(corners[k]);
-        mesh.Vertices.RecordNewElm(v.get());
-        vertices[k] = v.release();
+        piece.Corners[k] = std::make_unique<MeshVertex>(corners[k]);
+        Data::Surface::CompleteNewVertex(*piece.Corners[k], mesh, whole);
     }
-    mesh.InsertInTable(new Triangle(vertices[0], vertices[1], vertices[2], &mesh));
+    piece.Face = std::make_unique<Triangle>(piece.Corners[0].get(), piece.Corners[1].get(), piece.Corners[2].get());
+    Data::Surface::TriangleHeritage(whole).GiveTo(*piece.Face);
+    return piece;
 }
 
 // The triangles that are given go too, without pieces.
 void ApplyCuts(Mesh& mesh, const std::vector<Cut>& cuts, std::vector<unsigned> deleted) {
     if (cuts.empty() && deleted.empty()) return;
     const Data::Surface::MeshEdit edit(mesh.Convert());
-    for (const Cut& cut : cuts) deleted.push_back(cut.triangle);
+    std::vector<LooseTriangle> pieces;
+    for (const Cut& cut : cuts) {
+        deleted.push_back(cut.triangle);
+        for (const TriangleCorners& corners : cut.pieces)
+            pieces.push_back(MakePiece(mesh.Convert(), mesh.GetTriangle(cut.triangle), corners));
+    }
     mesh.DeleteTriangles(deleted);
-    for (const Cut& cut : cuts)
-        for (const TriangleCorners& piece : cut.pieces) AddLooseTriangle(mesh.Convert(), piece);
+    for (LooseTriangle& piece : pieces) {
+        for (auto& v : piece.Corners) mesh.Convert().Vertices.RecordNewElm(v.release());
+        mesh.Convert().InsertInTable(piece.Face.release());
+    }
     mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
 }
 

@@ -51,6 +51,7 @@ class VertexSizingForAdaptiveRemeshing : public StoredMeshExtraData<VertexSizing
 public:
     static std::string GetStaticType() { return "VertexSizingForAdaptiveRemeshing"; }
     static constexpr std::tuple Stored{&VertexSizingForAdaptiveRemeshing::Scalar};
+    static constexpr std::tuple Mixed = Stored;
 };
 
 // Triangle: the squared length of its longest edge.
@@ -124,6 +125,13 @@ public:
 struct DefectInfo {
     double InverseMeanResidual = 0.0;
     double Height = 0.0;  // of the fitted surface over the vertex, along its normal
+
+    friend DefectInfo operator*(const DefectInfo& a, double share) {
+        return {a.InverseMeanResidual * share, a.Height * share};
+    }
+    friend DefectInfo operator+(const DefectInfo& a, const DefectInfo& b) {
+        return {a.InverseMeanResidual + b.InverseMeanResidual, a.Height + b.Height};
+    }
 };
 
 // Vertex.
@@ -132,6 +140,7 @@ public:
     static std::string GetStaticType() { return "Algo_Analysis_DefectDetection_DefectExtraData"; }
     DefectInfo Info;
     static constexpr std::tuple Stored{&DefectExtraData::Info};
+    static constexpr std::tuple Mixed = Stored;
 };
 
 // Triangle: what the healing of meshes found.

@@ -5,7 +5,11 @@
 //         static std::string GetStaticType() { return "Weight"; }
 //         float Value = 0.0f;
 //         static constexpr std::tuple Stored{&Weight::Value};
+//         static constexpr std::tuple Mixed = Stored;
 //     };
+//
+// Mixed lists measured quantities: a new vertex on an edge gets the mean of both ends. All other data it copies from
+// the nearer one.
 #pragma once
 
 #include <cstddef>

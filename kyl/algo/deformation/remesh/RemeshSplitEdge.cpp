@@ -90,11 +90,8 @@ private:
         m_NextPiece[piece] = std::exchange(m_NextPiece[parent], piece);
     }
 
+    // The wanted length is there already: a new vertex has the mean of both ends.
     void GiveRecords(MeshVertex* middle, MeshVertex* a, MeshVertex* b) const {
-        if (m_Param.UseAdaptiveSizing) {
-            middle->ExtraData.AddExtraData(*new Data::ExtraData::VertexSizingForAdaptiveRemeshing);
-            SizingOf(middle) = (SizingOf(a) + SizingOf(b)) * 0.5;
-        }
         if (!m_Param.UseSharpEdges) return;
         middle->ExtraData.AddExtraData(*new Data::ExtraData::SharpEdgeDataForRemeshing);
         if (!SharpLinksOf(a).contains(b)) return;

@@ -1,8 +1,7 @@
 // Replaces every triangle of a mesh by four, in place, with a new vertex in the middle of each edge. Nothing moves.
 //
-// The new triangles follow each other four by four, in the order of the old ones. They inherit texture coordinates
-// with their texture if all triangles have coordinates, class labels if all have one, and nothing else. New vertices
-// come last, and have nothing but their place.
+// The new triangles follow each other four by four, in the order of the old ones, and inherit all that these carry. New
+// vertices come last, and have the mean of what the ends of their edge carry.
 // Neighbours are found anew, by the vertices: of the triangles on an edge, the first and the last one that runs through
 // it the other way.
 #pragma once

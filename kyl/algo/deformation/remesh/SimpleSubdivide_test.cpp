@@ -43,7 +43,7 @@ TEST(SimpleSubdivide, KeepsAreaVolumeAndTopology) {
     }
 }
 
-TEST(SimpleSubdivide, HandsOnWhatAllTrianglesHave) {
+TEST(SimpleSubdivide, HandsOnWhatTrianglesHave) {
     for (const bool isComplete : {true, false}) {
         Mesh mesh = Shapes::Sheet(2, 1);
         for (Triangle* const t : mesh.GetTriangles()) {
@@ -58,9 +58,10 @@ TEST(SimpleSubdivide, HandsOnWhatAllTrianglesHave) {
         }
         ASSERT_EQ(Subdivide(mesh), ExitCode::Success);
         for (const Triangle* const t : mesh.GetTriangles()) {
-            ASSERT_EQ(t->ExtraData.IsEmpty(), !isComplete);
-            EXPECT_EQ(t->Texture, isComplete ? t->TableIndex / 4 : Triangle::NoTexture);
-            if (!isComplete) continue;
+            const bool isBare = !isComplete && t->TableIndex / 4 == 2;
+            ASSERT_EQ(t->ExtraData.IsEmpty(), isBare);
+            EXPECT_EQ(t->Texture, isBare ? Triangle::NoTexture : t->TableIndex / 4);
+            if (isBare) continue;
             EXPECT_EQ(DatumOf<MeshClassificationExtraData>(t)->Content, t->TableIndex / 4);
             for (unsigned short k = 0; k < 3; ++k)
                 EXPECT_TRUE((DatumOf<TriangleUVCoords>(t)->GetCoords(k) ==

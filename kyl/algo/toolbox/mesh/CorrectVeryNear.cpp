@@ -111,7 +111,7 @@ void Move(GPolyhedron& mesh, MeshVertex& v, const GPointDouble& to) {
     };
     if (std::ranges::any_of(users, isSpoilt)) return;
     const Data::Surface::MeshEdit edit(mesh, users);
-    v.Position = to;
+    SlideVertex(mesh, users, v, to);
 }
 
 // Returns whether the vertex is one inside the mesh that had to give way.

@@ -9,6 +9,8 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
+#include <memory>
+#include <new>
 
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -117,16 +119,27 @@ void MixNormal(MeshVertex& v, const Mix<N>& mix) {
         v.SetCompressedNormal(sum.Normalized(), unsigned(areMeasured ? Kind::Measured : Kind::FromTriangles));
 }
 
-// Those that files hold.
-void CopyStoredData(const MeshVertex& from, MeshVertex& v, bool replacesOwn) {
-    for (const auto* datum = from.ExtraData.GetFirst(); datum; datum = ExtraData::PrimitiveExtraData::GetNext(*datum)) {
-        const auto policy = ExtraData::Details::GetMeshExtraDataPolicy(datum->GetPID());
-        if (!policy || !policy->IsSerializable()) continue;
-        if (!replacesOwn && v.ExtraData.GetExtraData(datum->GetPID())) continue;
-        auto* const copy = policy->Copy(*datum);
-        if (!copy) continue;
+// Those that files hold: of the nearest vertex, and mixed where all have them and the class allows it.
+template <std::size_t N>
+void CarryStoredData(MeshVertex& v, const Mix<N>& mix, bool replacesOwn) {
+    using ExtraData::MeshExtraDataBase;
+    std::vector<std::unique_ptr<MeshExtraDataBase>> made;
+    for (const MeshExtraDataBase* datum = mix.Nearest().ExtraData.GetFirst(); datum;
+         datum = ExtraData::PrimitiveExtraData::GetNext(*datum)) {
+        const int id = datum->GetPID();
+        const auto policy = ExtraData::Details::GetMeshExtraDataPolicy(id);
+        if (!policy || !policy->IsSerializable() || (!replacesOwn && v.ExtraData.GetExtraData(id))) continue;
+        std::unique_ptr<MeshExtraDataBase> copy(policy->Copy(*datum));
+        if (!copy) throw std::bad_alloc();
+        std::array<const MeshExtraDataBase*, N> all;
+        std::ranges::transform(mix.Of, all.begin(),
+                               [id](const MeshVertex* of) { return of->ExtraData.GetExtraData(id); });
+        if (std::ranges::count(all, nullptr) == 0) policy->Mix(*copy, all, mix.Shares);
+        made.push_back(std::move(copy));
+    }
+    for (auto& datum : made) {
         v.ExtraData.DeleteExtraData(datum->GetPID());
-        v.ExtraData.AddExtraData(*copy);
+        v.ExtraData.AddExtraData(*datum.release());
     }
 }
 
@@ -148,12 +161,11 @@ enum class Own { Replaced, Kept };
 template <std::size_t N>
 void Carry(MeshVertex& v, const GPolyhedron& mesh, const Mix<N>& mix, Own own) {
     const bool isReplaced = own == Own::Replaced;
-    const MeshVertex& nearest = mix.Nearest();
     const ColorValue colour = MixedColour(mix, mesh.GetType());
     const GVector3 direction = MixedScanningDirection(mix);
     if (isReplaced || v.GetCompressedNormalType() == MeshVertex::NormalKind::None) MixNormal(v, mix);
     if (isReplaced || v.Colour == ColorValue()) v.Colour = colour;
-    if (&nearest != &v) CopyStoredData(nearest, v, isReplaced);
+    CarryStoredData(v, mix, isReplaced);
     if (direction.SquareLength() > 0.0 && (isReplaced || !v.ScanningDirectionExist()))
         v.ScanningDirectionSet(direction.Normalized());
 }
@@ -385,6 +397,16 @@ void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, 
             if (around[i]->Vertex[k] == &v || around[i]->Vertex[k] == neighbour)
                 coordinates->SetCoords(k, atPlace[std::size_t(pieces[i])]);
     }
+}
+
+void SlideVertex(const GPolyhedron& mesh, std::span<Triangle* const> around, MeshVertex& v, const GPointDouble& place) {
+    if (!around.empty()) {
+        const Triangle& under = NearestTriangle(around, {}, -1, place);
+        const std::array<double, 3> weights = WeightsAt(under, place);
+        MoveTextureCorners(around, v, nullptr, place);
+        CarryIntoTriangle(v, mesh, under, weights);
+    }
+    v.Position = place;
 }
 
 void ContinueTexture(const Triangle& from, Triangle& t) {

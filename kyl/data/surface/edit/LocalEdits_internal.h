@@ -24,9 +24,9 @@ namespace kyl::Data::Surface {
 
 // Gives a vertex what lies between two others: at a when the share is 0, at b when it is 1. It may be one of the two,
 // which is about to move there. The mesh's type tells whether the vertices have values or colours, which are mixed. So
-// are scanning directions and given normals; those averaged from triangles are left to be averaged anew. Other extra
-// data come from the nearer one, as far as files hold them: the rest are records of algorithms. Where one of the two
-// has no value, that of the nearer one is taken.
+// are scanning directions and given normals; those averaged from triangles are left to be averaged anew. Of the other
+// extra data it gets those that files hold, mixed where they are measured quantities, else from the nearer vertex; the
+// rest are records of algorithms. Where one of the two has no value, that of the nearer one is taken.
 void CarryToEdge(MeshVertex& v, const GPolyhedron& mesh, const MeshVertex& a, const MeshVertex& b, double share);
 // The same for a place in a triangle, by the weights of its corners. Negative ones count as 0.
 void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t, const std::array<double, 3>& weights);
@@ -103,6 +103,9 @@ private:
 // the texture coordinates of that place. Each piece of the texture goes on in itself.
 void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, const MeshVertex* neighbour,
                         const GPointDouble& place);
+
+// Moves a vertex to a place on the triangles around it: it and their corners there get what the surface carries there.
+void SlideVertex(const GPolyhedron& mesh, std::span<Triangle* const> around, MeshVertex& v, const GPointDouble& place);
 
 // Gives a triangle the texture and extra data of another one, whose texture coordinates go on in its plane.
 void ContinueTexture(const Triangle& from, Triangle& t);

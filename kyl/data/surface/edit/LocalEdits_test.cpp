@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <tuple>
+#include <functional>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/Mesh.h"
@@ -14,6 +14,7 @@ namespace {
 
 using ExtraData::DefectExtraData;
 using ExtraData::IndexExtraData;
+using ExtraData::MeshExtraDataColor;
 using Primitive::ColorValue;
 namespace Shapes = Testing::Shapes;
 
@@ -55,62 +56,122 @@ TEST(CarryToEdge, MixesWhatTheMeshTypeSays) {
     }
 }
 
-TEST(CarryIntoTriangle, TakesDataOfTheNearestCornerAndLeavesRecordsOfAlgorithms) {
+template <class Datum>
+Datum& Attach(MeshVertex& v) {
+    auto* const datum = new Datum;
+    v.ExtraData.AddExtraData(*datum);
+    return *datum;
+}
+template <class Datum>
+Datum* Find(MeshVertex& v) {
+    return static_cast<Datum*>(v.ExtraData.GetExtraData(General::GetFactoryTypeId<Datum>()));
+}
+
+TEST(CarryIntoTriangle, MixesMeasuresCopiesMarksAndLeavesRecordsOfAlgorithms) {
     GPolyhedron mesh = Shapes::Tetrahedron();
     const Triangle& t = *mesh.Triangles[0];
     for (int k = 0; k < 3; ++k) {
-        auto* const defect = new DefectExtraData;
-        defect->Info.Height = k;
-        t.Vertex[k]->ExtraData.AddExtraData(*defect);
-        t.Vertex[k]->ExtraData.AddExtraData(*new IndexExtraData);
+        Attach<DefectExtraData>(*t.Vertex[k]).Info.Height = k;
+        Attach<MeshExtraDataColor>(*t.Vertex[k]).Color = unsigned(k);
+        Attach<IndexExtraData>(*t.Vertex[k]);
         t.Vertex[k]->ScanningDirectionSet(GVector3(k == 0, k == 1, k == 2));
     }
     MeshVertex v;
-    v.ExtraData.AddExtraData(*new DefectExtraData);
-    CarryIntoTriangle(v, mesh, t, {0.25, 0.5, 0.25});
+    Attach<DefectExtraData>(v);
+    CarryIntoTriangle(v, mesh, t, {0.25, 0.5, 0.25 + 1e-3});
 
-    const int defects = General::GetFactoryTypeId<DefectExtraData>();
-    EXPECT_EQ(static_cast<DefectExtraData*>(v.ExtraData.GetExtraData(defects))->Info.Height, 1.0);
-    v.ExtraData.DeleteExtraData(defects);
-    EXPECT_EQ(v.ExtraData.GetExtraData(defects), nullptr);  // it has one, not two
-    EXPECT_EQ(v.ExtraData.GetExtraData(General::GetFactoryTypeId<IndexExtraData>()), nullptr);
+    EXPECT_NEAR(Find<DefectExtraData>(v)->Info.Height, 1.0, 2e-3);
+    EXPECT_EQ(Find<MeshExtraDataColor>(v)->Color, 1u);
+    EXPECT_EQ(Find<IndexExtraData>(v), nullptr);
     GVector3 direction;
     ASSERT_EQ(v.ScanningDirectionGet(direction), 0);
-    EXPECT_LT((direction - GVector3(1, 2, 1).Normalized()).Length(), 1e-9);
+    EXPECT_LT((direction - GVector3(1, 2, 1).Normalized()).Length(), 1e-2);
+    v.ExtraData.DeleteExtraData(General::GetFactoryTypeId<DefectExtraData>());
+    EXPECT_EQ(Find<DefectExtraData>(v), nullptr);  // it had one, not two
 }
 
-TEST(SmallEdits, KeepTextureAndClass) {
-    const auto split = [](GPolyhedron& mesh, int edge) {
-        Triangle* const t = mesh.Triangles[2 * 5 + 2];
-        TrackedMesh tracked(mesh, nullptr);
-        auto* const v =
-            new MeshVertex(edge < 0 ? (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0
-                                    : t->Corner(edge) + 0.3 * (t->Corner((edge + 1) % 3) - t->Corner(edge)));
-        mesh.Vertices.RecordNewElm(v);
-        if (edge < 0)
-            FanFromCorners(tracked, t, *v);
-        else
-            SplitEdge(tracked, t, edge, *v);
+// A sheet whose texture, values and classes tell the place.
+Mesh DressedSheet() {
+    Mesh mesh(Shapes::Sheet(6, 6));
+    Testing::DrapeTexture(mesh);
+    mesh.Convert().SetType(GPolyhedron::FloatValue);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Colour = Value(float(1.0 + v->Position.x + v->Position.y));
+    for (Triangle* const t : mesh.GetTriangles()) {
+        t->Texture = 1;
+        t->ExtraData.AddExtraData(*new ExtraData::MeshClassificationExtraData);
+    }
+    return mesh;
+}
+
+TEST(SmallEdits, KeepWhatAMeshCarries) {
+    const auto insert = [](GPolyhedron& mesh, const GPointDouble& p) {
+        return mesh.AddPointVoro2D(GPolyhedron::UsualDepth, p, nullptr, 0, 0, 0.0, nullptr, nullptr) ==
+               GPolyhedron::Voro2D::Done;
     };
-    for (int edge = -1; edge < 3; ++edge) {
-        SCOPED_TRACE(edge);
-        Mesh mesh(Shapes::Sheet(5, 5));
-        Testing::DrapeTexture(mesh);
-        for (Triangle* const t : mesh.GetTriangles()) {
-            t->Texture = 1;
-            t->ExtraData.AddExtraData(*new ExtraData::MeshClassificationExtraData);
-        }
-        const std::uint32_t before = mesh.GetTriangleCount();
-        split(mesh.Convert(), edge);
-        EXPECT_EQ(mesh.GetTriangleCount(), before + 2);
+    const auto split = [](GPolyhedron& mesh, int edge) {
+        Triangle* const t = mesh.Triangles[2 * 14];
+        TrackedMesh tracked(mesh, nullptr);
+        auto* const v = new MeshVertex(t->Corner(edge) + 0.3 * (t->Corner((edge + 1) % 3) - t->Corner(edge)));
+        mesh.Vertices.RecordNewElm(v);
+        return SplitEdge(tracked, t, edge, *v).second != nullptr;
+    };
+    const struct {
+        const char* name;
+        std::function<bool(GPolyhedron&)> edit;
+    } cases[] = {{"split of edge 0", [&](GPolyhedron& mesh) { return split(mesh, 0); }},
+                 {"split of edge 1", [&](GPolyhedron& mesh) { return split(mesh, 1); }},
+                 {"split of edge 2", [&](GPolyhedron& mesh) { return split(mesh, 2); }},
+                 {"flip", [](GPolyhedron& mesh) { return mesh.FlipEdge(*mesh.Triangles[28], *mesh.Triangles[29]); }},
+                 {"point in a triangle",
+                  [&](GPolyhedron& mesh) {
+                      return insert(mesh, {2.4, 2.3, 0.0});
+                  }},
+                 {"point on an edge",
+                  [&](GPolyhedron& mesh) {
+                      return insert(mesh, {2.4, 2.0, 0.0});
+                  }},
+                 {"collapse",
+                  [](GPolyhedron& mesh) {
+                      return mesh.CollapseEdge_Private(mesh.Triangles[28], 0, 1, 0, nullptr) == GPolyhedron::Collapsed;
+                  }},
+                 {"removal of a vertex", [](GPolyhedron& mesh) {
+                      Triangle& t = *mesh.Triangles[28];
+                      return GPolyhedron::RemoveVertex_Private(
+                                 *t.Vertex[0], nullptr, t, GPolyhedron::VertexRemovalOption::MoveKeptVertex, 0, nullptr,
+                                 -2.0) == GPolyhedron::VertexRemovalResult::Removed;
+                  }}};
+    for (const auto& [name, edit] : cases) {
+        SCOPED_TRACE(name);
+        Mesh mesh = DressedSheet();
+        ASSERT_TRUE(edit(mesh.Convert()));
+        mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
         EXPECT_LT(Testing::FarthestTextureShift(mesh), 1e-6);
         for (Triangle* const t : mesh.GetTriangles()) {
             EXPECT_EQ(t->Texture, 1);
             EXPECT_NE(t->ExtraData.GetExtraData(General::GetFactoryTypeId<ExtraData::MeshClassificationExtraData>()),
                       nullptr);
         }
+        for (MeshVertex* const v : mesh.GetVertices())
+            EXPECT_NEAR(v->Colour.GetValueFloat(), 1.0 + v->Position.x + v->Position.y, 1e-5);
         EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
     }
+}
+
+// Two images meet at x = 3. Vertices there may only go along that line.
+TEST(SmallEdits, VerticesSlideAlongTheSeamsOfATexture) {
+    Mesh mesh = DressedSheet();
+    for (Triangle* const t : mesh.GetTriangles()) t->Texture = t->Corner(0).x + t->Corner(1).x + t->Corner(2).x > 9.0;
+    int slides = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        for (int k = 0; k < 3; ++k) {
+            const double from = t->Corner(k).x, to = t->Corner((k + 1) % 3).x, y = t->Corner(k).y;
+            if (y == 0.0 || y == 6.0) continue;  // where the seam ends
+            EXPECT_EQ(IsSeam(*t, k), from == 3.0 && to == 3.0);
+            EXPECT_EQ(SlidesAlongSeams(*t, k, (k + 1) % 3), from != 3.0 || to == 3.0);
+            slides += from == 3.0 && to == 3.0;
+        }
+    }
+    EXPECT_GT(slides, 0);
 }
 
 }  // namespace
