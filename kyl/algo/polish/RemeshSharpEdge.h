@@ -8,7 +8,7 @@
 // small beside the band's radius.
 //
 // Triangles that are turned against their neighbours are turned over first. The vertices that were moved are selected
-// afterwards, beside those that were before. Texture coordinates aren't adapted, and vertices that no triangle uses are
+// afterwards, beside those that were before. Textures follow, and vertices that no triangle uses are
 // deleted. The mesh has a search octree afterwards if it had one.
 #pragma once
 

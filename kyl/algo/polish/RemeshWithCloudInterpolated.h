@@ -7,7 +7,7 @@
 // There are up to eight rounds, each of which may halve an edge. The deviation tells where to refine, and is no bound
 // on the distance of the points: detail that is much smaller than a triangle and leaves its corners unmoved stays
 // unseen. Triangles that are turned against their neighbours are turned over. Vertices that no triangle uses are
-// deleted. New vertices have no colour, and texture coordinates aren't adapted. Afterwards all vertices are selected,
+// deleted. Colours and textures follow. Afterwards all vertices are selected,
 // and the mesh has a search octree if it had one. The result doesn't depend on the number of threads.
 //
 // It is for meshes that are still rough. One that already follows a detailed cloud closely gets smoother, and may end

@@ -17,10 +17,10 @@ InTriangleLocation ComputePointLocationInTriangle(const Math::Algebra::GPointDou
                                                   Data::Primitive::Triangle& triangle);
 
 // Splits an edge, from a to b, at a new last vertex m, which takes the point's place whether or not that is on the
-// edge. The triangle (a, b, c) becomes (c, a, m), and its neighbour (b, a, d) becomes (a, d, m); both keep index and
-// extra data. Gives the new triangles (b, c, m) and (d, b, m), without texture and extra data; the second is null at a
-// free edge. Marks of edges, and the search octree, follow. Two nulls, and nothing is changed, without such a triangle
-// or edge, or when the neighbour doesn't run from b to a.
+// edge. The triangle (a, b, c) becomes (c, a, m), and its neighbour (b, a, d) becomes (a, d, m); both keep their
+// index. Gives the new triangles (b, c, m) and (d, b, m), with the same texture and extra data; the second is null at a
+// free edge. The vertex has the mean of what a and b carry. Marks of edges, and the search octree, follow. Two nulls,
+// and nothing is changed, without such a triangle or edge, or when the neighbour doesn't run from b to a.
 std::pair<Triangle*, Triangle*> InsertOnEdge(Data::Surface::MeshExt& mesh, Triangle* triangle,
                                              const GPointDouble& point, unsigned edge);
 

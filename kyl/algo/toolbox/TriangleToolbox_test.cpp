@@ -86,10 +86,9 @@ TEST(TriangleToolbox, SplitsEveryEdgeInPlace) {
         for (const Triangle* const each : mesh.GetTriangles()) {
             const auto* const uv = static_cast<const TriangleUVCoords*>(
                 each->ExtraData.GetExtraData(General::GetFactoryTypeId<TriangleUVCoords>()));
-            ASSERT_EQ(uv == nullptr, each == near || each == far);
+            ASSERT_NE(uv, nullptr);
             for (unsigned short k = 0; k < 3; ++k) {
                 EXPECT_EQ(each->GetAttribEdge(k), isMarked(each->Corner(k), each->Corner(NextCorner(k))));
-                if (!uv) continue;
                 EXPECT_EQ(GPointDouble(uv->GetCoords(k).x, uv->GetCoords(k).y, 0.0), each->Corner(k));
             }
         }

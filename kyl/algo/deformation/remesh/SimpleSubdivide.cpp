@@ -60,11 +60,12 @@ public:
             MeshVertex* const points[] = {t->Vertex[0],    t->Vertex[1],    t->Vertex[2],
                                           MiddleOf(*t, 0), MiddleOf(*t, 1), MiddleOf(*t, 2)};
             Data::Surface::TriangleHeritage heritage(*t);
-            for (int k = 0; k < 3; ++k) heritage.PlaceOnEdge(*points[3 + k], k, 0.5);
+            const bool isBare = !Data::Surface::CarriesAnything(*t);
+            for (int k = 0; k < 3 && !isBare; ++k) heritage.PlaceOnEdge(*points[3 + k], k, 0.5);
             for (const auto& corners : ChildPoints) {
                 Triangle& child = *m_Children.emplace_back(std::make_unique<Triangle>());
                 for (int k = 0; k < 3; ++k) child.Vertex[k] = points[corners[k]];
-                heritage.GiveTo(child);
+                if (!isBare) heritage.GiveTo(child);
             }
             progress.Progress(1, ProgressMode::Increment);
         }

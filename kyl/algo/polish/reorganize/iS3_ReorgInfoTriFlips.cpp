@@ -87,6 +87,7 @@ struct Saved {
           Neighbor(std::to_array(t.Neighbor)),
           Flags(t.Flags),
           Info(*Record::Of(&t)) {
+        if (t.ExtraData.IsEmpty()) return;
         if (const auto* const coordinates = Data::Surface::TextureCoordinatesOf(std::as_const(t)))
             TextureCoordinates = *coordinates;
     }
@@ -199,7 +200,7 @@ private:
 
     // All but what the triangles around know.
     void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
-        Data::Surface::FlipTextureCoordinates(t1, e, t2, j);
+        if (m_Old1.TextureCoordinates) Data::Surface::FlipTextureCoordinates(t1, e, t2, j);
         const int mark1 = t1.GetAttribEdge(e1), mark2 = t2.GetAttribEdge(j1);
         t1.Vertex[e1] = &b;
         t2.Vertex[j1] = &a;

@@ -7,7 +7,7 @@
 //
 // Each point must carry a ProjectionLocationExtraData for the mesh as it is now: an insertion replaces triangles, which
 // outdates the locations of other polylines. A segment whose ends share no triangle doesn't become an edge. New
-// vertices and triangles have no colours, textures or extra data.
+// vertices and triangles get the colours, textures and extra data of their places.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 // Cuts a mesh along the faces of a box, into the part inside and the part outside, which meet exactly on the box.
 //
 // Triangles near the box are split where they cross the plane of a face, also beside that face. Their parts keep
-// texture and extra data. A new vertex has the colour of the nearer end of its edge. What lies on a face is inside.
+// texture and extra data. A new vertex has the mean of what the ends of its edge carry. What lies on a face is inside.
 #pragma once
 
 #include <cstdint>

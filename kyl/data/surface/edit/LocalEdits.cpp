@@ -416,7 +416,7 @@ void ContinueTexture(const Triangle& from, Triangle& t) {
         if (const auto continued = TextureAt(from, t.Corner(k))) TextureCoordinatesOf(t)->SetCoords(k, *continued);
 }
 
-bool IsSeam(const Triangle& t, int edge) {
+bool IsSeamOfTexture(const Triangle& t, int edge) {
     const Triangle* const n = t.Neighbor[edge];
     const auto *const here = TextureCoordinatesOf(t), *const there = n ? TextureCoordinatesOf(*n) : nullptr;
     if (!here || !there) return false;

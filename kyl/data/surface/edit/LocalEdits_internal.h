@@ -112,7 +112,8 @@ void ContinueTexture(const Triangle& from, Triangle& t);
 
 // Whether a texture is cut along an edge: its two sides name different textures, or other coordinates at one end. Such
 // edges are kept like sharp ones.
-bool IsSeam(const Triangle& t, int edge);
+bool IsSeamOfTexture(const Triangle& t, int edge);
+inline bool IsSeam(const Triangle& t, int edge) { return !t.ExtraData.IsEmpty() && IsSeamOfTexture(t, edge); }
 // Whether a corner may move to another one, and the seams stay where they are: it lies on none, or slides along one.
 bool SlidesAlongSeams(const Triangle& t, int corner, int to);
 

@@ -23,7 +23,7 @@ void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces);
 
 // Splits the triangles under a line that lies on the mesh, each step of it in one triangle, and so makes it a chain of
 // edges. The surface stays as it is. Gives the vertices at the line's points; none when it can't be inserted. New ones
-// take the colour of the nearest corner. The mesh gets a search octree.
+// take what the mesh carries at their places. The mesh gets a search octree.
 std::vector<MeshVertex*> InsertLaidLine(Mesh& mesh, const Multiline& laid);
 
 }  // namespace kyl::Data::Surface::Details
