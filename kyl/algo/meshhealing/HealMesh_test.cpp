@@ -222,6 +222,23 @@ TEST(HealMesh, CoversWhatSheetsInOnePlaneCovered) {
     }
 }
 
+TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
+    for (const double height : {0.01, 1.0}) {
+        SCOPED_TRACE(height);
+        Arrays ball = ToArrays(Sphere(3));
+        const auto [a, b, c] = ball.triangles[0];
+        const auto tip = unsigned(ball.points.size());
+        ball.points.push_back(ball.points[a] + height * GVector3(ball.points[a]));
+        ball.triangles.insert(ball.triangles.end(), {{a, b, tip}, {b, a, tip}});
+        const Mesh mesh = FromArrays(ball.points, ball.triangles);
+        const Mesh healed = HealMesh::Compute({&mesh, 1e-6}).Output.Mesh;
+        if (height < 0.1)
+            ExpectSolid(healed);
+        else
+            EXPECT_LT(DistanceBetween(healed, mesh), 1e-9);
+    }
+}
+
 TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
     const Mesh sphere = Sphere(2);  // edges of 0.3
     for (const double tolerance : {0.02, 0.03, 0.1}) {

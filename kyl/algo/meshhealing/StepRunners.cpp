@@ -10,6 +10,7 @@
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
+#include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
@@ -86,11 +87,15 @@ std::array<double, 3> WeldDistances(double distance) {
     return {distance, 0.1 * distance, std::min(0.01 * distance, ContactTolerance)};
 }
 
-// Welds the vertices, and deletes the triangles that are then there twice.
+// Welds the vertices, and deletes flaps and the triangles that are then there twice.
 bool Weld(Mesh& mesh, double distance, StepResult& result, Thermometer* progress) {
     const auto welded = MergeDoubleVertices::Compute({&mesh, distance * distance});
     if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return false;
     mesh = welded.Output.Mesh;
+    if (const std::vector<unsigned> flaps = FindFlaps(mesh); !flaps.empty()) {
+        mesh = mesh.Clone();
+        DeleteWithVertices(mesh, flaps);
+    }
 
     const auto single = SuppressDoubleTriangles::Compute({&mesh, false, false, progress});
     if (single.ExitCode == SuppressDoubleTriangles::ExitCode::NoDoubleTriangleFound) return true;
