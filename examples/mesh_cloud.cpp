@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "Files.h"
+#include "kyl/algo/experimental/CloudDensityFilter.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
@@ -39,16 +40,20 @@ namespace {
 const std::string Usage = "usage: mesh_cloud INPUT OUTPUT [DEVIATION]\n  INPUT      a cloud: " + CloudsRead +
                           "\n  OUTPUT     the mesh: " + MeshesWritten + R"(
   DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
-             A scan whose noise is larger gets a smooth mesh instead. Strays, and points that no surface
-             reaches, stay farther off: how many is told at the end.)";
+             In a noisy scan it runs smoothly between them instead, and strays are left out: both is told.)";
+
+struct Meshed {
+    kyl::Data::Surface::Mesh Mesh;
+    double SmoothedNoise = 0.0;
+};
 
 // Every algorithm is called like this one: fill in its Input, and get an Output with an exit code.
-Mesh Compute(Mesh3D::Input input, Thermometer* progress) {
+Meshed Compute(Mesh3D::Input input, Thermometer* progress) {
     input.ProgressBar = progress;
     const auto [output, exitCode] = Mesh3D::Compute(input);
     switch (exitCode) {
         case Mesh3D::ExitCode::Success:
-            return output.Mesh;
+            return {output.Mesh, output.SmoothedNoise};
         case Mesh3D::ExitCode::NotEnoughPoints:
             throw std::runtime_error("too few points for a mesh");
         case Mesh3D::ExitCode::EmptyResult:
@@ -59,7 +64,7 @@ Mesh Compute(Mesh3D::Input input, Thermometer* progress) {
 }
 
 // Through all points, on all cores.
-Mesh ComputeInParallel(const Mesh3D::Input& input, Thermometer* progress) {
+Meshed ComputeInParallel(const Mesh3D::Input& input, Thermometer* progress) {
     PointCloud cloud =
         input.CloudOfPoints.Clone();  // is used up; it shares the points, and leaves them to the original
     if (input.IgnoreScanDir) {
@@ -71,21 +76,30 @@ Mesh ComputeInParallel(const Mesh3D::Input& input, Thermometer* progress) {
         ParallelMeshingAllPoints::Compute({.SizeTriHole = input.SizeTriHole, .ProgressBar = progress}, inOut);
     if (exitCode != ParallelMeshingAllPoints::ExitCode::Success)
         throw std::runtime_error("meshing failed: no surface among the points, or not enough memory");
-    return output.Mesh;
+    return {output.Mesh, output.SmoothedNoise};
 }
 
-// A mesh that follows the noise of a scan is full of spikes: many triangles turn back by 100 degrees or more.
-bool IsSpiky(const Mesh& mesh) {
-    std::size_t sharp = 0;
-    for (const auto* triangle : mesh.Convert().Triangles)
-        for (const auto* neighbour : triangle->Neighbor)
-            sharp += neighbour && Dot(triangle->GetNormal(1), neighbour->GetNormal(1)) < -0.2;
-    return sharp > 20 + mesh.GetTriangleCount() / 50;
+// Strays would draw the mesh out to them. They are few: where more points lie apart, the scan is only less dense there.
+PointCloud WithoutStrays(const PointCloud& scan, double distance) {
+    using kyl::Algo::Experimental::Filter::CloudDensityFilter;
+    constexpr double MostStrays = 0.03;  // of all points
+    for (double reach = 3.0 * distance; reach < 100.0 * distance; reach *= 2.0) {
+        PointCloud cloud = scan.Clone();
+        CloudDensityFilter::InOut inOut{cloud};
+        const auto [output, exitCode] = CloudDensityFilter::Compute({reach, 50}, inOut);
+        if (exitCode != CloudDensityFilter::ExitCode::Success) break;
+        const auto count = output.RemovedPoints.GetPointCount();
+        if (double(count) > MostStrays * double(scan.GetPointCount())) continue;
+        if (count > 0) std::cout << "Strays taken away: " << count << "\n";
+        return cloud;
+    }
+    return scan;
 }
 
 // The settings that suit a real scan follow from the distance between its points.
-Mesh MakeMesh(const PointCloud& cloud, double deviation) {
-    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(cloud);
+Mesh MakeMesh(const PointCloud& scan, double deviation) {
+    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
+    const PointCloud cloud = WithoutStrays(scan, distance);
     Mesh3D::Input input{cloud};
     if (deviation > 0.0) {
         // Between vertices where the surface is plain. Walls thinner than a spacing get torn, and above a fiftieth
@@ -95,6 +109,7 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
         input.MiniAverageDist = -spacing;
         input.DeviationError = std::min(deviation, spacing);
     }
+    input.NoiseOption = Mesh3D::ENoiseOption::Smooth;
     input.SizeTriHole = std::max(20.0 * distance, -8.0 * input.MiniAverageDist);  // wider gaps weren't scanned
     input.StopFillingIfIntersection = true;
     input.MinimumTriangleNumber = 10;  // smaller pieces come from stray points
@@ -104,18 +119,11 @@ Mesh MakeMesh(const PointCloud& cloud, double deviation) {
     input.IgnoreScanDir = hasGuesses;
 
     const bool isLarge = cloud.GetPointCount() >= 3 * ParallelMeshingAllPoints::FewestPointsPerTask;
-    Mesh mesh = isLarge && deviation == 0.0 ? ComputeInParallel(input, ProgressLine("Meshing").Gauge())
-                                            : Compute(input, ProgressLine("Meshing").Gauge());
-    if (deviation > 0.0 && IsSpiky(mesh)) {
-        std::cout << "The scan is too noisy for a mesh through its points: this one runs smoothly between them.\n";
-        input.MiniAverageDist = std::max(1.5 * distance, input.DeviationError);
-        input.DeviationError = 0.0;
-        input.UnitLeafCount = true;
-        input.SmoothingDistanceFactor = 3.0;
-        for (; IsSpiky(mesh); input.MiniAverageDist *= 2.0) {
-            input.SizeTriHole = std::max(20.0 * distance, 8.0 * input.MiniAverageDist);
-            mesh = Compute(input, ProgressLine("Meshing").Gauge());
-        }
+    auto [mesh, noise] = isLarge && deviation == 0.0 ? ComputeInParallel(input, ProgressLine("Meshing").Gauge())
+                                                     : Compute(input, ProgressLine("Meshing").Gauge());
+    if (noise > 0.0) {
+        std::cout << std::setprecision(2) << "The scan is noisy, by " << noise
+                  << " on average: the mesh runs smoothly between its points.\n";
     }
     if (hasGuesses) iS3_GPolyMesh::RevertWithScanDirection(mesh.Convert(), cloud, nullptr);
     return mesh;

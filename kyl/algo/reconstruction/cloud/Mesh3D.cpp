@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/algo/reconstruction/cloud/ScanNoise_internal.h"
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -130,6 +131,24 @@ Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, Detai
     return result;
 }
 
+Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
+    const bool isMeasured =
+        (iParam.MiniAverageDist != 0.0 || iParam.DeviationError != 0.0) && !(iParam.SmoothingDistanceFactor > 0.0);
+    const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
+                         (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
+    const ScanNoise noise = smooths ? MeasureNoise(iParam.CloudOfPoints) : ScanNoise();
+    if (!noise.IsStrong) return MeshEnlarged(iParam, Details::WallNormals::Dropped);
+
+    ProgressStages progress(iParam.ProgressBar, {1, 3});
+    Mesh3D::Input input = iParam;
+    const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();
+    input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());
+    input.ProgressBar = progress.Next();
+    auto result = MeshEnlarged(input, Details::WallNormals::Dropped);
+    result.Output.SmoothedNoise = noise.Deviation;
+    return result;
+}
+
 }  // namespace
 
 Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
@@ -138,8 +157,8 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
               iParam.SizeTriHole, iParam.HoleOption, iParam.OutputListOfPoly, iParam.UseNormalTable,
               iParam.TransferScanDirToPolyhedron, iParam.IgnoreScanDir, iParam.UseOldVersionOfSurfaceExtraction,
               iParam.SmoothingDistanceFactor, iParam.MinimumTriangleNumber, iParam.ForceRecalculationOfCloudNormals,
-              iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, Details::WallNormals::Dropped);
+              iParam.NoiseOption, iParam.ProgressBar);
+    return RunAlgorithm(ExitCode::UnexpectedError, MeshSmoothed, iParam);
 }
 
 Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam) {

@@ -16,12 +16,8 @@
 // the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told from
 // noise. And two scans that clearly don't agree can't be told from a wall.
 //
-// With neither spacing nor deviation, every point becomes a vertex. That suits clouds whose noise is well below the
-// distance between their points. Noisier ones want a spacing of three times the noise or more, and smoothing:
-//
-//     input.MiniAverageDist = 0.5;
-//     input.UnitLeafCount = true;  // else a spacing below some four point distances comes out as wide as those
-//     input.SmoothingDistanceFactor = 2.0;
+// With neither spacing nor deviation, every point becomes a vertex. Noisy scans need no settings: their points are
+// smoothed first.
 //
 // The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
 #pragma once
@@ -42,9 +38,18 @@ enum class EHoleOption : std::uint32_t {
     CreateWaterTightMesh = 2,  // all
 };
 
+// What becomes of strong noise: more than 0.15 of the distance between points, in a cloud of 1,000 or more. Smoothing
+// moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
+enum class ENoiseOption : std::uint32_t {
+    SmoothUnlessMeasured = 0,  // but with a spacing or a deviation and no SmoothingDistanceFactor, it is kept
+    Smooth = 1,
+    Keep = 2,
+};
+
 class Mesh3D {
 public:
     using EHoleOption = Reconstruction::EHoleOption;
+    using ENoiseOption = Reconstruction::ENoiseOption;
 
     // Lengths are in the units of the cloud.
     struct Input {
@@ -78,11 +83,13 @@ public:
         double SmoothingDistanceFactor = 0.0;
         bool UnitLeafCount = false;  // the octree built for the cloud separates all points, down to the spacing
         General::Thermometer* ProgressBar = nullptr;
+        ENoiseOption NoiseOption = ENoiseOption::SmoothUnlessMeasured;
     };
 
     struct Output {
         std::vector<Data::Surface::Mesh> ListOfMeshes;  // with OutputListOfPoly, the largest first
         Data::Surface::Mesh Mesh;                       // else
+        double SmoothedNoise = 0.0;  // the standard deviation of the noise that was taken away; 0: none was
     };
 
     enum class ExitCode : std::uint32_t {

@@ -117,6 +117,41 @@ TEST_P(Mesh3DOfShape, SmoothsNoise) {
     EXPECT_LT(errors[1], 0.3 * noise);
 }
 
+// A hollow ball, whose wall is four point distances thick. Nothing is said about its noise.
+TEST(Mesh3D, NoisyWallsBecomeSmoothByThemselves) {
+    constexpr double noise = 0.03, thickness = 0.4;  // and 0.1 between points
+    Points points;
+    for (const double radius : {3.0, 3.0 - thickness})
+        for (const GPointDouble& p : SurfacePoints::Sphere(int(400.0 * std::numbers::pi * radius * radius), radius))
+            points.push_back(p);
+    Random random(1);
+    for (GPointDouble& p : points)
+        p += GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+    const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    EXPECT_NEAR(output.SmoothedNoise, noise, 0.1 * noise);
+    EXPECT_EQ(output.Mesh.Convert().GetNumberOfPieces(true), 2);
+    EXPECT_EQ(CountFreeEdges(output.Mesh), 0u);
+    double squares = 0.0;
+    for (const auto* v : output.Mesh.Convert().Vertices) {
+        const double radius = GVector3(v->Position).Length();
+        squares += std::pow(std::min(std::abs(radius - 3.0), std::abs(radius - 3.0 + thickness)), 2);
+    }
+    EXPECT_LT(std::sqrt(squares / double(output.Mesh.GetVertexCount())), 0.35 * noise);
+}
+
+// What looks like noise and isn't: bends that the points show only coarsely, and walls thinner than their distance.
+TEST(Mesh3D, CleanCloudsStayAsTheyAre) {
+    Points plate = Grid(40, 40);
+    for (const GPointDouble& p : Grid(40, 40)) plate.emplace_back(p.x + 0.4, p.y + 0.3, 0.5);
+    const std::pair<const char*, Points> clouds[] = {{"thin ring", SurfacePoints::Torus(1200, 10.0, 1.5)},
+                                                     {"plate", plate}};
+    for (const auto& [name, points] : clouds) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(Mesh3D::Compute({.CloudOfPoints = CloudOf(points)}).Output.SmoothedNoise, 0.0);
+    }
+}
+
 TEST(Mesh3D, MapCoordinates) {
     const Points points = SurfacePoints::Sphere(5000, 10.0, 0.0, {2'600'000, 5'648'000, 400});
     for (const double spacing : {0.0, 0.8, -0.8}) {

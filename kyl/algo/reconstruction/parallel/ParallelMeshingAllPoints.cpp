@@ -10,9 +10,11 @@
 #include <atomic>
 #include <numeric>
 #include <queue>
+#include <ranges>
 #include <string>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/algo/reconstruction/cloud/ScanNoise_internal.h"
 #include "kyl/algo/reconstruction/parallel/FuseParallelMeshingMeshes.h"
 #include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
@@ -60,6 +62,7 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
     input.UseOldVersionOfSurfaceExtraction = true;
     input.MinimumTriangleNumber = SmallestPiece;
     input.ForceRecalculationOfCloudNormals = true;
+    input.NoiseOption = ENoiseOption::Keep;  // the whole cloud has lost it
     input.ProgressBar = progress;
     // Only for FaceOutwards at the end are the directions in walls kept.
     const auto mesh = Details::KnowsScanner(cloud.Convert()) ? Mesh3D::Compute : Details::MeshPart;
@@ -70,43 +73,68 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
 
 }  // namespace
 
-// A cut pays off if it takes more points off the larger part than both parts have twice. Where points are spread
-// evenly, that is so for boxes longer than four margins. But most points of a scan lie near the scanner, and a cut
-// beside it only makes two tasks that are nearly as large as one.
+// A cut pays off if it takes more points off the largest task than all tasks together get in addition, in their
+// margins. Where points are spread evenly, that is so for boxes longer than four margins. But most points of a scan lie
+// near the scanner: one cut beside it only makes two tasks that are nearly as large as one, and pays off only with
+// further ones. So the box is first cut as far as it goes. Then, from the smallest boxes up, cuts are taken back that
+// pay off neither by themselves nor with those below them.
 std::vector<MeshingTask> ParallelMeshing::Internal::CreateMeshingTasksKDTree(const PointCloud& cloud,
                                                                              std::uint64_t pointsPerTask, double margin,
                                                                              Thermometer* progress) {
-    struct Pending {
+    struct Node {
         GBBox Box;
         std::uint64_t Count, CountWithMargin;
         int Depth;
+        std::size_t FirstHalf = 0;                               // the second one follows; 0: isn't cut
+        std::uint64_t CountOfTasks = 0, CountOfLargestTask = 0;  // points of the tasks in this box, margins included
     };
     const auto countIn = [&](const GBBox& box, double sides) {
         return CloudToolbox::ComputeNumberOfPointsInBBox(cloud, Widened(box, sides));
     };
-    std::vector<MeshingTask> tasks;
+    std::vector<Node> nodes{{cloud.ComputeBoundingBox(), cloud.GetPointCount(), cloud.GetPointCount(), 0}};
     General::ThermProgress steps(progress, 2.0 * double(cloud.GetPointCount()) / double(pointsPerTask));
-    std::queue<Pending> pending;
-    pending.push({cloud.ComputeBoundingBox(), cloud.GetPointCount(), cloud.GetPointCount(), 0});
-    for (; !pending.empty(); pending.pop()) {
-        const auto [box, count, countWithMargin, depth] = pending.front();
-        if (count == 0) continue;
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+        const GBBox box = nodes[i].Box;
         const GVector3 half = box.GetHalfExtents();
         const int axis = LongestAxis(half);
-        std::array parts = {box, box};
-        parts[0].GetUpperPt()[axis] = parts[1].GetLowerPt()[axis] = box.GetCenter()[axis];
-        std::array<std::uint64_t, 2> counts = {};
-        const auto paysOff = [&] {
-            std::ranges::transform(parts, counts.begin(), [&](const GBBox& part) { return countIn(part, margin); });
-            return counts[0] + counts[1] + std::max(counts[0], counts[1]) <= 2 * countWithMargin;
-        };
-        if (count <= pointsPerTask || 2.0 * margin >= half[axis] || depth >= DeepestCut || !paysOff()) {
-            tasks.push_back({Mesh(), Widened(box, margin), count});
+        if (nodes[i].Count <= pointsPerTask || 2.0 * margin >= half[axis] || nodes[i].Depth >= DeepestCut) {
             steps.Progress(1.0, ProgressMode::Increment);
             continue;
         }
-        for (std::size_t i = 0; i < 2; ++i)
-            pending.push({parts[i], countIn(parts[i], Math::Utility::s_AbsoluteAccuracy), counts[i], depth + 1});
+        nodes[i].FirstHalf = nodes.size();
+        std::array parts = {box, box};
+        parts[0].GetUpperPt()[axis] = parts[1].GetLowerPt()[axis] = box.GetCenter()[axis];
+        for (const GBBox& part : parts)
+            nodes.push_back(
+                {part, countIn(part, Math::Utility::s_AbsoluteAccuracy), countIn(part, margin), nodes[i].Depth + 1});
+    }
+
+    for (Node& node : std::views::reverse(nodes)) {  // halves stand behind the box that was cut
+        if (node.Count == 0) continue;
+        const std::uint64_t whole = node.CountWithMargin;
+        const auto paysOff = [&](std::uint64_t all, std::uint64_t largest) { return all + largest <= 2 * whole; };
+        if (node.FirstHalf != 0) {
+            const Node &a = nodes[node.FirstHalf], &b = nodes[node.FirstHalf + 1];
+            node.CountOfTasks = a.CountOfTasks + b.CountOfTasks;
+            node.CountOfLargestTask = std::max(a.CountOfLargestTask, b.CountOfLargestTask);
+            if (paysOff(a.CountWithMargin + b.CountWithMargin, std::max(a.CountWithMargin, b.CountWithMargin)) ||
+                paysOff(node.CountOfTasks, node.CountOfLargestTask))
+                continue;
+        }
+        node.FirstHalf = 0;
+        node.CountOfTasks = node.CountOfLargestTask = whole;
+    }
+
+    std::vector<MeshingTask> tasks;
+    std::queue<std::size_t> pending({0});
+    for (; !pending.empty(); pending.pop()) {
+        const Node& node = nodes[pending.front()];
+        if (node.FirstHalf != 0) {
+            pending.push(node.FirstHalf);
+            pending.push(node.FirstHalf + 1);
+        } else if (node.Count != 0) {
+            tasks.push_back({Mesh(), Widened(node.Box, margin), node.Count});
+        }
     }
     return tasks;
 }
@@ -142,20 +170,24 @@ void DumpBoxes(const std::vector<MeshingTask>& tasks) {
 }
 
 Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllPoints::Input& iParam,
-                                                       PointCloud& cloud) {
+                                                       PointCloud& given) {
     constexpr std::uint64_t fewest = ParallelMeshingAllPoints::FewestPointsPerTask;
-    if (cloud.IsEmpty()) return {{}, ExitCode::EmptyCloud};
+    if (given.IsEmpty()) return {{}, ExitCode::EmptyCloud};
     if (!(iParam.SizeTriHole > 0.0)) return {{}, ExitCode::InvalidHoleSize};
     if (iParam.MaxPointsPerTask < fewest || iParam.MaxPointsPerTask > ParallelMeshingAllPoints::MostPointsPerTask)
         return {{}, ExitCode::InvalidMaxPointsPerTask};
     if (!(iParam.OverlapFactor >= 1.0)) return {{}, ExitCode::InvalidOverlapFactor};
 
+    ProgressStages progress(iParam.ProgressBar, {0.1, 0.05, 0.6, 0.2});
+    const ScanNoise noise = iParam.KeepNoise ? ScanNoise() : MeasureNoise(given);
+    Thermometer* const smoothing = progress.Next();
+    PointCloud cloud =
+        noise.IsStrong ? WithoutNoise(given, noise, given.IsScanningDirectionDefinedOnAllPoints(), smoothing) : given;
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     const double margin = iParam.SizeTriHole * iParam.OverlapFactor;
     const std::uint64_t pointsPerTask =
         std::clamp<std::uint64_t>(cloud.GetPointCount() / TBBHelper::GetThreadCount(), fewest, iParam.MaxPointsPerTask);
 
-    ProgressStages progress(iParam.ProgressBar, {0.05, 0.6, 0.3});
     std::vector<MeshingTask> tasks = CreateMeshingTasksKDTree(cloud, pointsPerTask, margin, progress.Next());
     DumpBoxes(tasks);
     if (tasks.empty()) return {{}, ExitCode::EmptyCloud};
@@ -172,8 +204,8 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
         for (MeshVertex* const v : fused.Mesh.Convert().Vertices) v->ResetCompressedNormal();
     }
 
-    cloud.Convert().Empty();
-    return {{counts, fused.Mesh}, ExitCode::Success};
+    given.Convert().Empty();
+    return {{counts, fused.Mesh, noise.IsStrong ? noise.Deviation : 0.0}, ExitCode::Success};
 }
 
 }  // namespace

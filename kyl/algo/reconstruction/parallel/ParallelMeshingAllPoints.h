@@ -29,10 +29,11 @@ public:
         // points or more.
         double OverlapFactor = 1.0;
         // Without those in the margin, and within the limits above. Tasks are smaller where that gives each thread one,
-        // and larger where a box is no more than four margins long, or has most of its points next to the cut, as
-        // around a scanner.
+        // and larger where a box is no more than four margins long, or where smaller ones would have too many points in
+        // their margins, as beside a scanner.
         std::uint64_t MaxPointsPerTask = 250'000;
         General::Thermometer* ProgressBar = nullptr;  // may be null
+        bool KeepNoise = false;                       // else strong noise is smoothed, as by Mesh3D
     };
 
     struct InOut {
@@ -45,6 +46,7 @@ public:
         // All tasks, and those that gave no mesh: mostly boxes with a few strays, but also those without enough memory.
         std::array<std::uint32_t, 2> TaskCounts = {};
         Data::Surface::Mesh Mesh;
+        double SmoothedNoise = 0.0;  // as of Mesh3D
     };
 
     enum class ExitCode : std::uint32_t {
@@ -63,8 +65,8 @@ public:
 namespace ParallelMeshing::Internal {
 
 // Halves the bounding box along its longest side, again and again, until no box has more points than asked for or is
-// longer than four margins, or the margins would hold too many points. Boxes without points give no task. The cloud has
-// its space tree.
+// longer than four margins. Cuts whose margins hold too many points are left out. Boxes without points give no task.
+// The cloud has its space tree.
 std::vector<MeshingTask> CreateMeshingTasksKDTree(const PointCloud& cloud, std::uint64_t pointsPerTask, double margin,
                                                   Thermometer* progress);
 // Gives each task its mesh and its status. The result: how many there are, and how many failed.

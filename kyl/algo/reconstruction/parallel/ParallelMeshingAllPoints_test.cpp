@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/Clouds.h"
@@ -120,6 +121,35 @@ TEST(ParallelMeshingAllPoints, DoesNotCutBesideACluster) {
         cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
         EXPECT_EQ(CreateMeshingTasksKDTree(cloud, 8, 1.0, nullptr).size(), taskCount);
     }
+}
+
+// Half of the points lie near the scanner: a first cut there hardly makes the tasks smaller, but more of them do.
+TEST(ParallelMeshingAllPoints, CutsTheSurroundingsOfAScanner) {
+    constexpr int count = 20'000;
+    Random random(1);
+    Clouds::Points points;
+    for (const auto& [inner, outer] : {std::pair{1.0, 7.0}, {7.0, 50.0}})
+        for (int i = 0; i < count / 2; ++i) {
+            const double radius = random.Number(inner, outer), angle = random.Number(0.0, 2.0 * std::numbers::pi);
+            points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+        }
+    PointCloud cloud = Clouds::From(points);
+    cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+    const std::vector<MeshingTask> tasks = CreateMeshingTasksKDTree(cloud, count / 8, 2.0, nullptr);
+    EXPECT_GT(tasks.size(), 4u);
+    for (const MeshingTask& task : tasks) EXPECT_LT(task.NumberOfPoints, count / 4u);
+}
+
+// Strong noise is taken away before the cloud is cut, so the tasks agree on it.
+TEST(ParallelMeshingAllPoints, NoisyScansMakeOneSmoothSolid) {
+    constexpr int count = 55'000;
+    constexpr double noise = 0.035;  // half the distance between points
+    PointCloud cloud = Clouds::From(SurfacePoints::Sphere(count, 5.0, noise));
+    const auto [output, code] = MeshInParallel(cloud, {.SizeTriHole = 1.0, .MaxPointsPerTask = 50'000});
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_EQ(output.TaskCounts, (std::array{2u, 0u}));
+    EXPECT_NEAR(output.SmoothedNoise, noise, 0.1 * noise);
+    ExpectSolid(output.Mesh);
 }
 
 TEST(HardClouds, ParallelMeshingAllPoints) {

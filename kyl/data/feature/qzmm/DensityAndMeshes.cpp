@@ -129,7 +129,9 @@ Mesh Steps::Compute2DMesh(const InputParameter& params, OutputInformation& outpu
 }
 
 Mesh Steps::Compute3DMesh(const PointCloud& cloud) {
-    return Algo::Reconstruction::Mesh3D::Compute({.CloudOfPoints = cloud}).Output.Mesh;
+    return Algo::Reconstruction::Mesh3D::Compute(
+               {.CloudOfPoints = cloud, .NoiseOption = Algo::Reconstruction::ENoiseOption::Keep})
+        .Output.Mesh;
 }
 
 }  // namespace kyl::Data::Feature::QZMM

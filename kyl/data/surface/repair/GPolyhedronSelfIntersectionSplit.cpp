@@ -70,7 +70,8 @@ OwnedMesh MeshCoarsely(const GPolyhedron& loose, Thermometer* progress) {
                                            .UseOldVersionOfSurfaceExtraction = true,
                                            .MinimumTriangleNumber = 6,
                                            .ForceRecalculationOfCloudNormals = true,
-                                           .ProgressBar = progress});
+                                           .ProgressBar = progress,
+                                           .NoiseOption = Mesh3D::ENoiseOption::Keep});
     if (code != Mesh3D::ExitCode::Success || meshed.Mesh.IsEmpty()) return nullptr;
     return std::make_unique<GPolyhedron>(std::move(meshed.Mesh.Convert()));
 }

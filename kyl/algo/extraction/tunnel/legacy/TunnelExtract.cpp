@@ -33,7 +33,8 @@ std::unique_ptr<GPolyhedron> MeshRings(const PointCloud& rings, Thermometer* pro
                                                .UseOldVersionOfSurfaceExtraction = true,
                                                .MinimumTriangleNumber = 6,
                                                .ForceRecalculationOfCloudNormals = true,
-                                               .ProgressBar = progress});
+                                               .ProgressBar = progress,
+                                               .NoiseOption = Mesh3D::ENoiseOption::Keep});
     ThrowIfStopped(progress);
     if (exitCode != Mesh3D::ExitCode::Success) return nullptr;
     auto mesh = std::make_unique<GPolyhedron>(std::move(output.Mesh.Convert()));
