@@ -4,8 +4,12 @@
 // radius nothing: so a curved surface, or an uneven spread of points, tilts the plane little. Without such weights,
 // the normals of a smooth surface are half as exact.
 //
+// Some 30 points are enough for that, but not against noise. So each point of a noisy place gets the widest
+// neighbourhood whose spread across its plane that noise explains: it doesn't reach over edges, or to the other side of
+// a wall. To widen it step by step from a small one fails, as few points don't tell how thick they lie.
+//
 // Clouds are uneven. The radius grows, to 9 times, where it holds too few points, or only some in a line, as scanners
-// leave them. Where it holds too many, it shrinks; to take just the first ones found would give a lopsided set.
+// leave them. Where it holds too many, only the nearest ones count.
 //
 // Where the scanner's place is known, normals point to it, and neighbours count the less the more they were seen from
 // another side. Stripes of a scanner lie beside each other with small steps between them: a point takes its neighbours
@@ -14,19 +18,23 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
+#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
+#include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/solver/MeanPlane.h"
+#include "kyl/math/Scalars_internal.h"
+#include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -45,6 +53,7 @@ using ExtraData::CloudScanDirExtraData;
 using General::GetFactoryTypeId;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
+using Partition::Octree3D::KNNResultSet;
 using Partition::Octree3D::VoxBaseMulti;
 using Partition::Octree3D::VoxOctree3D;
 namespace TBBHelper = Multithread::TBBHelper;
@@ -143,105 +152,135 @@ struct ScannerTables {
     double LowestCosine = 0.0;
 };
 
-struct SymmetricMatrix {
-    double XX = 0.0, XY = 0.0, XZ = 0.0, YY = 0.0, YZ = 0.0, ZZ = 0.0;
-};
+// How weights fall from the point to the radius. Sharply is best for exact points; evenly is best against noise, as
+// more points have a say.
+enum class Falloff { Sharp, Even };
 
-// The points around one point, as sums over their offsets from it.
+// The points around one point.
 class Neighbourhood final : public KDTree::Visitor {
 public:
-    Neighbourhood(const ScannerTables& scanner, std::uint64_t firstIndex)
-        : m_Scanner(scanner), m_FirstIndex(firstIndex) {}
+    using Sums = Algo::Approximation::Details::CovarianceAccumulator;
 
-    // Centre: relative to that of the tree. Stripes: whether the point's own one is left out.
-    void Start(std::uint64_t index, const GVector3& centre, double squareRadius, bool useStripes) {
-        m_Centre = centre;
+    Neighbourhood(const KDTree& tree, const ScannerTables& scanner, std::uint64_t firstIndex)
+        : m_Tree(tree), m_Scanner(scanner), m_FirstIndex(firstIndex) {}
+
+    // Stripes: whether the point's own one is left out.
+    void Start(std::uint64_t index, const GPointDouble& point, bool useStripes) {
+        m_Point = point;
         m_Direction = m_Scanner.Directions.empty() ? GVector3() : m_Scanner.Directions[index];
-        m_Falloff = 1.0 / squareRadius;
         m_OwnStripe = useStripes ? m_Scanner.Stripes[index] : NoStripe;
-        m_OtherStripe = NoStripe;
-        m_HasTwoStripes = !useStripes;
-        m_Count = 0;
-        m_IsCut = false;
-        m_SquareDistances = 0.0;
-        m_WeightSum = 0.0;
-        m_Sum = {};
-        m_Products = {};
     }
 
-    bool WantsMore() override {
-        m_IsCut |= m_Count >= MaximumCount;
-        return !m_IsCut;
+    // All points within a radius. False when there are more than "most": then only some are taken.
+    bool TakeWithin(double squareRadius, unsigned most) {
+        Clear();
+        m_Most = most;
+        m_SquareRadius = squareRadius;
+        m_Tree.RadiusSearch(m_Point, squareRadius, *this);
+        return m_Neighbours.size() <= most;
     }
+
+    // The radius then reaches to the last one.
+    void TakeNearest(unsigned count) {
+        Clear();
+        KDTree::Filter accept;
+        if (m_Direction.IsValid() || m_OwnStripe != NoStripe)
+            accept = [&](const KNNResult& point) { return WeightOf(m_FirstIndex + point.Index) >= 0.0; };
+        m_Nearest.Init(count);
+        m_Tree.KnnSearch(m_Point, m_Nearest, false, accept);
+        for (const KNNResult& point : m_Nearest.GetResults()) Visit(point);
+        m_SquareRadius = m_Nearest.GetResults().back().SquareDistance;
+    }
+
+    // Lets go of those beyond a smaller radius.
+    void NarrowTo(double squareRadius) {
+        m_SquareRadius = squareRadius;
+        std::erase_if(m_Neighbours, [&](const Neighbour& point) { return point.SquareDistance >= squareRadius; });
+    }
+
+    bool WantsMore() override { return m_Neighbours.size() <= m_Most; }
 
     void Visit(const KNNResult& point) override {
         const std::uint64_t index = m_FirstIndex + point.Index;
-        if (m_OwnStripe != NoStripe && m_Scanner.Stripes[index] == m_OwnStripe) return;
-        const double nearness = std::max(1.0 - point.SquareDistance * m_Falloff, 0.0);
-        double weight = nearness * nearness * nearness;
-        if (m_Direction.IsValid() && m_Scanner.Directions[index].IsValid()) {
-            const double cosine = Dot(m_Direction, m_Scanner.Directions[index]), lowest = m_Scanner.LowestCosine;
-            if (cosine < lowest) return;
-            weight *= (cosine - lowest) / (1.0 - lowest);
-        }
+        const double weight = WeightOf(index);
+        if (weight < 0.0) return;
         if (m_OwnStripe != NoStripe) {
             const std::uint32_t stripe = m_Scanner.Stripes[index];
             m_HasTwoStripes |= m_OtherStripe != NoStripe && m_OtherStripe != stripe;
             m_OtherStripe = stripe;
         }
-        ++m_Count;
-        m_SquareDistances += point.SquareDistance;
-        const GVector3 d = GVector3(point.Point) - m_Centre, weighted = d * weight;
-        m_WeightSum += weight;
-        m_Sum += weighted;
-        m_Products.XX += weighted.x * d.x, m_Products.XY += weighted.x * d.y, m_Products.XZ += weighted.x * d.z;
-        m_Products.YY += weighted.y * d.y, m_Products.YZ += weighted.y * d.z, m_Products.ZZ += weighted.z * d.z;
+        m_Neighbours.push_back({GVector3(point.Point) - (m_Point - m_Tree.GetCentre()), point.SquareDistance, weight});
     }
 
-    bool IsCut() const { return m_IsCut; }  // there are more points within the radius
-    bool HasTooFew() const { return m_Count < MinimumCount; }
-    bool IsLargeEnough() const { return !HasTooFew() && m_HasTwoStripes; }
+    double GetSquareRadius() const { return m_SquareRadius; }
+    std::size_t GetCount() const { return m_Neighbours.size(); }
+    bool IsLargeEnough() const { return GetCount() >= MinimumCount && (m_OwnStripe == NoStripe || m_HasTwoStripes); }
 
-    double GetMeanSquareDistance() const { return m_SquareDistances / m_Count; }
-
-    // Products of the offsets from the centroid.
-    SymmetricMatrix GetCovariance() const {
-        const GVector3 mean = m_WeightSum == 0.0 ? GVector3() : m_Sum / m_WeightSum;
-        const auto& [xx, xy, xz, yy, yz, zz] = m_Products;
-        return {xx - mean.x * m_Sum.x, xy - mean.x * m_Sum.y, xz - mean.x * m_Sum.z,
-                yy - mean.y * m_Sum.y, yz - mean.y * m_Sum.z, zz - mean.z * m_Sum.z};
+    template <Falloff Kind>
+    Sums SumUp() const {
+        Sums sums;
+        for (const Neighbour& point : m_Neighbours) {
+            const double nearness = std::max(1.0 - point.SquareDistance / m_SquareRadius, 0.0);
+            sums.AddOffset(point.Offset, point.Weight * (Kind == Falloff::Sharp ? nearness * nearness : nearness));
+        }
+        return sums;
     }
 
 private:
+    struct Neighbour {
+        GVector3 Offset;
+        double SquareDistance;
+        double Weight;  // by where it was scanned from
+    };
     static constexpr std::uint32_t NoStripe = -1;
 
+    void Clear() {
+        m_Neighbours.clear();
+        m_OtherStripe = NoStripe;
+        m_HasTwoStripes = false;
+    }
+
+    // Below 0 for a point that doesn't count.
+    double WeightOf(std::uint64_t index) const {
+        if (m_OwnStripe != NoStripe && m_Scanner.Stripes[index] == m_OwnStripe) return -1.0;
+        if (!m_Direction.IsValid() || !m_Scanner.Directions[index].IsValid()) return 1.0;
+        const double lowest = m_Scanner.LowestCosine;
+        return (Dot(m_Direction, m_Scanner.Directions[index]) - lowest) / (1.0 - lowest);
+    }
+
+    const KDTree& m_Tree;
     const ScannerTables& m_Scanner;
     const std::uint64_t m_FirstIndex;  // of the points in the tree
 
-    GVector3 m_Centre, m_Direction;
-    double m_Falloff = 0.0;
+    GPointDouble m_Point;
+    GVector3 m_Direction;
     std::uint32_t m_OwnStripe = NoStripe, m_OtherStripe = NoStripe;
-    bool m_HasTwoStripes = true, m_IsCut = false;
-    unsigned m_Count = 0;
-    double m_SquareDistances = 0.0, m_WeightSum = 0.0;
-    GVector3 m_Sum;
-    SymmetricMatrix m_Products;
+    bool m_HasTwoStripes = false;
+    unsigned m_Most = 0;
+    double m_SquareRadius = 0.0;
+    std::vector<Neighbour> m_Neighbours;
+    KNNResultSet m_Nearest;
 };
 
 // How far the points spread beside a line: for a long strip, about the square of its width divided by its length.
-double FindWidth(const SymmetricMatrix& c) {
-    const double trace = c.XX + c.YY + c.ZZ;
-    const double area = c.XX * c.YY + c.YY * c.ZZ + c.ZZ * c.XX - c.XY * c.XY - c.YZ * c.YZ - c.XZ * c.XZ;
+double FindWidth(const std::array<double, 6>& scatter) {
+    const auto& [xx, xy, xz, yy, yz, zz] = scatter;
+    const double trace = xx + yy + zz;
+    const double area = xx * yy + yy * zz + zz * xx - xy * xy - yz * yz - xz * xz;
     return trace > 0.0 ? area / (trace * trace) : 0.0;
 }
 
-// Null when the points lie on a line: what they spread beside it is rounding.
-GVector3 FindNormal(const SymmetricMatrix& c) {
+struct FittedPlane {
+    GVector3 Normal;      // null when the points lie on a line: what they spread beside it is rounding
+    double Spread = 0.0;  // of the points across the plane, as a standard deviation
+};
+
+FittedPlane FitPlane(const Neighbourhood::Sums& sums) {
     constexpr double Rounding = 1e-10;
-    GVector3 normal;
-    if (!(FindWidth(c) > Rounding)) return normal;
-    Math::Utility::MeanPlane(1, 0.0, 0.0, 0.0, c.XX, c.YY, c.ZZ, c.XY, c.YZ, c.XZ, normal);
-    return -normal;  // upwards in a level plane
+    const auto scatter = sums.GetScatterMatrix();
+    if (!(FindWidth(scatter) > Rounding)) return {};
+    const auto [normal, squareSum] = Math::Utility::FindLeastSpread(scatter);
+    return {normal, std::sqrt(squareSum / sums.TotalWeight)};
 }
 
 // The normals as they are stored, by way of world coordinates. Doesn't unshare them.
@@ -260,10 +299,11 @@ struct NormalInPlace {
 
 class NormalEstimation {
 public:
-    NormalEstimation(const GCloud& cloud, double radius, double scanningFactor) : m_Cloud(cloud), m_Radius(radius) {
-        if (!(m_Radius > 0.0)) {
+    NormalEstimation(const GCloud& cloud, double radius, double scanningFactor)
+        : m_Cloud(cloud), m_Radius(radius), m_FollowsNoise(!(radius > 0.0)) {
+        if (m_FollowsNoise) {
             const PointCloud handle(const_cast<GCloud*>(&cloud), Conversion::DontTakeOwnership());
-            m_Radius = 4.2 * Algo::CloudToolbox::ComputeMeanDistance(handle);
+            m_Radius = 3.0 * Algo::CloudToolbox::ComputeMeanDistance(handle);
         }
         if (KnowsScanner(cloud)) m_Scanner.Directions = cloud.BuildScanDirTable();
         if (scanningFactor > 0.0 && scanningFactor < 1.0) m_Scanner.LowestCosine = 1.0 - scanningFactor;
@@ -275,14 +315,15 @@ public:
     // The points from first up to, not including, end, which are those of the tree. Returns whether all have a normal.
     bool Run(const KDTree& tree, std::uint64_t first, std::uint64_t end, bool keepExisting,
              General::Thermometer* progress) const {
+        const ScanNoise noise = m_FollowsNoise ? ScanNoise(tree, m_Cloud, first, end) : ScanNoise();
         std::atomic<bool> isComplete = true;
         const auto estimate = [&](const auto& chunk) {
-            Neighbourhood neighbours(m_Scanner, first);
+            Neighbourhood neighbours(tree, m_Scanner, first);
             std::uint64_t index = *chunk.begin();
             for (auto&& [point, stored] :
                  CloudRange(m_Cloud, index, *chunk.end(), Component::Coordinate(), NormalInPlace())) {
                 if (!keepExisting || !stored.GetValue().IsValid()) {
-                    GVector3 normal = Estimate(tree, neighbours, index, point);
+                    GVector3 normal = Estimate(neighbours, noise, index, point);
                     if (!normal.IsValid()) isComplete.store(false, std::memory_order_relaxed);
                     if (!m_Scanner.Directions.empty() && Dot(normal, m_Scanner.Directions[index]) < 0.0) {
                         normal = -normal;
@@ -297,39 +338,49 @@ public:
     }
 
 private:
-    GVector3 Estimate(const KDTree& tree, Neighbourhood& neighbours, std::uint64_t index,
+    GVector3 Estimate(Neighbourhood& neighbours, const ScanNoise& noise, std::uint64_t index,
                       const GPointDouble& point) const {
+        // The usual radius holds some 30 points, unless they lie denser than elsewhere.
+        const unsigned most = m_FollowsNoise ? 64 : MaximumCount, enough = m_FollowsNoise ? 32 : MaximumCount;
         for (const double factor : RadiusFactors) {
             const bool isLast = factor == RadiusFactors.back();
-            double squareRadius = factor * factor * m_Radius * m_Radius;
-            const auto gather = [&] {
-                neighbours.Start(index, point - tree.GetCentre(), squareRadius, !isLast && !m_Scanner.Stripes.empty());
-                tree.RadiusSearch(point, squareRadius, neighbours);
-            };
-            gather();
-            const bool isDense = neighbours.IsCut();
-            // At most half as many points at each step; but beside a gap, a smaller radius may hold next to none.
-            double tooLarge = squareRadius, tooSmall = 0.0;
-            for (int steps = 0; steps < 12 && (neighbours.IsCut() || (isDense && neighbours.HasTooFew()));) {
-                (neighbours.IsCut() ? tooLarge : tooSmall) = squareRadius;
-                if (tooSmall == 0.0 && neighbours.IsCut()) {
-                    squareRadius = std::min(squareRadius / 2.0, neighbours.GetMeanSquareDistance());
-                } else {
-                    squareRadius = (tooSmall + tooLarge) / 2.0;
-                    ++steps;
-                }
-                gather();
-            }
-            const SymmetricMatrix covariance = neighbours.GetCovariance();
-            if (isLast || (neighbours.IsLargeEnough() && (isDense || FindWidth(covariance) > StripWidth))) {
-                return FindNormal(covariance);
-            }
+            neighbours.Start(index, point, !isLast && !m_Scanner.Stripes.empty());
+            const bool isDense = !neighbours.TakeWithin(Square(factor * m_Radius), most);
+            if (isDense) neighbours.TakeNearest(enough);
+            const auto sums = neighbours.SumUp<Falloff::Sharp>();
+            const bool isArea = isDense || FindWidth(sums.GetScatterMatrix()) > StripWidth;
+            if (!isLast && !(neighbours.IsLargeEnough() && isArea)) continue;
+            const FittedPlane plane = FitPlane(sums);
+            return m_FollowsNoise ? SeeThroughNoise(neighbours, noise, point, plane) : plane.Normal;
         }
         return {};
     }
 
+    // The plane is that of the neighbours as they are.
+    static GVector3 SeeThroughNoise(Neighbourhood& neighbours, const ScanNoise& noise, const GPointDouble& point,
+                                    const FittedPlane& plane) {
+        constexpr double CountPerNoise = 1300.0;  // noise of a tenth of the spacing takes all 128 points
+        constexpr double Tolerance = 1.3;         // of the spread: few points vary that much
+        constexpr double Step = 1.4;              // of the squared radius
+        constexpr unsigned Crowd = 1024;          // beside a spot with so many, a neighbourhood can't be widened
+        const double count = double(neighbours.GetCount()), least = neighbours.GetSquareRadius();
+        const double spacing = std::sqrt(std::numbers::pi * least / count);
+        const auto countFor = [&](double spread) {
+            return std::min(CountPerNoise * spread / spacing, double(MaximumCount));
+        };
+        if (!(countFor(plane.Spread) > count)) return plane.Normal;  // most points of a clean scan
+        const double deviation = noise.At(point), wanted = countFor(deviation);
+        if (!(wanted > count) || !neighbours.TakeWithin(least * wanted / count, Crowd)) return plane.Normal;
+        for (; neighbours.GetSquareRadius() > least; neighbours.NarrowTo(neighbours.GetSquareRadius() / Step)) {
+            const FittedPlane wider = FitPlane(neighbours.SumUp<Falloff::Even>());
+            if (wider.Spread <= Tolerance * deviation) return wider.Normal;
+        }
+        return plane.Normal;
+    }
+
     const GCloud& m_Cloud;
     double m_Radius;
+    bool m_FollowsNoise;  // the caller gave no radius
     ScannerTables m_Scanner;
 };
 

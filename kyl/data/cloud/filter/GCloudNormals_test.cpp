@@ -84,9 +84,10 @@ TEST(GCloudNormals, AreThoseOfTheSurface) {
         double noise, greatestError;
     } cases[] = {
         {"plane", plane, 0.0, 0.005},
-        {"noisy plane", plane, 0.001, 1.5},
+        {"noisy plane", plane, 0.001, 0.6},
         {"sphere", OnSphere, 0.0, 0.4},
-        {"noisy sphere", OnSphere, 0.002, 1.0},
+        {"noisy sphere", OnSphere, 0.002, 0.6},
+        {"sphere with noise of a whole spacing", OnSphere, 0.043, 5.0},
         {"tiny sphere", scaled(OnSphere, 1e-5, {}), 0.0, 0.4},
         {"sphere far away", scaled(OnSphere, 100.0, {5e6, 4e5, 300.0}), 0.2, 1.0},
         {"a hundred times as dense on one side", [](double u, double v) { return OnSphere(std::pow(u, 5.0), v); }, 0.0,
@@ -99,6 +100,23 @@ TEST(GCloudNormals, AreThoseOfTheSurface) {
         Samples samples(surface, 20'000, noise);
         EXPECT_EQ(samples.Cloud.ComputePointNormals(0.0, 0, nullptr), 0);
         EXPECT_LT(samples.GetMeanError(), greatestError);
+    }
+}
+
+// Two sheets, 5 spacings apart. Against noise it takes wide neighbourhoods, which would reach from one to the other.
+TEST(GCloudNormals, OfThinWallsWhoseNoiseVaries) {
+    constexpr double Spacing = 0.01;
+    for (const auto& [noise, noiseBeyond, greatestError] : {std::array{0.3, 0.3, 2.5}, std::array{0.05, 0.6, 3.5}}) {
+        GCloud cloud;
+        Testing::Random random;
+        for (int i = 0; i < 20'000; ++i) {
+            const double x = random.Number(), y = random.Number(), deviation = x < 0.5 ? noise : noiseBeyond;
+            cloud.AddPointInMemory(GPointDouble(x, y, Spacing * (i % 2 * 5.0 + deviation * random.Gaussian())));
+        }
+        EXPECT_EQ(cloud.ComputePointNormals(0.0, 0, nullptr), 0);
+        double sum = 0.0;
+        for (const GVector3& normal : cloud.BuildNormalTable()) sum += std::acos(std::min(std::abs(normal.z), 1.0));
+        EXPECT_LT(sum / 20'000 * 180.0 / std::numbers::pi, greatestError) << noiseBeyond;
     }
 }
 
