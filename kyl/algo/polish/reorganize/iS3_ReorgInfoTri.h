@@ -1,7 +1,8 @@
 // What edge flips and smoothing keep for each triangle that takes part, and the flips themselves.
 //
 // A triangle reaches its record by its Scratch pointer; the caller owns the records. A triangle without one takes no
-// part, and no edge towards it is flipped. Nothing here tells a search octree: take the triangles out of it before.
+// part, and no edge towards it is flipped, nor a seam of a texture. Nothing here tells a search octree: take the
+// triangles out of it before.
 #pragma once
 
 #include <array>
@@ -104,7 +105,7 @@ struct iS3_ReorgInfoTri {
 
     // ---- Flips (iS3_ReorgInfoTriFlips.cpp)
     // How bad an edge is: the angle between its triangles in radians, and a little for corners far from 60 degrees. 0
-    // for a marked edge, and for the seam of a texture. The triangle has a record.
+    // for a marked edge. The triangle has a record.
     static double EdgeValue(const Triangle& t, int edge);
     // Of two edges at a vertex. With the penalty, from 0 to 1, equal values count less: a straight crease is good.
     static double CombineEdgeValues(double a, double b, double penalty);

@@ -307,7 +307,7 @@ double Record::EdgeValue(const Triangle& t, int edge) {
             t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record.Normal, next.GetNormal(1)); });
         return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
     }
-    if (t.GetAttribEdge(edge) || Data::Surface::IsSeam(t, edge)) return 0.0;
+    if (t.GetAttribEdge(edge)) return 0.0;
     const Record* const other = Of(n);
     if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
 
@@ -328,7 +328,8 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
         Triangle& t = *node->Tri;
         const int edge = node->Edge, back = EdgeBack(t, edge);
         if (back < 0) return gain;
-        if (Of(t.Neighbor[edge]) && t.Neighbor[edge]->Vertex[back] != t.Vertex[edge]) {  // and oriented alike
+        const bool isOrientedAlike = t.Neighbor[edge]->Vertex[back] != t.Vertex[edge];
+        if (Of(t.Neighbor[edge]) && isOrientedAlike && !Data::Surface::IsSeam(t, edge)) {
             Flip flip(t, edge, back);
             if (flip.Try(budget > 0, depth, parallelTolerance, direction)) {
                 const double result = FollowChain(flip, *node, gain, budget, depth, parallelTolerance, direction);
