@@ -379,17 +379,38 @@ Point2D RegionHeritage::CoordinatesIn(int piece, const MeshVertex& v) const {
     return CoordinatesAt(under, WithoutNegatives(WeightsAt(under, v.Position)));
 }
 
+namespace {
+
+// Whether no seam passes a vertex: all its corners there have the same texture and coordinates.
+bool IsSeamlessAt(std::span<Triangle* const> around, const MeshVertex* v) {
+    const Triangle* first = nullptr;
+    Point2D expected;
+    for (const Triangle* const t : around) {
+        const int corner = t->FindVertexIndex(v);
+        const auto* const given = corner < 0 ? nullptr : TextureCoordinatesOf(*t);
+        if (corner >= 0 && !given) return false;
+        if (!given) continue;
+        const Point2D own = given->GetCoords(static_cast<unsigned short>(corner));
+        if (!first) first = t, expected = own;
+        if (t->Texture != first->Texture || (own - expected).Length() > SeamWidth) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
 void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, const MeshVertex* neighbour,
                         const GPointDouble& place) {
     if (!HasTexture(around)) return;
-    const std::vector<int> pieces = FindPieces(around);
+    const bool isWhole = IsSeamlessAt(around, &v) && (!neighbour || IsSeamlessAt(around, neighbour));  // mostly
+    const std::vector<int> pieces = isWhole ? std::vector<int>(around.size()) : FindPieces(around);
     const bool isNeighbours = neighbour && (neighbour->Position - place).SquareLength() == 0.0;
     std::vector<Point2D> atPlace;
     for (int piece = 0; piece <= std::ranges::max(pieces); ++piece) {
         const auto known =
             isNeighbours ? CoordinatesAtVertex(around, pieces, piece, neighbour) : std::optional<Point2D>();
-        const Triangle& under = NearestTriangle(around, pieces, piece, place);
-        atPlace.push_back(known ? *known : CoordinatesAt(under, WeightsAt(under, place)));
+        const Triangle* const under = known ? nullptr : &NearestTriangle(around, pieces, piece, place);
+        atPlace.push_back(known ? *known : CoordinatesAt(*under, WeightsAt(*under, place)));
     }
     for (std::size_t i = 0; i < around.size(); ++i) {
         TriangleUVCoords* const coordinates = TextureCoordinatesOf(*around[i]);
