@@ -3,8 +3,9 @@
 //     const auto [output, code] = MeshSubtract::Compute({.MeshA = part, .MeshB = drill});
 //
 // Both meshes must be closed, and must not cross themselves. Each may face inwards or outwards, but not its parts
-// differently; triangles that are turned against their neighbours are turned back. The results face as MeshA does. They
-// hold places and links only: no colours, normals, textures or extra data. The given meshes are only read.
+// differently; triangles that are turned against their neighbours are turned back. The results face as MeshA does.
+// Their surface keeps the textures, colours and extra data that it had in its mesh; where these show different kinds of
+// values, those of the one that comes first in the result count. The given meshes are only read.
 //
 // The surfaces must meet, if only in a point. Solids that are apart, or one within the other, give BooleanFailed, even
 // for their union, and so does an empty result. Where they do meet, further shells of either mesh, such as cavities,

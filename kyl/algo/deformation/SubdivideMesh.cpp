@@ -12,7 +12,6 @@
 #include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -83,7 +82,6 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
-    const ScopeBase textures = Data::Surface::KeepTextures(handle);
     const Data::Surface::MeshEdit edit(mesh);
     const ScopeBase clearMarks([&] {
         if (cosineLimit != -1.0) ClearMarks(mesh);

@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
@@ -128,6 +129,7 @@ bool Algorithm::Preprocess(const GCloud& cloud, Thermometer* progress) {
         std::unique_ptr<InputMatrices> input = ToMatrices(cloud, centre, progress);
         if (!input || input->V.empty()) return false;
         PreprocessMatrices(std::move(input), centre, progress);
+        m_CarryingInput.reset();
         return true;
     });
 }
@@ -137,7 +139,11 @@ bool Algorithm::Preprocess(const GPolyhedron& mesh, Thermometer* progress) {
         if (mesh.Triangles.empty()) return false;
         const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh);  // files may have triangles turned over
         const GPointDouble centre = mesh.GetCentroid();
+        auto carrying = Data::Surface::HasCarriedData(mesh)
+                            ? std::make_unique<GPolyhedron>(oriented.Convert(), /*withOptimStruct=*/false)
+                            : nullptr;
         PreprocessMatrices(ToMatrices(oriented.Convert(), centre, progress), centre, progress);
+        m_CarryingInput = std::move(carrying);
         return true;
     });
 }

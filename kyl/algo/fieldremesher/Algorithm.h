@@ -56,6 +56,7 @@ protected:
     Lines m_CurveConstraints;
     double m_CurveDistanceRatio = 0.0;
     Options m_Options;
+    std::unique_ptr<GPolyhedron> m_CarryingInput;  // a copy of the mesh; null if it carries nothing but its shape
 
 private:
     void PreprocessMatrices(std::unique_ptr<InputMatrices> input, const GPointDouble& centre, Thermometer* progress);

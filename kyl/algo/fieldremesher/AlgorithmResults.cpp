@@ -10,6 +10,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ToMultilines.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -86,6 +87,7 @@ GPolyhedron* Algorithm::ExtractMesh(Thermometer* progress) {
         auto mesh = std::make_unique<GPolyhedron>();
         mesh->AddCompound(*pieces, AsTheyAre, nullptr);
         *mesh += GVector3(m_Centre);
+        if (m_CarryingInput) Data::Surface::CarryOver(*m_CarryingInput, *mesh);
         return mesh;
     });
 }
@@ -165,6 +167,7 @@ GPolyhedron* Algorithm::ComputeUVParameterization(Thermometer*) {
     const MatrixXf& places = hierarchy.F.empty() ? m_InputMatrices->V : hierarchy.positions[0];
     std::unique_ptr<GPolyhedron> mesh(Convert(hierarchy.F, places, m_Centre, &hierarchy.edgeToOpposite, nullptr));
 
+    if (m_CarryingInput && !mesh->Triangles.empty()) Data::Surface::CarryOver(*m_CarryingInput, *mesh);
     float lowest = std::numeric_limits<float>::max(), highest = -lowest;
     for (std::uint32_t v = 0; v < hierarchy.size(); ++v) {
         const Vector3f offset = hierarchy.positions[0][v] - hierarchy.positionField[0][v];

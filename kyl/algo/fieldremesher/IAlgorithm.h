@@ -114,7 +114,7 @@ public:
 
     // The network as a mesh, less any triangles without area and flaps of two that lie back to back. Null unless it has
     // triangles: so also with the default PositionalSymmetry of 4. Smoothing wears off the sharp edges that CreaseAngle
-    // doesn't hold.
+    // doesn't hold. Textures, colours and extra data of an input mesh are taken over.
     virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
 };
 

@@ -33,7 +33,7 @@ struct HealMesh {
         bool UndoHarm = false;
     };
     struct Output {
-        kyl::Mesh Mesh;  // a new one. Where vertices are welded, all of it loses colours, textures and extra data.
+        kyl::Mesh Mesh;  // a new one
         // Parts on which a step failed. They are in the mesh as that step left them, and missed the later ones.
         std::uint32_t FailedPartCount = 0;
     };

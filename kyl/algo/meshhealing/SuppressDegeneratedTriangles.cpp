@@ -3,6 +3,7 @@
 #include "kyl/algo/meshhealing/SuppressDegeneratedTriangles.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <optional>
 #include <unordered_map>
@@ -12,6 +13,7 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -65,6 +67,11 @@ bool HasNormal(const Triangle& t) { return !t.IsDegenerated(0.0, 0.0); }
 
 enum class StrategyToAdopt { Defer, CollapseFan, FlipOppositeEdge, DeleteTriangle };
 
+struct NewTriangle {
+    std::array<const MeshVertex*, 3> Corners;
+    const Triangle* Origin;  // in whose place or neighbourhood it lies
+};
+
 class Pass {
 public:
     Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance)
@@ -106,21 +113,27 @@ public:
     std::optional<Mesh> Rebuild() const {
         std::vector<GPointDouble> points;
         std::vector<unsigned> numbers, indices;
+        std::vector<const Triangle*> origins;
         for (const MeshVertex* const v : m_Mesh.GetVertices()) {
             numbers.push_back(unsigned(points.size()));
             if (!m_IsVertexRemoved[v->TableIndex]) points.push_back(v->Position);
         }
-        const auto emit = [&](const MeshVertex* v) {
-            assert(!m_IsVertexRemoved[v->TableIndex]);
-            indices.push_back(numbers[v->TableIndex]);
+        const auto emit = [&](const auto& corners, const Triangle* origin) {
+            for (const MeshVertex* const v : corners) {
+                assert(!m_IsVertexRemoved[v->TableIndex]);
+                indices.push_back(numbers[v->TableIndex]);
+            }
+            origins.push_back(origin);
         };
         for (const Triangle* const t : m_Mesh.GetTriangles())
-            if (!m_IsTriangleRemoved[t->TableIndex]) std::ranges::for_each(t->Vertex, emit);
-        std::ranges::for_each(m_Flipped, emit);
-        std::ranges::for_each(m_Filled, emit);
+            if (!m_IsTriangleRemoved[t->TableIndex]) emit(t->Vertex, t);
+        for (const NewTriangle& made : m_Flipped) emit(made.Corners, made.Origin);
+        for (const NewTriangle& made : m_Filled) emit(made.Corners, made.Origin);
 
-        const auto [mesh, code] = CreateMesh::Compute({points, indices});
-        return code == CreateMesh::ExitCode::Success ? std::optional(mesh) : std::nullopt;
+        auto [mesh, code] = CreateMesh::Compute({points, indices});
+        if (code != CreateMesh::ExitCode::Success) return std::nullopt;
+        if (Data::Surface::HasCarriedData(m_Mesh.Convert())) Data::Surface::CarryOver(origins, mesh.Convert());
+        return mesh;
     }
 
 private:
@@ -174,7 +187,7 @@ private:
         m_IsVertexRemoved[v->TableIndex] = true;
         for (const Triangle* const t : m_Fans.at(v)) m_IsTriangleRemoved[t->TableIndex] = true;
         for (std::size_t i = 0; i + 2 < ring.size(); ++i)
-            m_Filled.insert(m_Filled.end(), {ring.back(), ring[i], ring[i + 1]});
+            m_Filled.push_back({{ring.back(), ring[i], ring[i + 1]}, m_Fans.at(v).front()});
     }
 
     // False when it has to wait: the neighbour is gone, or the new edge is there already.
@@ -188,7 +201,8 @@ private:
             const auto hasApex = [&](const Triangle* f) { return f->FindVertexIndex(apex) >= 0; };
             if (std::ranges::any_of(m_Fans.at(v), hasApex) || !m_NewEdges.insert(EdgeSignature(v, apex)).second)
                 return false;
-            m_Flipped.insert(m_Flipped.end(), {apex, n->Vertex[edge], v, v, n->Vertex[NextCorner(edge)], apex});
+            m_Flipped.push_back({{apex, n->Vertex[edge], v}, n});
+            m_Flipped.push_back({{v, n->Vertex[NextCorner(edge)], apex}, n});
             m_IsTriangleRemoved[n->TableIndex] = true;
         }
         m_IsTriangleRemoved[t.TableIndex] = true;
@@ -200,7 +214,7 @@ private:
     std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved;
     std::unordered_map<const MeshVertex*, Triangles> m_Fans;  // all triangles at each chosen corner
     std::unordered_set<std::uint64_t> m_NewEdges;             // of the flips
-    Vertices m_Flipped, m_Filled;                             // the corners of the new triangles
+    std::vector<NewTriangle> m_Flipped, m_Filled;
 };
 
 // Those that would leave no slit: the border gets no longer without them.

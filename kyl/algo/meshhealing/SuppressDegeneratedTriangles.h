@@ -24,7 +24,7 @@ struct SuppressDegeneratedTriangles {
         Thermometer* ProgressBar = nullptr;  // may be null
     };
     struct Output {
-        kyl::Mesh Mesh;  // a new one, of places and corners only
+        kyl::Mesh Mesh;  // a new one, with textures, colours and extra data
         // On request: the three corners of each degenerated triangle of the input. They are the input's.
         std::vector<const MeshVertex*> DegeneratedVertices;
     };

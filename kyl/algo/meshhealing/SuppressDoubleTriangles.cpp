@@ -7,6 +7,7 @@
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -47,17 +48,22 @@ Result<SuppressDoubleTriangles::Output, ExitCode> Run(const SuppressDoubleTriang
     ThrowIfStopped(progress.Next());
     std::vector<std::uint32_t> removed;
     std::vector<unsigned> indices;
+    std::vector<const Triangle*> origins;
+    const bool hasData = Data::Surface::HasCarriedData(mesh.Convert());
     for (std::size_t i = 0; i < keys.size(); ++i) {
         const auto [a, b, c] = keys[i].corners;
-        if (i > 0 && identity(keys[i]) == identity(keys[i - 1]))
+        if (i > 0 && identity(keys[i]) == identity(keys[i - 1])) {
             removed.push_back(keys[i].triangle);
-        else
-            indices.insert(indices.end(), {a, keys[i].isReversed ? c : b, keys[i].isReversed ? b : c});
+            continue;
+        }
+        indices.insert(indices.end(), {a, keys[i].isReversed ? c : b, keys[i].isReversed ? b : c});
+        if (hasData) origins.push_back(&mesh.GetTriangle(keys[i].triangle));
     }
     std::vector<GPointDouble> points;
     for (const MeshVertex* const v : mesh.GetVertices()) points.push_back(v->Position);
-    const auto [rebuilt, built] = CreateMesh::Compute({points, indices, true});
+    auto [rebuilt, built] = CreateMesh::Compute({points, indices, true});
     if (built != CreateMesh::ExitCode::Success) return {{}, ExitCode::Error};
+    Data::Surface::CarryOver(origins, rebuilt.Convert());
 
     const ExitCode code = removed.empty() ? ExitCode::NoDoubleTriangleFound : ExitCode::Success;
     if (!iParam.ReturnRemovedTriangles) removed.clear();

@@ -17,7 +17,8 @@ struct SuppressDoubleTriangles {
         Thermometer* ProgressBar = nullptr;  // may be null
     };
     struct Output {
-        // A new one, of places and corners only: all vertices in their order, and the triangles sorted by theirs.
+        // A new one: all vertices in their order, and the triangles sorted by theirs, with textures, colours and the
+        // like.
         kyl::Mesh Mesh;
         std::vector<std::uint32_t> RemovedTriangles;  // their indices in the input, ascending; only on request
     };

@@ -15,6 +15,7 @@
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
@@ -135,13 +136,18 @@ Result<MergeDoubleVertices::Output, ExitCode> Run(const MergeDoubleVertices::Inp
     }
     for (std::size_t i = 0; i < points.size(); ++i) points[i] *= 1.0 / counts[i];
     triangles.reserve(3 * std::size_t{mesh.GetTriangleCount()});
+    std::vector<const Data::Primitive::Triangle*> origins;
+    const bool hasData = Data::Surface::HasCarriedData(mesh.Convert());
     for (const Data::Primitive::Triangle* const t : mesh.GetTriangles()) {
         const auto corner = [&](int k) { return numbers[clusterOf[t->Vertex[k]->TableIndex]]; };
         const unsigned a = corner(0), b = corner(1), c = corner(2);
-        if (a != b && b != c && c != a) triangles.insert(triangles.end(), {a, b, c});
+        if (a == b || b == c || c == a) continue;
+        triangles.insert(triangles.end(), {a, b, c});
+        if (hasData) origins.push_back(t);
     }
-    const auto [merged, exitCode] = Reconstruction::CreateMesh::Compute({points, triangles, true});
+    auto [merged, exitCode] = Reconstruction::CreateMesh::Compute({points, triangles, true});
     if (exitCode == Reconstruction::CreateMesh::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};
+    if (!merged.IsEmpty()) Data::Surface::CarryOver(origins, merged.Convert());
     return {{merged}, ExitCode::Success};  // empty when no triangle is left
 }
 

@@ -1,4 +1,5 @@
-// Makes one vertex of those that lie close together, and leaves out the triangles that lose a corner by it.
+// Makes one vertex of those that lie close together, and leaves out the triangles that lose a corner by it. Textures,
+// colours, values and extra data are kept.
 #pragma once
 
 #include "kyl/data/surface/Mesh.h"
@@ -12,7 +13,7 @@ struct MergeDoubleVertices {
         double Tolerance = 0.0;  // SQUARED distances below it are close
     };
     struct Output {
-        Data::Surface::Mesh Mesh;  // the input itself when nothing was close; else a new one, without extra data
+        Data::Surface::Mesh Mesh;  // the input itself when nothing was close; else a new one
     };
     enum class ExitCode { EmptyMesh = 0, Success = 1, UnexpectedError = 2 };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

@@ -10,6 +10,7 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
 
@@ -95,6 +96,7 @@ std::vector<Mesh> Individualize(Mesh mesh) {
             Reconstruction::CreateMesh::Compute({{t->Corner(0), t->Corner(1), t->Corner(2)}, {0, 1, 2}}).Output;
         if (single.IsEmpty()) throw Exception::E_InconsistentValue();
         single.GetTriangle(0).ExtraData.CopyExtraDataFrom(t->ExtraData);
+        Data::Surface::CarryOver({t}, single.Convert());
         singles.push_back(single);
     }
     return singles;

@@ -11,7 +11,7 @@ namespace kyl::Algo::Parametrization::Details {
 // single piece loses its faulty triangles, which come back as meshes of their own: pass a clone to keep it whole.
 std::vector<Mesh> Manifoldize(Mesh& mesh);
 
-// A mesh for each triangle, in their order, with the triangle's extra data.
+// A mesh for each triangle, in their order, with all that the triangle carries.
 std::vector<Mesh> Individualize(Mesh mesh);
 
 }  // namespace kyl::Algo::Parametrization::Details

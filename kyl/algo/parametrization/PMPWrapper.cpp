@@ -5,6 +5,7 @@
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
 
@@ -78,6 +79,8 @@ Mesh ThereAndBack(const Mesh& input, pmp::SurfaceMesh& between, bool withTriangl
     std::vector<Mesh> pieces(rejected.size());
     for (std::size_t i = 0; i < pieces.size(); ++i) Pmp2Mesh(rejected[i], pieces[i], centroid);
     if (!pieces.empty()) result.AddMesh(std::move(pieces), false, nullptr);
+    Data::Surface::CarryOver(input.Convert(), result.Convert());
+    if (!withTriangleIds) result.DeleteTriangleExtraData(GetFactoryTypeId<TriangleLayeredIndices>());
     return result;
 }
 

@@ -26,7 +26,8 @@ void Mesh2Pmp(const Mesh& mesh, pmp::SurfaceMesh& target, const GVector3& transl
 // The handle gets a new mesh. With "f:fid" each triangle has one layer of indices.
 void Pmp2Mesh(const pmp::SurfaceMesh& source, Mesh& mesh, const GVector3& translation);
 
-// There and back, about the centroid, with the refused triangles as pieces of their own.
+// There and back, about the centroid, with the refused triangles as pieces of their own. Textures, colours and extra
+// data are taken over from the input.
 void RoundTrip(const Mesh& input, Mesh& output, bool withTriangleIds);
 // Appends each result, with the position of its source among the inputs.
 void RoundTrip(const std::vector<Mesh>& inputs, std::vector<std::pair<Mesh, std::uint32_t>>& outputs);

@@ -2,6 +2,8 @@
 
 #include "kyl/algo/parametrization/ConformalMap_internal.h"
 #include "kyl/algo/parametrization/PMPWrapper.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 
@@ -52,6 +54,12 @@ bool PlainUVComputation(Mesh& mesh) try {
     Mesh mapped;
     Pmp2Mesh(surface, mapped, centroid);
     if (mapped.CountPieces(true) != 1) return false;  // two pins hold only one piece
+    if (Mesh former = mesh.Clone(); Data::Surface::HasCarriedData(former.Convert())) {
+        former.DeleteTriangleExtraData(General::GetFactoryTypeId<Data::ExtraData::TriangleUVCoords>());
+        former.Convert().TextureNumberSet(Triangle::NoTexture, /*all=*/true);
+        former.Convert().ClearTextures();
+        Data::Surface::CarryOver(former.Convert(), mapped.Convert());
+    }
     mesh = mapped;
     return true;
 } catch (...) {

@@ -1,6 +1,7 @@
 #include "kyl/algo/polish/Remesh.h"
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -11,8 +12,7 @@ namespace {
 
 using ExitCode = Remesh::ExitCode;
 
-// Places, corners and neighbours; no colours, textures or extra data, which remeshing would leave on some elements
-// only.
+// Places, corners and neighbours. Colours, textures and extra data are taken over in the end, once for all rounds.
 Mesh CopyShape(const Mesh& mesh) {
     Data::Surface::MeshExt copy;
     for (const MeshVertex* const v : mesh.GetVertices()) copy.AddVertex(new MeshVertex(v->Position));
@@ -48,6 +48,8 @@ Result<Remesh::Output, ExitCode> Run(const Remesh::Input& iParam) {
     if (Deformation::RemeshInternal::RemeshRepeatedly(adaptive, iParam.Iterations, mesh) !=
         Deformation::Remesh::ExitCode::Success)
         return {{}, ExitCode::UnexpectedError};
+    if (Data::Surface::HasCarriedData(iParam.MeshToBeRemeshed.Convert()))
+        Data::Surface::CarryOver(iParam.MeshToBeRemeshed.Convert(), mesh.Convert());
     return {{mesh}, ExitCode::Success};
 }
 

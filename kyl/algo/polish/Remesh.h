@@ -1,7 +1,7 @@
 // A new mesh of even triangles over the surface of another: small where it bends, and large where it is flat.
 //
 // It is the adaptive Deformation::Remesh of the whole mesh, borders included; creases and corners are rounded off. The
-// sizes are aims: edges come out between about 4/5 and 4/3 of them. Of the input only the shape is taken over.
+// sizes are aims: edges come out between about 4/5 and 4/3 of them. Textures, colours and extra data follow.
 #pragma once
 
 #include <cstdint>

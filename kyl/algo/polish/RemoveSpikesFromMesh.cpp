@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/GPCritere_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -26,6 +27,7 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
 
     General::ThermProgress progress(iParam.ProgressBar, 15);
     mesh.Convert().RemoveNonManifoldFans();
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     const GPCritere::Scope records(mesh.Convert(), FreeToMove);
     progress.Progress(1.0, ProgressMode::Increment);
     const GPCritere::SpikeOptions options{

@@ -320,11 +320,6 @@ std::vector<iS3_MeshPartSel> CutCopyIntoParts(const Mesh& mesh, const std::vecto
          GPolyhedron::MeshContour(PointCloud(), GVector3(), copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,
                                   GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close, AlmostFlat))
         parts.emplace_back().m_Mesh = part;
-    if (mesh.Convert().GetType() == GPolyhedron::NoValue) return parts;
-    for (iS3_MeshPartSel& part : parts)
-        for (Triangle* const t : part.m_Mesh.GetTriangles())
-            for (MeshVertex* const v : t->Vertex)
-                if (t->Flags & Triangle::EdgeFlags) TakeValueFrom(mesh.Convert(), *v);
     return parts;
 }
 

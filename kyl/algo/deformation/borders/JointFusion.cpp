@@ -10,6 +10,7 @@
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
@@ -18,14 +19,6 @@
 namespace kyl::Algo::Deformation {
 
 namespace {
-
-// Merged with a joint that has no values, the mesh would lose its own.
-void TakeValuesFrom(const GPolyhedron& mesh, GPolyhedron& joint) {
-    if (mesh.GetType() == GPolyhedron::NoValue) return;
-    joint.SetType(mesh.GetType());
-    if (float min = 0.0f, max = 0.0f; mesh.GetGradientRange(min, max) == 0) joint.SetGradientRange(min, max);
-    for (MeshVertex* const v : joint.Vertices) TakeValueFrom(mesh, *v);
-}
 
 std::set<GPointDouble> PointsOnRim(const GPolyhedron& mesh) {
     std::set<GPointDouble> points;
@@ -97,6 +90,8 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
     if (std::ranges::any_of(m_Borders, [](const auto& border) { return !border->m_Regions.empty(); }))
         edges = EdgesBetweenRims(mesh);
     std::unordered_map<const GPolyhedron*, bool> fits;
+    const bool hasData = Data::Surface::HasCarriedData(mesh);
+    if (hasData) m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (const auto& border : m_Borders)
         for (iS3_BorderRegion& region : border->m_Regions) {
             if (!region.m_Joint) continue;
@@ -105,7 +100,8 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
             if (!known->second) region.m_Joint = nullptr;
             if (!region.m_Joint || !isNew) continue;
             auto copy = std::make_unique<GPolyhedron>(*region.m_Joint);
-            TakeValuesFrom(mesh, *copy);
+            // Merged with a joint that has no values, the mesh would lose its own.
+            if (hasData) Data::Surface::CarryOver(mesh, *copy);
             copies.Add(copy.release());
         }
     std::set<GPointDouble> rim;

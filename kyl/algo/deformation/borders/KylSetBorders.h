@@ -21,8 +21,8 @@
 // - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart. A single
 //   line whose own ends do is closed, unless the mesh has a hole there.
 //
-// New vertices take the colour or value of the nearest one of the cut mesh; new triangles have no texture. Vertices in
-// one place are welded, what isn't manifold is repaired, and everything is selected afterwards.
+// New parts continue the textures, colours and extra data of the cut mesh. Vertices in one place are welded, what isn't
+// manifold is repaired, and everything is selected afterwards.
 //
 // With the environment variable KylBorderDumpDir, the n-th object of the process writes its distance and the mesh
 // before and after into that folder's sub-folder __Dump<n>_, if there is one. The first removes the dumps of earlier

@@ -70,11 +70,6 @@ private:
 // stay where they are.
 constexpr double AlmostFlat = 0.99985;
 
-// Gives a new vertex the colour or value of the mesh's nearest one.
-inline void TakeValueFrom(const GPolyhedron& mesh, MeshVertex& v) {
-    if (const MeshVertex* const nearest = mesh.GetVertexNear(0.0, v.Position)) v.Colour = nearest->Colour;
-}
-
 // Calls body(index) in parallel for each element of a table, all of which are long work.
 template <class Table, class Body>
 void ForEachInParallel(const Table& table, const Body& body, Thermometer* progress = nullptr) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -47,6 +48,7 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     if (wanted < 3 || wanted >= before) return {{}, ExitCode::InvalidNumberOfVertices};
     if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
 
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), iParam.ProgressBar);
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }

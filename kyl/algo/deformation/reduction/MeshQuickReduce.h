@@ -6,7 +6,8 @@
 // The vertices that stay don't move, and the topology is kept. Those on borders and their neighbours all stay, as do
 // others whose hole can't be closed, so that more may be left than were asked for; a mesh with many borders loses its
 // shape between them first. Vertices that no triangle uses are deleted. Creases stay for long, but are cut across in
-// the end: ReduceMesh keeps shapes better. New triangles have no texture. The mesh has no search octree afterwards.
+// the end: ReduceMesh keeps shapes better. Textures, colours and the like stay. The mesh has no search octree
+// afterwards.
 #pragma once
 
 #include <cstdint>

@@ -3,7 +3,6 @@
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -24,7 +23,6 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         Warn("Mesh is Empty");
         return {{}, ExitCode::EmptyMesh};
     }
-    const ScopeBase textures = Data::Surface::KeepTextures(mesh);
     ReduceDeviation::Output output;
     const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(mesh.Convert());
     const MeshHealing::Details::RedoRules rules{

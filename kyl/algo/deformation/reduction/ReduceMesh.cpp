@@ -4,6 +4,7 @@
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
@@ -92,6 +93,8 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
         Thermometer onlyForStop(0.0, iParam.ProgressBar);
         if (light.ExitCode == ExitCode::Success)
             MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &onlyForStop);
+        if (Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
+            Data::Surface::CarryOver(iParam.Mesh.Convert(), light.Output.Convert());
         return light;
     }
     const auto code = std::get<Simplifier::ReturnCode>(result);

@@ -12,8 +12,8 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/insertion/CarryTextures_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -142,7 +142,7 @@ std::size_t CountCrossings(Mesh& mesh) {
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, bool avoidCrossings, Mesh original,
                            Mesh& mesh, std::size_t& crossings) {
-    const ScopeBase textures = Data::Surface::KeepTextures(mesh);
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());  // though vertices move far
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     stages.Next();

@@ -8,7 +8,7 @@
 // end, in rounds of at most 0.3 times the mean edge. If some crossings are left, and the mesh had none before, all is
 // done again with more care, which takes twice the time, and the better mesh stays. That resolves most of them.
 //
-// Textures follow, with the extra data of the triangles; colours and other data of the vertices aren't interpolated.
+// Textures, colours and extra data follow; a triangle that reaches across a seam of the texture shows one piece of it.
 // A search octree is made anew at the end.
 #pragma once
 

@@ -13,6 +13,7 @@
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/reconstruction/MeshFromContours.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/segment/PolylineTree.h"
@@ -105,6 +106,8 @@ bool ExtendMeshToBoundary(Mesh& mesh, const Multiline& boundary, const GVector3&
     if (bandCode != MeshFromContours::ExitCode::Success || !OrientLikeMesh(skirt, borders)) return false;
     Dump().Mesh("ConstrainMesh_ExtendMeshToBoundary_Joined", skirt);
 
+    // Merged with a skirt that has no values, the mesh would lose its own.
+    if (Data::Surface::HasCarriedData(mesh.Convert())) Data::Surface::CarryOver(mesh.Convert(), skirt.Convert());
     ProgressStages progress(gauge, {3, 2});
     auto [welded, code] = MergeMeshes::Compute({.MeshToMerge = {skirt, mesh}, .ProgressBar = progress.Next()});
     if (code != MergeMeshes::ExitCode::Success) return false;

@@ -193,7 +193,7 @@ public:
         if (!CutEars()) return ExitCode::FillingFailed;
         assert(m_Border.Count == 3);
         const ExitCode code = CloseLastTriangle(m_Ears.Cell(m_Current));
-        if (code == ExitCode::Success) m_Patch.Smooth(0.6, m_Input.ProgressBar);
+        if (code == ExitCode::Success) m_Patch.Complete(0.6, m_Input.ProgressBar);
         return code;
     }
 

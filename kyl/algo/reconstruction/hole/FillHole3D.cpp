@@ -131,7 +131,7 @@ private:
         // Along a noisy border, steep slivers look like folds. Opening those would tangle a patch that is sound.
         const bool mayBeFolded = isLarge && !(m_Front && m_Patch.Faces(*m_Front));
         if (mayBeFolded && !m_Patch.Refine(0.2, m_Input.ProgressBar)) return ExitCode::FillingFailed;
-        m_Patch.Smooth(isLarge ? 0.4 : 0.6, m_Input.ProgressBar);
+        m_Patch.Complete(isLarge ? 0.4 : 0.6, m_Input.ProgressBar);
         return ExitCode::Success;
     }
 

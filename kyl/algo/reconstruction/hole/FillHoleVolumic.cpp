@@ -9,6 +9,7 @@
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -40,9 +41,12 @@ std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vect
     return std::uint32_t(open.size());
 }
 
-// One by one, so that only those stay flat which would come to cut the mesh.
-void CurvePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tension, const Thermometer* gauge) {
+// Curves them if there is a tension, one by one, so that only those stay flat which would come to cut the mesh. What
+// the mesh carries is continued into them.
+void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tension, const Thermometer* gauge) {
     GPolyhedron& polyhedron = mesh.Convert();
+    const bool carriesData = Data::Surface::HasCarriedData(polyhedron);
+    if (tension == 0.0 && !carriesData) return;
     std::vector<bool> isClosed(polyhedron.Triangles.size(), true);  // to the floods
     for (const Triangle* const t : added) isClosed[t->TableIndex] = false;
     std::vector<std::vector<Triangle*>> patches;
@@ -52,9 +56,11 @@ void CurvePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tensio
                 t, [](const Triangle&, int) { return true; }, isClosed));
     for (std::vector<Triangle*>& patch : patches) {
         ThrowIfStopped(gauge);
-        Data::Surface::GPolyhedron2::ReplaceContinuous(
-            polyhedron, patch, tension, nullptr, nullptr, nullptr,
-            [&](const GPolyhedron& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
+        if (carriesData) Data::Surface::ContinueIntoPatch(polyhedron, patch);
+        if (tension != 0.0)
+            Data::Surface::GPolyhedron2::ReplaceContinuous(
+                polyhedron, patch, tension, nullptr, nullptr, nullptr,
+                [&](const GPolyhedron& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
     }
 }
 
@@ -91,7 +97,7 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     FillHoleVolumic::Output output{GPolyhedron(contour), CountOpenEdges(iParam.Holes, added)};
     for (MeshVertex* const v : output.Mesh.Convert().Vertices) v->SetAttribInternal(0);
-    if (iParam.Tension != 0.0) CurvePatches(mesh, added, iParam.Tension, iParam.ProgressBar);
+    CompletePatches(mesh, added, iParam.Tension, iParam.ProgressBar);
     return {output, ExitCode::Success};
 }
 

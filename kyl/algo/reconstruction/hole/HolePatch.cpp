@@ -8,6 +8,7 @@
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithBox.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -69,6 +70,13 @@ HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* sear
     if (options.IsSimulation) return;
     if (options.Tension != 0.0) m_Normals = GetBorderNormals(border);
     if (options.StopIfIntersection) m_Near.emplace(GetTrianglesInHoleBox(mesh, border));
+    const KylContTriExtCell* cell = border.First;
+    m_BorderCarriesData = mesh.Convert().GetType() != GPolyhedron::NoValue;
+    for (std::uint32_t i = 0; i < border.Count && !m_BorderCarriesData; ++i, cell = cell->Next) {
+        const Triangle* const t = cell->BorderTriangle;
+        m_BorderCarriesData = !cell->BorderVertex->ExtraData.IsEmpty() ||
+                              (t && (t->Texture != Triangle::NoTexture || !t->ExtraData.IsEmpty()));
+    }
 }
 
 HolePatch::~HolePatch() {
@@ -141,8 +149,13 @@ bool HolePatch::Refine(double share, Thermometer* progress) {
            GPolyhedron2::StretchPatchResult::Done;
 }
 
+void HolePatch::Complete(double share, Thermometer* progress) {
+    if (m_Options.IsSimulation) return;
+    if (m_BorderCarriesData) Data::Surface::ContinueIntoPatch(m_Mesh.Convert(), m_Triangles);
+    if (m_Options.Tension != 0.0) Smooth(share, progress);
+}
+
 void HolePatch::Smooth(double share, Thermometer* progress) {
-    if (m_Options.Tension == 0.0 || m_Options.IsSimulation) return;
     for (const BorderNormal& saved : m_Normals)
         if (saved.Type >= 0) saved.Vertex->SetCompressedNormal(saved.Normal, unsigned(saved.Type));
     Thermometer part(share, progress);

@@ -56,9 +56,11 @@ public:
     // When the hole is closed. Both take a share of a gauge, which may be null. With StopIfIntersection, the patch
     // stays as it is where it would come to cut the mesh.
     bool Refine(double share, General::Thermometer* progress);
-    void Smooth(double share, General::Thermometer* progress);  // if there is a tension
+    // Continues textures, values and the like of the border, and smooths the patch if there is a tension.
+    void Complete(double share, General::Thermometer* progress);
 
 private:
+    void Smooth(double share, General::Thermometer* progress);
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
     bool IsAdmitted(const Data::Surface::GPolyhedron& patch) {  // in place of this one
         return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles);
@@ -74,6 +76,7 @@ private:
     std::vector<Triangle*> m_Triangles;
     std::vector<std::unique_ptr<MeshVertex>> m_SimulatedVertices;
     std::vector<BorderNormal> m_Normals;  // as they were before
+    bool m_BorderCarriesData = false;
 };
 
 }  // namespace kyl::Algo::Reconstruction::Details

@@ -148,6 +148,11 @@ bool ClosedSurface::Swell(double distance, const GBBox& where) {
     return !m_Saddles.empty();
 }
 
+const Triangle* ClosedSurface::OriginOf(std::uint32_t triangle) const {
+    const std::uint32_t ownCount = m_Mesh.Triangles.size();
+    return triangle < ownCount ? m_Mesh.Triangles[triangle] : m_Origins[triangle - ownCount];
+}
+
 // The spokes are the half-edges from the saddle, in ascending order. The triangle v, p, q at each becomes v, p', q',
 // and behind that lie p', p, q and p', q, q'.
 void ClosedSurface::CutTipsOff(std::uint32_t saddle, const std::vector<std::uint32_t>& spokes, double distance) {
@@ -174,6 +179,7 @@ void ClosedSurface::CutTipsOff(std::uint32_t saddle, const std::vector<std::uint
         old.push_back({Edges[base].Twin, Edges[base].Start, Edges[back].Start, find(Next(Edges[e].Twin)),
                        find(Edges[back].Twin)});
     }
+    for (const std::uint32_t e : spokes) m_Origins.insert(m_Origins.end(), 2, OriginOf(e / 3));
     Edges.resize(firstNew + 6 * spokes.size());
     for (std::uint32_t i = 0; i < spokes.size(); ++i) {
         const auto& [opposite, p, q, before, after] = old[i];

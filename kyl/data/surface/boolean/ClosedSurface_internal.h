@@ -43,6 +43,7 @@ struct ClosedSurface {
     }
     // In the mesh. For the vertices that cut a tip off, it is that of the saddle.
     const GPointDouble& FinalPlace(std::uint32_t v) const;
+    const Triangle* OriginOf(std::uint32_t triangle) const;  // what it is in the mesh, or was cut off from
     bool HasTips() const { return !m_Saddles.empty(); }
     bool IsAtTip(std::uint32_t v) const { return v >= m_OwnCount; }
 
@@ -54,7 +55,8 @@ private:
     const GPolyhedron& m_Mesh;
     std::uint32_t m_OwnCount;  // of the vertices that are the mesh's
     std::vector<GPointDouble> m_Originals;
-    std::vector<std::uint32_t> m_Saddles;  // of the vertices beyond those
+    std::vector<std::uint32_t> m_Saddles;    // of the vertices beyond those
+    std::vector<const Triangle*> m_Origins;  // of the triangles beyond the mesh's own
 };
 
 }  // namespace kyl::Data::Surface::Details

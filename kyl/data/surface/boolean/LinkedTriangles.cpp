@@ -241,6 +241,7 @@ private:
             if (c == d || each / 3 == h / 3 || each / 3 == g / 3) return;
         // h's triangle becomes d, b, c and g's c, a, d. As a rule, the first one was thin.
         if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
+        if (!S.Origins.empty()) S.Origins[h / 3] = S.Origins[g / 3];
         const std::uint32_t a = S.Corners[h], b = S.Corners[g];
         S.Corners[h] = d, S.Corners[hNext] = b, S.Corners[hPrevious] = c;
         S.Corners[g] = c, S.Corners[gNext] = a, S.Corners[gPrevious] = d;

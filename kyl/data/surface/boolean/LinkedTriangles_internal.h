@@ -20,8 +20,9 @@ struct LinkedTriangles {
     std::vector<std::uint8_t> Ranks;     // for each place. Only places of different ranks are joined, unless new
     std::vector<std::uint32_t> Corners;  // for each half-edge, the place at which it starts. Nowhere: removed
     std::vector<std::uint32_t> Twins;
-    std::uint32_t FirstCut = 0;     // of the triangles. From there on they were made at the cut
-    std::vector<GVector3> Normals;  // of those: that of their face. Null when it is too thin to have one
+    std::uint32_t FirstCut = 0;            // of the triangles. From there on they were made at the cut
+    std::vector<GVector3> Normals;         // of those: that of their face. Null when it is too thin to have one
+    std::vector<const Triangle*> Origins;  // of all: what they are a part of in their mesh. Empty if nobody asks
 
     static std::uint32_t Next(std::uint32_t h) { return h % 3 == 2 ? h - 2 : h + 1; }
     static std::uint32_t Previous(std::uint32_t h) { return h % 3 == 0 ? h + 2 : h - 1; }

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/FaceRegion_internal.h"
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
@@ -63,12 +64,13 @@ public:
     // The surfaces are relative to the origin. What is thinner than the tolerance goes, and so may points of the cut
     // that lie on a line within the accuracy.
     Assembly(const ClosedSurface& a, const ClosedSurface& b, const ShadowCrossings& crossings, bool isAInverted,
-             bool isBInverted, const GVector3& origin, double tolerance, double accuracy)
+             bool isBInverted, const GVector3& origin, double tolerance, double accuracy, bool carriesData)
         : A(a),
           B(b),
           m_Origin(origin),
           m_Tolerance(tolerance),
           m_Accuracy(accuracy),
+          m_CarriesData(carriesData),
           m_FacesOfA(a.CountTriangles()),
           m_IsCut(m_FacesOfA + b.CountTriangles()) {
         MarkCutFaces(a, crossings.ByA, 0, m_FacesOfA);
@@ -304,9 +306,11 @@ private:
         }
         m_Result.Corners.resize(3 * std::size_t{count});
         m_Result.Twins.resize(m_Result.Corners.size());
+        if (m_CarriesData) m_Result.Origins.resize(count);
         TBBHelper::ParallelForEach(Multithread::Indices(m_IsCut), [&](std::size_t i) {
             const Face face = FaceAt(std::uint32_t(i));
             if (m_IsCut[i] || face.NumberOf(0) == Nowhere) return;
+            if (m_CarriesData) m_Result.Origins[indexOf[i]] = face.Surface.OriginOf(face.Triangle);
             const std::uint32_t firstOfSurface = std::uint32_t(i) - face.Triangle;
             for (std::uint32_t k = 0; k < 3; ++k) {
                 const std::uint32_t h = 3 * indexOf[i] + k, twin = face.Surface.Edges[3 * face.Triangle + k].Twin;
@@ -331,11 +335,14 @@ private:
             for (std::uint32_t e = 0; e < region.NewCount; ++e) twins.push_back(std::uint32_t(twins.size()) ^ 1);
             positionOf.resize(twins.size(), Nowhere);
             const auto numberOf = [&](std::uint32_t e) { return e < NewHalfEdge ? e : e + shift; };
-            for (const RegionTriangle& t : region.Triangles)
+            const Face face = FaceAt(m_CutFaces[i]);
+            for (const RegionTriangle& t : region.Triangles) {
+                if (m_CarriesData) m_Result.Origins[position / 3] = face.Surface.OriginOf(face.Triangle);
                 for (const int k : {0, 1, 2}) {
                     m_Result.Corners[position] = t.Corners[k];
                     positionOf[numberOf(t.HalfEdges[k])] = position++;
                 }
+            }
             m_Result.Normals.resize(position / 3 - m_Result.FirstCut, ReliableNormalOf(m_CutFaces[i]));
             for (const auto& [one, other] : region.Slits) {
                 const std::uint32_t beyondOne = twins[numberOf(one)], beyondOther = twins[numberOf(other)];
@@ -441,6 +448,10 @@ private:
                 mesh.Vertices[v]->TriUsing = mesh.Triangles[vertices[v].User];
                 numberOf[vertices[v].Id] = Nowhere;  // another piece may have it too
             }
+            if (!m_CarriesData) continue;
+            std::vector<const Triangle*> origins(piece.size());
+            std::ranges::transform(piece, origins.begin(), [&](std::uint32_t t) { return m_Result.Origins[t]; });
+            CarryOver(origins, mesh);
         }
         return meshes;
     }
@@ -448,6 +459,7 @@ private:
     const ClosedSurface &A, &B;
     const GVector3 m_Origin;
     const double m_Tolerance, m_Accuracy;
+    const bool m_CarriesData;
     const std::uint32_t m_FacesOfA;
     std::vector<std::uint8_t> m_IsCut;                      // for each face
     std::vector<std::uint32_t> m_NumbersOfA, m_NumbersOfB;  // of the vertices in the result
@@ -525,7 +537,8 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
                         IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, trace);
     if (result.IsHeldOnce) {
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance,
-                          Math::Utility::AccuracyWithin(size, GPointDouble() + origin));
+                          Math::Utility::AccuracyWithin(size, GPointDouble() + origin),
+                          HasCarriedData(a) || HasCarriedData(b));
         result.Crossings = assembly.TidyUp(leastTrace);
         result.Pieces = assembly.BuildMeshes(wish);
     }

@@ -9,8 +9,9 @@
 
 namespace kyl::Data::Surface::Details {
 
-// New meshes of places and links only, one for each piece that hangs together by edges, the largest first. A mesh that
-// faces inwards is the complement of its solid. With onlyOfA, they are the surface of a outside b, open at the cut.
+// New meshes, which carry what the surfaces of a and b do there, one for each piece that hangs together by edges, the
+// largest first. A mesh that faces inwards is the complement of its solid. With onlyOfA, they are the surface of a
+// outside b, open at the cut.
 //
 // None when the surfaces don't meet, when nothing is left, and when a mesh isn't closed or crosses itself; but its
 // parts may overlap.

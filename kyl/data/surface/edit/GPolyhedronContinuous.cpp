@@ -20,6 +20,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
@@ -44,6 +45,9 @@ class Patch {
 public:
     Patch(GPolyhedron& mesh, const std::vector<Triangle*>& triangles)
         : m_Mesh(mesh), m_Origin(triangles.front()->Corner(0)) {
+        float low = 0.0f, high = 0.0f;
+        Copy.SetType(mesh.GetType());
+        if (mesh.GetGradientRange(low, high) == 0) Copy.SetGradientRange(low, high);
         std::unordered_map<const Triangle*, Triangle*> copies;
         std::unordered_map<const MeshVertex*, MeshVertex*> vertices;
         const auto copyOf = [&](MeshVertex* v) {
@@ -59,6 +63,8 @@ public:
             if (copies.contains(t)) continue;
             Triangle* const copy = new Triangle{copyOf(t->Vertex[0]), copyOf(t->Vertex[1]), copyOf(t->Vertex[2])};
             copy->Flags = t->Flags;
+            copy->Texture = t->Texture;
+            copy->ExtraData = t->ExtraData;
             Copy.InsertInTable(copies[t] = copy);
             m_Old.push_back(t);
         }
@@ -332,6 +338,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     if (triangles.empty() || !std::isfinite(tension)) return 1;
     General::ThermProgress steps(progress, 14);
     Patch patch(mesh, triangles);
+    ScopeBase carried = KeepCarriedData(patch.Copy);
     const Border border = TraceBorder(patch.Copy);
     if (!(border.Length > 0.0 && std::isfinite(border.Length))) return 1;
     const double borderEdge = border.Length / double(border.Vertices.size());
@@ -352,6 +359,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     if (fits && !fits(patch.CopyInPlace())) return 1;
 
     steps.Progress(14, ProgressMode::Position);  // the last chance to stop
+    carried = ScopeBase();                       // before the copy is empty
     triangles.clear();
     patch.PutIn(search);
     return 0;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/GPCritere_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -79,6 +80,7 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
 void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     if (Vertices.size() == 0) return;
     GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
+    const ScopeBase carried = KeepCarriedData(*this);
     MeshEdit edit(*this, Collection::Span<Triangle* const>());
     TriangleSearchOctree* const octree = edit.BorrowOctree();
     std::optional<GPCritere::Scope> records;

@@ -12,6 +12,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -105,6 +106,10 @@ public:
         if (m_In.Borders == Policy::MoveAndExtend && m_HasStrayPoints) GrowBorders();
         for (int level = 0; level < MostLevels && RunLevel(size); ++level)
             size = 0.5 * m_Mesh->AverageEdgeLength(/*withFreeEdges=*/true);
+        if (m_Source.GetType() != GPolyhedron::NoValue) {  // now the vertices have deviations
+            m_Mesh->SetType(GPolyhedron::NoValue);
+            CarryOver(m_Source, *m_Mesh);
+        }
         return std::move(m_Mesh);
     }
 

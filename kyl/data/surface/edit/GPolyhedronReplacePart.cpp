@@ -13,6 +13,7 @@
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
@@ -172,6 +173,7 @@ short GPolyhedron::ReplacePart_Private(double tension) try {
     const std::uint32_t selected = CountSelectedTriangles();
     if (selected == 0) return ReplaceResult::NoneSelected;
     if (selected == Triangles.size()) return ReplaceResult::AllSelected;
+    const ScopeBase carried = KeepCarriedData(*this);
     auto [pieces, code] = MeshExplode::Compute({Mesh(this, Conversion::DontTakeOwnership{})});
     if (code != MeshExplode::ExitCode::Success) return ReplaceResult::Failure;
 

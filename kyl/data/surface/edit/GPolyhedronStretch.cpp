@@ -11,6 +11,7 @@
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -152,6 +153,7 @@ void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
 }  // namespace
 
 int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Thermometer* progress) {
+    const ScopeBase carried = KeepCarriedData(mesh);
     const std::uint32_t vertexCount = mesh.Vertices.size();
     ThermProgress steps(progress, MostPasses);
     for (int pass = 0; pass < MostPasses && SplitFolds(mesh, foldCosine); ++pass) {

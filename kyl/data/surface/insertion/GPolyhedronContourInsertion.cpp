@@ -19,6 +19,7 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -501,6 +502,7 @@ void FloodZone(const ContourTrace& trace) {
 
 void GPolyhedron::FillContourHoles_Private(Contours& contours, GVector3* direction, TriangleSearch* search,
                                            short edgeSplitMode, short vertexPassMode, short zoneMode) {
+    const ScopeBase carried = KeepCarriedData(*this);
     UpdateTriUsing(DeleteUnused);
     for (Triangle* const t : Triangles) t->Scratch = nullptr;
     const bool areClosed = std::ranges::all_of(contours, &Line::GMultiLine::IsClosed);

@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -177,6 +178,7 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
                                          short edgeSplitMode, short options, short zoneMode, short cleanUp,
                                          short interleave, double angleLimit, Thermometer* progress,
                                          std::vector<GPointDouble>* refused) {
+    const ScopeBase carried = KeepCarriedData(mesh);
     std::vector<GPointDouble> cloudPoints, linePoints;
     if (cloud) {
         const PointCloud handle(cloud, Conversion::DontTakeOwnership());
@@ -232,6 +234,7 @@ int GPolyhedron::Tolerance3DMesh(const GCloud& cloud, double spacing, double max
                                  GPolyhedron& mesh, Thermometer* progress, char*, double minimumDistance,
                                  bool checkScanDirection) try {
     if (cloud.GetNumber() == 0) return ToleranceMeshDone;
+    const ScopeBase carried = KeepCarriedData(mesh);
     Choice choice{.MinimumDistance = minimumDistance,
                   .MaximumDistance = maximumDistance,
                   .MaximumSquare = maximumDistance >= 1e15 ? NoLimit : maximumDistance * maximumDistance,

@@ -2,6 +2,7 @@
 // the direction (AddPointVoro2D); a quadtree of the vertices gives each a triangle to start its walk from. Those of a
 // cloud come in the order of its octree. Those of polylines are shuffled, with a fixed seed: in their own order each
 // insertion would rework a long fan.
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
 
 #include <algorithm>
@@ -125,6 +126,7 @@ void MeshPointsAlongDirection(const std::optional<Cloud::PointCloud>& cloud, con
     if (mode == AlongDirection::FrameOnly) return;
 
     GPolyhedron& polyhedron = mesh.Convert();
+    const ScopeBase carried = KeepCarriedData(polyhedron);
     Triangulation triangulation(polyhedron, frame, view, cloudCount + linePoints.size(), progress);
     for (const GPointDouble& p : linePoints) triangulation.Insert(p, 0.0);
     if (!linePoints.empty()) {

@@ -15,9 +15,12 @@ namespace {
 constexpr int MostMoves = 100'000, LongestBorder = 1'000'000;
 constexpr int FirstCorner = Triangle::Location::FirstCorner;
 
+using EdgeTest = std::function<bool(const Triangle&, int)>;
+
 class Walk {
 public:
-    Walk(const GPointDouble& p, double goodEnough) : m_Point(p), m_GoodEnough(goodEnough) {}
+    Walk(const GPointDouble& p, double goodEnough, const EdgeTest* isClosed = nullptr)
+        : m_Point(p), m_GoodEnough(goodEnough), m_IsClosed(isClosed) {}
 
     // These tell whether they came closer.
     bool Try(Triangle* t) {
@@ -33,6 +36,10 @@ public:
     }
     bool TryFan(const Triangle* start, const MeshVertex* v) {
         const Triangle* const before = m_Best;
+        if (m_IsClosed) {
+            TryOpenPartOfFan(start, v);
+            return m_Best != before;
+        }
         Primitive::WalkFan(
             start, v, [this](Triangle& t, int) { return Try(&t) && IsDone(); }, true);
         return m_Best != before;
@@ -48,6 +55,17 @@ public:
 
 private:
     bool IsDone() const { return m_Square <= m_GoodEnough; }
+    bool IsOpen(const Triangle& t, int edge) const { return !m_IsClosed || !(*m_IsClosed)(t, edge); }
+    void TryOpenPartOfFan(const Triangle* start, const MeshVertex* v) {
+        for (const bool isForward : {true, false}) {
+            Primitive::TriangleFanCursor at(start, v);
+            do {
+                const int edge = isForward ? at.GetCorner() : PreviousCorner(at.GetCorner());
+                if (!IsOpen(*at.GetTriangle(), edge)) break;
+                at.Step(edge);
+            } while (at.IsInside() && at.GetTriangle() != start && !(Try(at.GetTriangle()) && IsDone()));
+        }
+    }
     bool IsAtCorner() const { return m_Where >= FirstCorner && m_Where < FirstCorner + 3; }
 
     int FreeEdge() const {  // on which the nearest point lies, or -1
@@ -61,7 +79,8 @@ private:
 
     bool Move(bool alongBorders) {
         const Triangle* const from = m_Best;
-        for (Triangle* const n : from->Neighbor) Try(n);
+        for (int k = 0; k < 3; ++k)
+            if (IsOpen(*from, k)) Try(from->Neighbor[k]);
         if (m_Best != from || (IsAtCorner() && TryFan(from, from->Vertex[m_Where - FirstCorner]))) return true;
         return alongBorders && m_Square > Math::Utility::s_AbsoluteAccuracySquare && FreeEdge() >= 0 && TryBorder();
     }
@@ -86,6 +105,7 @@ private:
 
     const GPointDouble& m_Point;
     const double m_GoodEnough;
+    const EdgeTest* const m_IsClosed;  // null: all edges are open
     Triangle* m_Best = nullptr;
     int m_Where = Triangle::Location::Inside;
     double m_Square = std::numeric_limits<double>::max();
@@ -105,6 +125,14 @@ Triangle* ClosestTriangleWalkFromTriangle(const GPointDouble& p, Triangle* start
     Walk walk(p, goodEnough);
     walk.Try(start);
     return walk.Finish(alongBorders, where, squareDistance);
+}
+
+Triangle* ClosestTriangleWalkInRegion(const GPointDouble& p, Triangle* start, const EdgeTest& isClosed,
+                                      double& squareDistance) {
+    int where = 0;
+    Walk walk(p, 0.0, isClosed ? &isClosed : nullptr);
+    walk.Try(start);
+    return walk.Finish(false, where, squareDistance);
 }
 
 }  // namespace kyl::Data::Surface

@@ -6,6 +6,8 @@
 // triangle to start from, or the walk doesn't end.
 #pragma once
 
+#include <functional>
+
 #include "kyl/data/primitive/Triangle.h"
 
 namespace kyl::Data::Surface {
@@ -18,5 +20,10 @@ Primitive::Triangle* ClosestTriangleWalkFromVertex(const Math::Algebra::GPointDo
 Primitive::Triangle* ClosestTriangleWalkFromTriangle(const Math::Algebra::GPointDouble& p, Primitive::Triangle* start,
                                                      double goodEnough, bool alongBorders, int& where,
                                                      double& squareDistance);
+
+// Keeps to a region: it never crosses an edge for which isClosed(triangle, edge) is true. Null: all are open.
+Primitive::Triangle* ClosestTriangleWalkInRegion(const Math::Algebra::GPointDouble& p, Primitive::Triangle* start,
+                                                 const std::function<bool(const Primitive::Triangle&, int)>& isClosed,
+                                                 double& squareDistance);
 
 }  // namespace kyl::Data::Surface

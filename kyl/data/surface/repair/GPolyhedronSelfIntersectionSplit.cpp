@@ -16,6 +16,7 @@
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -40,6 +41,7 @@ void AddLooseTriangles(const std::vector<Triangle*>& triangles, GPolyhedron& mes
         for (int k = 0; k < 3; ++k) mesh.Vertices.RecordNewElm(corners[k] = new MeshVertex(t->Corner(k)));
         mesh.InsertInTable(new Triangle(corners[0], corners[1], corners[2]));
     }
+    CarryOver({triangles.begin(), triangles.end()}, mesh);
 }
 
 // ---- From the loose triangles of a group to a mesh; null on failure
@@ -98,6 +100,7 @@ OwnedMesh MeshAnew(const GPolyhedron& loose, const std::vector<GPointDouble>& jo
          .MinTriangleAngle{std::numbers::pi / 30000.0},
          .Thermo = stages.Next()},
         {mesh->GetTriangles()});
+    CarryOver(loose, *mesh);
     return mesh;
 }
 

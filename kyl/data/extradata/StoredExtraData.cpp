@@ -1,0 +1,24 @@
+#include "kyl/data/extradata/ExtraDataRegistry.h"
+#include "kyl/data/extradata/StoredExtraData_internal.h"
+
+namespace kyl::Data::ExtraData {
+
+bool HasStoredData(const PrimitiveExtraData& data) {
+    for (const MeshExtraDataBase* datum = data.GetFirst(); datum; datum = PrimitiveExtraData::GetNext(*datum)) {
+        const auto policy = Details::GetMeshExtraDataPolicy(datum->GetPID());
+        if (policy && policy->IsSerializable()) return true;
+    }
+    return false;
+}
+
+void CopyStoredData(const PrimitiveExtraData& from, PrimitiveExtraData& to) {
+    for (const MeshExtraDataBase* datum = from.GetFirst(); datum; datum = PrimitiveExtraData::GetNext(*datum)) {
+        const auto policy = Details::GetMeshExtraDataPolicy(datum->GetPID());
+        MeshExtraDataBase* const copy = policy && policy->IsSerializable() ? policy->Copy(*datum) : nullptr;
+        if (!copy) continue;
+        to.DeleteExtraData(datum->GetPID());
+        to.AddExtraData(*copy);
+    }
+}
+
+}  // namespace kyl::Data::ExtraData

@@ -1,0 +1,13 @@
+// The extra data of elements that files hold. All others are records of algorithms, which mean nothing elsewhere.
+#pragma once
+
+#include "kyl/data/extradata/PrimitiveExtraData.h"
+
+namespace kyl::Data::ExtraData {
+
+bool HasStoredData(const PrimitiveExtraData& data);
+
+// Copies them, each in the place of what the other has of its type.
+void CopyStoredData(const PrimitiveExtraData& from, PrimitiveExtraData& to);
+
+}  // namespace kyl::Data::ExtraData

@@ -1,0 +1,330 @@
+// What lies under a new triangle is found by walking over the old surface, from what lies under its neighbour: to its
+// centre first, and from there to its corners. That costs little, can't end on the back of a thin wall, and shows where
+// a seam of the texture lies in between. Only where there is no way, all triangles or an octree are searched.
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "kyl/data/extradata/StoredExtraData_internal.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
+#include "kyl/data/surface/query/TriangleSearchBasic.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/texture/KylTexture.h"
+
+namespace kyl::Data::Surface {
+
+using ExtraData::CopyStoredData;
+using ExtraData::HasStoredData;
+using Math::Algebra::Point2D;
+using Multithread::Indices;
+using Multithread::TBBHelper::BreakableParallelForRange;
+using Multithread::TBBHelper::MakeBlockedRange;
+using Multithread::TBBHelper::ParallelForEach;
+using Primitive::ColorValue;
+using Primitive::TriangleSearchOctree;
+
+namespace {
+
+constexpr std::size_t SearchesPerChunk = 64;  // of a parallel loop
+
+GPointDouble CentreOf(const Triangle& t) {
+    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+}
+
+// ---- What belongs to whole meshes
+
+// Textures and the scale of values, as the target has them and as its sources have.
+class CommonTerms {
+public:
+    CommonTerms(const std::vector<const GPolyhedron*>& sources, GPolyhedron& target) : m_Target(target) {
+        for (const GPolyhedron* const source : sources) {
+            std::vector<std::uint16_t>& numbers = m_Sources.emplace_back(*source).TextureNumbers;
+            for (const Texture::KylTexture* const texture : source->Textures) {
+                numbers.push_back(texture ? target.GetTextureID(*texture) : Triangle::NoTexture);
+                if (texture && numbers.back() == Triangle::NoTexture)
+                    numbers.back() = target.AddTexture(texture->GetCopy());
+            }
+            if (target.GetType() == GPolyhedron::NoValue) target.SetType(source->GetType());
+        }
+        float low = std::numeric_limits<float>::max(), high = -low, sourceLow = 0.0f, sourceHigh = 0.0f;
+        for (const GPolyhedron* const source : sources) {
+            if (source->GetType() != target.GetType() || source->GetGradientRange(sourceLow, sourceHigh) != 0) continue;
+            low = std::min(low, sourceLow);
+            high = std::max(high, sourceHigh);
+        }
+        if (low <= high) target.SetGradientRange(low, high);
+    }
+
+    std::uint16_t TextureOf(const Triangle& t) const {
+        const std::vector<std::uint16_t>& numbers = SourceOf(t).TextureNumbers;
+        if (t.Texture < numbers.size()) return numbers[t.Texture];
+        return m_Sources.size() == 1 ? t.Texture : Triangle::NoTexture;  // a patch may be without its mesh's textures
+    }
+
+    // What lies in a triangle of a source.
+    void CarryToVertex(const Triangle& below, MeshVertex& v) const {
+        const GPolyhedron& source = SourceOf(below).Mesh;
+        CarryIntoTriangle(v, source, below, WeightsAt(below, v.Position));
+        v.Colour = Converted(v.Colour, source);
+    }
+
+private:
+    struct Source {
+        const GPolyhedron& Mesh;
+        std::vector<std::uint16_t> TextureNumbers = {};  // in the target
+    };
+
+    const Source& SourceOf(const Triangle& t) const {
+        const auto found = std::ranges::find(m_Sources, t.Owner, [](const Source& source) { return &source.Mesh; });
+        return found != m_Sources.end() ? *found : m_Sources.front();
+    }
+
+    ColorValue Converted(ColorValue colour, const GPolyhedron& source) const {
+        if (source.GetType() != m_Target.GetType()) {
+            if (m_Target.GetType() == GPolyhedron::FloatValue)
+                colour.SetValueFloat(ColorValue::NoValue);
+            else
+                colour.SetRGB(std::uint8_t(128), std::uint8_t(128), std::uint8_t(128));
+        } else if (source.GetType() == GPolyhedron::CompressedValue) {
+            float low = 0.0f, high = 0.0f, sourceLow = 0.0f, sourceHigh = 0.0f;
+            m_Target.GetGradientRange(low, high);
+            source.GetGradientRange(sourceLow, sourceHigh);
+            if (low != sourceLow || high != sourceHigh)
+                colour.SetCompressedValue(colour.GetValue(sourceLow, sourceHigh), low, high);
+        }
+        return colour;
+    }
+
+    const GPolyhedron& m_Target;
+    std::vector<Source> m_Sources;
+};
+
+// ---- Elements
+
+bool HasSamePlace(const Triangle& a, const Triangle& b) {
+    for (int k = 0; k < 3; ++k)
+        if ((a.Corner(k) - b.Corner(k)).SquareLength() != 0.0) return false;
+    return true;
+}
+
+// Also beyond the triangle. But behind a seam the image may soon show anything: places farther out are drawn towards
+// the triangle's centre.
+std::optional<Point2D> TextureNear(const Triangle& t, const GPointDouble& p) {
+    constexpr double FarthestBehindSeam = 0.5, OfCentre = 1.0 / 3.0;  // in heights of the triangle
+    constexpr double Rounding = 1e-6;                                 // also that of places kept as floats
+    const std::array<double, 3> weights = WeightsAt(t, p);
+    double share = 1.0;
+    for (int k = 0; k < 3; ++k) {
+        const double weight = weights[std::size_t(k)];
+        if (weight < -FarthestBehindSeam && IsSeam(t, Primitive::NextCorner(k)))
+            share = std::min(share, (OfCentre + FarthestBehindSeam) / (OfCentre - weight));
+        if (std::abs(weight - 1.0) < Rounding && std::ranges::min(weights) > -Rounding && TextureCoordinatesOf(t))
+            return TextureCoordinatesOf(t)->GetCoords(static_cast<unsigned short>(k));
+    }
+    return TextureAt(t, share < 1.0 ? CentreOf(t) + share * (p - CentreOf(t)) : p);
+}
+
+void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Triangle*& below) {
+    const bool isTheSame = HasSamePlace(near, t);
+    double square = 0.0;
+    below = isTheSame ? &near : ClosestTriangleWalkInRegion(CentreOf(t), &near, nullptr, square);
+    if (!below) below = &near;
+    t.Texture = terms.TextureOf(*below);
+    CopyStoredData(below->ExtraData, t.ExtraData);
+    ExtraData::TriangleUVCoords* const coordinates = TextureCoordinatesOf(*below) ? TextureCoordinatesOf(t) : nullptr;
+    if (isTheSame || !coordinates) return;
+    for (unsigned short k = 0; k < 3; ++k) {
+        const Triangle* const there = ClosestTriangleWalkInRegion(t.Corner(k), below, IsSeam, square);
+        if (const auto place = TextureNear(there ? *there : *below, t.Corner(k))) coordinates->SetCoords(k, *place);
+    }
+}
+
+void CarryToVertex(Triangle& near, const CommonTerms& terms, MeshVertex& v) {
+    double square = 0.0;
+    const Triangle* const below = ClosestTriangleWalkInRegion(v.Position, &near, nullptr, square);
+    terms.CarryToVertex(below ? *below : near, v);
+}
+
+// For each triangle of the target, "near" has one of an old surface, or null. Those in the lists get what lies there.
+void Carry(const CommonTerms& terms, std::vector<Triangle*> near, const std::vector<Triangle*>& triangles,
+           const std::vector<MeshVertex*>& vertices) {
+    ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
+        Triangle*& below = near[t->TableIndex];
+        if (below) CarryToTriangle(*below, terms, *t, below);
+    });
+    ParallelForEach(MakeBlockedRange(vertices, SearchesPerChunk), [&](MeshVertex* v) {
+        Triangle* const below = v->TriUsing ? near[v->TriUsing->TableIndex] : nullptr;
+        if (below) CarryToVertex(*below, terms, *v);
+    });
+}
+
+// ---- What an edit has changed
+
+bool IsUntouched(const Triangle* former, const Triangle& t) {
+    return former && former->Texture == t.Texture && (former->ExtraData.IsEmpty() || !t.ExtraData.IsEmpty()) &&
+           HasSamePlace(*former, t);
+}
+
+bool IsUntouched(const MeshVertex* former, const MeshVertex& v) {
+    return former && former->Colour == v.Colour && (former->ExtraData.IsEmpty() || !v.ExtraData.IsEmpty()) &&
+           (former->Position - v.Position).SquareLength() == 0.0;
+}
+
+template <class Element>
+std::vector<Element*> FindTouched(const Collection::TableIndexOf<Element>& former,
+                                  const Collection::TableIndexOf<Element>& now) {
+    std::vector<std::uint8_t> isTouched(now.size());
+    ParallelForEach(Indices(isTouched), [&](std::size_t i) {
+        isTouched[i] = now[i] && !IsUntouched(i < former.size() ? former[i] : nullptr, *now[i]);
+    });
+    std::vector<Element*> touched;
+    for (std::size_t i = 0; i < isTouched.size(); ++i)
+        if (isTouched[i]) touched.push_back(now[i]);
+    return touched;
+}
+
+class OldSurface {
+public:
+    explicit OldSurface(const GPolyhedron& mesh) : m_Mesh(mesh), m_All(mesh) {}
+
+    // The triangle under the centre of a new one. The hint, which may be null, is one that lies near.
+    Triangle* Below(const Triangle& t, Triangle* hint) {
+        const GPointDouble centre = CentreOf(t);
+        const GVector3 normal = t.GetNormal(1);
+        const double size = t.LongestEdge();
+        double square = 0.0;
+        if (hint) {
+            constexpr double Near = 0.5, Alike = 0.3;  // in sizes; a cosine
+            Triangle* const found = ClosestTriangleWalkInRegion(centre, hint, nullptr, square);
+            if (found && square <= Near * Near * size * size &&
+                (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0))
+                return found;
+        }
+        // The nearest; but one that faces the same way, if there is any within the new triangle's size. For the sides
+        // of a thin wall may lie as near.
+        Triangle* const nearest = Search(centre, Anywhere, nullptr, square);
+        if (!nearest || Dot(std::as_const(*nearest).GetNormal(0), normal) >= 0.0) return nearest;
+        Triangle* const alike = Search(centre, std::sqrt(square) + size, &normal, square);
+        return alike ? alike : nearest;
+    }
+
+private:
+    static constexpr double Anywhere = 1e17;
+
+    Triangle* Search(const GPointDouble& p, double reach, const GVector3* normal, double& square) {
+        constexpr int WorthAnOctree = 50;  // searches: it takes as long as these
+        int where = 0;
+        Primitive::TriangleSearch* search = m_Octree.get();
+        if (!search) search = m_Mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+        if (!search && ++m_SearchCount > WorthAnOctree) {  // its own, for the mesh may be in use on other threads
+            m_Octree = std::make_unique<TriangleSearchOctree>(m_Mesh, nullptr);
+            search = m_Octree.get();
+        }
+        if (!search) search = &m_All;
+        return search->GetTriangle(p, 0.0, where, square, reach, normal, /*minimumCosine=*/0.0);
+    }
+
+    const GPolyhedron& m_Mesh;
+    Primitive::TriangleSearchBasic m_All;
+    std::unique_ptr<TriangleSearchOctree> m_Octree;
+    int m_SearchCount = 0;
+};
+
+// For all triangles of the target, "near" has what lies under them in the source, but for those that were touched.
+// These get it now, from neighbour to neighbour.
+void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched, std::vector<Triangle*>& near) {
+    OldSurface surface(source);
+    std::vector<bool> isFound(near.size(), true);
+    for (const Triangle* const t : touched) isFound[t->TableIndex] = false;
+    std::vector<const Triangle*> found;
+    const auto find = [&](const Triangle& t, const Triangle* neighbour) {
+        near[t.TableIndex] = surface.Below(t, neighbour ? near[neighbour->TableIndex] : nullptr);
+        isFound[t.TableIndex] = true;
+        found.push_back(&t);
+    };
+    for (const Triangle* const start : touched) {
+        if (isFound[start->TableIndex]) continue;
+        const auto known =
+            std::ranges::find_if(start->Neighbor, [&](const Triangle* n) { return n && isFound[n->TableIndex]; });
+        find(*start, known != std::end(start->Neighbor) ? *known : nullptr);
+        for (std::size_t i = 0; i < found.size(); ++i)
+            for (const Triangle* const n : found[i]->Neighbor)
+                if (n && !isFound[n->TableIndex]) find(*n, found[i]);
+        found.clear();
+    }
+}
+
+template <class Table, class Test>
+bool IsAnyOf(const Table& elements, const Test& test) {
+    const auto look = [&](const auto& chunk) {
+        const bool isFound = std::any_of(chunk.begin(), chunk.end(), [&](const auto* e) { return e && test(*e); });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    return BreakableParallelForRange(MakeBlockedRange(elements), look).has_value();
+}
+
+}  // namespace
+
+bool HasCarriedData(const GPolyhedron& mesh) {
+    return mesh.GetType() != GPolyhedron::NoValue ||
+           IsAnyOf(mesh.Triangles,
+                   [](const Triangle& t) { return t.Texture != Triangle::NoTexture || HasStoredData(t.ExtraData); }) ||
+           IsAnyOf(mesh.Vertices,
+                   [](const MeshVertex& v) { return HasStoredData(v.ExtraData) || v.ScanningDirectionExist(); });
+}
+
+ScopeBase KeepCarriedData(GPolyhedron& mesh) {
+    static std::mutex s_Lock;
+    static std::set<const GPolyhedron*> s_Kept;
+    if (!HasCarriedData(mesh)) return {};
+    {
+        const std::lock_guard lock(s_Lock);
+        if (!s_Kept.insert(&mesh).second) return {};
+    }
+    ScopeBase kept([&mesh] {
+        const std::lock_guard lock(s_Lock);
+        s_Kept.erase(&mesh);
+    });
+    kept.Add([&mesh, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { CarryOver(*before, mesh); });
+    });
+    return kept;
+}
+
+void CarryOver(const GPolyhedron& source, GPolyhedron& target) {
+    const std::vector<Triangle*> triangles = FindTouched(source.Triangles, target.Triangles);
+    const std::vector<MeshVertex*> vertices = FindTouched(source.Vertices, target.Vertices);
+    const CommonTerms terms({&source}, target);
+    if ((triangles.empty() && vertices.empty()) || source.Triangles.empty()) return;
+
+    std::vector<Triangle*> near(target.Triangles.size());
+    for (std::uint32_t i = 0; i < std::min(source.Triangles.size(), target.Triangles.size()); ++i)
+        near[i] = source.Triangles[i];
+    FindBelow(source, triangles, near);
+    Carry(terms, std::move(near), triangles, vertices);
+}
+
+void CarryOver(const std::vector<const Triangle*>& origins, GPolyhedron& target) {
+    if (origins.empty()) return;
+    std::vector<const GPolyhedron*> sources;
+    for (const Triangle* const t : origins)
+        if (t && (sources.empty() || t->Owner != sources.back()) && std::ranges::count(sources, t->Owner) == 0)
+            sources.push_back(t->Owner);
+    std::vector<Triangle*> near(origins.size());
+    std::ranges::transform(origins, near.begin(), [](const Triangle* t) { return const_cast<Triangle*>(t); });
+    Carry(CommonTerms(sources, target), std::move(near), {target.Triangles.begin(), target.Triangles.end()},
+          {target.Vertices.begin(), target.Vertices.end()});
+}
+
+}  // namespace kyl::Data::Surface

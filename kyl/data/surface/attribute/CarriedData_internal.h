@@ -1,0 +1,39 @@
+// What a mesh carries beside its shape, taken over to another one: textures and their coordinates, values or colours,
+// classes and other extra data of triangles and vertices. Extra data that files don't hold are records of algorithms,
+// and stay behind.
+//
+//     const ScopeBase carried = KeepCarriedData(mesh);  // then mesh it anew, as you like
+//
+// Small edits see to it themselves: see LocalEdits_internal.h.
+#pragma once
+
+#include <vector>
+
+#include "kyl/Fwd.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Data::Surface {
+
+bool HasCarriedData(const GPolyhedron& mesh);
+
+// For operations that mesh a mesh anew in its place: at the end of the scope it gets what it carried before, also when
+// a stop or an error ends the work early. Declare it before what the work attaches to the mesh. Of nested scopes of one
+// mesh, the outermost does it all. A mesh that carries nothing isn't copied.
+ScopeBase KeepCarriedData(GPolyhedron& mesh);
+
+// The target shows the source's surface, or a part of it, in other triangles. Those that stand where they stood, at the
+// same index, keep what they have, as after an edit. Any other triangle gets the texture and extra data of the one
+// under its centre, and any other vertex the mix of the corners around it. Nothing comes from the back of a thin wall,
+// or from across a seam of the texture: where a triangle reaches beyond one, the piece under its centre is continued.
+void CarryOver(const GPolyhedron& source, GPolyhedron& target);
+
+// The same without a search, for a new mesh that was built from parts of others: for each of its triangles, the old one
+// that it was, lies on, or lies next to. Null: it gets nothing; no list at all: nothing does. Where the old meshes show
+// different kinds of values, the first one's counts, and vertices from the others have none.
+void CarryOver(const std::vector<const Primitive::Triangle*>& origins, GPolyhedron& target);
+
+// For new triangles that fill a hole of the mesh, and lie on nothing: they continue textures and extra data of its rim,
+// and their vertices the values. (PatchData.cpp)
+void ContinueIntoPatch(const GPolyhedron& mesh, const std::vector<Primitive::Triangle*>& triangles);
+
+}  // namespace kyl::Data::Surface

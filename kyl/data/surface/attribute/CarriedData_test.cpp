@@ -1,0 +1,221 @@
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "kyl/algo/boolean/MeshBoolean.h"
+#include "kyl/algo/deformation/reduction/ReduceMesh.h"
+#include "kyl/algo/meshhealing/SuppressDegeneratedTriangles.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+#include "kyl/algo/polish/Remesh.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/DrapedTexture.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/texture/KylTextureStatic.h"
+
+namespace kyl::Data::Surface {
+namespace {
+
+using ExtraData::MeshClassificationExtraData;
+using Testing::DrapeTexture;
+using Testing::FarthestTextureShift;
+namespace Shapes = Testing::Shapes;
+
+void SetClass(Triangle& t, std::uint8_t label) {
+    auto* const datum = new MeshClassificationExtraData;
+    datum->Content = label;
+    t.ExtraData.AddExtraData(*datum);
+}
+int ClassOf(const Triangle& t) {
+    const auto* const datum = t.ExtraData.GetExtraData(General::GetFactoryTypeId<MeshClassificationExtraData>());
+    return datum ? static_cast<const MeshClassificationExtraData*>(datum)->Content : -1;
+}
+
+double HeightOver(const GPointDouble& p) { return 3.0 * p.x - p.y; }  // a value that is linear, and so mixed exactly
+void SetValues(GPolyhedron& mesh) {
+    mesh.SetType(GPolyhedron::FloatValue);
+    mesh.SetGradientRange(-10.0f, 30.0f);
+    for (MeshVertex* const v : mesh.Vertices) v->Colour.SetValueFloat(float(HeightOver(v->Position)));
+}
+double FarthestValue(const GPolyhedron& mesh) {  // from what belongs to its place
+    double farthest = mesh.GetType() == GPolyhedron::FloatValue ? 0.0 : HUGE_VAL;
+    for (const MeshVertex* const v : mesh.Vertices)
+        farthest = std::max(farthest, std::abs(double(v->Colour.GetValueFloat()) - HeightOver(v->Position)));
+    return farthest;
+}
+
+GPolyhedron TurnedOver(GPolyhedron mesh) {
+    mesh.Invert(GPolyhedron::InvertTriangleNormals);
+    return mesh;
+}
+
+// The new surface lies nearer to the back of the plate than to its own side.
+TEST(CarryOver, NothingComesFromTheBackOfAThinWall) {
+    const auto plate = [](int cells, double front, double back) {
+        const auto square = [=](double height) {
+            return Shapes::Patch(cells, cells,
+                                 [=](double u, double v) { return GPointDouble(10 * u, 10 * v, height); });
+        };
+        return Shapes::Together(square(front), TurnedOver(square(back)));
+    };
+    GPolyhedron old = plate(10, 0.1, 0.0), fresh = plate(7, 0.02, 0.08);
+    SetValues(old);
+    for (Triangle* const t : old.Triangles) SetClass(*t, t->GetNormal(0).z > 0.0 ? 1 : 2);
+    CarryOver(old, fresh);
+    for (const Triangle* const t : fresh.Triangles) EXPECT_EQ(ClassOf(*t), t->GetNormal(0).z > 0.0 ? 1 : 2);
+    EXPECT_LT(FarthestValue(fresh), 1e-5);
+    float low = 0.0f, high = 0.0f;
+    EXPECT_EQ(fresh.GetGradientRange(low, high), 0);
+    EXPECT_EQ(high, 30.0f);
+}
+
+// Left of x = 5 the texture is draped, and right of it lies another piece, far away in the image.
+TEST(CarryOver, TrianglesAcrossASeamContinueThePieceUnderTheirCentre) {
+    constexpr double Shift = 100.0;
+    Mesh old(Shapes::Sheet(10, 4));
+    DrapeTexture(old);
+    for (Triangle* const t : old.GetTriangles())
+        for (unsigned short k = 0; k < 3 && (t->Corner(0).x + t->Corner(1).x + t->Corner(2).x) / 3.0 > 5.0; ++k)
+            TextureCoordinatesOf(*t)->SetCoords(k, {t->Corner(k).x + Shift, t->Corner(k).y});
+    GPolyhedron fresh =
+        Shapes::Patch(7, 3, [](double u, double v) { return GPointDouble(10 * u, 4 * v, 0.0); });  // 1.4 wide
+    CarryOver(old.Convert(), fresh);
+    for (Triangle* const t : fresh.Triangles) {
+        const auto* const uv = TextureCoordinatesOf(*t);
+        ASSERT_TRUE(uv);
+        const double shift = (t->Corner(0).x + t->Corner(1).x + t->Corner(2).x) / 3.0 > 5.0 ? Shift : 0.0;
+        for (unsigned short k = 0; k < 3; ++k) {
+            EXPECT_NEAR(uv->GetCoords(k).x, t->Corner(k).x + shift, 0.5);
+            EXPECT_NEAR(uv->GetCoords(k).y, t->Corner(k).y, 0.5);
+        }
+    }
+}
+
+TEST(CarryOver, PartsOfSeveralMeshesBringTheirTexturesAndValues) {
+    GPolyhedron first = Shapes::Sheet(2, 2), second = Shapes::Moved(Shapes::Sheet(2, 2), GVector3(2, 0, 0));
+    SetValues(first);
+    first.AddTexture(new Texture::KylTextureStatic(IO::FilePath("a.png")));
+    second.AddTexture(new Texture::KylTextureStatic(IO::FilePath("b.png")));
+    for (GPolyhedron* const mesh : {&first, &second}) mesh->TextureNumberSet(0, /*all=*/true);
+
+    GPolyhedron both = Shapes::Together(first, second);
+    std::vector<const Triangle*> origins(first.Triangles.begin(), first.Triangles.end());
+    origins.insert(origins.end(), second.Triangles.begin(), second.Triangles.end());
+    CarryOver(origins, both);
+    for (const Triangle* const t : both.Triangles) {
+        const bool isOfFirst = t->TableIndex < first.Triangles.size();
+        EXPECT_EQ(both.Textures[t->Texture]->CurrentPath.ToFileSystem().filename(), isOfFirst ? "a.png" : "b.png");
+        for (const MeshVertex* const v : t->Vertex) {
+            const float value = v->Colour.GetValueFloat();
+            EXPECT_TRUE(isOfFirst ? value == float(HeightOver(v->Position)) : value > 1e36f) << value;  // that is none
+        }
+    }
+}
+
+// Each on a plate whose texture, values and classes are functions of the place.
+TEST(CarryOver, MeshesThatAreBuiltAnewKeepAll) {
+    using namespace Algo;
+    const auto edited = [](const Mesh& mesh, const auto& edit) {
+        Mesh copy = mesh.Clone();
+        edit(copy);
+        return copy;
+    };
+    const struct {
+        const char* name;
+        std::function<Mesh(const Mesh&)> build;
+    } cases[] = {
+        {"welding",
+         [](const Mesh& mesh) {
+             return MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, 1e-6}).Output.Mesh;
+         }},
+        {"doubles",
+         [](const Mesh& mesh) { return MeshHealing::Details::SuppressDoubleTriangles::Compute({&mesh}).Output.Mesh; }},
+        {"degenerated triangles",
+         [](const Mesh& mesh) {
+             return MeshHealing::Details::SuppressDegeneratedTriangles::Compute({&mesh, 0.05}).Output.Mesh;
+         }},
+        {"reducing",
+         [](const Mesh& mesh) {
+             return Deformation::ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 100}).Output;
+         }},
+        {"remeshing",
+         [](const Mesh& mesh) {
+             return Polish::Remesh::Compute({mesh, 0.8, 1.7, 0.01}).Output.RemeshedMesh;
+         }},
+        {"decimating",
+         [&](const Mesh& mesh) { return edited(mesh, [](Mesh& copy) { copy.Convert().Decimate(60, nullptr); }); }},
+        {"a Boolean",
+         [](const Mesh& mesh) {
+             const Mesh drill(Shapes::Moved(Shapes::GriddedCube(3, 4.0), GVector3(3.3, 2.9, -2)));
+             return Boolean::MeshSubtract::Compute({mesh, drill}).Output.Meshes.at(0);
+         }},
+    };
+    Mesh plate(Shapes::Box(GVector3(12, 10, 1), 12));
+    DrapeTexture(plate);
+    SetValues(plate.Convert());
+    for (Triangle* const t : plate.GetTriangles()) SetClass(*t, 7);
+    plate.GetVertex(40).Position = plate.GetVertex(41).Position;  // for those that repair
+    for (const auto& [name, build] : cases) {
+        SCOPED_TRACE(name);
+        Mesh result = build(plate);
+        ASSERT_FALSE(result.IsEmpty());
+        std::size_t classified = 0;
+        double farthest = 0.0;
+        for (Triangle* const t : result.GetTriangles()) {
+            if (ClassOf(*t) != 7) continue;  // of the drill
+            ++classified;
+            for (unsigned short k = 0; k < 3; ++k) {
+                const auto place = TextureCoordinatesOf(*t)->GetCoords(k);
+                farthest = std::max({farthest, std::abs(place.x - t->Corner(k).x), std::abs(place.y - t->Corner(k).y),
+                                     std::abs(t->Vertex[k]->Colour.GetValueFloat() - HeightOver(t->Corner(k)))});
+            }
+        }
+        EXPECT_GT(classified, 60u);
+        EXPECT_LT(farthest, 0.3);
+    }
+}
+
+TEST(KeepCarriedData, AnEditedMeshHasAllAgain) {
+    Mesh mesh(Shapes::Sheet(6, 6));
+    DrapeTexture(mesh);
+    SetValues(mesh.Convert());
+    for (Triangle* const t : mesh.GetTriangles()) SetClass(*t, 7);
+    {
+        const ScopeBase outer = KeepCarriedData(mesh.Convert()), inner = KeepCarriedData(mesh.Convert());
+        const GPolyhedron finer = Shapes::Patch(9, 9, [](double u, double v) { return GPointDouble(6 * u, 6 * v, 0); });
+        mesh.Convert() = GPolyhedron(finer);
+    }
+    EXPECT_LT(FarthestTextureShift(mesh), 1e-5);
+    EXPECT_LT(FarthestValue(mesh.Convert()), 1e-5);
+    for (const Triangle* const t : mesh.GetTriangles()) EXPECT_EQ(ClassOf(*t), 7);
+}
+
+TEST(ContinueIntoPatch, FilledHolesGoOnLikeTheirRims) {
+    for (const double tension : {0.0, 1.0}) {  // the second patch has vertices of its own
+        SCOPED_TRACE(tension);
+        Mesh mesh(Shapes::Without(Shapes::Sheet(12, 12), [](const GPointDouble& p) {
+            return std::abs(p.x - 6) < 3 && std::abs(p.y - 6) < 3;
+        }));
+        DrapeTexture(mesh);
+        SetValues(mesh.Convert());
+        for (Triangle* const t : mesh.GetTriangles()) SetClass(*t, 7);
+        std::vector<Algo::Reconstruction::MeshHole> holes = Algo::Reconstruction::MeshHole::AllOf(mesh);
+        ASSERT_EQ(holes.size(), 2u);  // the outline comes first
+        using Algo::Reconstruction::FillHole;
+        ASSERT_EQ(FillHole::Compute({.Tension = tension}, {&mesh, &holes[1]}), FillHole::ExitCode::Success);
+        for (const Triangle* const t : mesh.GetTriangles()) EXPECT_EQ(ClassOf(*t), 7);
+        EXPECT_LT(FarthestTextureShift(mesh), tension > 0.0 ? 1.0 : 1e-5);
+        EXPECT_LT(FarthestValue(mesh.Convert()), tension > 0.0 ? 3.0 : 1e-5);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Data::Surface
