@@ -90,6 +90,16 @@ protected:
 
 TEST_F(GlbFile, AnEmptyListReturns) { EXPECT_TRUE(SaveAndLoad({}).empty()); }
 
+// A ball of 2.3 mm, with edges of hundredths, in metres.
+TEST_F(GlbFile, SmallPartsStayWhole) {
+    Mesh ball(Shapes::Sphere(6, 0.00115)), valued = ball.Clone();
+    valued.Convert().SetType(GPolyhedron::FloatValue);
+    for (const Mesh& loaded : SaveAndLoad({ball, valued})) {
+        EXPECT_TRUE(loaded.IsClosed());
+        EXPECT_EQ(loaded.GetTriangleCount(), ball.GetTriangleCount());
+    }
+}
+
 TEST_F(GlbFile, HardInputReturns) {
     for (const auto& [name, mesh] : HardInput::Meshes()) {
         for (const int type : {GPolyhedron::NoValue, GPolyhedron::FloatValue}) {

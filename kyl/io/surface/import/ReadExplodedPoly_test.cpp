@@ -76,6 +76,19 @@ TEST(ReadExplodedPoly, LeavesOutTrianglesWithoutArea) {
         "This triangle has 3 vertice aligned\n5,0,0\n6,0,0\n7,0,0\nIt has been suppressed from the polyhedron\n\n");
 }
 
+// On the edge from a to b, one face has a vertex m, and the other one hasn't.
+TEST(ReadExplodedPoly, KeepsAFlatTriangleThatClosesASolid) {
+    const GPointDouble a(0, 0, 0), b(2, 0, 0), c(0, 2, 0), d(0, 0, 2), m(1, 0, 0);
+    Points soup;
+    for (const GPointDouble& p : {a, b, d, a, d, c, b, c, d, a, c, m, m, c, b, a, m, b}) soup.New(p);
+    int err = -1;
+    const auto pieces = Read(soup, 0.0, err);
+    EXPECT_EQ(err, 0);
+    ASSERT_EQ(pieces->size(), 1u);
+    EXPECT_EQ((*pieces)[0]->Triangles.size(), 6u);
+    EXPECT_TRUE((*pieces)[0]->IsClosed());
+}
+
 TEST(ReadExplodedPoly, ArraysOfAllKinds) {
     const float floats[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
     const double doubles[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
