@@ -15,6 +15,7 @@
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -214,6 +215,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     if (!guides) return ExitCode::PreparationFailed;
 
     GPolyhedron& mesh = handle.Convert();
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
     const TemporaryOctree octree(handle);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     mesh.UpdateTriUsing();

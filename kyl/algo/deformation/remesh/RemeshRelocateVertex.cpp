@@ -8,6 +8,7 @@
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
@@ -162,6 +163,7 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
     DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
 
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.Thermo, {0.7, 0.2, 0.1});
     Relax(iParam, mesh, candidates, stages.Next());
