@@ -3,8 +3,9 @@
 //     CloudSmoothing::InOut inOut{cloud};
 //     const auto code = CloudSmoothing::Compute({.Iterations = 3, .NeighborhoodSize = 20}, inOut);
 //
-// Only coordinates change, and not those of clouds that shared points with this one. Planes cut across bends, so a
-// curved surface shrinks a little with each round: ImproveCloud follows it better.
+// Only coordinates change, and not those of clouds that shared points with this one. Edges stay sharp where they show
+// through the noise. Planes cut across bends, so a curved surface shrinks a little with each round: for noise of a
+// tenth of the spacing one round is enough, and ImproveCloud follows bends better.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +20,9 @@ struct CloudSmoothing {
     struct Input {
         std::uint32_t Iterations = 1;
         std::uint32_t NeighborhoodSize = 20;  // the point itself included
-        // Keeps edges sharp: a neighbour counts only if the cosine between its normal and the point's is at least this.
-        // Without effect at -1, and unless all points have both normals and scanning directions.
+        // Keeps edges sharper still, if the cloud has normals: a neighbour counts only if the cosine between its normal
+        // and the point's is at least this. Normals may point either way, unless all points have scanning directions.
+        // -1 is off.
         double NormalCosineThreshold = -1.0;
         Thermometer* ProgressBar = nullptr;
     };

@@ -56,26 +56,38 @@ TEST(CloudSmoothing, FewerPointsThanNeighboursGoOntoOnePlane) {
     for (const GPointDouble& p : PointsOf(cloud)) EXPECT_NEAR(p.z, 0.0, 1e-6);
 }
 
-TEST(CloudSmoothing, NormalsKeepTheEdgeOfAScan) {
-    const auto largestMove = [](bool isScanned, double threshold) {
-        PointCloud cloud;
-        const GVector3 direction(0, 0, -1);
-        if (isScanned) cloud.NewPatch(1, nullptr, &direction, nullptr);
-        for (int i = 0; i < 400; ++i) cloud.AddPoint({i % 20 - 9.5, double(i / 20), -std::abs(i % 20 - 9.5)});
-        namespace Component = Data::Cloud::Component;
-        for (auto [p, normal] : Data::Cloud::CloudRange(cloud, Component::Coordinate(), Component::WriteNormal))
-            normal = GVector3(std::copysign(1.0, p.x), 0, 1).Normalized();
-        const auto before = PointsOf(cloud);
-        EXPECT_EQ(Smooth(cloud, {2, 16, threshold}), Success);
-        const auto after = PointsOf(cloud);
-        double largest = 0.0;
-        for (std::size_t i = 0; i < before.size(); ++i) largest = std::max(largest, (after[i] - before[i]).Length());
-        return largest;
-    };
-    EXPECT_LT(largestMove(true, 0.9), 1e-4);
-    EXPECT_EQ(largestMove(true, 2.0), 0.0);  // nobody has a neighbour
-    EXPECT_GT(largestMove(true, -1.0), 0.2);
-    EXPECT_GT(largestMove(false, 0.9), 0.2);
+// Smooths a roof, and gives how far its points then lie off it, as a standard deviation. Some normals may point
+// inwards.
+double OffRoof(double noise, double threshold, bool isScanned = false, bool areSidesMixed = false) {
+    Random random;
+    PointCloud cloud;
+    const GVector3 direction(0, 0, -1);
+    if (isScanned) cloud.NewPatch(1, nullptr, &direction, nullptr);
+    for (int i = 0; i < 2500; ++i) {
+        const double x = i % 50 - 24.5;
+        cloud.AddPoint({x, double(i / 50), noise * random.Gaussian() - std::abs(x)});
+    }
+    namespace Component = Data::Cloud::Component;
+    for (auto [p, normal] : Data::Cloud::CloudRange(cloud, Component::Coordinate(), Component::WriteNormal)) {
+        const double side = areSidesMixed && int(p.y) % 2 ? -1.0 : 1.0;
+        normal = GVector3(std::copysign(1.0, p.x), 0, 1).Normalized() * side;
+    }
+    EXPECT_EQ(Smooth(cloud, {3, 20, threshold}), Success);
+    double sum = 0.0;
+    for (const GPointDouble& p : PointsOf(cloud)) sum += (p.z + std::abs(p.x)) * (p.z + std::abs(p.x)) / 2.0;
+    return std::sqrt(sum / 2500);
+}
+
+TEST(CloudSmoothing, KeepsEdges) {
+    constexpr double Off = -1.0, Noise = 0.2;
+    EXPECT_LT(OffRoof(0.0, Off), 1e-4);
+    const double withoutNormals = OffRoof(Noise, Off), withNormals = OffRoof(Noise, 0.9);
+    EXPECT_LT(withoutNormals, 0.2 * Noise);
+    EXPECT_LT(withNormals, withoutNormals);
+    EXPECT_NEAR(OffRoof(Noise, 0.9, false, true), withNormals, 1e-6);
+    EXPECT_NEAR(OffRoof(Noise, 0.9, true), withNormals, 1e-6);
+    EXPECT_GT(OffRoof(Noise, 0.9, true, true), withNormals);  // the scanner tells the sides
+    EXPECT_GT(OffRoof(Noise, 2.0), 0.7 * Noise);              // nobody has a neighbour
 }
 
 TEST(HardClouds, CloudSmoothing) {

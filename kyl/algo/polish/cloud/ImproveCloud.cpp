@@ -86,7 +86,8 @@ void HandOut(const Input& iParam, const LocalSurfaceFitter& fitter, const GPoint
              const std::vector<KNNResult>& neighbours, States& states) {
     const auto reachOf = [&](double radius) { return std::min(SearchFactor * Square(radius), fitter.FitRadius2); };
     const double squareReach = reachOf(iParam.RadiusDisplacement);
-    const double squareMoveRadius = squareReach / Square(SearchFactor);
+    const double squareMoveRadius =
+        std::min(Square(iParam.RadiusDisplacement), fitter.FitRadius2 / Square(SearchFactor));
     const double squareCoverRadius = Square(iParam.ReducePoints ? iParam.ReductionRadius : iParam.RadiusDisplacement);
     const double coverWeight = std::clamp(iParam.CoverageWeightThreshold, 0.0, 1.0);
     const double decayReach = squareReach > 0.0 ? squareReach : reachOf(iParam.ReductionRadius);

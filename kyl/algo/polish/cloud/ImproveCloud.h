@@ -1,8 +1,10 @@
 // Cleans a noisy cloud with small polynomial surfaces, which follow its bends. They are fitted around centres spread
-// over the cloud, and the points near a centre go onto its surface; about a fifth are near none, and stay.
+// over the cloud, and the points around a centre go onto its surface.
 //
 //     ImproveCloud::InOut inOut{cloud};
 //     const auto code = ImproveCloud::Compute({3.0 * spacing, Unit::Radian{0.5}}, inOut);
+//
+// The two sides of a wall get mixed when it is thinner than 2.5 radii.
 //
 // Isolated points are removed: those without another point of a like normal within 2.5 radii. If that is all of them,
 // as with a radius far below their spacing, the call fails and none is. Afterwards the cloud has new normals and a

@@ -69,7 +69,7 @@ TEST(ImproveCloud, LowersNoiseInAnyUnitAndTellsTheMoves) {
             ASSERT_NEAR(distance, (p - *old++).Length(), 1e-4 * spacing);
             squares += p.x * p.x;
         }
-        EXPECT_LT(std::sqrt(squares / 2500), 0.7 * spacing / 3.0);
+        EXPECT_LT(std::sqrt(squares / 2500), 0.3 * spacing / 3.0);
     }
 }
 
