@@ -1,7 +1,6 @@
 #include "kyl/algo/polish/Remesh.h"
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -12,18 +11,10 @@ namespace {
 
 using ExitCode = Remesh::ExitCode;
 
-// Places, corners and neighbours. Colours, textures and extra data are taken over in the end, once for all rounds.
-Mesh CopyShape(const Mesh& mesh) {
-    Data::Surface::MeshExt copy;
-    for (const MeshVertex* const v : mesh.GetVertices()) copy.AddVertex(new MeshVertex(v->Position));
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        const auto corner = [&](int k) { return &copy.GetVertex(t->Vertex[k]->TableIndex); };
-        copy.AddTriangle(new Triangle(corner(0), corner(1), corner(2)));
-    }
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (const Triangle* const n = t->Neighbor[k])
-                copy.GetTriangle(t->TableIndex).Neighbor[k] = &copy.GetTriangle(n->TableIndex);
+Mesh CopyOf(const Mesh& mesh) {
+    Data::Surface::MeshExt copy{Mesh(GPolyhedron(mesh.Convert(), /*withOptimStruct=*/false))};
+    copy.SelectAllTriangles();
+    copy.SelectAllVertices();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy.Convert());  // files may have triangles turned over
     copy.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
     copy.UpdateFreeEdgeAttrib();
@@ -38,7 +29,7 @@ Result<Remesh::Output, ExitCode> Run(const Remesh::Input& iParam) {
     if (!(iParam.TargetError > 0.0)) return {{}, ExitCode::InvalidTargetError};
     if (iParam.MeshToBeRemeshed.IsEmpty()) return {{}, ExitCode::EmptyMesh};
 
-    Mesh mesh = CopyShape(iParam.MeshToBeRemeshed);
+    Mesh mesh = CopyOf(iParam.MeshToBeRemeshed);
     const Deformation::Remesh::Input adaptive{.RemeshOnFreeEdges = true,
                                               .IsProjectionNeeded = iParam.IsProjectionNeeded,
                                               .Adaptive = true,
@@ -48,8 +39,6 @@ Result<Remesh::Output, ExitCode> Run(const Remesh::Input& iParam) {
     if (Deformation::RemeshInternal::RemeshRepeatedly(adaptive, iParam.Iterations, mesh) !=
         Deformation::Remesh::ExitCode::Success)
         return {{}, ExitCode::UnexpectedError};
-    if (Data::Surface::HasCarriedData(iParam.MeshToBeRemeshed.Convert()))
-        Data::Surface::CarryOver(iParam.MeshToBeRemeshed.Convert(), mesh.Convert());
     return {{mesh}, ExitCode::Success};
 }
 

@@ -13,6 +13,7 @@
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/Curvature.h"
@@ -87,13 +88,24 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
     });
 }
 
+// The seams of a texture are kept like sharp edges. But where most edges are seams, remeshing could do nothing.
+bool HasSeamsToKeep(const Mesh& mesh) {
+    constexpr std::size_t LeastEdgesForOne = 5;
+    std::size_t count = 0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) count += Data::Surface::IsSeam(*t, k);
+    return count > 0 && count * LeastEdgesForOne < 3 * std::size_t{mesh.GetTriangleCount()};
+}
+
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees) {
+    const bool keepsSeams = HasSeamsToKeep(mesh);
     const double cosine = std::cos(angleInDegrees * std::numbers::pi / 180.0);
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
-            if (!n || n->TableIndex < t->TableIndex || !(Dot(normal, n->GetNormal(1)) < cosine)) continue;
+            if (!n || n->TableIndex < t->TableIndex) continue;
+            if (!(Dot(normal, n->GetNormal(1)) < cosine) && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
             SharpLinksOf(a).insert(b);
             SharpLinksOf(b).insert(a);
@@ -142,7 +154,6 @@ std::size_t CountCrossings(Mesh& mesh) {
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, bool avoidCrossings, Mesh original,
                            Mesh& mesh, std::size_t& crossings) {
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());  // though vertices move far
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     stages.Next();
@@ -209,11 +220,22 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     Mesh original = mesh.Clone();
+    // Vertices move far in the end. So what the mesh carries is taken over from how it was, also after a stop.
+    ScopeBase carrying;
+    if (Data::Surface::HasCarriedData(original.Convert()))
+        carrying.Add(
+            [&] { InvokeInIsolatedTBBContext([&] { Data::Surface::CarryOver(original.Convert(), mesh.Convert()); }); });
+    Remesh::Input input = iParam;
+    if (!iParam.PreserveSharpEdges && HasSeamsToKeep(mesh)) {
+        constexpr double NoAngle = 180.0;
+        input.PreserveSharpEdges = true;
+        input.SharpEdgeAngle = NoAngle;
+    }
     std::size_t crossings = 0;
-    const ExitCode code = PrepareAndIterate(iParam, iterations, false, original, mesh, crossings);
+    const ExitCode code = PrepareAndIterate(input, iterations, false, original, mesh, crossings);
     if (code != ExitCode::Success) return code;
     // Where surfaces cross from the beginning, care is of little use, and takes far longer.
-    if (crossings > 0 && CountCrossings(original) == 0) RemeshWithCare(iParam, iterations, original, mesh, crossings);
+    if (crossings > 0 && CountCrossings(original) == 0) RemeshWithCare(input, iterations, original, mesh, crossings);
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

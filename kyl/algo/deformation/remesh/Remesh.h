@@ -8,7 +8,8 @@
 // end, in rounds of at most 0.3 times the mean edge. If some crossings are left, and the mesh had none before, all is
 // done again with more care, which takes twice the time, and the better mesh stays. That resolves most of them.
 //
-// Textures, colours and extra data follow; a triangle that reaches across a seam of the texture shows one piece of it.
+// Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, unless every fifth edge is
+// one.
 // A search octree is made anew at the end.
 #pragma once
 

@@ -121,7 +121,7 @@ bool HasSamePlace(const Triangle& a, const Triangle& b) {
 // Also beyond the triangle. But behind a seam the image may soon show anything: places farther out are drawn towards
 // the triangle's centre.
 std::optional<Point2D> TextureNear(const Triangle& t, const GPointDouble& p) {
-    constexpr double FarthestBehindSeam = 0.5, OfCentre = 1.0 / 3.0;  // in heights of the triangle
+    constexpr double FarthestBehindSeam = 0.2, OfCentre = 1.0 / 3.0;  // in heights of the triangle
     constexpr double Rounding = 1e-6;                                 // also that of places kept as floats
     const std::array<double, 3> weights = WeightsAt(t, p);
     double share = 1.0;

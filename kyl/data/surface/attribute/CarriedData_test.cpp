@@ -93,8 +93,8 @@ TEST(CarryOver, TrianglesAcrossASeamContinueThePieceUnderTheirCentre) {
         ASSERT_TRUE(uv);
         const double shift = (t->Corner(0).x + t->Corner(1).x + t->Corner(2).x) / 3.0 > 5.0 ? Shift : 0.0;
         for (unsigned short k = 0; k < 3; ++k) {
-            EXPECT_NEAR(uv->GetCoords(k).x, t->Corner(k).x + shift, 0.5);
-            EXPECT_NEAR(uv->GetCoords(k).y, t->Corner(k).y, 0.5);
+            EXPECT_NEAR(uv->GetCoords(k).x, t->Corner(k).x + shift, 0.8);
+            EXPECT_NEAR(uv->GetCoords(k).y, t->Corner(k).y, 0.8);
         }
     }
 }
@@ -159,10 +159,10 @@ TEST(CarryOver, MeshesThatAreBuiltAnewKeepAll) {
          }},
     };
     Mesh plate(Shapes::Box(GVector3(12, 10, 1), 12));
+    plate.GetVertex(40).Position = plate.GetVertex(41).Position;  // for those that repair
     DrapeTexture(plate);
     SetValues(plate.Convert());
     for (Triangle* const t : plate.GetTriangles()) SetClass(*t, 7);
-    plate.GetVertex(40).Position = plate.GetVertex(41).Position;  // for those that repair
     for (const auto& [name, build] : cases) {
         SCOPED_TRACE(name);
         Mesh result = build(plate);
