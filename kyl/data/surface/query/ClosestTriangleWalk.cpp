@@ -19,8 +19,9 @@ using EdgeTest = std::function<bool(const Triangle&, int)>;
 
 class Walk {
 public:
-    Walk(const GPointDouble& p, double goodEnough, const EdgeTest* isClosed = nullptr)
-        : m_Point(p), m_GoodEnough(goodEnough), m_IsClosed(isClosed) {}
+    Walk(const GPointDouble& p, double goodEnough) : m_Point(p), m_GoodEnough(goodEnough) {}
+    Walk(const GPointDouble& p, const EdgeTest* isClosed)
+        : m_Point(p), m_GoodEnough(0.0), m_IsClosed(isClosed), m_IsThorough(true) {}
 
     // These tell whether they came closer.
     bool Try(Triangle* t) {
@@ -82,6 +83,9 @@ private:
         for (int k = 0; k < 3; ++k)
             if (IsOpen(*from, k)) Try(from->Neighbor[k]);
         if (m_Best != from || (IsAtCorner() && TryFan(from, from->Vertex[m_Where - FirstCorner]))) return true;
+        if (m_IsThorough && m_Where >= 0 && m_Where < FirstCorner)  // a triangle without area may lie behind the edge
+            for (const int corner : {int(m_Where), NextCorner(m_Where)})
+                if (TryFan(from, from->Vertex[corner])) return true;
         return alongBorders && m_Square > Math::Utility::s_AbsoluteAccuracySquare && FreeEdge() >= 0 && TryBorder();
     }
 
@@ -105,7 +109,8 @@ private:
 
     const GPointDouble& m_Point;
     const double m_GoodEnough;
-    const EdgeTest* const m_IsClosed;  // null: all edges are open
+    const EdgeTest* const m_IsClosed = nullptr;  // null: all edges are open
+    const bool m_IsThorough = false;
     Triangle* m_Best = nullptr;
     int m_Where = Triangle::Location::Inside;
     double m_Square = std::numeric_limits<double>::max();
@@ -130,7 +135,7 @@ Triangle* ClosestTriangleWalkFromTriangle(const GPointDouble& p, Triangle* start
 Triangle* ClosestTriangleWalkInRegion(const GPointDouble& p, Triangle* start, const EdgeTest& isClosed,
                                       double& squareDistance) {
     int where = 0;
-    Walk walk(p, 0.0, isClosed ? &isClosed : nullptr);
+    Walk walk(p, isClosed ? &isClosed : nullptr);
     walk.Try(start);
     return walk.Finish(false, where, squareDistance);
 }
