@@ -16,6 +16,7 @@
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -113,12 +114,29 @@ std::vector<Multiline> ContoursUpTo(double maxLength, GPolyhedron& mesh) {
     return contours;
 }
 
+// Where holes touch, the patch of one may run through an edge as another triangle does already. One of the two goes.
+void RemoveDoubled(GPolyhedron& mesh) {
+    if (Data::Surface::EdgeCounts(mesh).Doubled == 0) return;
+    std::set<std::pair<const MeshVertex*, const MeshVertex*>> edges;
+    std::vector<Triangle*> doubled;
+    for (Triangle* const t : mesh.Triangles) {
+        bool isDoubled = false;
+        for (int k = 0; k < 3; ++k) isDoubled |= edges.contains({t->Vertex[k], t->Vertex[(k + 1) % 3]});
+        if (isDoubled)
+            doubled.push_back(t);
+        else
+            for (int k = 0; k < 3; ++k) edges.emplace(t->Vertex[k], t->Vertex[(k + 1) % 3]);
+    }
+    mesh.RemoveTriFromPoly(doubled);
+}
+
 void Fill(GPolyhedron& mesh, const std::vector<Multiline>& contours) {
     using Algo::Reconstruction::FillContours;
     if (contours.empty()) return;
     Mesh handle = Borrowed(mesh);
     FillContours::InOut edited{&handle};
     FillContours::Compute({.Contours = contours, .IsFilling2D = true}, edited);
+    RemoveDoubled(mesh);
 }
 
 // Where several grids meet, the stitching leaves some pinholes. One missing cell makes a hole that is six cells long,

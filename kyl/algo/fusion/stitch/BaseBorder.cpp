@@ -16,6 +16,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "kyl/algo/fusion/stitch/Surroundings_internal.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -38,7 +39,8 @@ namespace {
 constexpr double Perturbation = 1e-3;  // of the border's edges: above the rounding of floats, below what shows
 constexpr double Slant = 0.2718;       // of the offset against the bisector; any slope that grids don't have
 constexpr double LeastWeight = 1e-6;
-constexpr double ProbeDistance = 0.01;  // of an edge's length: how far outside it more of the base is looked for
+constexpr double ProbeDistance =
+    0.01;  // of its triangle's height: how far outside an edge more of the base is looked for
 
 GVector3 AlongOf(const BorderEdge& e) { return e.Face->Corner(NextCorner(e.Edge)) - e.Start->Position; }
 GVector3 NormalOf(const Triangle* t) { return t ? t->GetNormal(1) : GVector3(); }
@@ -65,25 +67,51 @@ BaseBorder GatherEdges(const GPolyhedron& base) {
     return border;
 }
 
+// The way from the arrival at the start to the departure.
+Crossings TurnAtStart(const Surroundings::Passage& passage) {
+    Crossings turn;
+    for (const auto& [from, edge, leftwards] : passage.Edges) {
+        iS3_StitchCrossing& c = turn.emplace_back();
+        c.From = from, c.FromEdge = edge;
+        c.To = from->Neighbor[edge], c.ToEdge = EdgeBack(*from, edge);
+        c.Leftwards = leftwards;
+    }
+    return turn;
+}
+
 void LocateStart(BorderEdge& e, const BorderEdge& before, const Mesh& overlapping, const Reach& reach) {
+    constexpr double Touching = 0.1;  // of the way to the stand-in
+    const GVector3 next = AlongOf(e), last = -AlongOf(before);
+    const double size = e.Step = Perturbation * std::min(next.Length(), last.Length());
     const GVector3 normal = VertexProjectionDirection(*e.Start),
                    outwards = (OutwardsOf(before) + OutwardsOf(e)).Normalized();
-    const double size = std::min(AlongOf(before).Length(), AlongOf(e).Length());
-    e.Offset = Perturbation * size * (outwards + Slant * Cross(normal, outwards));
+    e.Arrival.Offset = e.Departure.Offset = size * (outwards + Slant * Cross(normal, outwards));
 
-    const GPointDouble p = e.Start->Position + e.Offset;
+    // Where the meshes touch, the border may run along a sharp edge, or meet the rim of a mesh that stands square to
+    // the base. So the way outside is looked for along the surface.
+    if (const MeshPoint foot = NearestPoint(overlapping, e.Start->Position, {}, {Touching * size})) {
+        const Surroundings around(*foot.Face, foot.Point, Touching * size);
+        if (const auto passage = around.PassOnTheRight(last, next, size)) {
+            e.Arrival = passage->Arrival, e.Departure = passage->Departure;
+            e.Crossings = TurnAtStart(*passage);
+        }
+        return;
+    }
+    const GPointDouble p = e.Start->Position + e.Arrival.Offset;
     const MeshPoint foot = NearestPoint(overlapping, p, normal, reach);
     if (!foot || LiesBeyondBorder(*foot.Face, p)) return;
-    e.Under = foot.Face;
-    e.Weights = WeightsIn(*foot.Face, foot.Point);
+    std::array<double, 3> weights = WeightsIn(*foot.Face, foot.Point);
     double sum = 0.0;
-    for (double& weight : e.Weights) sum += weight = std::max(weight, LeastWeight);
-    for (double& weight : e.Weights) weight /= sum;
+    for (double& weight : weights) sum += weight = std::max(weight, LeastWeight);
+    for (double& weight : weights) weight /= sum;
+    e.Arrival.Face = e.Departure.Face = foot.Face;
+    e.Arrival.Weights = e.Departure.Weights = weights;
 }
 
 bool IsHiddenByBase(const BorderEdge& e, const Mesh& base, const Reach& reach) {
     const GVector3 along = AlongOf(e);
-    const GPointDouble probe = e.Start->Position + 0.5 * along + ProbeDistance * along.Length() * OutwardsOf(e);
+    const double height = 2.0 * e.Face->GetArea() / along.Length();
+    const GPointDouble probe = e.Start->Position + 0.5 * along + ProbeDistance * height * OutwardsOf(e);
     const MeshPoint hit = NearestHit(base, probe, NormalOf(e.Face), reach);
     return hit && std::ranges::min(WeightsIn(*hit.Face, hit.Point)) >= 0.0;  // the search is lenient at edges
 }
@@ -94,25 +122,31 @@ public:
     EdgeWalk(const BorderEdge& edge, const BorderEdge& next, double maxDistance)
         : m_Origin(edge.Start->Position),
           m_Along(AlongOf(edge)),
-          m_First(edge.Under),
-          m_Last(next.Under),
+          m_First(edge.Departure.Face),
+          m_Last(next.Arrival.Face),
           m_MaxDistance(maxDistance),
-          m_Start(StandIn(edge)),
-          m_Chord(StandIn(next) - m_Start) {
+          m_Step(std::max(edge.Step, next.Step)),
+          m_Turn(edge.Crossings),
+          m_Start(PlaceOf(edge.Start, edge.Departure)),
+          m_Chord(PlaceOf(next.Start, next.Arrival) - m_Start) {
         m_Up = (2.0 * NormalOf(edge.Face) + NormalOf(m_First) + NormalOf(m_Last)).Normalized();
-        m_Left = Cross(m_Up, m_Chord);
-        m_Ahead = Cross(m_Left, m_Up) / m_Left.SquareLength();
+        // Square to the chord, and so that both vertices of the edge lie to the left, also where it meets a sharp edge.
+        const auto acrossChord = [&](const GVector3& v) {
+            return (v - Dot(v, m_Chord) / m_Chord.SquareLength() * m_Chord).Normalized();
+        };
+        m_Left = -(acrossChord(edge.Departure.Offset) + acrossChord(next.Arrival.Offset));
+        m_Ahead = m_Chord / m_Chord.SquareLength();
     }
 
     // When all the edge lies on the mesh.
     std::optional<Crossings> Through() const {
-        Crossings way;
+        Crossings way = m_Turn;
         return m_First && m_Last && Walk(m_First, Forwards, way) == End::Arrived ? std::optional(way) : std::nullopt;
     }
 
     // When it doesn't: the stretches from its start to a free edge, between free edges, and from one to its end.
     Crossings InStretches(const Mesh& overlapping) const {
-        Crossings way, last;
+        Crossings way = m_Turn, last;
         if (m_First && Walk(m_First, Forwards, way) != End::Left) way.clear();
         if (m_Last && Walk(m_Last, Backwards, last) != End::Left) last.clear();
         for (const iS3_StitchCrossing& entry : FindEntries(overlapping)) {
@@ -131,10 +165,12 @@ public:
         for (iS3_StitchCrossing& c : way) {
             c.Parameter = reached = std::clamp(c.Parameter, reached, 1.0);
             const auto [right, left] = EndsOf(c);
-            const GVector3 onBase = c.Parameter * m_Along, onOverlap = right + c.Leftwards * (left - right);
             const double baseLength = m_Along.Length(), overlapLength = (left - right).Length();
+            // A vertex right on the border is only kept off it by the stand-ins.
+            const double leftwards = (1.0 - c.Leftwards) * overlapLength <= 3.0 * m_Step ? 1.0 : c.Leftwards;
+            const GVector3 onBase = c.Parameter * m_Along, onOverlap = right + leftwards * (left - right);
             const double baseSlack = c.Parameter * (1.0 - c.Parameter) * baseLength;
-            const double slack = baseSlack + c.Leftwards * (1.0 - c.Leftwards) * overlapLength;
+            const double slack = baseSlack + leftwards * (1.0 - leftwards) * overlapLength;
             c.Point = m_Origin + (onBase + (slack > 0.0 ? baseSlack / slack : 0.5) * (onOverlap - onBase));
             c.ShorterEdge = std::min(baseLength, overlapLength);
         }
@@ -144,10 +180,10 @@ private:
     enum Sense { Forwards, Backwards };
     enum class End { Arrived, Left, Lost };  // in the triangle of the other end; over a free edge; anything else
 
-    GVector3 StandIn(const BorderEdge& e) const {
-        if (!e.Under) return e.Start->Position - m_Origin + e.Offset;
+    GVector3 PlaceOf(const MeshVertex* start, const Surroundings::Place& place) const {
+        if (!place.Face) return start->Position - m_Origin + place.Offset;
         GVector3 sum;
-        for (int k = 0; k < 3; ++k) sum += e.Weights[k] * (e.Under->Corner(k) - m_Origin);
+        for (int k = 0; k < 3; ++k) sum += place.Weights[k] * (place.Face->Corner(k) - m_Origin);
         return sum;
     }
     double SideOf(const GVector3& p) const { return Dot(p - m_Start, m_Left); }
@@ -221,7 +257,8 @@ private:
     GPointDouble m_Origin;
     GVector3 m_Along;
     Triangle *m_First, *m_Last;  // under the two ends, or null
-    double m_MaxDistance;
+    double m_MaxDistance, m_Step;
+    Crossings m_Turn;           // round the first end, before the walk
     GVector3 m_Start, m_Chord;  // between the points that stand in for the ends
     GVector3 m_Up, m_Left;
     GVector3 m_Ahead;  // its product with the chord is 1
@@ -278,8 +315,18 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
 void SplitCrossedEdges(GPolyhedron& base, BaseBorder& border) {
     for (BorderEdge& e : border) {
         if (e.Crossings.empty()) continue;
+        MeshVertex* const end = e.Face->Vertex[NextCorner(e.Edge)];
         Triangle* rest = e.Face;
         for (iS3_StitchCrossing& c : e.Crossings) {
+            // So near to an end, only the stand-in makes a difference.
+            const auto isAt = [&](const BorderEdge& of) {
+                return (c.Point - of.Start->Position).Length() <= 3.0 * of.Step;
+            };
+            c.IsAtEnd = isAt(e) || isAt(border[e.Next]);
+            if (c.IsAtEnd) {
+                c.Vertex = isAt(e) ? e.Start : end;
+                continue;
+            }
             c.Vertex = new MeshVertex(c.Point);
             base.Vertices.RecordNewElm(c.Vertex);
             rest = SplitFreeEdge(base, *rest, e.Edge, c.Vertex);

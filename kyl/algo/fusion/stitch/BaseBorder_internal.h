@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "kyl/algo/fusion/stitch/VertexProjection_internal.h"
+#include "kyl/algo/fusion/stitch/Surroundings_internal.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -22,6 +22,7 @@ struct iS3_StitchCrossing {
     GPointDouble Point;
     double ShorterEdge = 0.0;      // the length of the shorter of the two edges
     MeshVertex* Vertex = nullptr;  // of the base, once SplitCrossedEdges has made it
+    bool IsAtEnd = false;          // so near to an end of the border edge that its vertex is that one
 };
 
 struct BorderEdge {
@@ -32,9 +33,10 @@ struct BorderEdge {
     MeshVertex* Start = nullptr;
     std::uint32_t Next = None;  // none where the links are broken
 
-    GVector3 Offset;                  // from the start to the point that stands in for it, just outside the base
-    Triangle* Under = nullptr;        // the triangle of the overlapping mesh which that point lies in, or null
-    std::array<double, 3> Weights{};  // of its corners, all above 0
+    // The point that stands in for the start, just outside the base: where the edge before ends, and where this one
+    // begins. Its offset is from the start; its face, of the overlapping mesh, may be null.
+    Surroundings::Place Arrival, Departure;
+    double Step = 0.0;                          // their distance from it, about
     std::vector<iS3_StitchCrossing> Crossings;  // from the start on
 };
 
@@ -44,7 +46,8 @@ using BaseBorder = std::vector<BorderEdge>;
 // distance, nor where more of the base lies right outside it, as along a crack. Both meshes have their search octrees.
 BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDistance);
 
-// Gives each crossing its vertex, within an edit of the whole base. The edges' faces mean nothing afterwards.
+// Gives each crossing its vertex, mostly a new one, within an edit of the whole base. The edges' faces mean nothing
+// afterwards.
 void SplitCrossedEdges(GPolyhedron& base, BaseBorder& border);
 
 }  // namespace kyl::Algo::Fusion::Stitch

@@ -86,8 +86,8 @@ private:
         while (crossing == m_Border[edge].Crossings.size()) {
             edge = m_Border[edge].Next;
             crossing = 0;
-            if (edge == BorderEdge::None || m_Border[edge].Under != &m_Face) return;
-            chord.Between.push_back({m_Border[edge].Start, PlaceOf(m_Border[edge].Weights)});
+            if (edge == BorderEdge::None || m_Border[edge].Arrival.Face != &m_Face) return;
+            chord.Between.push_back({m_Border[edge].Start, PlaceOf(m_Border[edge].Arrival.Weights)});
         }
         if (const auto exit = m_ExitAt.find({edge, crossing}); exit != m_ExitAt.end())
             m_Chords[exit->second] = std::move(chord);

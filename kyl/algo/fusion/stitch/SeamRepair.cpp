@@ -52,6 +52,12 @@ bool IsFolded(const Triangle& t) {
     return excess > mean + std::sqrt(std::max(meanSquare - mean * mean, 0.0));
 }
 
+bool IsFoldedEar(const Triangle* t) {
+    return CountNeighbours(*t) == 1 && std::ranges::any_of(t->Neighbor, [&](const Triangle* other) {
+               return other && other->GetArea() > 0.0 && Dot(t->GetNormal(0), other->GetNormal(0)) <= 0.0;
+           });
+}
+
 void DeleteTriangle(GPolyhedron& mesh, Triangle* t, std::vector<MeshVertex*>& corners) {
     for (MeshVertex* const v : t->Vertex) {
         v->ResetCompressedNormal();
@@ -81,8 +87,8 @@ struct Fan {
     bool IsOpen;
 };
 
-// The link condition, and no triangle newly turned over.
-bool MayCollapse(const MeshVertex& v, const Fan& fan, const MeshVertex& target) {
+// The link condition, no triangle newly turned over, and no edge worn off by more than the gap.
+bool MayCollapse(const MeshVertex& v, const Fan& fan, const MeshVertex& target, double gap) {
     const Fan other(target);
     const auto vanishes = [&](const Triangle* t) { return t->FindVertexIndex(&target) >= 0; };
     const auto vanishing = std::ranges::count_if(fan.Triangles, vanishes);
@@ -95,6 +101,7 @@ bool MayCollapse(const MeshVertex& v, const Fan& fan, const MeshVertex& target) 
         const int corner = t->FindVertexIndex(&v);
         if (corner < 0 || vanishes(t)) return false;
         const GVector3 after(target.Position, t->Corner(NextCorner(corner)), t->Corner(PreviousCorner(corner)), false);
+        if (std::abs(Dot(target.Position - v.Position, after)) > gap * after.Length()) return true;
         const double cap = CapHeight * t->LongestEdge() * t->LongestEdge();  // such a one is flipped away later
         return Dot(after, up) < std::min(-cap, Dot(t->GetNormal(0), up));
     });
@@ -108,9 +115,11 @@ double Thickness(const GPointDouble& a, const GPointDouble& b, const GPointDoubl
 
 double LengthOf(const Triangle& t, int edge) { return (t.Corner(NextCorner(edge)) - t.Corner(edge)).Length(); }
 
+double HeightOf(const Triangle& t) { return 2.0 * t.GetArea() / t.LongestEdge(); }
+
 // Without height; or thin and standing on edge, as between the chords of two meshes over one curved surface.
 bool IsCap(const Triangle& t) {
-    const double thickness = 2.0 * t.GetArea() / (t.LongestEdge() * t.LongestEdge());
+    const double thickness = HeightOf(t) / t.LongestEdge();
     if (!(thickness < ThinHeight)) return false;
     const auto isBentAgainst = [&](const Triangle* other) {
         return other && Dot(t.GetNormal(1), other->GetNormal(1)) < BentCosine;
@@ -134,10 +143,14 @@ bool FlipIfThicker(Triangle& t, int edge) {
     return after > before && Edges::SwitchEdge(&t, &other, 0) == Edges::SwitchResult::Done;
 }
 
-bool RemoveCap(GPolyhedron& mesh, Triangle& t) {
+bool RemoveCap(GPolyhedron& mesh, Triangle& t, double gap) {
     if (!IsCap(t)) return false;
     const int longest = std::ranges::max({0, 1, 2}, {}, [&](int edge) { return LengthOf(t, edge); });
-    if (t.Neighbor[longest]) return FlipIfThicker(t, longest);
+    if (const Triangle* const other = t.Neighbor[longest]) {
+        // A thin face at a sharp edge stays: the flip would wear off the edge.
+        const double wear = HeightOf(t) * Cross(t.GetNormal(1), other->GetNormal(1)).Length();
+        return !(wear > gap) && FlipIfThicker(t, longest);
+    }
     if (Fan(*t.Vertex[PreviousCorner(longest)]).IsOpen) return false;  // it holds two parts together
     mesh.RemoveTriAndDel(&t);
     return true;
@@ -168,18 +181,21 @@ void RemoveFoldedBorderTriangles(GPolyhedron& mesh) {
     if (edit) SplitPinchedVertices(mesh, corners);
 }
 
-void RemoveFoldedEars(GPolyhedron& mesh) {
-    const auto isFoldedEar = [](const Triangle* t) {
-        return CountNeighbours(*t) == 1 && std::ranges::any_of(t->Neighbor, [&](const Triangle* other) {
-                   return other && other->GetArea() > 0.0 && Dot(t->GetNormal(0), other->GetNormal(0)) <= 0.0;
-               });
-    };
+std::vector<const Triangle*> FindFoldedEars(const GPolyhedron& mesh) {
+    std::vector<const Triangle*> ears;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(ears), IsFoldedEar);
+    return ears;
+}
+
+void RemoveFoldedEars(GPolyhedron& mesh, const std::vector<const Triangle*>& spared) {
+    const std::unordered_set<const Triangle*> stay(spared.begin(), spared.end());
     std::vector<Triangle*> ears;
-    std::ranges::copy_if(mesh.Triangles, std::back_inserter(ears), isFoldedEar);
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(ears),
+                         [&](const Triangle* t) { return IsFoldedEar(t) && !stay.contains(t); });
     if (ears.empty()) return;
     MeshEdit edit(mesh, ears);
     for (Triangle* const t : ears)
-        if (isFoldedEar(t)) edit.Delete(t);  // of two that hang on each other, one stays
+        if (IsFoldedEar(t)) edit.Delete(t);  // of two that hang on each other, one stays
     mesh.UpdateTriUsing();
 }
 
@@ -208,22 +224,23 @@ void SplitPinchedVertices(GPolyhedron& mesh, const std::vector<MeshVertex*>& ver
     }
 }
 
-void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance) {
+void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance, double gap) {
     const Fan fan(v);
     const auto distanceTo = [&](const MeshVertex* w) { return (w->Position - v.Position).Length(); };
     std::vector<MeshVertex*> targets = fan.Ring;
     std::erase_if(targets, [&](const MeshVertex* w) { return !(distanceTo(w) <= distance); });
     std::ranges::stable_sort(targets, {}, distanceTo);
-    const auto target = std::ranges::find_if(targets, [&](const MeshVertex* w) { return MayCollapse(v, fan, *w); });
+    const auto target =
+        std::ranges::find_if(targets, [&](const MeshVertex* w) { return MayCollapse(v, fan, *w, gap); });
     if (target == targets.end()) return;
     Data::Surface::TrackedMesh tracked(mesh, nullptr);
     CollapseFan(tracked, fan.Triangles, v, **target, Data::Surface::CollapseMarks::OfEither);
     v.TriUsing = nullptr;
 }
 
-void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v) {
+void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v, double gap) {
     for (std::size_t tries = Fan(v).Triangles.size(); tries > 0; --tries)
-        if (std::ranges::none_of(Fan(v).Triangles, [&](Triangle* t) { return RemoveCap(mesh, *t); })) return;
+        if (std::ranges::none_of(Fan(v).Triangles, [&](Triangle* t) { return RemoveCap(mesh, *t, gap); })) return;
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch

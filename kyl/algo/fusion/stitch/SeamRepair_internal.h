@@ -8,17 +8,23 @@
 
 namespace kyl::Algo::Fusion::Stitch {
 
+std::vector<const Triangle*> FindFoldedEars(const GPolyhedron& mesh);
+
 // ---- These two open their own edit.
 // Border triangles that turn away from their surroundings by 78 degrees more than these vary.
 void RemoveFoldedBorderTriangles(GPolyhedron& mesh);
-void RemoveFoldedEars(GPolyhedron& mesh);  // triangles that hang on one neighbour, at a right angle or sharper
+// Triangles that hang on one neighbour, at a right angle or sharper. Those of a part with sharp edges are its surface:
+// so only what isn't spared goes.
+void RemoveFoldedEars(GPolyhedron& mesh, const std::vector<const Triangle*>& spared);
 
 // ---- These work within an edit of the whole mesh.
 // Where several fans of triangles meet in one of the vertices, each further fan gets a vertex of its own.
 void SplitPinchedVertices(GPolyhedron& mesh, const std::vector<MeshVertex*>& vertices);
-// Merges the vertex into its nearest neighbour within the distance with which the surface stays what it is.
-void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance);
-// Gets rid of triangles around the vertex that have no height, or are thin and stand on edge, by flips.
-void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v);
+// Merges the vertex into its nearest neighbour within the distance with which the surface stays what it is, but for the
+// gap.
+void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance, double gap);
+// Gets rid of triangles around the vertex that have no height, or are thin and stand on edge, by flips that move the
+// surface by no more than the gap.
+void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v, double gap);
 
 }  // namespace kyl::Algo::Fusion::Stitch

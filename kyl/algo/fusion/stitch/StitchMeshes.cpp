@@ -37,6 +37,7 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
 
     for (Mesh* const mesh : {&base, &overlapping})  // files may have triangles turned over
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());
+    bool isWhole = true;
     const bool baseHadOctree = HasOctree(base), overlappingHadOctree = HasOctree(overlapping);
     {
         using namespace Data::Surface::Details;
@@ -48,10 +49,11 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         stitcher.Setup();
         stitcher.Stitching();
         stitcher.PostTreatment();
+        isWhole = !stitcher.HasLostSurface();
     }
     LeaveOctree(base, baseHadOctree);
     LeaveOctree(overlapping, overlappingHadOctree);
-    return ExitCode::Success;
+    return isWhole ? ExitCode::Success : ExitCode::SurfaceLost;
 }
 
 }  // namespace

@@ -45,6 +45,9 @@ public:
         // Both handles share one mesh, and nothing is changed. Or an error or a requested stop: the meshes are sound,
         // and stitched as far as the work had got.
         StitchingFailed = 4,
+        // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more. That leaves
+        // a hole, mostly at the seam.
+        SurfaceLost = 5,
     };
 
     static ExitCode Compute(const Input& iParam, InOut& ioParam);

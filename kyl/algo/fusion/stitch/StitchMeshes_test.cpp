@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -143,6 +144,51 @@ TEST(StitchMeshes, ClosesASphereFromTwoCaps) {
     }
 }
 
+// The border of one runs along the sharp edges of the other, or along its rim, and turns at corners.
+TEST(StitchMeshes, PartsOfABoxThatMeetAtItsEdgesCloseIt) {
+    using Condition = bool (*)(const GPointDouble& centre);
+    const std::pair<const char*, Condition> parts[] = {
+        {"the top", [](const GPointDouble& p) { return p.z > 9.99; }},
+        {"three sides", [](const GPointDouble& p) { return p.x < 0.01 || p.y < 0.01 || p.z < 0.01; }},
+        {"a ring", [](const GPointDouble& p) { return p.z > 0.01 && p.z < 9.99; }},
+    };
+    for (const auto& [name, isPart] : parts) {
+        for (const auto& [cells, otherCells] : {std::pair(1, 1), {1, 4}, {3, 1}, {3, 4}, {3, 3}}) {
+            SCOPED_TRACE(name);
+            const auto isRest = [&](const GPointDouble& p) { return !isPart(p); };
+            const GPolyhedron part = Shapes::Without(Shapes::GriddedCube(cells, 10.0), isRest),
+                              rest = Shapes::Without(Shapes::GriddedCube(otherCells, 10.0), isPart);
+            for (const bool isFirst : {true, false}) {
+                const Mesh box = Stitched(GPolyhedron(isFirst ? part : rest), GPolyhedron(isFirst ? rest : part),
+                                          Options(isFirst ? 8 : 0, 0.05));
+                ExpectSolid(box);
+                EXPECT_NEAR(box.ComputeVolume(), 1000.0, 1.0);
+            }
+        }
+    }
+}
+
+// A block with a bore and a pocket in one corner, in two parts that share a band. Along the bore's long triangles both
+// have sawteeth for borders; the corners of the pocket have more surface around them than a plane.
+TEST(StitchMeshes, HalvesOfAMachinedPartCloseIt) {
+    const auto less = [](const Mesh& body, const Mesh& tool) {
+        return Boolean::MeshSubtract::Compute({.MeshA = body, .MeshB = tool}).Output.Meshes.at(0);
+    };
+    const Mesh drill = Shapes::Moved(Shapes::Cylinder(1.5, 14.0), {3, 3, -2});
+    const Mesh part = less(less(Shapes::Cube(10.0), drill), Shapes::Cube(7.0, {6, 6, 5}));
+    for (const std::size_t axis : {0, 1, 2}) {
+        const auto half = [&](double side) {
+            return Shapes::Without(part.Convert(), [=](const GPointDouble& p) { return side * (p[axis] - 5.0) > 0.6; });
+        };
+        for (const double side : {1.0, -1.0}) {
+            SCOPED_TRACE(side * double(axis + 1));
+            const Mesh whole = Stitched(half(side), half(-side), Options(8, 0.01));
+            ExpectSolid(whole, 0);
+            EXPECT_NEAR(whole.ComputeSurface(), part.ComputeSurface(), 1e-3 * part.ComputeSurface());
+        }
+    }
+}
+
 TEST(StitchMeshes, SmallMeshes) {
     const GPolyhedron upper =
         Shapes::Without(Shapes::Globe(3000), [](const GPointDouble& p) { return p.z + 0.2 * p.x > 0.3; });
@@ -265,9 +311,8 @@ TEST(StitchMeshes, HardInput) {
             for (const double shift : {0.0, 0.13}) {
                 Mesh base = mesh.Clone(), overlapping = mesh.Clone();
                 overlapping.Translate(GVector3(1.0, 0.6, 0.05) * (shift * c.size));
-                if (!c.Succeeds(Stitch(base, overlapping, Options(bits, 0.02 * c.size)) == ExitCode::Success,
-                                {"empty"}))
-                    continue;
+                const ExitCode code = Stitch(base, overlapping, Options(bits, 0.02 * c.size));
+                if (!c.Succeeds(code == ExitCode::Success || code == ExitCode::SurfaceLost, {"empty"})) continue;
                 ExpectSound(base, 2 * c.doubledEdges);
                 ExpectSound(overlapping, c.doubledEdges);
                 EXPECT_GE(base.ComputeSurface(), 0.95 * mesh.ComputeSurface());

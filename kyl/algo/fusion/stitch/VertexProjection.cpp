@@ -71,6 +71,12 @@ std::array<double, 3> WeightsIn(const Triangle& t, const GPointDouble& p) {
     return {Dot(Cross(b, c), normal) / whole, Dot(Cross(c, a), normal) / whole, Dot(Cross(a, b), normal) / whole};
 }
 
+GPointDouble NearestPointIn(const Triangle& t, const GPointDouble& p) {
+    GPointDouble foot;
+    t.ProjPtTri(p, nullptr, foot, nullptr);
+    return foot;
+}
+
 MeshPoint NearestPoint(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach) {
     return Project({mesh, p}, facing, reach);
 }

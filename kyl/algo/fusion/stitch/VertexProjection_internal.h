@@ -23,6 +23,7 @@ struct MeshPoint {
 GVector3 VertexProjectionDirection(const MeshVertex& v);
 // The barycentric coordinates of a point's foot in the triangle's plane; thirds for a triangle without area.
 std::array<double, 3> WeightsIn(const Triangle& t, const GPointDouble& p);
+GPointDouble NearestPointIn(const Triangle& t, const GPointDouble& p);
 
 // Both within reach. "facing" is the direction in which p's own surface faces.
 MeshPoint NearestPoint(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach);

@@ -2,6 +2,7 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -155,17 +156,33 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
         if (!crumbs.Touch(t)) t = nullptr;
     if (!reach.KeepTriangleOrientation) OrientPieces(mesh, under);
 
+    // What passes through the base, or stands on it, doesn't lie on it.
+    const auto liesAlong = [&](const GVector3& normal, const Triangle& t) {
+        const double cosine = Dot(normal, t.GetNormal(1));
+        return (reach.KeepTriangleOrientation ? cosine : std::abs(cosine)) >= AlikeCosine;
+    };
     Coverage coverage{{}, std::vector<std::uint8_t>(mesh.Triangles.size())};
-    for (const Triangle* const t : under) coverage.OfVertex.push_back(t != nullptr);
+    for (std::size_t i = 0; i < under.size(); ++i) {
+        if (under[i] && !liesAlong(VertexProjectionDirection(*mesh.Vertices[i]), *under[i])) under[i] = nullptr;
+        coverage.OfVertex.push_back(under[i] != nullptr);
+    }
     for (const Triangle* const t : mesh.Triangles) {
-        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return under[v->TableIndex]; })) continue;
-        const Triangle* met = FindIntersectedTriangle(base, *t, reach.KeepTriangleOrientation);
-        if (!met && HasFreeEdge(t)) {  // all its corners may lie right over the base's border
-            const GPointDouble centre =
-                t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
-            met = NearestHit(base, centre, t->GetNormal(1), reach).Face;
+        const auto coveredCorners =
+            std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) { return under[v->TableIndex]; });
+        if (coveredCorners == 3) continue;
+        const GVector3 normal = t->GetNormal(1);
+        const GPointDouble centre =
+            t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        const Triangle* met = nullptr;
+        if (coveredCorners > 0) {
+            const MeshPoint foot = NearestPoint(base, centre, normal, reach);
+            if (foot && !LiesBeyondBorder(*foot.Face, centre)) met = foot.Face;
+        } else {
+            met = FindIntersectedTriangle(base, *t, reach.KeepTriangleOrientation);
+            if (!met && HasFreeEdge(t))  // all its corners may lie right over the base's border
+                met = NearestHit(base, centre, normal, reach).Face;
         }
-        coverage.OfTriangle[t->TableIndex] = crumbs.Touch(met);
+        coverage.OfTriangle[t->TableIndex] = crumbs.Touch(met) && liesAlong(normal, *met);
     }
     crumbs.DeleteTouched();
     return coverage;

@@ -12,8 +12,14 @@ namespace kyl::Algo::Fusion::Stitch {
 
 // What of the overlapping mesh lies on the base, by table indices.
 struct Coverage {
+    enum VertexState : std::uint8_t {
+        Outside,
+        Near,
+        InsideCut
+    };  // the last: it does for sure, as the border's way tells
     std::vector<std::uint8_t> OfVertex;
-    std::vector<std::uint8_t> OfTriangle;  // it does, though none of its corners do
+    std::vector<std::uint8_t>
+        OfTriangle;  // some but not all corners do, and its middle; or it meets the base though none do
 };
 
 // The motion of a vertex, as a weighted mean of what its surroundings ask for.

@@ -19,6 +19,7 @@ using Data::Surface::MeshEdit;
 
 namespace {
 
+constexpr double LossReach = 3.0;      // tolerances; an open seam, or noise that is cut away, is no lost surface
 constexpr double LongestReach = 1e15;  // stands for an infinite tolerance, which no search takes
 
 enum Witness : std::uint8_t { SeenOutside = 1, SeenCovered = 2 };  // added up
@@ -46,7 +47,8 @@ void AgreeWithCut(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTr
         for (const CutTriangle::Cut& cut : cuts) cutEdges[t->TableIndex] |= 1 << cut.Edge;
     const std::vector<std::uint8_t> seen = GatherWitnesses(mesh, cutTriangles);
     std::vector<std::uint8_t>& isCovered = coverage.OfVertex;
-    for (std::uint32_t v = 0; v < seen.size(); ++v) isCovered[v] |= seen[v] == SeenCovered;
+    for (std::uint32_t v = 0; v < seen.size(); ++v)
+        if (seen[v] == SeenCovered) isCovered[v] = Coverage::InsideCut;
 
     Collection::DisjointSets patches(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles) {
@@ -99,10 +101,13 @@ void AddScraps(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTrian
 std::vector<bool> FindTrianglesInOverlap(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTriangles,
                                          const Coverage& coverage) {
     std::vector<bool> isInOverlap;
-    for (const Triangle* const t : mesh.Triangles)
-        isInOverlap.push_back(
-            coverage.OfTriangle[t->TableIndex] ||
-            std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return coverage.OfVertex[v->TableIndex]; }));
+    for (const Triangle* const t : mesh.Triangles) {
+        const auto [least, most] = std::ranges::minmax({coverage.OfVertex[t->Vertex[0]->TableIndex],
+                                                        coverage.OfVertex[t->Vertex[1]->TableIndex],
+                                                        coverage.OfVertex[t->Vertex[2]->TableIndex]});
+        isInOverlap.push_back(coverage.OfTriangle[t->TableIndex] || least > Coverage::Outside ||
+                              most == Coverage::InsideCut);
+    }
     for (const CutTriangle& cut : cutTriangles) isInOverlap[cut.Face->TableIndex] = true;
     AddScraps(mesh, cutTriangles, isInOverlap);
     return isInOverlap;
@@ -164,10 +169,12 @@ void iS3_Stitch::Setup() {
     Step();
 
     Coverage coverage = iS3_FusionOverlap::ProjectOverlapOnThis(m_BaseMesh, m_OverlappingMesh, m_Reach);
+    m_Judge.emplace(base, overlap, LossReach * m_Reach.MaxDistance);
     Step();
+    const std::vector<const Triangle*> earsBefore = FindFoldedEars(base);
     iS3_FusionOverlap::ProjectThisFreeEdge(m_BaseMesh, m_OverlappingMesh, m_Reach);
     base.FlatTriangleRepair(0.0, /*borderOnly=*/true);
-    RemoveFoldedEars(base);
+    RemoveFoldedEars(base, earsBefore);
     Step();
 
     m_Border = FollowBorder(m_BaseMesh, m_OverlappingMesh, m_Reach.MaxDistance);

@@ -6,7 +6,7 @@
 
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -22,34 +22,32 @@ constexpr double MergeShare = 0.02;  // of the edges that cross: so near to a ve
 constexpr double TwinShare = 1e-4;   // of an edge: so near, a vertex of one mesh is that of the other
 constexpr int TidyPasses = 3;        // a collapse may only become possible by another one, or by a flip
 
-bool HasEdge(const MeshVertex* from, const MeshVertex* to) {
-    bool isFound = false;
-    Data::Primitive::WalkFan(from->TriUsing, from, [&](const Triangle& t, int corner) {
-        return isFound = corner >= 0 && t.Vertex[NextCorner(corner)] == to;
-    });
-    return isFound;
-}
-
 struct OuterPart {
     Corners Vertices;
     Triangle* Of;
 };
 
 // Over a crumpled border, a triangle may repeat a corner, or an edge that exists already.
-void DropUnfitTriangles(std::vector<OuterPart>& triangles) {
+void DropUnfitTriangles(const GPolyhedron& base, std::vector<OuterPart>& triangles) {
+    std::vector<bool> isOnSeam(base.Vertices.size());
+    for (const OuterPart& part : triangles)
+        for (const MeshVertex* const v : part.Vertices) isOnSeam[v->TableIndex] = true;
     std::set<std::pair<const MeshVertex*, const MeshVertex*>> edges;
-    std::vector<OuterPart> fit;
-    for (const OuterPart& part : triangles) {
+    for (const Triangle* const t : base.Triangles) {
+        for (int k = 0; k < 3; ++k) {
+            const MeshVertex *const from = t->Vertex[k], *const to = t->Vertex[NextCorner(k)];
+            if (isOnSeam[from->TableIndex] && isOnSeam[to->TableIndex]) edges.emplace(from, to);
+        }
+    }
+    std::erase_if(triangles, [&](const OuterPart& part) {
         const Corners& c = part.Vertices;
         const auto isUnfit = [&](int k) {
-            return c[k] == c[NextCorner(k)] || edges.contains({c[k], c[NextCorner(k)]}) ||
-                   HasEdge(c[k], c[NextCorner(k)]);
+            return c[k] == c[NextCorner(k)] || edges.contains({c[k], c[NextCorner(k)]});
         };
-        if (isUnfit(0) || isUnfit(1) || isUnfit(2)) continue;
+        if (isUnfit(0) || isUnfit(1) || isUnfit(2)) return true;
         for (int k = 0; k < 3; ++k) edges.emplace(c[k], c[NextCorner(k)]);
-        fit.push_back(part);
-    }
-    triangles = std::move(fit);
+        return false;
+    });
 }
 
 }  // namespace
@@ -62,7 +60,7 @@ void iS3_Stitch::Stitching() {
         for (int k = 0; k < 3; ++k) corners[k] = m_InBase[cut.Face->Vertex[k]->TableIndex];
         for (const Corners& c : TriangulateOutside(cut, corners, m_Border)) triangles.push_back({c, cut.Face});
     }
-    DropUnfitTriangles(triangles);
+    DropUnfitTriangles(base, triangles);
 
     {
         const MeshEdit edit(base, MeshEdit::Octree::Drop);
@@ -83,10 +81,12 @@ void iS3_Stitch::Stitching() {
         for (int pass = 0; pass < TidyPasses; ++pass) {
             for (const BorderEdge& edge : m_Border)
                 for (const iS3_StitchCrossing& c : edge.Crossings)
-                    CollapseIntoNeighbour(base, *c.Vertex, MergeShare * c.ShorterEdge);
+                    if (!c.IsAtEnd)
+                        CollapseIntoNeighbour(base, *c.Vertex, MergeShare * c.ShorterEdge, m_Reach.MaxDistance);
             for (MeshVertex* const v : m_Seam) {
-                if (v->TriUsing) CollapseIntoNeighbour(base, *v, TwinShare * v->TriUsing->LongestEdge());
-                RemoveCapsAround(base, *v);
+                if (v->TriUsing)
+                    CollapseIntoNeighbour(base, *v, TwinShare * v->TriUsing->LongestEdge(), m_Reach.MaxDistance);
+                RemoveCapsAround(base, *v, m_Reach.MaxDistance);
             }
         }
 

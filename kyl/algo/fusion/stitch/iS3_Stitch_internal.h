@@ -10,11 +10,13 @@
 // The phases run once each, in this order. They fail by exceptions, and leave both meshes sound between their steps.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "kyl/algo/fusion/stitch/CutTriangle_internal.h"
 #include "kyl/algo/fusion/stitch/StitchMeshes.h"
 #include "kyl/algo/fusion/stitch/VertexProjection_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Fusion::Stitch {
@@ -26,6 +28,9 @@ public:
     void Setup();          // (iS3_StitchSetup.cpp)
     void Stitching();      // (iS3_StitchSewing.cpp)
     void PostTreatment();  // (iS3_StitchPostTreatment.cpp)
+
+    // Whether the result lacks surface that one of the meshes had, but for crumbs.
+    bool HasLostSurface() const { return m_Judge && m_Judge->FindLostArea(m_BaseMesh.Convert()) > 0.0; }
 
 private:
     std::uint16_t TextureInBase(std::uint16_t texture) const {
@@ -39,6 +44,7 @@ private:
     Reach m_Reach;
     General::ThermProgress m_Progress;
 
+    std::optional<Data::Surface::Details::HarmJudge> m_Judge;
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base

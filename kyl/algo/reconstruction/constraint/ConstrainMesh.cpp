@@ -149,6 +149,17 @@ std::optional<GVector3> FacingDirection(const Mesh& mesh) {
     return sum.Length() > LeastShareSeen * all ? std::optional(sum.Normalized()) : std::nullopt;
 }
 
+// Whether a height field has become none.
+bool HasGotOverhangs(const Mesh& mesh, const Mesh& before) {
+    constexpr double Flat = 1e-6;  // the height of a triangle whose normal says nothing, as a share of its longest edge
+    const auto overhangs = [](const Triangle* t) {
+        return t->GetNormal(0).z < -Flat * t->LongestEdge() * t->LongestEdge();
+    };
+    const auto facing = FacingDirection(before);
+    return facing && facing->z == 1.0 && std::ranges::none_of(before.GetTriangles(), overhangs) &&
+           std::ranges::any_of(mesh.GetTriangles(), overhangs);
+}
+
 std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, const ConstraintsGroup& breaklines,
                                            const ConstrainMesh::Input& input, Thermometer* gauge) {
     const bool fits = group.Mode == ConstraintMode::Fit;
@@ -177,18 +188,23 @@ std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklin
     Mesh before = mesh.Clone();
     ConstraintsGroup again = breaklines;
     std::optional<Lines> projected = ApplyWithoutFolds(mesh, breaklines, input, progress.Next());
-    if (projected && !HasGotDoubledEdges(mesh, before)) return projected;
+    const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
+    if (isSound && !HasGotOverhangs(mesh, before)) return projected;
 
     Restore(mesh, before);
     ConstrainMesh::Input directed = input;
     directed.ProjectBreaklinesAlongDirection = true;
     if (!directed.Direction) directed.Direction = FacingDirection(mesh);
     if (!directed.Direction) return {};
+    const std::optional<Lines> overhanging =
+        isSound ? projected : std::nullopt;  // better than nothing; its mesh is in "before"
     projected = ApplyWithoutFolds(mesh, again, directed, progress.Next());
     const auto isKept = [](const ConstraintLine& first, const ConstraintLine& second) {
         return first.ProjectedPieces.empty() || !second.ProjectedPieces.empty();
     };
-    return std::ranges::equal(breaklines.Lines, again.Lines, isKept) ? projected : std::nullopt;
+    if (projected && std::ranges::equal(breaklines.Lines, again.Lines, isKept)) return projected;
+    if (overhanging) Restore(mesh, before);
+    return overhanging;
 }
 
 std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace& place,
@@ -232,7 +248,8 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
         Mesh copy = before.Clone();
         Restore(mesh, copy);
         if (!crosses || input.Direction || isLastTry) break;
-        input.Direction = FacingDirection(mesh);
+        input.Direction = FacingDirection(mesh);  // in which no triangle can turn over
+        input.ProjectBreaklinesAlongDirection = true;
         if (!input.Direction) break;
     }
     return {{}, ExitCode::ConstraintApplicationFailed};

@@ -206,6 +206,31 @@ TEST(ConstrainMesh, BreaklinesFarAboveRoughGroundDontFoldIt) {
     }
 }
 
+TEST(ConstrainMesh, ABoundaryThatIsFittedToHillsDoesntFoldThem) {
+    Mesh mesh = Shapes::Sheet(14, 14, [](double x, double y) { return 0.6 * std::sin(x / 2) * std::cos(y / 3); });
+    const Multiline ridge{{2.1, 3.2, 1}, {7, 5, 1.5}, {11, 3.6, 1}};
+    ASSERT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}, {Polylines::Star(5, 6.5, 4.5, {7, 7.2, 3}), Fit, Boundary}}),
+              Code::Success);
+    ExpectSound(mesh);
+    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
+// Two lines a few centimetres apart, on a scan of a level road.
+TEST(ConstrainMesh, KerbsLeaveNothingThatFacesDown) {
+    Random random(1);
+    Constraints kerb;
+    for (const double y : {0.0, 0.05}) {
+        const double z = 2.4 * y;
+        kerb.push_back({Multiline{{1, 3.0 + y, z}, {5, 3.3 + y, z}, {9, 3.0 + y, z}}, Fit, Breakline});
+    }
+    Mesh mesh = Shapes::Mapped(Shapes::Sheet(70, 70), [&](const GPointDouble& p) {
+        return GPointDouble((p.x + random.Number(-0.2, 0.2)) / 7, (p.y + random.Number(-0.2, 0.2)) / 7,
+                            random.Number(-0.01, 0.01));
+    });
+    ASSERT_EQ(Constrain(mesh, kerb), Code::Success);
+    EXPECT_TRUE(std::ranges::none_of(mesh.GetTriangles(), [](const Triangle* t) { return t->GetNormal(1).z < -1e-3; }));
+}
+
 TEST(ConstrainMesh, OneContourThatPartsNothingFailsAllAndLeavesTheMeshAsItWas) {
     const Multiline slit = Polygon({{6.2, 1.3, 1}, {8.4, 5.6, 1}, {7.1, 8.7, 1}, {8.4, 5.6, 1}}),
                     ridge{{1, 8.5, 1}, {4, 8.5, 1}}, yard = Rectangle(4, 4, {1.3, 1.6, 1});

@@ -41,6 +41,14 @@ TEST(DirectionMeshContour, TakesThePointsInsideThatStandOut) {
         EXPECT_EQ(MeshOf({cloud, {Polylines::Rectangle(4, 4)}, GVector3::ZDir, tolerance}).GetVertexCount(), vertices);
 }
 
+TEST(DirectionMeshContour, OpenLinesBoundNothing) {
+    PointCloud terrain;
+    for (int i = 0; i < 121; ++i) terrain.AddPoint(GPointDouble(i % 11, i / 11, 0));
+    const Multiline kerb{{1, 2.3, 0}, {9, 4.2, 0}}, other{{1, 4.3, 0}, {9, 7.2, 0}}, across{{0, 2.3, 0}, {10, 8.1, 0}};
+    for (const std::vector<Multiline>& lines : {std::vector{kerb}, {kerb, other}, {across}})
+        EXPECT_NEAR(MeshOf({terrain, lines, GVector3::ZDir}).ComputeSurface(), 100.0, 1e-9);
+}
+
 TEST(DirectionMeshContour, NeedsSomethingToMesh) { EXPECT_TRUE(MeshOf({}, ExitCode::NothingToMesh).IsEmpty()); }
 
 TEST(DirectionMeshContour, ContoursSideBySideAreIslands) {

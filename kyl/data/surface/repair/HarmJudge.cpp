@@ -410,6 +410,13 @@ void CompareEdges(const MeshShape& before, const MeshShape& after, const EdgeTab
 
 }  // namespace
 
+HarmJudge::HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach) : HarmJudge(before, reach) {
+    const MeshShape other(joined);
+    const auto first = std::uint32_t(m_Before.Places.size());
+    m_Before.Places.insert(m_Before.Places.end(), other.Places.begin(), other.Places.end());
+    for (const auto& [a, b, c] : other.Corners) m_Before.Corners.push_back({first + a, first + b, first + c});
+}
+
 // As files with single precision round places, too.
 double HarmJudge::GetTolerance() const {
     GBBox box;
@@ -428,6 +435,16 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
     for (const Gap& gap : FindGaps(after, added, Surface(m_Before, Widened(changed, reach)), reach))
         if (found.empty() || found.back() != gap.Triangle) found.push_back(gap.Triangle);
     return found;
+}
+
+double HarmJudge::FindLostArea(const GPolyhedron& mesh) const {
+    const MeshShape after(mesh);
+    const TriangleList gone = FindOthers(SortByPlaces(m_Before, after), SortByPlaces(after, m_Before));
+    if (gone.empty()) return 0.0;
+    GBBox changed;
+    for (const std::uint32_t t : gone) changed.Update(BoxAround(CornersOf(m_Before, t)));
+    const double reach = std::max(m_Reach, GetTolerance());
+    return SumAreas(FindGaps(m_Before, gone, Surface(after, Widened(changed, reach)), reach));
 }
 
 Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {

@@ -47,8 +47,11 @@ class HarmJudge {
 public:
     // The surface may move by the reach. What lies closer to another part of the mesh may vanish unseen.
     HarmJudge(const GPolyhedron& before, double reach) : m_Before(before), m_Reach(reach) {}
+    // Of two that are to become one.
+    HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach);
 
     Harm FindHarm(const GPolyhedron& after) const;
+    double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
     // Only the triangles of the new mesh that are added, by ascending indices: takes a small part of that time.
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
 

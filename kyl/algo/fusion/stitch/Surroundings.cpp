@@ -1,0 +1,140 @@
+#include "kyl/algo/fusion/stitch/Surroundings_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Primitive::TriangleFanCursor;
+using std::numbers::pi;
+
+namespace {
+
+GVector3 EdgeOf(const Triangle& t, int edge) { return t.Corner(NextCorner(edge)) - t.Corner(edge); }
+
+}  // namespace
+
+void Surroundings::AddSector(Triangle& t, const GVector3& first, double size, const std::array<double, 3>& middle,
+                             int lastEdge) {
+    const GVector3 along = first.Normalized();
+    m_Sectors.push_back({&t, along, Cross(std::as_const(t).GetNormal(1), along), m_Whole, size, middle, lastEdge});
+    m_Whole += size;
+}
+
+Surroundings::Surroundings(Triangle& t, const GPointDouble& p, double distance) {
+    const GPointDouble foot = NearestPointIn(t, p);
+    for (int corner = 0; corner < 3; ++corner) {
+        if ((foot - t.Corner(corner)).Length() > distance) continue;
+        const MeshVertex* const v = t.Vertex[corner];
+        TriangleFanCursor start(&t, v);  // at the border, if there is one
+        do start.Forward();
+        while (start.IsInside() && start.GetTriangle() != &t);
+        if (start.GetState() == TriangleFanCursor::State::Broken) return;
+        m_IsClosed = start.IsInside();
+        Triangle* const first = start.GetTriangle();
+        TriangleFanCursor fan(first, v);
+        do {
+            Triangle& face = *fan.GetTriangle();
+            const int k = fan.GetCorner();
+            const GVector3 along = EdgeOf(face, k), back = -EdgeOf(face, PreviousCorner(k));
+            std::array<double, 3> middle{};
+            middle[k] = 1.0;
+            AddSector(face, along, std::atan2(Cross(along, back).Length(), Dot(along, back)), middle,
+                      PreviousCorner(k));
+            fan.Backward();
+        } while (fan.IsInside() && fan.GetTriangle() != first);
+        return;
+    }
+    std::array<double, 3> weights = WeightsIn(t, foot);
+    for (int edge = 0; edge < 3; ++edge) {
+        const int apex = PreviousCorner(edge);
+        const GVector3 along = EdgeOf(t, edge);
+        if (weights[apex] * 2.0 * t.GetArea() > distance * along.Length()) continue;
+        weights[edge] += weights[apex];
+        weights[apex] = 0.0;
+        AddSector(t, along, pi, weights, edge);
+        const int back = Data::Surface::EdgeBack(t, edge);
+        m_IsClosed = back >= 0;
+        if (!m_IsClosed) return;
+        std::array<double, 3> beyond{};
+        beyond[back] = weights[NextCorner(edge)];
+        beyond[NextCorner(back)] = weights[edge];
+        AddSector(*t.Neighbor[edge], -along, pi, beyond, back);
+        return;
+    }
+    AddSector(t, EdgeOf(t, 0), 2.0 * pi, weights, 0);
+}
+
+// That of the nearest direction on the surface.
+double Surroundings::AngleOf(const GVector3& direction) const {
+    double best = -std::numeric_limits<double>::max(), angle = 0.0;
+    for (const Sector& s : m_Sectors) {
+        const double x = Dot(direction, s.First), y = Dot(direction, s.Second);
+        double turn = std::atan2(y, x);
+        if (turn < 0.0) turn += 2.0 * pi;
+        if (turn > s.Size) turn = turn - s.Size < 2.0 * pi - turn ? s.Size : 0.0;
+        const double nearness = std::cos(turn) * x + std::sin(turn) * y;
+        if (nearness > best) best = nearness, angle = s.Begin + turn;
+    }
+    return angle;
+}
+
+const Surroundings::Sector& Surroundings::SectorAt(double angle) const {
+    const auto after = std::ranges::upper_bound(m_Sectors, angle, {}, &Sector::Begin);
+    return after == m_Sectors.begin() ? *after : *std::prev(after);
+}
+
+Surroundings::Place Surroundings::PlaceAt(double angle, double distance) const {
+    const Sector& s = SectorAt(angle);
+    const GVector3 way = distance * (std::cos(angle - s.Begin) * s.First + std::sin(angle - s.Begin) * s.Second);
+    const GPointDouble& origin = s.Face->Corner(0);
+    const GVector3 middle = s.Middle[1] * (s.Face->Corner(1) - origin) + s.Middle[2] * (s.Face->Corner(2) - origin);
+    std::array<double, 3> weights = WeightsIn(*s.Face, origin + (middle + way));
+    double share = 1.0;  // at most half way to where it leaves the triangle
+    for (int k = 0; k < 3; ++k)
+        if (weights[k] < s.Middle[k]) share = std::min(share, 0.5 * s.Middle[k] / (s.Middle[k] - weights[k]));
+    for (int k = 0; k < 3; ++k) weights[k] = std::lerp(s.Middle[k], weights[k], share);
+    return {std::ranges::min(weights) > 0.0 ? s.Face : nullptr, weights, share * way};
+}
+
+std::optional<Surroundings::Passage> Surroundings::PassOnTheRight(const GVector3& last, const GVector3& next,
+                                                                  double distance) const {
+    constexpr double Share = 0.4155;         // of the angle that is allowed: in its middle, grids have their diagonals
+    constexpr double MostForOne = 1.5 * pi;  // beyond, little or nothing is to the right of both directions
+    if (m_Sectors.empty()) return {};
+    const double begin = AngleOf(last);
+    double between = AngleOf(next) - begin;
+    if (between <= 0.0) {
+        if (!m_IsClosed) return {};
+        between += m_Whole;
+    }
+    const auto wrapped = [&](double angle) { return angle < m_Whole ? angle : angle - m_Whole; };
+    Passage passage;
+    if (between <= MostForOne) {
+        const double back = std::lerp(std::max(0.0, between - pi), std::min(between, pi), Share);
+        passage.Arrival = passage.Departure = PlaceAt(wrapped(begin + between - back), distance);
+        return passage.Arrival.Face ? std::optional(passage) : std::nullopt;
+    }
+
+    const double arrival = wrapped(begin + Share * pi), departure = wrapped(begin + between - Share * pi);
+    passage.Arrival = PlaceAt(arrival, distance);
+    passage.Departure = PlaceAt(departure, distance);
+    if (!passage.Arrival.Face || !passage.Departure.Face) return {};
+    const Sector *s = &SectorAt(arrival), *const end = &SectorAt(departure);
+    for (bool isFirst = true; s != end || (isFirst && departure < arrival && m_Sectors.size() > 1); isFirst = false) {
+        const int left = NextCorner(s->LastEdge);
+        const double share = distance / EdgeOf(*s->Face, s->LastEdge).Length();
+        passage.Edges.push_back({s->Face, s->LastEdge, std::max(s->Middle[left] - share, 0.5 * s->Middle[left])});
+        s = s == &m_Sectors.back() ? &m_Sectors.front() : s + 1;
+    }
+    return passage;
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch
