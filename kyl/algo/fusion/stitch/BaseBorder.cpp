@@ -302,7 +302,10 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
         if (border[i].Next != BorderEdge::None) LocateStart(border[border[i].Next], border[i], overlapping, reach);
     });
     for (BorderEdge& e : border) {
-        if (e.Next == BorderEdge::None) continue;
+        if (e.Next == BorderEdge::None) {
+            e.Crossings.clear();
+            continue;
+        }
         const EdgeWalk walk(e, border[e.Next], maxDistance);
         const std::optional<Crossings> through = walk.Through();
         e.Crossings = through ? *through : walk.InStretches(overlapping);
