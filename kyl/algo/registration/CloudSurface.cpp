@@ -1,6 +1,7 @@
 #include "kyl/algo/registration/CloudSurface_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <Eigen/Dense>
 
@@ -22,8 +23,10 @@ namespace {
 // So many points show any shape well enough. More would only lie closer together than the scanner is exact.
 constexpr std::size_t MostPoints = 250'000;
 
-// A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it.
-constexpr unsigned NeighbourCount = 12, ManyNeighbours = 48;
+// A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it: 48
+// see through half a spacing, 128 through a whole one.
+constexpr unsigned NeighbourCount = 12;
+constexpr std::array ManyNeighbours{48u, 128u};
 
 // Along a curve of fewer points, mean lines cut the bends.
 constexpr std::size_t FewestForLines = 200;
@@ -134,8 +137,11 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
     if (!around.IsSurface) {
         // Noise is as thick on any scale, but an edge isn't.
         const double thickest = 2.0 * around.SquareThickness;
-        search(ManyNeighbours);
-        around = Measure(near);
+        for (const unsigned count : ManyNeighbours) {
+            search(count);
+            around = Measure(near);
+            if (around.IsSurface) break;
+        }
         if (!around.IsSurface || around.SquareThickness > thickest) return {};
     }
 
