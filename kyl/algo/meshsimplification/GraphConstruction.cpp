@@ -104,24 +104,34 @@ double diagonalOf(std::span<const InputPoint> points) {
 struct BorderInfo {
     BorderInfo(const Graph& g, std::span<const InputPoint> points, const Settings& settings)
         : graph(g), borderVertexFlags(points.size()) {
-        if (graph.valences.minEdgeMultiplicity != Valences::Border) return;
-        for (std::size_t e = 0; e < graph.edges.size(); ++e)
+        const bool hasBorder = graph.valences.minEdgeMultiplicity == Valences::Border;
+        for (std::size_t e = 0; hasBorder && e < graph.edges.size(); ++e)
             if (graph.valences.edgeMultiplicities[e] == Valences::Border)
                 borderVertexFlags[graph.edges[e].first] = borderVertexFlags[graph.edges[e].second] = 1;
-        if (settings.rules.lockBorderVertices) return;
+        heldVertexFlags =
+            settings.rules.lockBorderVertices ? std::vector<std::uint8_t>(points.size()) : borderVertexFlags;
+        for (const auto& [a, b] : settings.heldEdges) {
+            heldEdges.push_back({std::min(a, b), std::max(a, b)});
+            heldVertexFlags[a] = heldVertexFlags[b] = 1;
+        }
+        std::ranges::sort(heldEdges);
+        if ((!hasBorder || settings.rules.lockBorderVertices) && heldEdges.empty()) return;
         const QuadricSettings& quadrics = settings.quadricSettings;
         weight = quadrics.borderWeight * (quadrics.borderWeightIsRelative ? diagonalOf(points) : 1.0);
     }
 
-    bool isBorderEdge(std::uint32_t a, std::uint32_t b) const {
-        if (!borderVertexFlags[a] || !borderVertexFlags[b]) return false;
-        const auto found = std::ranges::lower_bound(graph.edges, Edge{std::min(a, b), std::max(a, b)});
-        return graph.valences.edgeMultiplicities[std::size_t(found - graph.edges.begin())] == Valences::Border;
+    bool isHeldEdge(std::uint32_t a, std::uint32_t b) const {
+        if (!heldVertexFlags[a] || !heldVertexFlags[b]) return false;
+        const Edge edge{std::min(a, b), std::max(a, b)};
+        const auto found = std::ranges::lower_bound(graph.edges, edge);
+        return graph.valences.edgeMultiplicities[std::size_t(found - graph.edges.begin())] == Valences::Border ||
+               std::ranges::binary_search(heldEdges, edge);
     }
 
     const Graph& graph;
-    std::vector<std::uint8_t> borderVertexFlags;
-    double weight = 0.0;  // of border planes, for each unit of length; 0 when there are none
+    std::vector<std::uint8_t> borderVertexFlags, heldVertexFlags;  // held: by planes
+    std::vector<Edge> heldEdges;                                   // beside those of the border
+    double weight = 0.0;  // of the planes that hold edges, for each unit of length; 0 when there are none
 };
 
 void addOuterProduct(std::array<double, 6>& quadric, const Vector3& n, double weight) {
@@ -130,7 +140,7 @@ void addOuterProduct(std::array<double, 6>& quadric, const Vector3& n, double we
 }
 
 // The weighted mean of the planes through a point: those of its triangles, and those that stand upright on its border
-// edges. Its tangent plane comes on top.
+// and other held edges. Its tangent plane comes on top.
 Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
                   std::span<const InputPoint> points, const BorderInfo& border, double normalWeight) {
     Vertex vertex{.position = vectorOf(points[v])};
@@ -149,10 +159,10 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
         const Vector3 normal = (1.0 / twiceArea) * across;
         addPlane(normal, twiceArea / 6.0);
 
-        if (border.weight == 0.0 || !border.borderVertexFlags[v]) continue;
+        if (border.weight == 0.0 || !border.heldVertexFlags[v]) continue;
         for (std::size_t from = 0; from < 3; ++from) {
             const std::size_t to = (from + 1) % 3;
-            if ((t[from] != v && t[to] != v) || !border.isBorderEdge(t[from], t[to])) continue;
+            if ((t[from] != v && t[to] != v) || !border.isHeldEdge(t[from], t[to])) continue;
             const Vector3 edge = p[to] - p[from];
             addPlane((1.0 / edge.Length()) * Cross(edge, normal), 0.25 * edge.Length() * border.weight);
         }

@@ -58,6 +58,8 @@ struct Settings {
     std::size_t maxMatchingIterations = 6;
     double matchingStopFraction = 0.05;  // matching ends when an iteration adds no more, for each vertex
     Rules rules = {};
+    // Pairs of vertices whose edges keep their course as borders do, though there are triangles on both sides.
+    std::vector<std::array<std::uint32_t, 2>> heldEdges = {};
     QuadricSettings quadricSettings = {};
 };
 

@@ -46,11 +46,12 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
             return false;
         }
     };
-    return Simplifier::simplify(
-        triangles.begin(), triangles.end(), points.begin(), points.end(),
-        {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
-        {.deterministic = iParam.Sequential, .rules = {.lockBorderVertices = iParam.LockBorderVertices}},
-        Simplifier::Progress(report));
+    return Simplifier::simplify(triangles.begin(), triangles.end(), points.begin(), points.end(),
+                                {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
+                                {.deterministic = iParam.Sequential,
+                                 .rules = {.lockBorderVertices = iParam.LockBorderVertices},
+                                 .heldEdges = Data::Surface::SeamsToKeep(mesh)},
+                                Simplifier::Progress(report));
 }
 
 // CreateMesh links triangles however they are oriented. Those that came in turned against each other stay apart.

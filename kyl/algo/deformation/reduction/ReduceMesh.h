@@ -5,8 +5,8 @@
 // The topology stays, and the vertices move to where they fit best. Where the sides of a thin wall come to cross, they
 // are moved apart, which resolves most such crossings. The work ends at the first target that is met, or when no edge
 // can go; so a count may not be reached. Textures, colours and extra data are taken over from the surface
-// under the new triangles. Vertices that no triangle uses stay, and count. For a bound on the distance, take
-// ReduceDeviation.
+// under the new triangles, and seams of a texture keep their course as borders do. Vertices that no triangle uses stay,
+// and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

@@ -88,17 +88,8 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
     });
 }
 
-// The seams of a texture are kept like sharp edges. But where most edges are seams, remeshing could do nothing.
-bool HasSeamsToKeep(const Mesh& mesh) {
-    constexpr std::size_t LeastEdgesForOne = 5;
-    std::size_t count = 0;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k) count += Data::Surface::IsSeam(*t, k);
-    return count > 0 && count * LeastEdgesForOne < 3 * std::size_t{mesh.GetTriangleCount()};
-}
-
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees) {
-    const bool keepsSeams = HasSeamsToKeep(mesh);
+    const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
     const double cosine = std::cos(angleInDegrees * std::numbers::pi / 180.0);
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
@@ -226,7 +217,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         carrying.Add(
             [&] { InvokeInIsolatedTBBContext([&] { Data::Surface::CarryOver(original.Convert(), mesh.Convert()); }); });
     Remesh::Input input = iParam;
-    if (!iParam.PreserveSharpEdges && HasSeamsToKeep(mesh)) {
+    if (!iParam.PreserveSharpEdges && !Data::Surface::SeamsToKeep(mesh.Convert()).empty()) {
         constexpr double NoAngle = 180.0;
         input.PreserveSharpEdges = true;
         input.SharpEdgeAngle = NoAngle;

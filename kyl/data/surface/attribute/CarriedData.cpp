@@ -284,6 +284,17 @@ bool HasCarriedData(const GPolyhedron& mesh) {
                    [](const MeshVertex& v) { return HasStoredData(v.ExtraData) || v.ScanningDirectionExist(); });
 }
 
+std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
+    constexpr std::size_t EdgesForEach = 5;
+    std::vector<std::array<std::uint32_t, 2>> seams;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3 && !t->ExtraData.IsEmpty(); ++k)
+            if (t->Neighbor[k] && t->TableIndex < t->Neighbor[k]->TableIndex && IsSeam(*t, k))
+                seams.push_back({t->Vertex[k]->TableIndex, t->Vertex[Primitive::NextCorner(k)]->TableIndex});
+    const std::size_t edgeCount = 3 * std::size_t{mesh.Triangles.size()} / 2;
+    return seams.size() * EdgesForEach < edgeCount ? seams : std::vector<std::array<std::uint32_t, 2>>();
+}
+
 ScopeBase KeepCarriedData(GPolyhedron& mesh) {
     static std::mutex s_Lock;
     static std::set<const GPolyhedron*> s_Kept;

@@ -7,6 +7,8 @@
 // Small edits see to it themselves: see LocalEdits_internal.h.
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -31,6 +33,10 @@ void CarryOver(const GPolyhedron& source, GPolyhedron& target);
 // that it was, lies on, or lies next to. Null: it gets nothing; no list at all: nothing does. Where the old meshes show
 // different kinds of values, the first one's counts, and vertices from the others have none.
 void CarryOver(const std::vector<const Primitive::Triangle*>& origins, GPolyhedron& target);
+
+// The edges where a texture is cut, each once, by the indices of their vertices: operations keep them like sharp ones.
+// None where every fifth edge or more is one, for then hardly anything could be done.
+std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh);
 
 // For new triangles that fill a hole of the mesh, and lie on nothing: they continue textures and extra data of its rim,
 // and their vertices the values. (PatchData.cpp)
