@@ -43,11 +43,15 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
     Collection::KylPriorityQueue<Candidate> queue;
     std::vector<Candidate> candidates(mesh.Vertices.size());
     std::vector<Candidate*> byIndex;  // follows the table of vertices
+    std::vector<bool> isOnSeam(mesh.Vertices.size());
+    for (const auto& ends : SeamsToKeep(mesh))
+        for (const std::uint32_t end : ends) isOnSeam[end] = true;
     for (MeshVertex* const v : mesh.Vertices) {
         Candidate& candidate = candidates[v->TableIndex];
         candidate = {.Cost = CostOf(*v), .TieBreak = double(v->TableIndex), .Vertex = v};
         byIndex.push_back(&candidate);
-        if (GPCritere::RecordOf(*v)->State != GPCritereData::Fixed) queue.Insert(&candidate);
+        if (GPCritere::RecordOf(*v)->State != GPCritereData::Fixed && !isOnSeam[v->TableIndex])
+            queue.Insert(&candidate);
     }
 
     std::vector<MeshVertex*> removed, neighbours;
