@@ -6,6 +6,7 @@
 //     repair_mesh                               a generated ring
 #include <algorithm>
 #include <charconv>
+#include <functional>
 #include <iomanip>
 #include <unordered_map>
 
@@ -83,10 +84,11 @@ Defects FindDefects(Mesh& mesh) {
 }
 
 // Takes a step, and keeps the better mesh of the two.
-void Try(const char* title, void (*step)(Mesh&, ProgressLine&), Mesh& mesh, Defects& defects) {
+void Try(const char* title, const std::function<void(Mesh&, ProgressLine&)>& step, Mesh& mesh, Defects& defects) {
     ProgressLine line(title);
     Mesh changed = mesh.Clone();
     step(changed, line);
+    if (changed.Convert() == mesh.Convert()) return;
     const Defects left = changed.IsEmpty() ? defects : FindDefects(changed);
     if (changed.IsEmpty() || left.IsWorseThan(defects)) return line.Remark("undone, since the mesh would be worse");
     mesh = changed;
@@ -172,9 +174,8 @@ void FillHoles(Mesh& mesh, ProgressLine& line) {
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
 }
 
-void Reduce(Mesh& mesh, std::uint64_t count) {
+void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
     using Algo::Deformation::ReduceMesh;
-    ProgressLine line("Reducing");
     const auto [light, exitCode] =
         ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = count, .ProgressBar = line.Gauge()});
     if (exitCode == ReduceMesh::ExitCode::Failed) throw std::runtime_error("the reduction failed");
@@ -238,10 +239,8 @@ int main(int argc, char** argv) try {
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
     Try("Tidying", RemoveFlatTriangles, mesh, defects);
-    if (target > 0) {
-        Reduce(mesh, target);
-        defects = FindDefects(mesh);
-    }
+    const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
+    if (target > 0) Try("Reducing", reduce, mesh, defects);
 
     WriteMesh(mesh, arguments[1]);
     Tell(before, defects);
