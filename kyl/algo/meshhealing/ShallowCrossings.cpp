@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <numeric>
 #include <optional>
 #include <stdexcept>
@@ -82,8 +83,9 @@ GBBox Overlap(const GBBox& a, const GBBox& b) {
 // Some triangles of a mesh, with vertices and links of their own.
 class Cutout {
 public:
-    // Vertices will be moved by no more than the distance.
-    Cutout(const std::vector<const Triangle*>& triangles, double distance) : m_Rounding(1e-6 * distance) {
+    // Vertices will be moved by no more than the distance. The list outlives it.
+    Cutout(const std::vector<const Triangle*>& triangles, double distance)
+        : m_Originals(triangles), m_Distance(distance) {
         std::unordered_map<const Triangle*, Triangle*> copies;
         for (const Triangle* const t : triangles) {
             MeshVertex* corners[3];
@@ -93,7 +95,8 @@ public:
                 corners[k] = v;
             }
             m_Mesh.InsertInTable(copies[t] = new Triangle(corners[0], corners[1], corners[2]));
-            m_Boxes.push_back(Data::Surface::Details::Widened(BoxAround(*t), distance));
+            m_Places.push_back(BoxAround(*t));
+            m_Boxes.push_back(Data::Surface::Details::Widened(m_Places.back(), distance));
         }
         for (const auto& [t, copy] : copies)
             for (int k = 0; k < 3; ++k)
@@ -116,32 +119,63 @@ public:
         if (pierced >= known->second && pierced > 0) return {};
         return known->second - pierced;
     }
-    std::size_t CountCrossingsAfter(const MeshVertex* moved, const GPointDouble& place) {
-        MeshVertex& v = *m_Vertices.at(moved);
+    // Whether triangles cross in fewer places after a move. Those that don't come near the ones that change are left
+    // out: searching for crossings takes far longer than all else here.
+    bool HasFewerCrossingsAfter(const MeshVertex* moved, const GPointDouble& place) {
+        auto [known, isNew] = m_Surroundings.try_emplace(moved);
+        Surroundings& around = known->second;
+        if (isNew) {
+            around.Triangles = FindAround(*m_Vertices.at(moved));
+            around.Part = std::make_unique<Cutout>(around.Triangles, m_Distance);
+            around.Crossings = around.Part->CountCrossings();
+        }
+        if (around.Crossings == 0) return false;
+        MeshVertex& v = *around.Part->m_Vertices.at(moved);
         const GPointDouble before = std::exchange(v.Position, place);
-        const std::size_t count = CountCrossings();
+        const std::size_t count = around.Part->CountCrossings();
         v.Position = before;
-        return count;
+        return count < around.Crossings;
     }
 
 private:
+    struct Surroundings {  // of a vertex
+        std::vector<const Triangle*> Triangles;
+        std::unique_ptr<Cutout> Part;
+        std::size_t Crossings = 0;
+    };
+
+    std::vector<const Triangle*> FindAround(const MeshVertex& v) const {
+        std::vector<GBBox> fan;
+        for (const Triangle* const t : m_Mesh.Triangles)
+            if (t->FindVertexIndex(&v) >= 0) fan.push_back(m_Boxes[t->TableIndex]);
+        std::vector<const Triangle*> found;
+        for (std::size_t i = 0; i < m_Boxes.size(); ++i)
+            if (std::ranges::any_of(fan, [&](const GBBox& box) { return box.Intersects(m_Boxes[i], false); }))
+                found.push_back(m_Originals[i]);
+        return found;
+    }
     std::size_t CountPiercedAround(const MeshVertex& v) const {
         std::size_t count = 0;
         for (const Triangle* const t : m_Mesh.Triangles) {
             if (t->FindVertexIndex(&v) < 0) continue;
             const GBBox box = BoxAround(*t);
             for (const Triangle* const u : m_Mesh.Triangles)
-                count += m_Boxes[u->TableIndex].Intersects(box, false) &&
-                         Data::Surface::Details::DoCrossDeeply(CornersOf(*t), CornersOf(*u), m_Rounding);
+                count += (u->FindVertexIndex(&v) < 0 ? m_Places : m_Boxes)[u->TableIndex].Intersects(box, false) &&
+                         Data::Surface::Details::DoCrossDeeply(CornersOf(*t), CornersOf(*u), Rounding * m_Distance);
         }
         return count;
     }
 
+    static constexpr double Rounding = 1e-6;  // of the distance
+
+    const std::vector<const Triangle*>& m_Originals;
+    const double m_Distance;
     GPolyhedron m_Mesh;
+    std::vector<GBBox> m_Places;                                    // the boxes of the triangles as they are
     std::vector<GBBox> m_Boxes;                                     // of the triangles, wherever a corner is moved
     std::unordered_map<const MeshVertex*, MeshVertex*> m_Vertices;  // by those of the whole mesh
     std::unordered_map<const MeshVertex*, std::size_t> m_PiercedAround;
-    double m_Rounding;
+    std::unordered_map<const MeshVertex*, Surroundings> m_Surroundings;
 };
 
 class Surroundings {
@@ -187,8 +221,6 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
                   const std::vector<bool>& isFixed, const MoveRules& rules) {
     constexpr std::size_t MostCounts = 4;  // of all crossings around, for each length
     Cutout cutout(near, distance);
-    const std::size_t crossings = cutout.CountCrossings();
-    if (crossings == 0) return {};
     for (const double share : {0.01, 0.03, 0.1, 0.3, 1.0}) {
         std::vector<std::pair<std::size_t, Move>> promising;
         for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
@@ -205,7 +237,7 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
         std::ranges::stable_sort(promising, std::greater(), &std::pair<std::size_t, Move>::first);
         promising.resize(std::min(promising.size(), MostCounts));
         for (const auto& [gain, move] : promising)
-            if (cutout.CountCrossingsAfter(move.Vertex, move.Place) < crossings) return move;
+            if (gain > 0 || cutout.HasFewerCrossingsAfter(move.Vertex, move.Place)) return move;
     }
     return {};
 }

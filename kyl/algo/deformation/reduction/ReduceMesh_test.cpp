@@ -147,7 +147,8 @@ TEST(HardMeshes, ReduceMesh) {
             ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 3});
         if (code == ExitCode::NothingToReduce || !c.Succeeds(code == ExitCode::Success, {"empty"})) return;
         c.ExpectSound(reduced);
-        EXPECT_TRUE(EulerNumber(reduced) == EulerNumber(mesh) || c.Is({"turned and doubled"}));
+        // Of two tetrahedra that share a corner, one may end flat: as two triangles on each other, which aren't linked.
+        EXPECT_TRUE(EulerNumber(reduced) == EulerNumber(mesh) || c.Is({"turned and doubled", "pinched vertex"}));
     });
 }
 
