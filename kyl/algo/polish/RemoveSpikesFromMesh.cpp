@@ -7,6 +7,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/GPCritere_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -26,6 +27,7 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     if (iParam.NumberOfIterations == 0) return {{}, ExitCode::NoIteration};
 
     General::ThermProgress progress(iParam.ProgressBar, 15);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     mesh.Convert().RemoveNonManifoldFans();
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     const GPCritere::Scope records(mesh.Convert(), FreeToMove);

@@ -80,5 +80,17 @@ TEST(RemoveSpikesFromMesh, LeavesHardMeshesSound) {
     });
 }
 
+TEST(RemoveSpikesFromMesh, FindsSpikesAmongTurnedTriangles) {  // as files have them
+    Mesh ball = Shapes::Sphere(4);
+    for (std::uint32_t i = 0; i < ball.GetVertexCount(); i += 50) ball.GetVertex(i).Position *= 1.3;
+    for (Triangle* const t : ball.GetTriangles())
+        if (t->TableIndex % 9 == 0) t->Invert(0);
+    RemoveSpikesFromMesh::InOut inOut{ball};
+    const auto result = RemoveSpikesFromMesh::Compute(
+        {.NumberOfIterations = 3, .Type = RemoveSpikesFromMesh::Type::LowSuppression}, inOut);
+    EXPECT_GE(result.Output.NumberOfRemovedSpikes, 45u);
+    EXPECT_LT(DistanceBetween(ball, Shapes::Sphere(4)), 0.05);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Polish

@@ -4,10 +4,10 @@
 //     MeshQuickReduce::Compute({.NumberOfVerticesToKeep = 5000, .Angle = Unit::Radian{0.1}}, inOut);
 //
 // The vertices that stay don't move, and the topology is kept. Those on borders and their neighbours all stay, as do
-// others whose hole can't be closed, so that more may be left than were asked for; a mesh with many borders loses its
-// shape between them first. Vertices that no triangle uses are deleted. Creases stay for long, but are cut across in
-// the end: ReduceMesh keeps shapes better. Textures, colours and the like stay. The mesh has no search octree
-// afterwards.
+// others whose hole can't be closed, and those whose removal would turn the surface by more than 40 degrees, move it by
+// more than a hundredth of the mesh's size or make it cross itself. So more may be left than were asked for. Vertices
+// that no triangle uses are deleted. Small steps add up: ReduceMesh keeps shapes better. Textures, colours
+// and the like stay. The mesh has no search octree afterwards.
 #pragma once
 
 #include <cstdint>

@@ -106,5 +106,13 @@ TEST(HardMeshes, MeshQuickReduce) {
     });
 }
 
+TEST(MeshQuickReduce, KeepsTheEdgesOfAPart) {
+    Mesh cube = Shapes::GriddedCube(8);
+    MeshQuickReduce::InOut inOut{cube};
+    EXPECT_EQ(MeshQuickReduce::Compute({20, Unit::Radian{0.1}}, inOut).ExitCode, MeshQuickReduce::ExitCode::Success);
+    EXPECT_LT(cube.GetVertexCount(), 150u);
+    EXPECT_LT(DistanceBetween(cube, Shapes::GriddedCube(8)), 0.02);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Deformation

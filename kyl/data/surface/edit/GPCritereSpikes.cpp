@@ -205,7 +205,8 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, TriangleSearch*
 GPCritere::SpikeCounts GPCritere::RemoveSpikes(GPolyhedron& mesh, const SpikeOptions& options,
                                                General::ThermProgress* progress) {
     MeshEdit edit(mesh, Collection::Span<Triangle* const>());
-    TriangleSearch* const search = edit.BorrowOctree();
+    const SearchDuringEdit octree(edit, mesh);
+    TriangleSearch* const search = octree.Get();
     if (progress) progress->RecalculateRatio(1.1 * options.Passes * mesh.Vertices.size());
     SpikeCounts counts;
     for (int pass = 0; pass < options.Passes; ++pass) {

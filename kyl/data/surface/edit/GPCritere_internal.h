@@ -7,6 +7,8 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
+#include <memory>
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
@@ -14,12 +16,15 @@
 
 namespace kyl::Data::Primitive {
 class TriangleSearch;
-}
+class TriangleSearchOctree;
+}  // namespace kyl::Data::Primitive
 namespace kyl::General {
 class ThermProgress;
 }
 
 namespace kyl::Data::Surface {
+
+class MeshEdit;
 
 struct GPCritereData {
     enum Status : std::uint8_t {
@@ -39,6 +44,22 @@ struct GPCritereData {
     double PlaneDistance = 0.0;  // from that plane
     Status State = Candidate;
     std::size_t MeasuredFan = 0;  // the size of the fan when the criterion was computed
+};
+
+// The octree that an edit lets its editor keep in step; for a mesh without one, an octree made for the time of the
+// work.
+class SearchDuringEdit {
+public:
+    SearchDuringEdit(MeshEdit& edit, const GPolyhedron& mesh);
+    ~SearchDuringEdit();
+    SearchDuringEdit(const SearchDuringEdit&) = delete;
+    SearchDuringEdit& operator=(const SearchDuringEdit&) = delete;
+
+    Primitive::TriangleSearchOctree* Get() const { return m_Octree; }
+
+private:
+    std::unique_ptr<Primitive::TriangleSearchOctree> m_Own;
+    Primitive::TriangleSearchOctree* m_Octree;
 };
 
 class GPCritere {
@@ -81,10 +102,21 @@ public:
     // gets them. The type has no effect. The search, which may be null, is kept in step.
     //
     // 0, and the surface is as it was: the vertex or a neighbour is fixed, all triangles around the fan touch fixed
-    // vertices, it has more than 42 triangles, or the hole can't be closed with triangles that have an area.
+    // vertices, it has more than 42 triangles, or the hole can't be closed with triangles that have an area. Nor may
+    // these lie on their neighbours, turn from all triangles of the fan by more than an angle with the given cosine,
+    // or, if the search is an octree, cross others.
+    struct Limits {
+        double LeastCosine = -1.0;  // between the normal of a new triangle and that of one in the fan
+        double MostHeight = std::numeric_limits<double>::infinity();  // of the vertex over the new triangles
+    };
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, GPolyhedron& mesh,
-                                Primitive::TriangleSearch* search);
+                                Primitive::TriangleSearch* search, const Limits& limits);
+    static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
+                                std::vector<MeshVertex*>& neighbours, GPolyhedron& mesh,
+                                Primitive::TriangleSearch* search) {
+        return SuppressionPoint(v, removed, type, neighbours, mesh, search, {});
+    }
 
     // ---- Spikes (GPCritereSpikes.cpp). The records exist. Searches may be null, and are kept in step.
     struct SpikeType {  // which vertices go

@@ -27,6 +27,10 @@ struct Candidate {
 // With this factor, the bend of the edges at a vertex of a ball counts as much as its angle deficit.
 constexpr double WeightOfBend = 150.0;
 
+// What goes beyond would cut a corner or a right edge off, or a limb.
+constexpr double LeastCosine = 0.77;  // 40 degrees
+constexpr double MostHeight = 0.01;   // of the mesh's size
+
 // About the squared distance between the surfaces with and without the vertex, summed over its fan. Angle deficits
 // alone would give straight creases and cylinders away for nothing, since these can be unrolled; and without the area,
 // a large fan would go as easily as a small one of the same shape.
@@ -54,13 +58,16 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
             queue.Insert(&candidate);
     }
 
+    GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    const GPCritere::Limits limits{LeastCosine, MostHeight * (high - low).MaxAbs()};
     std::vector<MeshVertex*> removed, neighbours;
     while (count > 0 && !queue.empty()) {
         MeshVertex* const v = queue.Pop()->Vertex;
         const std::uint32_t index = v->TableIndex;
         removed.clear();
         neighbours.clear();
-        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, search)) {
+        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, search, limits)) {
             GPCritere::RecordOf(*v)->State = GPCritereData::Rejected;
             continue;
         }
@@ -86,10 +93,10 @@ void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
     const ScopeBase carried = KeepCarriedData(*this);
     MeshEdit edit(*this, Collection::Span<Triangle* const>());
-    TriangleSearchOctree* const octree = edit.BorrowOctree();
+    const SearchDuringEdit octree(edit, *this);
     std::optional<GPCritere::Scope> records;
     if (!GPCritere::RecordOf(*Vertices[0])) records.emplace(*this, 0.0);  // else they are the caller's
-    RemoveFlattest(*this, count, octree, progress);
+    RemoveFlattest(*this, count, octree.Get(), progress);
 }
 
 }  // namespace kyl::Data::Surface
