@@ -15,7 +15,8 @@ struct SelPrcNormalComputation;
 namespace kyl::Algo::Approximation::PolynomialSmoothing {
 
 // Where a point comes to lie on a cubic surface through its neighbours. These come with the point's place, a radius and
-// a greatest number; the radius grows up to 2.8 times until there are enough of them. The normal points to the scanner,
+// a greatest number. The radius shrinks to half across edges and thin walls, and grows up to 2.8 times where there are
+// too few of them. The normal points to the scanner,
 // if its direction is known. Beside edges, where that surface leaves the nearest of them, it lies on their mean plane.
 // Without a surface the point stays, and the normal is the scanning direction or null.
 Math::Algebra::GPointDouble ComputePointOnSurface(Partition::Selection::SelPrcNormalComputation& neighbours,

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -110,6 +112,45 @@ TEST(PolynomialSmoothing, NoPointSwingsOutBesideACorner) {
         const GPointDouble p = PolynomialSmoothing::ComputePointOnSurface(neighbours, point, normal, *octree);
         EXPECT_LT(std::max({p.x, p.y, p.z}), 0.04) << place.x << ' ' << place.y << ' ' << place.z;
     }
+}
+
+// How far some of the points end up from their surface, in rising order.
+std::vector<double> ErrorsAfter(const PointCloud& cloud, double radius,
+                                const std::function<double(const GPointDouble&)>& distance) {
+    const std::unique_ptr<VoxBaseMulti> octree(cloud.Convert().OctreeCreate(0.2, 12, 4, 1, 0.0, nullptr, nullptr));
+    std::vector<double> errors;
+    int i = 0;
+    for (VoxBaseMultiPointCursor cursor(octree.get(), 1, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
+        if (i++ % 7 != 0) continue;
+        const PointInfo& point = cursor.GetCurrent();
+        const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
+        Partition::Selection::SelPrcNormalComputation neighbours(radius, place, 10000, nullptr);
+        GVector3 normal;
+        errors.push_back(distance(PolynomialSmoothing::ComputePointOnSurface(neighbours, point, normal, *octree)));
+    }
+    std::ranges::sort(errors);
+    return errors;
+}
+
+TEST(PolynomialSmoothing, ExactPointsOfABallStayOnIt) {
+    Testing::Random random(1);
+    PointCloud cloud;
+    for (int i = 0; i < 20'000; ++i) cloud.AddPoint(GPointDouble() + random.Direction());
+    const auto errors =
+        ErrorsAfter(cloud, 0.3, [](const GPointDouble& p) { return std::abs(GVector3(p).Length() - 1.0); });
+    EXPECT_LT(errors.back(), 5e-4);
+}
+
+TEST(PolynomialSmoothing, WallsThinnerThanTheRadiusKeepTheirSides) {
+    constexpr double thickness = 0.4, noise = 0.03;
+    Testing::Random random(1);
+    PointCloud cloud;
+    for (int i = 0; i < 5000; ++i)
+        cloud.AddPoint(
+            {random.Number(-2.5, 2.5), random.Number(-2.5, 2.5), i % 2 * thickness + random.Gaussian(noise)});
+    const auto errors = ErrorsAfter(
+        cloud, 0.5, [=](const GPointDouble& p) { return std::min(std::abs(p.z), std::abs(p.z - thickness)); });
+    EXPECT_LT(errors[errors.size() * 8 / 10], noise);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 //     Mesh3D::Input input{cloud};
 //     input.MiniAverageDist = -0.5;  // the spacing of vertices where the surface is plain
 //     input.DeviationError = 0.02;   // so far at most the points lie from the mesh
+//     input.SizeTriHole = 2.0;       // some four spacings: else triangles also span windows
 //     const auto [output, exitCode] = Mesh3D::Compute(input);
 //
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where

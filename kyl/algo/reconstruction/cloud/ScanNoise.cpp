@@ -205,11 +205,13 @@ struct Neighbour {  // its places are relative to the point to smooth, whose sea
     double SquareDistance;
 };
 
-// One step of the forward search. Not valid when too few points belong to the surface.
+constexpr double Thickness = 0.25;  // of the layer around a surface, in reaches
+
+// One step of the forward search. Not valid when too few points belong to the surface, or when it swings out: near the
+// point, too, it must stay in the layer of the former one.
 template <int Degree, int FormerDegree>
 PolynomialSurface<Degree, 1> Grow(const PolynomialSurface<FormerDegree, 1>& former,
                                   const std::vector<Neighbour>& neighbours, double reach) {
-    constexpr double Thickness = 0.25;  // of the layer around the former surface, in reaches
     PolynomialFitCalulator<Degree, 1> fit(former.m_Plane);
     std::size_t count = 0;
     for (const Neighbour& n : neighbours) {
@@ -218,7 +220,11 @@ PolynomialSurface<Degree, 1> Grow(const PolynomialSurface<FormerDegree, 1>& form
         fit.AddPoint(n.Measured, Nearness(n.SquareDistance, reach * reach));
         ++count;
     }
-    return count < 2 * fit.Count ? PolynomialSurface<Degree, 1>() : fit.GetSurface();
+    if (count < 2 * fit.Count) return {};
+    PolynomialSurface<Degree, 1> surface = fit.GetSurface();
+    const double change = surface.Evaluate(0.0, 0.0) - former.Evaluate(0.0, 0.0);
+    if (!(std::abs(change) < Thickness * reach)) surface.m_IsValid = false;
+    return surface;
 }
 
 // How far the point lies from its surface, along the normal.
