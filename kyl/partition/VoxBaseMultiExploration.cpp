@@ -205,7 +205,8 @@ double VoxBaseMulti::GetAvgDistPoint() const {
     if (const double known = m_AverageDistance; known >= 0.0) return known;
 
     const std::uint32_t count = Count(), samples = std::min(count, Samples);
-    const std::uint32_t neighbours = std::min(count - 1, Neighbours);
+    // Of a small cloud only a quarter, lest they reach across to another part of it.
+    const std::uint32_t neighbours = std::min({count - 1, std::max(count / 4, 1u), Neighbours});
     std::vector<double> spacings(samples);
     TBBHelper::ParallelForEach(Multithread::Indices<std::uint32_t>(0, neighbours > 0 ? samples : 0, 8), [&](auto i) {
         const PointInfo point = PointAt(m_Root, std::uint32_t(std::uint64_t(count) * (2 * i + 1) / (2 * samples)));

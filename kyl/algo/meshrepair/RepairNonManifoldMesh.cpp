@@ -21,8 +21,10 @@
 namespace kyl::Algo::MeshRepair {
 
 using ExitCode = RepairNonManifoldMesh::ExitCode;
+using Data::Primitive::PreviousCorner;
 using Data::Surface::Details::EdgeTable;
 using Data::Surface::Details::FanOf;
+using Data::Surface::Details::MeshShape;
 using Data::Surface::Details::SeparateFans;
 using Reconstruction::FillContours;
 
@@ -41,19 +43,35 @@ Triangles FindFaults(const GPolyhedron& mesh, bool onlyTopological, Thermometer*
     return faulty;
 }
 
-// By their corners: links may be wrong at first.
-std::size_t CountOpenEdges(const GPolyhedron& mesh) {
+// Triangles at an edge can only be joined in pairs: of an odd number, one stays open in any manifold mesh.
+std::size_t CountOddEdges(const EdgeTable& edges) {
     std::size_t count = 0;
-    EdgeTable(Data::Surface::Details::MeshShape(mesh)).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        count += sides.size() == 1 && sides[0].High != low;
-    });
+    edges.ForEachEdge(
+        [&](std::uint32_t low, EdgeTable::Sides sides) { count += sides.size() % 2 == 1 && sides[0].High != low; });
     return count;
+}
+
+// Two triangles alone at an edge belong together, also where one is turned over and so was left without a link. Whether
+// there were any.
+bool LinkTurnedTriangles(GPolyhedron& mesh, const EdgeTable& edges) {
+    bool isAnyLinked = false;
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() != 2 || sides[0].Rises != sides[1].Rises) return;
+        Triangle &t = *mesh.Triangles[sides[0].Owner], &u = *mesh.Triangles[sides[1].Owner];
+        const int k = sides[0].Edge, j = sides[1].Edge;
+        const bool areDoubles = t.Vertex[PreviousCorner(k)] == u.Vertex[PreviousCorner(j)];
+        if (t.Neighbor[k] || u.Neighbor[j] || areDoubles) return;
+        t.Neighbor[k] = &u;
+        u.Neighbor[j] = &t;
+        isAnyLinked = true;
+    });
+    return isAnyLinked;
 }
 
 // One fan may come back to an edge where it has been before. Cutting it there is all that is left to do.
 bool CutCrowdedEdges(GPolyhedron& mesh) {
     bool isAnyCut = false;
-    EdgeTable(Data::Surface::Details::MeshShape(mesh)).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+    EdgeTable(MeshShape(mesh)).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         if (sides.size() <= 2) return;
         isAnyCut = true;
         for (const EdgeTable::Side& side : sides) Data::Surface::CutLink(*mesh.Triangles[side.Owner], side.Edge);
@@ -117,9 +135,10 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     GPolyhedron& mesh = ioParam.Mesh->Convert();
     ProgressStages stages(iParam.TheThermometer, {1, 1});
     Thermometer* const searching = stages.Next();
-    const std::size_t openBefore = CountOpenEdges(mesh);
+    const EdgeTable edges{MeshShape(mesh)};  // by the corners, for links may be wrong
+    const std::size_t oddBefore = CountOddEdges(edges);
     // A triangle that is only turned over needn't go.
-    const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(mesh);
+    const bool isAnyTurned = LinkTurnedTriangles(mesh, edges) || Data::Surface::HasLinkRunningOneWay(mesh);
     if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
 
     RepairNonManifoldMesh::Output output;
@@ -133,7 +152,7 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
         output.UnfilledContours = std::move(replaced.UnfilledContours);
         output.ChangedVertexCount += replaced.ChangedVertexCount;
     }
-    const bool isSound = output.UnfilledContours.empty() && CountOpenEdges(mesh) <= openBefore;
+    const bool isSound = output.UnfilledContours.empty() && CountOddEdges(EdgeTable(MeshShape(mesh))) <= oddBefore;
     return {std::move(output), isSound ? ExitCode::Success : ExitCode::NotAllFilled};
 }
 

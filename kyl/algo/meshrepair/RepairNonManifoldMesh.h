@@ -1,8 +1,8 @@
 // Makes a mesh manifold.
 //
 // Links that contradict the corners are made anew. Where several fans of triangles meet in a vertex, or several sheets
-// in an edge, each gets vertices of its own in the same place. Triangles go only where they cross each other, or lack a
-// corner; the holes that they leave are filled.
+// in an edge, each gets vertices of its own in the same place; so a sheet that ended at another has a border there.
+// Triangles go only where they cross each other, or lack a corner; the holes that they leave are filled.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +29,7 @@ struct RepairNonManifoldMesh {
     enum class ExitCode {
         Success = 0,
         NothingToRepair = 1,
-        NotAllFilled = 2,     // the mesh is manifold, but more open than before: also where a sheet ended at another
+        NotAllFilled = 2,     // the mesh is manifold, but open where it was closed
         UnexpectedError = 3,  // also after a stop, which may leave holes once triangles are gone
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

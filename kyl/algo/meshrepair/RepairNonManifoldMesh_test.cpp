@@ -40,7 +40,7 @@ TEST(RepairNonManifoldMesh, SheetsThatMeetGetVerticesOfTheirOwn) {
         GPolyhedron mesh;
         ExitCode code;
     } cases[] = {
-        {"three walls in a line", three, ExitCode::NotAllFilled},
+        {"three walls in a line", three, ExitCode::Success},
         {"four of them", Together(three, wall({0, -2, 0})), ExitCode::Success},
         {"solids in a point", cubes, ExitCode::Success},
         {"solids in an edge", Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0})), ExitCode::Success},
