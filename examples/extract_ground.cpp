@@ -5,6 +5,7 @@
 #include <cmath>
 #include <filesystem>
 #include <iomanip>
+#include <numbers>
 
 #include "Files.h"
 #include "kyl/algo/experimental/CloudDensityFilter.h"
@@ -20,12 +21,20 @@ using Algo::Surveying::ExtractGroundFromCloud;
 
 namespace {
 
-const std::string Usage = "usage: extract_ground [SCAN OUTPUT]\n  SCAN    a cloud whose z points up: " + CloudsRead +
-                          "\n  OUTPUT  the terrain: " + MeshesWritten + R"(
+const std::string Usage =
+    "usage: extract_ground [SCAN OUTPUT [SLOPE]]\n  SCAN    a cloud whose z points up: " + CloudsRead +
+    "\n  OUTPUT  the terrain: " + MeshesWritten + R"(
           Its contour lines are written beside it, as NAME_contours.asc.
+  SLOPE   in degrees, 30 without one. Less takes away lower and wider buildings, more keeps sharper ridges.
 Without files, a sample is written into the current folder, and worked on.)";
 
-constexpr Unit::Radian SteepestSlope{0.52};  // 30 degrees: what rises faster stands on the ground
+Unit::Radian ToSlope(const std::string& text) {
+    char* end = nullptr;
+    const double degrees = std::strtod(text.c_str(), &end);
+    if (text.empty() || *end || !(degrees > 0.0 && degrees < 90.0))
+        throw std::runtime_error("the slope must lie between 0 and 90 degrees, not \"" + text + "\"");
+    return Unit::Radian{degrees * (std::numbers::pi / 180.0)};
+}
 
 // The side of a square that holds four points on average, as seen from above.
 double ChooseStep(const PointCloud& survey) {
@@ -46,12 +55,12 @@ std::size_t RemoveStrays(PointCloud& survey, double step) {
     return output.RemovedPoints.GetPointCount();
 }
 
-ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step) {
+ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step, Unit::Radian slope) {
     const auto [terrain, exitCode] = ExtractGroundFromCloud::Compute(
         {.Cloud = survey,
          .Step = step,
-         .AngleRad = SteepestSlope,
-         .groundExtractionStrategy = ExtractGroundFromCloud::GroundExtractionStrategy::NoiseElimination,
+         .AngleRad = slope,
+         .groundExtractionStrategy = ExtractGroundFromCloud::GroundExtractionStrategy::ExtendNoiseElimination,
          .meshingStrategy = ExtractGroundFromCloud::MeshingStrategy::OriginalCloudMeshing,
          .ComputeGroundCloud = true,
          .ProgressBar = ProgressLine("Extracting").Gauge()});
@@ -85,11 +94,12 @@ std::vector<Multiline> TraceContours(const Mesh& terrain, double lowest, double 
 
 int main(int argc, char** argv) try {
     std::vector<std::string> files(argv + 1, argv + argc);
+    const Unit::Radian slope = ToSlope(files.size() == 3 ? files[2] : "30");
     if (files.empty()) {
         files = {"hills.pts", "hills_ground.ply"};
         std::cout << "A sample: " << files[0] << "\n";
         WriteCloud(Samples::Survey(), files[0]);
-    } else if (files.size() != 2) {
+    } else if (files.size() != 2 && files.size() != 3) {
         std::cerr << Usage << "\n";
         return 2;
     }
@@ -100,7 +110,7 @@ int main(int argc, char** argv) try {
 
     const double step = ChooseStep(survey);
     const std::size_t strays = RemoveStrays(survey, step);
-    const ExtractGroundFromCloud::Output terrain = FindGround(survey, step);
+    const ExtractGroundFromCloud::Output terrain = FindGround(survey, step, slope);
     const auto [low, high] = terrain.Mesh.ComputeBoundingBox().GetLowerAndUpperPoints();
     const double interval = ChooseInterval(std::max(high.z - low.z, step));
     const std::vector<Multiline> contours = TraceContours(terrain.Mesh, low.z, interval);

@@ -128,6 +128,7 @@ expect 1 'cut.pts is damaged' extract_ground cut.pts out.stl
 expect 1 'one.jpg is no known kind of cloud' extract_ground one.jpg out.stl
 expect 1 'out.jpg is no known kind of mesh' extract_ground hills.pts out.jpg
 expect 1 'too few points' extract_ground one.xyz out.stl
+expect 1 'between 0 and 90 degrees' extract_ground hills.pts out.stl steep
 expect 2 'out\.' ls out.* # no failure has left a result
 
 [ $failures = 0 ]

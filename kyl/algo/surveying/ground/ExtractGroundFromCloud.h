@@ -1,11 +1,21 @@
 // The bare terrain under a scanned scene, as a mesh, and the points split into ground and what stands on it.
 //
 //     const auto [terrain, code] = ExtractGroundFromCloud::Compute(
-//         {.Cloud = scan, .Step = 1.0, .AngleRad = Unit::Radian{0.5}, .ComputeGroundCloud = true});
+//         {.Cloud = scan,
+//          .Step = 2.0,  // twice the distance between points, as seen from above
+//          .AngleRad = Unit::Radian{0.52},
+//          .groundExtractionStrategy = ExtractGroundFromCloud::GroundExtractionStrategy::ExtendNoiseElimination,
+//          .meshingStrategy = ExtractGroundFromCloud::MeshingStrategy::OriginalCloudMeshing,
+//          .ComputeGroundCloud = true});
 //
 // The ground is the lowest surface that nowhere rises more steeply than the given slope. So a roof is told from the
-// ground as long as it is higher than that slope climbs from its edge to its middle. Time and memory grow with the
-// number of points and that of the nodes. The result doesn't depend on the number of threads.
+// ground as long as it is higher than that slope climbs from its edge to its middle. What is steeper than the slope is
+// lost, and all that lies above it, unless the strategy is ExtendNoiseElimination: take that for real terrain. The 30
+// degrees of the example then suit most of it. Less, such as 20, finds lower and wider buildings in flat country; more,
+// such as 45, keeps sharp ridges and rocks, but also low bushes.
+//
+// Time and memory grow with the number of points and that of the nodes. The result doesn't depend on the number of
+// threads.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +35,9 @@ struct ExtractGroundFromCloud {
         // Such points are excluded, the heights are averaged, and the ground is as thick as its noise. But
         // several of them close together may pass for a valley: take the outliers out of such a scan first.
         NoiseElimination = 1,
-        ExtendNoiseElimination = 2,  // and the ground spreads over gentle slopes that lie behind steep ones
+        // And the ground may be steeper: banks, quarries, terraces behind walls. On it stands what is raised on all
+        // sides, by more than half the given slope climbs from its edge to its middle.
+        ExtendNoiseElimination = 2,
     };
     enum class MeshingStrategy : std::uint32_t {
         // The vertices are the nodes of the grid. With NoNoiseFilter these lie above the ground, by up to the steepest
@@ -38,7 +50,7 @@ struct ExtractGroundFromCloud {
     struct Input {
         const PointCloud& Cloud;  // only read
         double Step = 0.0;        // between the nodes of the grid; its sign doesn't count
-        Unit::Radian AngleRad;    // the steepest slope of the terrain, from 0 up to a right angle
+        Unit::Radian AngleRad;    // the steepest slope, from 0 up to a right angle
         GroundExtractionStrategy groundExtractionStrategy = GroundExtractionStrategy::NoNoiseFilter;
         MeshingStrategy meshingStrategy = MeshingStrategy::GridMeshing;
         GVector3 VectorDirection = {0.0, 0.0, 1.0};  // upwards; of length 1, within 1e-9

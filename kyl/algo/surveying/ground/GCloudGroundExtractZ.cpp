@@ -82,9 +82,10 @@ private:
         if (Thermometer gauge(Share(FirstMeshWeight), m_Progress); !Triangulate(NodePoints::DefiningPoints, &gauge))
             return false;
         if (!FillCraters()) return false;
-        if (strategy == Strategy::ExtendNoiseElimination) GrowRegions();
+        m_MayBeSteep = strategy == Strategy::ExtendNoiseElimination;
+        if (m_MayBeSteep) LayOnSteepGround(m_Grid, m_Root);
 
-        FreezeDefinedNodes(m_Grid, false);  // only frozen nodes tell the noise, and without a crater none is yet
+        FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet
         const double noise = EstimateNoiseLevel(m_Grid, m_Root);
 
         GCloud ground;
@@ -114,13 +115,13 @@ private:
     void Exclude(const Craters& craters, bool recomputeHeights) {
         CollectCraterPoints(craters, m_Root, m_Grid.m_ExcludedSet);
         RemoveCraterNodes(m_Grid, craters, recomputeHeights);
-        FreezeDefinedNodes(m_Grid, false);
+        FreezeDefinedNodes(m_Grid);
     }
 
-    void ExcludeCratersOnce(bool recomputeHeights) {
+    void ExcludeCratersOnce() {
         Craters craters;
         m_Mesh.GroundCraterDetection(craters, m_Grid.m_AngleRad);
-        Exclude(craters, recomputeHeights);
+        Exclude(craters, false);
     }
 
     bool FillCraters() {
@@ -140,18 +141,6 @@ private:
         return true;
     }
 
-    // The nodes that hang in the air come to rest on whatever is there, and stay where the ground can walk onto them.
-    void GrowRegions() {
-        FreezeDefinedNodes(m_Grid, true);
-        SelPrcGroundGridNoPropagation(m_Grid).Walk(m_Root);
-        LabelNodeRegions(m_Grid);
-        FindRegionBorders(m_Grid);
-        GrowLargeRegions(m_Grid);
-        DropUnlabelledNodes(m_Grid);
-        InsertNewPoints(nullptr);
-        ExcludeCratersOnce(true);
-    }
-
     bool Average(double noise, const Clouds& clouds) {
         Thermometer gauge(Share(PassesWeight), m_Progress);
         for (int pass = 1; pass <= AveragingPasses; ++pass) {
@@ -160,7 +149,7 @@ private:
             m_Grid.ComputeAverageHeight();
             half.ReInitChild(0.5 / AveragingPasses, ThermoShare::OfWhole);
             if (!Triangulate(NodePoints::DefiningPoints, &half)) return false;
-            ExcludeCratersOnce(false);
+            if (!m_MayBeSteep) ExcludeCratersOnce();  // the foot of a steep slope looks like a crater
         }
         return true;
     }
@@ -169,6 +158,7 @@ private:
         // As the rest, the points that aren't ground include those that no octree holds.
         const bool isRest = clouds.Ground && clouds.Excluded;
         ComputeThresholdHeights(m_Grid, margin);
+        if (m_MayBeSteep) ComputeClearances(m_Grid, margin);
         SelPrcGroundCellExtract sorted(
             m_Cloud.GetNumber(), m_Grid,
             {.Ground = !!clouds.Ground, .Above = clouds.NonGround && !isRest, .Other = !!clouds.Excluded}, gauge);
@@ -213,6 +203,7 @@ private:
     const VoxOcExplo3D m_Root;
     Thermometer m_FillGauge;
     SelPrcGroundGrid m_Grid;
+    bool m_MayBeSteep = false;  // the ground, steeper than the cones
 };
 
 }  // namespace

@@ -18,7 +18,6 @@
 namespace kyl::Algo::Surveying {
 namespace {
 
-constexpr std::uint32_t LeastGrowingRegion = 20;  // nodes; a smaller one may be noise
 constexpr std::size_t NoiseCellCount = 200;
 
 template <class Visit>
@@ -27,68 +26,8 @@ void ForEachCell(const SelPrcGroundGrid& grid, const Visit& visit) {
         for (int j = 0; j <= grid.m_LastRow; ++j) visit(GridIndex{i, j});
 }
 
-template <class Visit>
-void ForEachNeighbour(const SelPrcGroundGrid& grid, GridIndex at, const Visit& visit) {
-    for (const GridIndex next : {GridIndex{at.i - 1, at.j}, {at.i, at.j - 1}, {at.i + 1, at.j}, {at.i, at.j + 1}})
-        if (grid.HasNode(next) && grid.Node(next).Record) visit(next, *grid.Node(next).Record);
-}
-
-// Goes on to the neighbours, of those that have a record, wherever enter(at, record) returns true.
-template <class Enter>
-void Flood(SelPrcGroundGrid& grid, GridIndex start, const Enter& enter) {
-    for (std::vector<GridIndex> stack{start}; !stack.empty();) {
-        const GridIndex at = stack.back();
-        stack.pop_back();
-        if (enter(at, *grid.Node(at).Record))
-            ForEachNeighbour(grid, at, [&](GridIndex next, const GroundCellRecord&) { stack.push_back(next); });
-    }
-}
-
-void MergeRegions(SelPrcGroundGrid& grid, GroundRegion& from, GroundRegion& into) {
-    Flood(grid, from.First, [&](GridIndex, GroundCellRecord& record) {
-        if (record.m_Region != &from) return false;
-        record.m_Region = &into;
-        --from.NodeCount, ++into.NodeCount;
-        return true;
-    });
-    assert(from.NodeCount == 0);
-    into.Border.insert(into.Border.end(), from.Border.begin(), from.Border.end());
-    from.Border.clear();
-}
-
-bool StandsTooHigh(const SelPrcGroundGrid& grid, GridIndex at, const GroundRegion& region) {
-    const GPointDouble p = grid.Node(at).DefiningPoint();
-    bool isTooHigh = false;
-    ForEachNeighbour(grid, at, [&](GridIndex, const GroundCellRecord& beside) {
-        isTooHigh |=
-            beside.m_Region == &region && IsInsideCone(p - WorldPosition(beside.m_Point), 4.0 * grid.m_TanAngle2);
-    });
-    return isTooHigh;
-}
-
-// Breadth first. The border list is the queue: what joins the region is appended to it.
-void GrowRegion(SelPrcGroundGrid& grid, GroundRegion& region) {
-    for (std::size_t next = 0; next < region.Border.size(); ++next) {
-        const GridIndex at = region.Border[next];
-        bool isBlocked = false;
-        ForEachNeighbour(grid, at, [&](GridIndex beside, GroundCellRecord& record) {
-            if (record.m_Region == &region) return;
-            if (StandsTooHigh(grid, beside, region)) {
-                isBlocked = true;
-                return;
-            }
-            if (record.m_Region) {
-                MergeRegions(grid, *record.m_Region, region);
-            } else {
-                record.m_Region = &region;
-                ++region.NodeCount;
-            }
-            region.Border.push_back(beside);
-        });
-        grid.Node(at).Record->m_Border = isBlocked;
-    }
-    std::erase_if(region.Border, [&](GridIndex at) { return !grid.Node(at).Record->m_Border; });
-}
+// Of half the steepest slope, from one node to the next.
+double GentleRise(const SelPrcGroundGrid& grid) { return 0.5 * grid.m_Step / grid.m_TanAngle; }
 
 // The span of the heights of the points that define its corners, if the cell can tell the noise.
 std::optional<double> SpreadOf(const SelPrcGroundGrid& grid, GridIndex cell, bool isSparse) {
@@ -148,17 +87,53 @@ void ComputeThresholdHeights(SelPrcGroundGrid& grid, double margin) {
                 highest = std::max(highest.value_or(corner.Position.z), corner.Position.z);
 
         GroundNode& node = grid.Node(cell);
-        if (!node.Record) record.m_Point = {}, record.m_Region = nullptr;
+        if (!node.Record) record.m_Point = {};
         node.Record = highest ? &record : nullptr;
         if (highest) record.m_Threshold = *highest + 2.0 * margin;
     });
 }
 
-void FreezeDefinedNodes(SelPrcGroundGrid& grid, bool resetHeight) {
-    for (GroundNode& node : grid.m_Nodes) {
-        node.IsFrozen = node.Record != nullptr;
-        if (!node.Record && resetHeight) node.Position.z = grid.m_StartHeight;
+void FreezeDefinedNodes(SelPrcGroundGrid& grid) {
+    for (GroundNode& node : grid.m_Nodes) node.IsFrozen = node.Record != nullptr;
+}
+
+void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root) {
+    SelPrcLowestPoints lowest(grid);
+    lowest.Walk(root);
+    HeightRaster ground = std::move(lowest.m_Heights);
+    RemoveRaised(ground, GentleRise(grid));
+    HeightRaster surface = ground;
+    FillGaps(surface);
+
+    for (int i = 0; i < grid.m_ColumnCount; ++i) {
+        for (int j = 0; j < grid.m_RowCount; ++j) {
+            GroundNode& node = grid.Node({i, j});
+            node.Record = nullptr;
+            double heights = 0.0, count = 0.0;
+            for (const GridIndex cell : SelPrcGroundGrid::Corners({i - 1, j - 1})) {  // the four cells around the node
+                if (!grid.HasCell(cell)) continue;
+                heights += surface.At(cell.i, cell.j), ++count;
+                if (ground.At(cell.i, cell.j) != HeightRaster::Unknown)
+                    grid.Link({i, j}).m_Point = lowest.m_Points[grid.Offset(cell)];
+            }
+            node.Position.z = heights / count;
+        }
     }
+}
+
+void ComputeClearances(SelPrcGroundGrid& grid, double margin) {
+    const double gentleRise = GentleRise(grid);
+    ForEachCell(grid, [&](GridIndex cell) {
+        GroundCellRecord* const record = grid.Node(cell).Record;
+        if (!record) return;
+        double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
+        for (const GridIndex at : SelPrcGroundGrid::Corners(cell)) {
+            low = std::min(low, grid.Node(at).Position.z);
+            high = std::max(high, grid.Node(at).Position.z);
+        }
+        record->m_Clearance = 2.0 * margin + (gentleRise + high - low) / 2.0;
+        record->m_Threshold = high + record->m_Clearance;
+    });
 }
 
 void CollectCraterPoints(const Craters& craters, const VoxOcExplo3D& root, std::unordered_set<const void*>& excluded) {
@@ -189,53 +164,6 @@ void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters, bool reco
         }
     }
     if (recompute) grid.RecomputeEnvelope();
-}
-
-void LabelNodeRegions(SelPrcGroundGrid& grid) {
-    const auto isOpen = [&](GridIndex at) {
-        const GroundNode& node = grid.Node(at);
-        return node.IsFrozen && node.Record && !node.Record->m_Region;
-    };
-    for (int i = 0; i < grid.m_ColumnCount; ++i) {
-        for (int j = 0; j < grid.m_RowCount; ++j) {
-            if (!isOpen({i, j})) continue;
-            GroundRegion& region = grid.m_Regions.emplace_back();
-            region.First = {i, j};
-            Flood(grid, region.First, [&](GridIndex at, GroundCellRecord& record) {
-                if (!isOpen(at)) return false;
-                record.m_Region = &region;
-                ++region.NodeCount;
-                return true;
-            });
-        }
-    }
-}
-
-void FindRegionBorders(SelPrcGroundGrid& grid) {
-    for (GroundRegion& region : grid.m_Regions) {
-        region.Border.clear();
-        const std::uint32_t stamp = grid.Node(region.First).Record->m_Stamp + 1;
-        Flood(grid, region.First, [&](GridIndex at, GroundCellRecord& record) {
-            if (record.m_Region != &region || record.m_Stamp == stamp) return false;
-            record.m_Stamp = stamp;
-            record.m_Border = false;
-            ForEachNeighbour(grid, at, [&](GridIndex, const GroundCellRecord& beside) {
-                record.m_Border |= beside.m_Region != &region;
-            });
-            if (record.m_Border) region.Border.push_back(at);
-            return true;
-        });
-    }
-}
-
-void GrowLargeRegions(SelPrcGroundGrid& grid) {
-    for (GroundRegion& region : grid.m_Regions)
-        if (region.NodeCount >= LeastGrowingRegion) GrowRegion(grid, region);
-}
-
-void DropUnlabelledNodes(SelPrcGroundGrid& grid) {
-    for (GroundNode& node : grid.m_Nodes)
-        if (node.Record && !node.Record->m_Region) node.Record = nullptr;
 }
 
 double EstimateNoiseLevel(const SelPrcGroundGrid& grid, const VoxOcExplo3D& root) {

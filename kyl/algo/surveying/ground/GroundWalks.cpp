@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <set>
 
 #include "kyl/algo/surveying/ground/GroundWalks_internal.h"
@@ -15,8 +14,7 @@ using namespace Partition::Selection;
 
 namespace {
 
-constexpr std::uint32_t MaxRankedCells = 3500;  // afterwards the walk goes depth first
-constexpr int WidestTestedSpan = 2;             // a wider cell of the octree is opened sooner than its nodes are read
+constexpr int WidestTestedSpan = 2;  // a wider cell of the octree is opened sooner than its nodes are read
 
 double BottomOf(const VoxOcExplo3D& cell) { return cell.centre.z - cell.size / 2.0; }
 
@@ -30,7 +28,7 @@ bool MayHoldUnder(const SelPrcGroundGrid& grid, const VoxOcExplo3D& cell, const 
     if (std::max(high.i - low.i, high.j - low.j) > WidestTestedSpan) return true;
     for (int i = low.i; i <= high.i + 1; ++i)
         for (int j = low.j; j <= high.j + 1; ++j)
-            if (test(grid.Node({i, j}))) return true;
+            if (test({i, j})) return true;
     return false;
 }
 
@@ -55,32 +53,23 @@ struct SelPrcGroundNoise : SelectProc3D {
 
 }  // namespace
 
-void SelPrcGroundGridNoPropagation::Walk(const VoxOcExplo3D& root) {
-    Select(root, *this, nullptr, nullptr, nullptr, nullptr);
+SelPrcLowestPoints::SelPrcLowestPoints(const SelPrcGroundGrid& grid)
+    : m_Points(grid.m_Nodes.size()), m_Heights(grid.m_ColumnCount, grid.m_RowCount), m_Grid(grid) {}
+
+void SelPrcLowestPoints::Walk(const VoxOcExplo3D& root) { Select(root, *this, nullptr, nullptr, nullptr, nullptr); }
+
+SelProc_VoxSelectedOutput SelPrcLowestPoints::VoxSelected(VoxOcExplo3D* cell) const {
+    const auto mayBeLowered = [&](GridIndex at) { return m_Heights.At(at.i, at.j) > BottomOf(*cell); };
+    return MayHoldUnder(m_Grid, *cell, mayBeLowered) ? SelProc_VoxExplore : SelProc_VoxAllOut;
 }
 
-SelProc_VoxSelectedOutput SelPrcGroundGridNoPropagation::VoxSelected(VoxOcExplo3D* cell) {
-    const double bottom = BottomOf(*cell);
-    if (!MayHoldUnder(m_Grid, *cell,
-                      [&](const GroundNode& node) { return !node.IsFrozen && node.Position.z > bottom; }))
-        return SelProc_VoxAllOut;
-    const bool isRanked = m_OpenedCells <= MaxRankedCells;
-    m_OpenedCells += isRanked;
-    cell->score = isRanked ? std::numbers::pi - bottom : 0.0;
-    return SelProc_VoxExplore;
-}
-
-SelProc_CompSelectedOutput SelPrcGroundGridNoPropagation::CompSelected(void* point, const GCloudSubset* subset,
-                                                                       SelectedComp*) {
+SelProc_CompSelectedOutput SelPrcLowestPoints::CompSelected(void* point, const GCloudSubset* subset, SelectedComp*) {
     const GPointDouble p = WorldPosition({point, subset});
     if (!m_Grid.IsInBox(p) || m_Grid.IsExcluded(point)) return SelProc_CompIgnore;
-    for (const GridIndex at : SelPrcGroundGrid::Corners(m_Grid.NearestCell(p.x, p.y))) {
-        GroundNode& node = m_Grid.Node(at);
-        if (node.IsFrozen) continue;
-        if (const std::optional<double> height = m_Grid.LoweredHeight(node, p)) {
-            node.Position.z = *height;
-            m_Grid.Link(at).m_Point = {point, subset};
-        }
+    const GridIndex cell = m_Grid.NearestCell(p.x, p.y);
+    if (double& lowest = m_Heights.At(cell.i, cell.j); p.z < lowest) {
+        lowest = p.z;
+        m_Points[m_Grid.Offset(cell)] = {point, subset};
     }
     return SelProc_CompIgnore;
 }
@@ -90,8 +79,9 @@ void SelPrcGroundCellExtract::Walk(const VoxOcExplo3D& root) {
 }
 
 SelProc_VoxSelectedOutput SelPrcGroundCellExtract::VoxSelected(VoxOcExplo3D* cell) {
-    const auto reachesCell = [bottom = BottomOf(*cell)](const GroundNode& node) {
-        return node.Record && node.Record->m_Threshold >= bottom;
+    const auto reachesCell = [&, bottom = BottomOf(*cell)](GridIndex at) {
+        const GroundCellRecord* const record = m_Grid.Node(at).Record;
+        return record && record->m_Threshold >= bottom;
     };
     if (m_Wanted.Above || m_Wanted.Other || MayHoldUnder(m_Grid, *cell, reachesCell)) return SelProc_VoxExplore;
     if (cell->voxel) m_Progress.Progress(cell->voxel->GetPointCount(), ProgressMode::Increment);
@@ -107,9 +97,8 @@ SelProc_CompSelectedOutput SelPrcGroundCellExtract::CompSelected(void* element, 
         if (m_Wanted.Other) m_OtherTable.New(point);
         return SelProc_CompIgnore;
     }
-    GroundCellRecord* const record = m_Grid.Node(m_Grid.NearestCell(p.x, p.y)).Record;
-    if (record && p.z <= record->m_Threshold) {
-        record->m_Points.push_back(point);
+    if (const GridIndex cell = m_Grid.NearestCell(p.x, p.y); m_Grid.IsGround(cell, p)) {
+        m_Grid.Node(cell).Record->m_Points.push_back(point);
         if (m_Wanted.Ground) m_GroundTable.New(point);
     } else if (m_Wanted.Above) {
         m_AboveTable.New(point);

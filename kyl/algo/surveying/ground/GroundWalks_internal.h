@@ -1,22 +1,25 @@
 // The other walks over the cloud that work with the ground grid.
 #pragma once
 
+#include "kyl/algo/surveying/ground/GroundOpening_internal.h"
 #include "kyl/algo/surveying/ground/SelPrcGroundGrid_internal.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Algo::Surveying {
 
-// Each point lowers the corners of its own cell only, and none that is frozen. So nodes come to rest on roofs too.
-class SelPrcGroundGridNoPropagation : public Partition::Selection::SelectProc3D {
+// Finds the lowest point of each cell.
+class SelPrcLowestPoints : public Partition::Selection::SelectProc3D {
 public:
-    explicit SelPrcGroundGridNoPropagation(SelPrcGroundGrid& grid) : m_Grid(grid) {}
+    std::vector<LightSelectedComp> m_Points;  // by the offsets of the cells; m_Comp is null where there is none
+    HeightRaster m_Heights;
+
+    explicit SelPrcLowestPoints(const SelPrcGroundGrid& grid);
     void Walk(const VoxOcExplo3D& root);
-    SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell);
+    SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     SelProc_CompSelectedOutput CompSelected(void* point, const GCloudSubset* subset, SelectedComp*);
 
 private:
-    SelPrcGroundGrid& m_Grid;
-    std::uint32_t m_OpenedCells = 0;
+    const SelPrcGroundGrid& m_Grid;
 };
 
 // Sorts the points by the thresholds of their cells. Those of the ground are also appended to the cells' records.

@@ -92,6 +92,16 @@ GridIndex SelPrcGroundGrid::NearestCell(double x, double y) const {
     return {index(x - m_OriginX, m_LastColumn), index(y - m_OriginY, m_LastRow)};
 }
 
+double SelPrcGroundGrid::SurfaceHeight(GridIndex cell, const GPointDouble& p) const {
+    const GPointDouble& origin = Node(cell).Position;
+    const double x = std::clamp((p.x - origin.x) / m_Step, 0.0, 1.0),
+                 y = std::clamp((p.y - origin.y) / m_Step, 0.0, 1.0);
+    const auto along = [&](int i) {
+        return std::lerp(Node({cell.i + i, cell.j}).Position.z, Node({cell.i + i, cell.j + 1}).Position.z, y);
+    };
+    return std::lerp(along(0), along(1), x);
+}
+
 std::optional<double> SelPrcGroundGrid::LoweredHeight(const GroundNode& node, const GPointDouble& apex) const {
     const GVector3 offset = node.Position - apex;
     if (!IsInsideCone(offset, m_TanAngle2)) return std::nullopt;

@@ -7,7 +7,7 @@
 
 #include <array>
 #include <cstdint>
-#include <deque>
+#include <limits>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -38,19 +38,11 @@ struct GridIndex {
     int i = 0, j = 0;
 };
 
-struct GroundRegion {  // of nodes that hang together along rows and columns
-    GridIndex First;
-    std::vector<GridIndex> Border;  // may still list nodes whose m_Border has been cleared
-    std::uint32_t NodeCount = 0;
-};
-
 struct GroundCellRecord {
-    LightSelectedComp m_Point;  // that defines the node, if any
-    GroundRegion* m_Region = nullptr;
-    std::uint32_t m_Stamp = 0;  // of the last flood that came by
-    bool m_Border = false;
-    double m_Threshold = 0.0;                 // up to this height the points of the cell are ground
-    std::vector<LightSelectedComp> m_Points;  // those points
+    LightSelectedComp m_Point;                                // that defines the node, if any
+    double m_Threshold = 0.0;                                 // up to this height the points of the cell are ground,
+    double m_Clearance = std::numeric_limits<double>::max();  // and so far above the surface through its corners
+    std::vector<LightSelectedComp> m_Points;                  // those points
 };
 
 struct GroundNode {
@@ -79,7 +71,6 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     GPointDouble m_BoxMin, m_BoxMax;                               // points outside don't count
     double m_StartHeight = 0.0;
     std::unordered_set<const void*> m_ExcludedSet;  // nor do these
-    std::deque<GroundRegion> m_Regions;
 
     // The thermometer, which may be null, outlives the grid.
     SelPrcGroundGrid(const GCloud* cloud, double step, double angleDegrees, Thermometer* thermometer);
@@ -98,6 +89,7 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     GroundNode& Node(GridIndex at) { return m_Nodes[Offset(at)]; }
     const GroundNode& Node(GridIndex at) const { return m_Nodes[Offset(at)]; }
     bool HasNode(GridIndex at) const { return at.i >= 0 && at.i < m_ColumnCount && at.j >= 0 && at.j < m_RowCount; }
+    bool HasCell(GridIndex at) const { return at.i >= 0 && at.i <= m_LastColumn && at.j >= 0 && at.j <= m_LastRow; }
     GroundCellRecord& Link(GridIndex at) { return *(Node(at).Record = &m_Records[Offset(at)]); }
     static std::array<GridIndex, 4> Corners(GridIndex c) {
         return {c, {c.i, c.j + 1}, {c.i + 1, c.j}, {c.i + 1, c.j + 1}};
@@ -111,10 +103,16 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     bool IsExcluded(const void* point) const { return !m_ExcludedSet.empty() && m_ExcludedSet.contains(point); }
     GridIndex NearestCell(double x, double y) const;  // the one that holds the place, if it lies in the grid
 
+    bool IsGround(GridIndex cell, const GPointDouble& p) const {
+        const GroundCellRecord* const record = Node(cell).Record;
+        return record && p.z <= record->m_Threshold && p.z - record->m_Clearance <= SurfaceHeight(cell, p);
+    }
+
     // The height of the cone of a point at a node, if the node lies inside the cone.
     std::optional<double> LoweredHeight(const GroundNode& node, const GPointDouble& apex) const;
 
 private:
+    double SurfaceHeight(GridIndex cell, const GPointDouble& p) const;  // bilinear
     void PushCellCorners(GridIndex cell);
     void PushOnwards(const Front& from);
     bool TouchesCrater(const VoxOcExplo3D& cell) const;

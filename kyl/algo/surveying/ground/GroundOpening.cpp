@@ -1,0 +1,149 @@
+// The progressive morphological filter of Zhang et al. (2003), with thresholds as Pingel et al. (2013) choose them.
+//
+// An opening is an erosion (each cell takes the least height within a disk) and then a dilation (the greatest). It cuts
+// off what is narrower than the disk, and keeps planes as they are, however steep. The disks grow, and each opening
+// starts from the last one. So a wide hill is lowered little by little, and a roof all at once, by its whole height.
+#include "kyl/algo/surveying/ground/GroundOpening_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::Surveying {
+namespace {
+
+constexpr double Growth = 1.2;  // of the disks
+
+// Cells of a raster in a row, a column or a diagonal.
+struct Line {
+    std::size_t First, Stride, Count;
+};
+
+enum Direction { AlongColumns, AlongRows, Rising, Falling };
+
+std::vector<Line> LinesAlong(const HeightRaster& raster, Direction direction) {
+    const int columns = raster.ColumnCount, rows = raster.RowCount;
+    std::vector<Line> lines;
+    const auto add = [&](int column, int row, int stride, int count) {
+        lines.push_back({raster.Offset(column, row), std::size_t(stride), std::size_t(count)});
+    };
+    if (direction == AlongColumns)
+        for (int column = 0; column < columns; ++column) add(column, 0, 1, rows);
+    else if (direction == AlongRows)
+        for (int row = 0; row < rows; ++row) add(0, row, rows, columns);
+    else  // each diagonal begins in the first column, or in the row where it enters the raster
+        for (int k = 1 - rows; k < columns; ++k) {
+            const int column = std::max(k, 0), inset = std::max(-k, 0),
+                      count = std::min(columns - column, rows - inset);
+            if (direction == Rising)
+                add(column, inset, rows + 1, count);
+            else
+                add(column, rows - 1 - inset, rows - 1, count);
+        }
+    return lines;
+}
+
+// Each cell takes the first, in that order, of the heights up to a reach from it. The queue holds those that may still
+// come first (a monotonic queue), so the time doesn't depend on the reach.
+template <class Order>
+void TakeFirstAlong(Direction direction, int reach, Order comesBefore, HeightRaster& raster) {
+    if (reach == 0) return;
+    const std::vector<Line> lines = LinesAlong(raster, direction);
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(lines), [&](std::size_t l) {
+        const Line line = lines[l];
+        struct Candidate {
+            std::size_t Place;
+            double Height;
+        };
+        std::vector<Candidate> queue;
+        std::size_t first = 0;
+        for (std::size_t ahead = 0, span = std::size_t(reach); ahead < line.Count + span; ++ahead) {
+            if (ahead < line.Count) {
+                const double height = raster.Heights[line.First + ahead * line.Stride];
+                while (queue.size() > first && !comesBefore(queue.back().Height, height)) queue.pop_back();
+                queue.push_back({ahead, height});
+            }
+            if (ahead < span) continue;
+            const std::size_t place = ahead - span;
+            while (queue[first].Place + span < place) ++first;
+            raster.Heights[line.First + place * line.Stride] = queue[first].Height;
+        }
+    });
+}
+
+// The disk is an octagon, the sum of four lines. Half of it may lie outside the raster: on a slope that rises to the
+// border the highest cells then have a disk of their own, and yet few houses that the border cuts do.
+HeightRaster Open(const HeightRaster& surface, int radius) {
+    const int diagonal = std::min(int(std::lround((1.0 - std::sqrt(0.5)) * radius)), (radius - 1) / 2);
+    const int straight = radius - 2 * diagonal, margin = (radius + 1) / 2;
+
+    HeightRaster wide(surface.ColumnCount + 2 * margin, surface.RowCount + 2 * margin);
+    for (int i = 0; i < surface.ColumnCount; ++i)
+        for (int j = 0; j < surface.RowCount; ++j) wide.At(i + margin, j + margin) = surface.At(i, j);
+
+    TakeFirstAlong(AlongColumns, straight, std::less<>(), wide);
+    TakeFirstAlong(AlongRows, straight, std::less<>(), wide);
+    TakeFirstAlong(Rising, diagonal, std::less<>(), wide);
+    TakeFirstAlong(Falling, diagonal, std::less<>(), wide);
+    TakeFirstAlong(Falling, diagonal, std::greater<>(), wide);  // the other way round, or heights may rise at borders
+    TakeFirstAlong(Rising, diagonal, std::greater<>(), wide);
+    TakeFirstAlong(AlongRows, straight, std::greater<>(), wide);
+    TakeFirstAlong(AlongColumns, straight, std::greater<>(), wide);
+
+    HeightRaster opened = surface;
+    for (int i = 0; i < surface.ColumnCount; ++i)
+        for (int j = 0; j < surface.RowCount; ++j)
+            if (surface.At(i, j) != HeightRaster::Unknown) opened.At(i, j) = wide.At(i + margin, j + margin);
+    return opened;
+}
+
+}  // namespace
+
+void RemoveRaised(HeightRaster& surface, double steepestRise) {
+    double lowest = HeightRaster::Unknown, highest = -HeightRaster::Unknown;
+    for (const double height : surface.Heights)
+        if (height != HeightRaster::Unknown) lowest = std::min(lowest, height), highest = std::max(highest, height);
+
+    HeightRaster last = surface;
+    const int widest = std::max(surface.ColumnCount, surface.RowCount);
+    for (int radius = 1; radius < widest && steepestRise * radius < highest - lowest;
+         radius = std::max(radius + 1, int(radius * Growth))) {
+        HeightRaster opened = Open(last, radius);
+        for (std::size_t i = 0; i < surface.Heights.size(); ++i)
+            if (last.Heights[i] - opened.Heights[i] > steepestRise * radius) surface.Heights[i] = HeightRaster::Unknown;
+        last = std::move(opened);
+    }
+}
+
+// Pull and push: the gaps are filled from a raster of half the size, whose own gaps have been filled before.
+void FillGaps(HeightRaster& surface) {
+    const auto isUnknown = [](double height) { return height == HeightRaster::Unknown; };
+    if (surface.Heights.size() < 2 || std::ranges::none_of(surface.Heights, isUnknown)) return;
+
+    HeightRaster half((surface.ColumnCount + 1) / 2, (surface.RowCount + 1) / 2);
+    std::vector<int> counts(half.Heights.size());
+    for (int i = 0; i < surface.ColumnCount; ++i) {
+        for (int j = 0; j < surface.RowCount; ++j) {
+            if (isUnknown(surface.At(i, j))) continue;
+            double& mean = half.At(i / 2, j / 2);
+            if (isUnknown(mean)) mean = 0.0;
+            mean += (surface.At(i, j) - mean) / ++counts[half.Offset(i / 2, j / 2)];
+        }
+    }
+    FillGaps(half);
+
+    for (int i = 0; i < surface.ColumnCount; ++i) {
+        for (int j = 0; j < surface.RowCount; ++j) {
+            if (!isUnknown(surface.At(i, j))) continue;
+            // Bilinear: the centre of a cell lies a quarter of the way to the next one of twice its size.
+            const int besideI = std::clamp(i / 2 + (i % 2 ? 1 : -1), 0, half.ColumnCount - 1);
+            const int besideJ = std::clamp(j / 2 + (j % 2 ? 1 : -1), 0, half.RowCount - 1);
+            surface.At(i, j) = 0.75 * (0.75 * half.At(i / 2, j / 2) + 0.25 * half.At(i / 2, besideJ)) +
+                               0.25 * (0.75 * half.At(besideI, j / 2) + 0.25 * half.At(besideI, besideJ));
+        }
+    }
+}
+
+}  // namespace kyl::Algo::Surveying
