@@ -42,7 +42,9 @@ struct BestFit {
 
     struct Input {
         const std::vector<Component>& Components;
-        double MaxDistance = 0.0;  // of a pair, beyond the offset; 0: a hundredth of the size of all together
+        // Of a pair, beyond the offset. 0: a hundredth of the size of all together. Where that doesn't bring a
+        // component close, EachOnFirst also tries 4 and 16 times as much, and keeps the best.
+        double MaxDistance = 0.0;
         // Fits onto a surface so far above a mesh, as the centres of a probe's ball lie. Needs a mesh among the first
         // two components, and another mode than AllTogether.
         double Offset = 0.0;
@@ -58,13 +60,12 @@ struct BestFit {
         bool FreeTranslationX = true, FreeTranslationY = true, FreeTranslationZ = true;
         bool FreeRotationX = true, FreeRotationY = true, FreeRotationZ = true;
         std::optional<GPointDouble> Centre = {};
-        std::optional<GVector3> Axis = {};     // the only direction in which the centre may move
+        std::optional<GVector3> Axis = {};     // the only direction in which the centre may move; nothing without one
         std::vector<Matrix3x4> Matrices = {};  // where each component starts; empty: where it is
         General::Thermometer* Thermometer = nullptr;
     };
     // One entry for each component. The deviations are of all pairs of the last pass. They are 0 for a component that
-    // formed none: the first one, unless AllTogether; and then those that hang on the others in a chain, without a
-    // ring.
+    // formed none: the first one, unless AllTogether, and then those that overlap no other.
     struct Output {
         std::vector<Matrix3x4> Matrices;  // from its own coordinates into the common frame
         std::vector<double> RmsDeviation;

@@ -1,9 +1,12 @@
 // The driver of the best fit: it checks the input, prepares the components, and runs one of the two iterations.
 //
-// Of two components, the one with the better known surface is searched: a mesh before a cloud, a cloud before a
-// polyline, unless its points only run along a curve. If that is the second one, the two change places, and the motion
-// found is turned round at the end. A cloud that reaches far beyond its mesh is cut down first, or too few of its
-// samples would fall on the mesh.
+// Of each two components, the one with the better known surface is searched: a mesh before a cloud, a cloud before a
+// polyline, unless its points only run along a curve. The other one gives the samples, whichever of them moves. A cloud
+// that reaches far beyond its mesh is cut down first, or too few of its samples would fall on the mesh.
+//
+// Without a reach to go by, the usual one comes first. It finds its way from places that are a little off. From others
+// it gets stuck, and then the pairs tell: they lie at all distances that the reach allows, and not only at small ones.
+// So a wider reach has to lead the way.
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
@@ -24,7 +27,6 @@ using Mode = MatrixFit::BestFitMode;
 
 namespace {
 
-bool IsPolyline(const GComp* component) { return KindOf(component) == ComponentKind::Polyline; }
 bool IsPrepared(const GComp* component) { return component->m_pBestFitData != nullptr; }
 
 // Such a cloud needs no preparation, and gets none.
@@ -87,11 +89,19 @@ private:
 };
 
 // Points along a curve have no surface that the polyline could be laid on, but they can be laid on the polyline.
-bool IsCurveBesidePolyline(const ComponentTable& components) {
-    if (components.size() != 2 || std::ranges::none_of(components, IsPolyline)) return false;
-    const auto* const first = dynamic_cast<const GCloud*>(components[0]);
-    const auto* const cloud = first ? first : dynamic_cast<const GCloud*>(components[1]);
-    return cloud && RunsAlongCurve(*cloud);
+bool IsCurveBesidePolyline(const GComp* component, const GComp* other) {
+    const auto* const cloud = dynamic_cast<const GCloud*>(component);
+    return cloud && KindOf(other) == ComponentKind::Polyline && RunsAlongCurve(*cloud);
+}
+
+// For each component, whether it is searched when it is fitted onto the first one, and not that.
+std::vector<bool> FindBetterReferences(const ComponentTable& components) {
+    std::vector<bool> isBetter;
+    for (const GComp* const c : components) {
+        const bool hasCurve = IsCurveBesidePolyline(c, components[0]) || IsCurveBesidePolyline(components[0], c);
+        isBetter.push_back((KindOf(c) > KindOf(components[0])) != hasCurve);
+    }
+    return isBetter;
 }
 
 // The scale takes a pass over all points, and is 0 when nothing asks for it.
@@ -102,13 +112,96 @@ double ScaleIfNeeded(const ComponentTable& components, const std::vector<Matrix3
     return isNeeded ? MeasureScale(components, placements, progress) : 0.0;
 }
 
-bool IterateEachOnFirst(BestFitContext& context) {
+// Fits one component onto the first, and tells whether there was any pair.
+class FitOnFirst {
+public:
+    FitOnFirst(BestFitContext& context, BestFitComponent& component, bool isReference, Thermometer* progress)
+        : m_Context(context),
+          m_Component(component),
+          m_Moving(isReference ? context.m_Records[0] : component),
+          m_Reference(isReference ? component : context.m_Records[0]),
+          m_pProgress(progress) {}
+
+    bool Run() {
+        const double reach = m_Context.m_MaxDistance;
+        const Matrix3x4 start = m_Component.Placement();
+        std::vector<Attempt> attempts{Try(reach, m_pProgress)};
+        constexpr double CloseShare = 0.2;  // distances that only the reach limits have 0.58 of it
+        if (!m_Context.m_SeeksReach || PairsWithin(reach).Deviation <= CloseShare * reach) return attempts[0].IsPaired;
+
+        Thermometer stopOnly(0.0, m_pProgress);
+        for (const double factor : {4.0, 16.0}) {
+            m_Component.Place(start);
+            attempts.push_back(Try(factor * reach, &stopOnly));
+            if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = Try(reach, &stopOnly);
+        }
+        Keep(BestOf(attempts, reach));
+        m_Context.m_MaxDistance = reach;
+        return std::ranges::any_of(attempts, &Attempt::IsPaired);
+    }
+
+private:
+    struct Attempt {
+        bool IsPaired;
+        Matrix3x4 Placement;
+        BestFitStatistics Statistics;
+    };
+    struct Pairs {
+        double Count = 0.0, Deviation = std::numeric_limits<double>::infinity();
+    };
+
+    Attempt Try(double reach, Thermometer* progress) {
+        m_Context.m_MaxDistance = reach;
+        m_Moving.m_Members.front()->m_Statistics = {};
+        const bool isPaired = IterateGroupOnGroup(m_Context, m_Moving, m_Reference, progress);
+        m_Component.m_Statistics = m_Moving.m_Members.front()->m_Statistics;
+        return {isPaired, m_Component.Placement(), m_Component.m_Statistics};
+    }
+
+    void Keep(const Attempt& attempt) {
+        m_Component.Place(attempt.Placement);
+        m_Component.m_Statistics = attempt.Statistics;
+    }
+
+    Pairs PairsWithin(double reach) {
+        m_Context.m_MaxDistance = reach;
+        const BestFitPairs pairs = FormSomePairs(m_Context, m_Moving, m_Reference);
+        return pairs.Count() > 0 ? Pairs{double(pairs.Count()), pairs.Statistics().Rms} : Pairs();
+    }
+
+    // The one with the most pairs, of which close ones count most, and those beyond the noise nothing. Wrong places may
+    // overlap more.
+    const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
+        constexpr double ReachInDeviations = 3.0;
+        double noise = std::numeric_limits<double>::infinity();
+        for (const Attempt& attempt : attempts) {
+            Keep(attempt);
+            noise = std::min(noise, PairsWithin(4.0 * reach).Deviation);
+        }
+        const double judged = std::clamp(ReachInDeviations * noise, 0.1 * reach, 4.0 * reach);
+        const auto weightOf = [&](const Attempt& attempt) {
+            Keep(attempt);
+            const auto [count, deviation] = PairsWithin(judged);
+            const double share = deviation / judged;
+            return count > 0.0 ? count * (1.0 - share * share) : 0.0;
+        };
+        return *std::ranges::max_element(attempts, {}, weightOf);
+    }
+
+    BestFitContext& m_Context;
+    BestFitComponent& m_Component;
+    const BestFitGroup m_Moving, m_Reference;
+    Thermometer* m_pProgress;
+};
+
+bool IterateEachOnFirst(BestFitContext& context, const std::vector<bool>& isBetterReference) {
     std::vector<BestFitComponent>& records = context.m_Records;
     bool isPaired = true;
     for (std::size_t k = 1; k < records.size(); ++k) {
         Thermometer share(1.0 / double(records.size() - 1), context.m_pThermometer);
-        isPaired &= IterateGroupOnGroup(context, BestFitGroup(records[k]), BestFitGroup(records[0]), &share);
+        isPaired &= FitOnFirst(context, records[k], isBetterReference[k], &share).Run();
     }
+    records[0].m_Statistics = {};
     return isPaired;
 }
 
@@ -116,46 +209,47 @@ bool IterateEachOnFirst(BestFitContext& context) {
 
 BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& placements, BestFitSettings settings,
                              bool arePrepared) {
-    std::vector<Matrix3x4> starts = placements;
-    const bool isSwapped = IsBetterReferenceSecond(components) != IsCurveBesidePolyline(components);
-    if (isSwapped) {
-        std::swap(components[0], components[1]);
-        std::swap(starts[0], starts[1]);
-    }
+    const bool areTogether = settings.m_Mode == Mode::AllTogether;
+    const std::vector<bool> isBetterReference = FindBetterReferences(components);
+    // The first component can only be cut where no other needs the rest of it.
     std::unique_ptr<GCloud> part;
-    if (KindOf(components[0]) == ComponentKind::Mesh && KindOf(components[1]) == ComponentKind::Cloud) {
-        part = PartNearMesh(static_cast<const GCloud&>(*components[1]), static_cast<const GPolyhedron&>(*components[0]),
-                            starts[1].Inverse() * starts[0], settings.m_MaxDistance);
-        if (part) components[1] = part.get();
+    const std::size_t mesh = components.size() == 2 && isBetterReference[1] ? 1 : 0, cloud = 1 - mesh;
+    if (!areTogether && KindOf(components[mesh]) == ComponentKind::Mesh &&
+        KindOf(components[cloud]) == ComponentKind::Cloud) {
+        part = PartNearMesh(static_cast<const GCloud&>(*components[cloud]),
+                            static_cast<const GPolyhedron&>(*components[mesh]),
+                            placements[cloud].Inverse() * placements[mesh], settings.m_MaxDistance);
+        if (part) components[cloud] = part.get();
     }
 
     ProgressStages progress(settings.m_pThermometer, {1, 1, 8});
     const Releaser releaser(components);
-    const double scale = arePrepared ? 0.0 : ScaleIfNeeded(components, starts, settings, progress.Next());
+    const double scale = arePrepared ? 0.0 : ScaleIfNeeded(components, placements, settings, progress.Next());
     if (!arePrepared) {
+        settings.m_SeeksReach = settings.m_MaxDistance == 0.0 && settings.m_Mode == Mode::EachOnFirst;
         if (settings.m_MaxDistance == 0.0) settings.m_MaxDistance = scale;
         settings.m_MaxDistance += std::abs(settings.m_Offset);
     }
+    const bool isFirstOnlySearched = !areTogether && std::ranges::count(isBetterReference, true) == 0;
     ComponentTable sampled = components;
-    if (!arePrepared && settings.m_Mode != Mode::AllTogether && KindOf(components[0]) == ComponentKind::Cloud)
-        sampled[0] = nullptr;  // its points are only searched, and that needs no octree
+    if (isFirstOnlySearched && KindOf(components[0]) == ComponentKind::Cloud) sampled[0] = nullptr;  // needs no octree
     InitComponents(sampled, settings.m_MaxDistance, scale, settings.m_Mode, progress.Next());
 
     settings.m_pThermometer = progress.Next();
     BestFitContext context{settings};
-    for (std::size_t k = 0; k < components.size(); ++k) context.m_Records.emplace_back(*components[k], k, starts[k]);
-    for (BestFitComponent& record : context.m_Records)
-        if (record.m_Index == 0 || settings.m_Mode == Mode::AllTogether) record.PrepareSearch();
+    for (std::size_t k = 0; k < components.size(); ++k)
+        context.m_Records.emplace_back(*components[k], k, placements[k]);
+    for (std::size_t k = 1; k < components.size(); ++k) {
+        if (areTogether || isBetterReference[k]) context.m_Records[k].PrepareSearch();
+        if (areTogether || !isBetterReference[k]) context.m_Records[0].PrepareSearch();
+    }
     BestFitOutcome outcome;
-    outcome.IsPaired =
-        settings.m_Mode == Mode::AllTogether ? IterateAllComponents(context) : IterateEachOnFirst(context);
+    outcome.IsPaired = areTogether ? IterateAllComponents(context) : IterateEachOnFirst(context, isBetterReference);
 
     for (const BestFitComponent& record : context.m_Records) {
         outcome.Statistics.push_back(record.m_Statistics);
-        if (!isSwapped) placements[record.m_Index] = record.Placement();
+        placements[record.m_Index] = record.Placement();
     }
-    if (isSwapped && outcome.IsPaired)
-        placements[1] = placements[0] * context.m_Records[1].InversePlacement() * placements[1];
     return outcome;
 }
 

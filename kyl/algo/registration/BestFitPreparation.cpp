@@ -75,15 +75,10 @@ ComponentKind KindOf(const GComp* component) {
     return dynamic_cast<const GPolyhedron*>(component) ? ComponentKind::Mesh : ComponentKind::Other;
 }
 
-bool IsBetterReferenceSecond(const ComponentTable& components) {
-    return components.size() == 2 && KindOf(components[0]) != ComponentKind::Other &&
-           KindOf(components[1]) > KindOf(components[0]);
-}
-
 bool IsSampledMesh(const ComponentTable& components, std::size_t i, int mode) {
-    const bool isReference =
-        (i == 0 && mode != MatrixFit::BestFitMode::AllTogether) || IsBetterReferenceSecond(components);
-    return KindOf(components[i]) == ComponentKind::Mesh && !isReference;
+    if (KindOf(components[i]) != ComponentKind::Mesh) return false;
+    if (mode == MatrixFit::BestFitMode::AllTogether && components.size() > 2) return true;
+    return i > 0 && KindOf(components[0]) == ComponentKind::Mesh;  // nothing else is a better reference
 }
 
 void AddIdentities(MatrixTable& matrices, std::size_t count) {

@@ -24,7 +24,6 @@ struct BestFitData {
     std::shared_ptr<const CloudSurface> m_pSurface;                          // of a cloud, once it has been searched
 };
 
-bool IsBetterReferenceSecond(const ComponentTable& components);  // of just two
 bool IsSampledMesh(const ComponentTable& components, std::size_t i, int mode);
 
 void AddIdentities(MatrixTable& matrices, std::size_t count);  // from Malloc

@@ -32,7 +32,7 @@ BestFitComponent::BestFitComponent(Data::GComp& prepared, std::size_t index, con
 }
 
 void BestFitComponent::PrepareSearch() {
-    if (m_Type != ComponentKind::Cloud) return;
+    if (m_Type != ComponentKind::Cloud || m_pSurface) return;
     auto* const data = static_cast<BestFitData*>(m_pComponent->m_pBestFitData);
     m_pSurface = data && data->m_pSurface ? data->m_pSurface : std::make_shared<CloudSurface>(*m_pCloud);
     if (data) data->m_pSurface = m_pSurface;
@@ -49,7 +49,8 @@ double BestFitSettings::GoodEnoughDistance() const {
 }
 
 bool BestFitSettings::MaySlide() const {
-    return m_Freedoms == MatrixFit::AllFreedoms && !m_pAxis && m_Mode != MatrixFit::BestFitMode::EachOnFirstWithScale;
+    return m_Freedoms == MatrixFit::AllFreedoms && !(m_pCentre && m_pAxis) &&
+           m_Mode != MatrixFit::BestFitMode::EachOnFirstWithScale;
 }
 
 // ---- Placements

@@ -47,6 +47,8 @@ public:
     void PrepareSearch();  // for FindPartner on a cloud
     bool IsSurface() const { return m_Type != ComponentKind::Polyline; }
     bool HasNormals() const { return IsSurface() && !(m_pSurface && m_pSurface->IsCurve()); }
+    // Lines go onto surfaces: the points of a surface that lie near a line don't belong on it.
+    bool MaySeekPartnersOn(const BestFitComponent& other) const { return !HasNormals() || other.HasNormals(); }
 
     Data::GComp* m_pComponent;
     std::size_t m_Index;
@@ -83,6 +85,7 @@ struct BestFitGroup {
 // The arguments of MatrixFit::BestFitCompute.
 struct BestFitSettings {
     double m_MaxDistance = 0.0;
+    bool m_SeeksReach = false;  // that distance is only a guess
     double m_Offset = 0.0;
     int m_Mode = 0;
     int m_Precision = 0;
@@ -179,6 +182,8 @@ constexpr int PassLimit = 800;
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
                          Thermometer* iThermometer);
 bool IterateAllComponents(BestFitContext& ioContext);
+// As they are now: enough to judge the placements.
+BestFitPairs FormSomePairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference);
 
 // ---- The whole, on input that is checked (BestFitCompute.cpp)
 struct BestFitOutcome {

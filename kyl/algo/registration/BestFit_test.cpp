@@ -148,6 +148,16 @@ TEST(BestFit, SamplesAMeshThatMovesAtTheAutomaticScale) {
     EXPECT_LT(Miss(output.Matrices[1] * off), 0.02);
 }
 
+TEST(BestFit, FindsItsWayFromAfarWithoutAReach) {
+    const Matrix3x4 off = Nudge(20.0, {0.4, -0.5, 0.5});
+    for (const BestFit::Component& reference : Components{HillsCloud(12'000, 1), HillsMesh()}) {
+        const Components components{reference, Moved(HillsCloud(12'000, 2), off)};
+        const auto [output, code] = BestFit::Compute({.Components = components});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_LT(Miss(output.Matrices[1] * off), 0.01);
+    }
+}
+
 TEST(BestFit, CutsALargeCloudWhereTheMeshLiesOnIt) {
     Random random(5);
     const Matrix3x4 meshFrame = random.Motion(30.0), cloudFrame = random.Motion(30.0);
@@ -246,6 +256,42 @@ TEST(BestFit, FitsAllTogetherInChainsAndRings) {
     }
 }
 
+TEST(BestFit, AllTogetherUsesTheWholeOfEachAndTellsWhoFoundNoPartner) {
+    const auto patch = [](double fromX) {
+        return Shapes::Patch(40, 40, [=](double u, double v) { return Hills(fromX + 10.0 * u, 10.0 * v); });
+    };
+    const auto strip = [](unsigned seed, double fromX) {
+        return HillsCloud(8'000, seed, {fromX, 0, 0}, {fromX + 10, 10, 0});
+    };
+    // Each overlaps the next by a fifth, and the last one nothing.
+    const Components components{Mesh(patch(0.0)), strip(1, 8.0), strip(2, 16.0), strip(3, 100.0)};
+    const auto [output, code] =
+        BestFit::Compute({.Components = components,
+                          .MaxDistance = 0.5,
+                          .Mode = BestFit::FitMode::AllTogether,
+                          .Matrices = {{}, {}, Nudge(0.5, {0.05, -0.05, 0.1}, {21, 5, 0}), {}}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(LargestMove(output.Matrices[2], {16, 0, -1}, {26, 10, 1}), 0.01);
+    EXPECT_GT(output.RmsDeviation[1], 0.0);
+    EXPECT_GT(output.RmsDeviation[2], 0.0);
+    EXPECT_EQ(output.RmsDeviation[3], 0.0);
+}
+
+TEST(BestFit, LinesPullNoSurfacesOutOfPlace) {
+    const auto onCircle = [](double t) { return Hills(5.0 + 3.0 * std::cos(7.0 * t), 5.0 + 3.0 * std::sin(7.0 * t)); };
+    const Multiline circle = Polylines::Curve(200, onCircle);
+    const PointCloud one = HillsCloud(12'000, 1), other = HillsCloud(12'000, 2);
+    for (const Components& components :
+         {Components{circle, one, other}, Components{one, circle, other}, Components{one, other, circle}}) {
+        for (const int mode : {BestFit::FitMode::EachOnFirst, BestFit::FitMode::AllTogether}) {
+            SCOPED_TRACE(mode);
+            const auto [output, code] = BestFit::Compute({.Components = components, .MaxDistance = 0.5, .Mode = mode});
+            ASSERT_EQ(code, Code::Success);
+            for (const Matrix3x4& matrix : output.Matrices) EXPECT_LT(Miss(matrix), 0.01);
+        }
+    }
+}
+
 // Nothing but noise tells where they belong along these surfaces.
 TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
     constexpr double noise = 0.01, lift = 0.1;
@@ -314,6 +360,26 @@ TEST(BestFit, UsesOnlyTheFreedomsGiven) {
     ExpectNear(turned * pivot, pivot, 1e-9);
     ExpectNear(turned * GVector3::ZDir, GVector3::ZDir, 1e-9);
     EXPECT_LT(Miss(turned), 0.01);
+}
+
+TEST(BestFit, HoldsACentreWhereverTheComponentIsStored) {
+    const Matrix3x4 stored(Matrix3x3(), {0.3, 0.0, 0.0});
+    const Components components{HillsMesh(), Moved(HillsCloud(3'000, 1), stored.Inverse())};
+    const GPointDouble centre(5, 5, 0);
+    BestFit::Input input{.Components = components,
+                         .MaxDistance = 0.5,
+                         .FreeTranslationX = false,
+                         .Centre = centre,
+                         .Matrices = {{}, Nudge(1.0, {0, 0, 0.05}) * stored}};
+    EXPECT_LT(Miss(BestFit::Compute(input).Output.Matrices.at(1) * stored.Inverse()), 0.01);
+}
+
+TEST(BestFit, AnAxisMeansNothingWithoutACentre) {
+    const Components components{HillsMesh(), HillsCloud(3'000, 1)};
+    BestFit::Input input{.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.0, {0.1, 0, 0.1})}};
+    const auto without = BestFit::Compute(input).Output.Matrices;
+    input.Axis = GVector3::XDir;
+    EXPECT_EQ(BestFit::Compute(input).Output.Matrices, without);
 }
 
 TEST(BestFit, KeepsAnOffsetAndReportsTheWorstPoint) {

@@ -37,7 +37,7 @@ std::vector<double> SampleOverlaps(const BestFitContext& context, const BestFitC
     ForEachSamplePoint(component, context, OverlapDivisor, [&](const SamplePoint& at) {
         BestFitSample sample{component.InversePlacement() * at.Point, component.m_Index, {}};
         for (const BestFitComponent& other : context.m_Records) {
-            if (&other == &component) continue;
+            if (&other == &component || !component.MaySeekPartnersOn(other)) continue;
             if (const auto partner = FindPartner(other, context, at.Point, component.m_Oriented, at.Normal)) {
                 sample.m_Partners.push_back({other.InversePlacement() * partner->Point, other.m_Index});
                 ++row[other.m_Index];
@@ -102,19 +102,28 @@ void PropagateCorrection(BestFitContext& context, std::size_t start, std::size_t
 
 // ---- Groups
 
-// Restores the pairs of the start, which moves of other components have pulled apart.
-void AlignGroupOnGroup(const BestFitContext& context, const BestFitGroup& reference, const BestFitGroup& moving) {
+// The pairs of the start that the samples of one group have on another.
+BestFitPairs PairsOfStart(const BestFitContext& context, const BestFitGroup& from, const BestFitGroup& onto) {
     BestFitPairs pairs;
     std::vector<Partner> partners;
-    for (const BestFitSample& sample : moving.m_Samples) {
+    for (const BestFitSample& sample : from.m_Samples) {
         partners.clear();
         for (const BestFitPartner& partner : sample.m_Partners) {
             const BestFitComponent& holder = context.m_Records[partner.m_ComponentIndex];
-            if (holder.m_pGroup == &reference) partners.push_back({holder.Placement() * partner.m_Point});
+            if (holder.m_pGroup == &onto) partners.push_back({holder.Placement() * partner.m_Point});
         }
         pairs.Add(context.m_Records[sample.m_ComponentIndex].Placement() * sample.m_Point, partners, 0);
     }
-    if (pairs.Count() > 0) ApplyGroupCorrection(moving, reference, pairs.BestMotion(context));
+    return pairs;
+}
+
+// Restores those pairs, which moves of other components have pulled apart.
+void AlignGroupOnGroup(const BestFitContext& context, const BestFitGroup& reference, const BestFitGroup& moving) {
+    if (const BestFitPairs pairs = PairsOfStart(context, moving, reference); pairs.Count() > 0) {
+        ApplyGroupCorrection(moving, reference, pairs.BestMotion(context));
+    } else if (const BestFitPairs lines = PairsOfStart(context, reference, moving); lines.Count() > 0) {
+        ApplyGroupCorrection(reference, moving, lines.BestMotion(context));
+    }
 }
 
 // The one with the lower index survives. Where the two overlap, it keeps its own samples only.
@@ -164,8 +173,8 @@ void MergeGroups(const BestFitContext& context, Groups& groups, BestFitGroup& a,
     }
 }
 
-// The motion that a fit of just these two gives the second one.
-Matrix3x4 FitPair(const BestFitContext& context, const BestFitComponent& first, const BestFitComponent& second,
+// The motion that a fit of just these two gives the second one. Both get its deviations.
+Matrix3x4 FitPair(const BestFitContext& context, BestFitComponent& first, BestFitComponent& second,
                   Thermometer* progress) {
     ComponentTable components;
     components.Add(first.m_pComponent);
@@ -175,7 +184,7 @@ Matrix3x4 FitPair(const BestFitContext& context, const BestFitComponent& first, 
     settings.m_Mode = MatrixFit::BestFitMode::EachOnFirst;
     settings.m_Precision = MatrixFit::BestFitPrecision::Fine;
     settings.m_pThermometer = progress;
-    FitComponents(components, placements, settings, true);
+    first.m_Statistics = second.m_Statistics = FitComponents(components, placements, settings, true).Statistics[1];
     return placements[1] * second.InversePlacement();
 }
 
@@ -260,7 +269,7 @@ Surroundings PairWithNeighbours(const BestFitContext& context, const BestFitComp
     Surroundings found;
     const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
     for (const BestFitComponent& other : context.m_Records)
-        if (row[other.m_Index] > 0.0) found.Neighbours.push_back(&other);
+        if (row[other.m_Index] > 0.0 && component.MaySeekPartnersOn(other)) found.Neighbours.push_back(&other);
 
     found.Points.resize(samples.Points.size());
     found.Normals.resize(samples.Points.size());
@@ -476,8 +485,8 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     MergeLeaves(ioContext, groups, progress.Next());
     MergeOverlappingGroups(ioContext, groups, progress.Next());
     Thermometer* const last = progress.Next();
-    const bool maySlide = ioContext.MaySlide() && !ioContext.m_pCentre &&
-                          std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals);
+    const bool maySlide =
+        ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals);
     if (!maySlide || !SlideTogether(ioContext, starts, last)) Relax(ioContext, last);
     return true;
 }

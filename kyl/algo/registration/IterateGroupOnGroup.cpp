@@ -99,14 +99,16 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
             if (member.m_Type == ComponentKind::Polyline) normal.reset();
             if (normal) normals[i] = *normal;
             const auto covers = [&](const BestFitComponent* earlier) {
-                return overlaps[member.m_Index][earlier->m_Index] != 0.0 &&
+                return overlaps[member.m_Index][earlier->m_Index] != 0.0 && member.MaySeekPartnersOn(*earlier) &&
                        FindPartner(*earlier, context, sample.Point, member.m_Oriented, normal);
             };
             if (std::any_of(moving.m_Members.begin(), at, covers)) return;
 
             if (member.m_PointCount < FewestForNormals) normal.reset();
             for (const BestFitComponent* target : reference.m_Members) {
-                if (!overlaps.empty() && !(overlaps[member.m_Index][target->m_Index] > 0.0)) continue;
+                if (!overlaps.empty() &&
+                    !(overlaps[member.m_Index][target->m_Index] > 0.0 && member.MaySeekPartnersOn(*target)))
+                    continue;
                 if (const auto partner = FindPartner(*target, context, sample.Point, member.m_Oriented, normal))
                     partners[i].push_back(*partner);
             }
@@ -141,10 +143,10 @@ private:
     int m_BestPass = -1;
 };
 
-// Takes back what the steps have moved the centre in directions that aren't free.
-void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
+// Takes back what the steps since the start have moved the centre in directions that aren't free.
+void HoldCentre(const BestFitContext& context, const BestFitGroup& side, const Matrix3x4& start) {
     const GPointDouble& centre = *context.m_pCentre;
-    GVector3 back = centre - MovingSide(moving, reference).m_Members.front()->Placement() * centre;
+    GVector3 back = centre - side.m_Members.front()->Placement() * start.Inverse() * centre;
     if (context.m_pAxis) {
         const GVector3 axis = context.m_pAxis->Normalized();
         back -= Dot(back, axis) * axis;
@@ -152,7 +154,7 @@ void HoldCentre(const BestFitContext& context, const BestFitGroup& moving, const
         for (unsigned i = 0; i < 3; ++i)
             if (context.m_Freedoms & (Approximation::MatrixFit::MoveX << i)) back[i] = 0.0;
     }
-    for (BestFitComponent* member : MovingSide(moving, reference).m_Members) member->Move(Matrix3x4(Matrix3x3(), back));
+    for (BestFitComponent* member : side.m_Members) member->Move(Matrix3x4(Matrix3x3(), back));
 }
 
 }  // namespace
@@ -170,6 +172,8 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     const BestFitComponent &moving = *iMoving.m_Members.front(), &reference = *iReference.m_Members.front();
     const Matrix3x4 start = reference.InversePlacement() * moving.Placement();
     const auto sinceStart = [&] { return moving.Placement() * (reference.Placement() * start).Inverse(); };
+    const BestFitGroup& side = MovingSide(iMoving, iReference);
+    const Matrix3x4 startOfSide = side.m_Members.front()->Placement();
     Reach reach;
     Settling settling;
     int steps = 0, lastUndoPass = -1;
@@ -202,7 +206,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         const BestFitStatistics statistics = pairs.Statistics();
         if (iMoving.m_Members.size() == 1) iMoving.m_Members.front()->m_Statistics = statistics;
         ApplyGroupCorrection(iMoving, iReference, step);
-        if (iContext.m_pCentre) HoldCentre(iContext, iMoving, iReference);
+        if (iContext.m_pCentre) HoldCentre(iContext, side, startOfSide);
 
         const double stepsLeft = std::max(PassLimit - steps++, 1);
         progress.Progress(1.0, ProgressMode::Increment);
@@ -220,6 +224,13 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         settling.Restart();
     }
     return true;
+}
+
+BestFitPairs FormSomePairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
+    GroupSamples samples(false);
+    BestFitPairs pairs;
+    FormPairs(context, moving, reference, samples.Get(context, moving, FirstSlidingDivisor), pairs);
+    return pairs;
 }
 
 }  // namespace kyl::Algo::Registration
