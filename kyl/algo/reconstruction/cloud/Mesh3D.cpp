@@ -7,7 +7,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
-#include "kyl/algo/reconstruction/cloud/ScanNoise_internal.h"
+#include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -22,6 +22,8 @@
 namespace kyl::Algo::Reconstruction {
 
 using ExitCode = Mesh3D::ExitCode;
+using Data::Cloud::FindTypicalNoise;
+using Data::Cloud::TypicalNoise;
 
 // Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land
 // hardly bulges, and to either side; it was seen from above.
@@ -136,8 +138,8 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
         (iParam.MiniAverageDist != 0.0 || iParam.DeviationError != 0.0) && !(iParam.SmoothingDistanceFactor > 0.0);
     const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
                          (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
-    const ScanNoise noise = smooths ? MeasureNoise(iParam.CloudOfPoints) : ScanNoise();
-    if (!noise.IsStrong) return MeshEnlarged(iParam, Details::WallNormals::Dropped);
+    const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
+    if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, Details::WallNormals::Dropped);
 
     ProgressStages progress(iParam.ProgressBar, {1, 3});
     Mesh3D::Input input = iParam;

@@ -14,7 +14,7 @@
 #include <string>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
-#include "kyl/algo/reconstruction/cloud/ScanNoise_internal.h"
+#include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 #include "kyl/algo/reconstruction/parallel/FuseParallelMeshingMeshes.h"
 #include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
@@ -31,6 +31,8 @@ namespace kyl::Algo::Reconstruction {
 
 using namespace Multithread;
 using namespace ParallelMeshing::Internal;
+using Data::Cloud::FindTypicalNoise;
+using Data::Cloud::TypicalNoise;
 using ExitCode = ParallelMeshingAllPoints::ExitCode;
 
 namespace {
@@ -179,10 +181,11 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     if (!(iParam.OverlapFactor >= 1.0)) return {{}, ExitCode::InvalidOverlapFactor};
 
     ProgressStages progress(iParam.ProgressBar, {0.1, 0.05, 0.6, 0.2});
-    const ScanNoise noise = iParam.KeepNoise ? ScanNoise() : MeasureNoise(given);
+    const TypicalNoise noise = iParam.KeepNoise ? TypicalNoise() : FindTypicalNoise(given);
     Thermometer* const smoothing = progress.Next();
-    PointCloud cloud =
-        noise.IsStrong ? WithoutNoise(given, noise, given.IsScanningDirectionDefinedOnAllPoints(), smoothing) : given;
+    PointCloud cloud = noise.SpoilsMeshes
+                           ? WithoutNoise(given, noise, given.IsScanningDirectionDefinedOnAllPoints(), smoothing)
+                           : given;
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     const double margin = iParam.SizeTriHole * iParam.OverlapFactor;
     const std::uint64_t pointsPerTask =
@@ -205,7 +208,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     }
 
     given.Convert().Empty();
-    return {{counts, fused.Mesh, noise.IsStrong ? noise.Deviation : 0.0}, ExitCode::Success};
+    return {{counts, fused.Mesh, noise.SpoilsMeshes ? noise.Deviation : 0.0}, ExitCode::Success};
 }
 
 }  // namespace

@@ -10,12 +10,15 @@
 #include <cmath>
 #include <Eigen/Dense>
 #include <limits>
+#include <numbers>
 #include <span>
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 
 namespace kyl::Data::Cloud {
@@ -29,13 +32,18 @@ namespace Component = Data::Cloud::Component;
 constexpr unsigned Few = 32, Many = 128, SamplesAround = 9;
 constexpr std::uint64_t PointsPerSample = 256;  // so that measuring takes a small part of the time
 
-// The standard deviation of the points from the quadratic surface that fits them best.
-double DeviationOf(std::span<const KNNResult> points) {
+// How far points lie from the quadratic surface that fits them best.
+struct Residuals {
+    double Deviation = 0.0;  // standard deviation
+    double Kurtosis = 0.0;   // the mean fourth power, in squares of the mean square; 0 without a deviation
+};
+
+Residuals ResidualsOf(std::span<const KNNResult> points) {
     constexpr int Coefficients = 6;
     const double reach = std::sqrt(points.back().SquareDistance);
     // So few points don't tell: all that they spread may be noise.
-    if (points.size() < 2 * Coefficients) return std::numeric_limits<double>::infinity();
-    if (!(reach > 0.0)) return 0.0;
+    if (points.size() < 2 * Coefficients) return {std::numeric_limits<double>::infinity()};
+    if (!(reach > 0.0)) return {};
     Algo::Approximation::Details::CovarianceAccumulator sums;
     sums.Reference = points.front().Point;
     for (const KNNResult& point : points) sums.Add(point.Point, 1.0);
@@ -47,28 +55,46 @@ double DeviationOf(std::span<const KNNResult> points) {
     using Vector6 = Eigen::Matrix<double, Coefficients, 1>;
     Eigen::Matrix<double, Coefficients, Coefficients> products = Hold * products.Identity();
     Vector6 right = Vector6::Zero();
-    double squares = 0.0;
-    for (const KNNResult& point : points) {
-        const GVector3 off = (point.Point - points.front().Point) / reach;
-        const double x = Dot(off, along), y = Dot(off, across), height = Dot(off, up);
-        const Vector6 row{1.0, x, y, x * x, x * y, y * y};
+    const auto forEach = [&](const auto& visit) {
+        for (const KNNResult& point : points) {
+            const GVector3 off = (point.Point - points.front().Point) / reach;
+            const double x = Dot(off, along), y = Dot(off, across);
+            visit(Vector6{1.0, x, y, x * x, x * y, y * y}, Dot(off, up));
+        }
+    };
+    forEach([&](const Vector6& row, double height) {
         products += row * row.transpose();
         right += row * height;
-        squares += height * height;
-    }
-    const double left = squares - right.dot(products.ldlt().solve(right));
-    return reach * std::sqrt(std::max(0.0, left) / double(points.size() - Coefficients));
+    });
+    const Vector6 surface = products.ldlt().solve(right);
+    double squares = 0.0, fourthPowers = 0.0;
+    forEach([&](const Vector6& row, double height) {
+        const double square = Square(height - surface.dot(row));
+        squares += square, fourthPowers += square * square;
+    });
+    const double count = double(points.size());
+    return {reach * std::sqrt(squares / (count - Coefficients)),
+            squares > 0.0 ? count * fourthPowers / (squares * squares) : 0.0};
+}
+
+// Of up to 128 points, the nearest first.
+double NoiseOf(std::span<const KNNResult> nearest) {
+    constexpr double LeastShare = 0.5;  // of the noise in a large neighbourhood that a small one shows, too
+    const double few = ResidualsOf(nearest.first(std::min<std::size_t>(nearest.size(), Few))).Deviation;
+    const double many = ResidualsOf(nearest).Deviation;
+    return few < LeastShare * many ? few : many;
 }
 
 double NoiseAround(const KDTree& tree, const GPointDouble& place) {
-    constexpr double LeastShare = 0.5;  // of the noise in a large neighbourhood that a small one shows, too
     KNNResultSet found(Many);
     tree.KnnSearch(place, found, false);
-    const std::span points(found.GetResults());
-    if (points.empty()) return 0.0;
-    const double few = DeviationOf(points.first(std::min<std::size_t>(points.size(), Few)));
-    const double many = DeviationOf(points);
-    return few < LeastShare * many ? few : many;
+    return found.GetResults().empty() ? 0.0 : NoiseOf(found.GetResults());
+}
+
+double Median(std::vector<double>& values) {
+    const auto middle = values.begin() + std::ptrdiff_t(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
 }
 
 }  // namespace
@@ -89,9 +115,7 @@ ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t firs
         std::vector<double> around;
         for (const KNNResult& sample : near.GetResults()) around.push_back(single[sample.Index]);
         if (around.empty()) return;  // the sample has no place
-        const auto median = around.begin() + std::ptrdiff_t(around.size() / 2);
-        std::nth_element(around.begin(), median, around.end());
-        m_Noise[i] = *median;
+        m_Noise[i] = Median(around);
     });
 }
 
@@ -99,6 +123,43 @@ double ScanNoise::At(const GPointDouble& place) const {
     thread_local KNNResultSet near(1);
     m_Samples.KnnSearch(place, near, false);
     return near.GetResults().empty() ? 0.0 : m_Noise[near.GetResults().front().Index];
+}
+
+TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
+    constexpr std::uint64_t SampleCount = 500;
+    constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
+    constexpr unsigned Fewest = 12;
+    constexpr double Harmless = 0.15;  // in spacings
+    // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
+    // them have a third of the deviation.
+    constexpr double LeastShare = 0.6;
+    // With so many neighbours, Gaussian noise has 2.8, noise that is spread evenly 2.1, and two layers have 1.5 to 1.9
+    // where they lie six times their own noise apart.
+    constexpr double LeastKurtosis = 2.0;
+
+    const std::uint64_t count = cloud.GetPointCount();
+    if (count < FewestPoints) return {};
+    const KDTree tree(cloud);
+    KNNResultSet found(Many);
+    std::vector<double> deviations, ofFew, ofFewest, spacings;
+    double sumOfKurtosis = 0.0;
+    for (std::uint64_t i = 0; i < count; i += count / SampleCount + 1) {
+        tree.KnnSearch(*CloudRange(cloud, i, i + 1, Component::Coordinate()).begin(), found, false);
+        const std::span<const KNNResult> nearest = found.GetResults();
+        if (nearest.size() < Few || !(nearest[Few - 1].SquareDistance > 0.0)) continue;
+        const Residuals few = ResidualsOf(nearest.first(Few));
+        deviations.push_back(NoiseOf(nearest));
+        ofFew.push_back(few.Deviation);
+        ofFewest.push_back(ResidualsOf(nearest.first(Fewest)).Deviation);
+        spacings.push_back(std::sqrt(nearest[Few - 1].SquareDistance * std::numbers::pi / Few));
+        sumOfKurtosis += few.Kurtosis;
+    }
+    if (deviations.empty()) return {};
+    const double kurtosis = sumOfKurtosis / double(deviations.size());
+    TypicalNoise noise{Median(deviations), Median(spacings)};
+    noise.SpoilsMeshes =
+        Median(ofFewest) > std::max(Harmless * noise.Spacing, LeastShare * Median(ofFew)) && kurtosis > LeastKurtosis;
+    return noise;
 }
 
 }  // namespace kyl::Data::Cloud

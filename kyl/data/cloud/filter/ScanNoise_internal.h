@@ -1,4 +1,4 @@
-// How noisy a scan is, place by place: how far its points lie off the surface, as a standard deviation.
+// How noisy a scan is: how far its points lie off the surface, as a standard deviation.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +9,7 @@
 
 namespace kyl::Data::Cloud {
 
+// Place by place.
 class ScanNoise {
 public:
     ScanNoise() = default;  // none
@@ -21,5 +22,15 @@ private:
     Partition::Octree3D::KDTree m_Samples;
     std::vector<double> m_Noise;  // by sample
 };
+
+// Of a cloud as a whole: the medians over some of its points.
+struct TypicalNoise {
+    double Deviation = 0.0;
+    double Spacing = 0.0;  // the mean distance between points that are next to each other
+    // Whether a mesh through all points has holes or spikes. Two layers, as of a wall thinner than the spacing, are no
+    // noise.
+    bool SpoilsMeshes = false;
+};
+TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
 
 }  // namespace kyl::Data::Cloud

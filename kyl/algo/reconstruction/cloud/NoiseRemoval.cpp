@@ -6,11 +6,10 @@
 // Noisy points can't tell on which side of a wall they lie. So a smoothed copy of the cloud decides who belongs
 // together: planes through a few neighbours, some rounds of them, thin its surfaces out. They also flatten it, and so
 // the surfaces are then fitted to the points as they were measured.
-#include "kyl/algo/reconstruction/cloud/ScanNoise_internal.h"
+#include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <span>
 #include <vector>
 
@@ -29,6 +28,7 @@ namespace kyl::Algo::Reconstruction {
 
 using namespace Approximation;
 using Data::Cloud::CloudRange;
+using Data::Cloud::TypicalNoise;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
 using Partition::Octree3D::KNNResultSet;
@@ -63,92 +63,6 @@ double Nearness(double squareDistance, double squareReach) {
     const double rest = 1.0 - squareDistance / squareReach;
     return rest * rest;
 }
-
-double Median(std::vector<double>& values) {
-    const auto middle = values.begin() + std::ptrdiff_t(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
-
-}  // namespace
-
-// ---- Measuring
-
-namespace {
-
-// How far points lie from the quadratic surface that fits them best. All 0 when there is none.
-struct Residuals {
-    double Deviation = 0.0;  // standard deviation
-    double Kurtosis = 0.0;   // the mean fourth power, in squares of the mean square
-};
-
-Residuals ResidualsOf(std::span<const KNNResult> points, double reach) {
-    Details::CovarianceAccumulator sums;
-    sums.Reference = points.front().Point;
-    for (const KNNResult& p : points) sums.Add(p.Point, 1.0);
-    const Plane plane = PlaneThrough(sums);
-    if (plane.Normal.equals({})) return {};
-
-    const auto scaled = [&](const KNNResult& p) { return GPointDouble() + (p.Point - plane.Centroid) / reach; };
-    PolynomialFitCalulator<2, 1> fit(UVPlane({}, plane.Normal, GVector3::FindOrthogonal(plane.Normal)));
-    for (const KNNResult& p : points) fit.AddPoint(scaled(p), 1.0);
-    const PolynomialSurface<2, 1> surface = fit.GetSurface();
-    if (!surface.m_IsValid) return {};
-    double squares = 0.0, fourthPowers = 0.0;
-    for (const KNNResult& p : points) {
-        const double distance = surface.GetDistanceToSurface(scaled(p)), square = distance * distance;
-        squares += square, fourthPowers += square * square;
-    }
-    const double count = double(points.size());
-    return {reach * std::sqrt(squares / (count - double(fit.Count))),
-            squares > 0.0 ? count * fourthPowers / (squares * squares) : 0.0};
-}
-
-}  // namespace
-
-ScanNoise MeasureNoise(const PointCloud& cloud) {
-    constexpr std::size_t SampleCount = 500;
-    constexpr std::size_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
-    constexpr unsigned Few = 24;                // neighbours tell the noise: of more, some may lie across a wall
-    constexpr unsigned Fewest = 12, Many = 40;  // tell whether it is noise
-    // In spacings. Up to here a mesh through all points has neither holes nor spikes.
-    constexpr double Harmless = 0.15;
-    // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
-    // them have a third of the deviation.
-    constexpr double LeastShare = 0.6;
-    // With so many neighbours, Gaussian noise has 2.8, noise that is spread evenly 2.1, and two layers have 1.5 to 1.9
-    // where they lie six times their own noise apart.
-    constexpr double LeastKurtosis = 2.0;
-
-    const Points points = PointsOf(cloud);
-    if (points.size() < FewestPoints) return {};
-    const KDTree tree(points);
-    KNNResultSet found(Many);
-    std::vector<double> deviations, ofFewest, spacings;
-    double sumOfKurtosis = 0.0;
-    for (std::size_t i = 0; i < points.size(); i += points.size() / SampleCount + 1) {
-        if (!points[i].IsValid()) continue;
-        tree.KnnSearch(points[i], found, true);
-        const std::span<const KNNResult> neighbours = found.GetResults();
-        if (neighbours.size() < Many) continue;
-        const double reach = std::sqrt(neighbours[Few - 1].SquareDistance);
-        if (!(reach > 0.0)) continue;
-        deviations.push_back(ResidualsOf(neighbours.first(Few), reach).Deviation);
-        ofFewest.push_back(ResidualsOf(neighbours.first(Fewest), reach).Deviation);
-        spacings.push_back(reach * std::sqrt(std::numbers::pi / Few));
-        sumOfKurtosis += ResidualsOf(neighbours, reach).Kurtosis;
-    }
-    if (deviations.empty()) return {};
-    const double kurtosis = sumOfKurtosis / double(deviations.size());
-    ScanNoise noise{Median(deviations), Median(spacings)};
-    noise.IsStrong =
-        Median(ofFewest) > std::max(Harmless * noise.Spacing, LeastShare * noise.Deviation) && kurtosis > LeastKurtosis;
-    return noise;
-}
-
-// ---- Smoothing
-
-namespace {
 
 // The points on the planes of their neighbours, and the normals of these.
 struct SmoothedCopy {
@@ -265,7 +179,7 @@ Points OnSurfaces(const Points& measured, const SmoothedCopy& copy, const std::v
 
 }  // namespace
 
-PointCloud WithoutNoise(const PointCloud& cloud, const ScanNoise& noise, bool usesScanningDirections,
+PointCloud WithoutNoise(const PointCloud& cloud, const TypicalNoise& noise, bool usesScanningDirections,
                         Thermometer* progress) {
     // The more noise, the more neighbours: what is left falls with the root of their number, and detail goes with them.
     const double inSpacings = noise.Deviation / noise.Spacing;
