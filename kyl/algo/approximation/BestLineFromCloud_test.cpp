@@ -40,6 +40,7 @@ TEST(FitLineToCloud, KnownLines) {
         {"all at the given point", {p, p, p}, p, {}, Failed},
         {"no number", {{3, 1, 2}, {NAN, 0, 0}, p}, {}, {1, 0, 0}, Failed},
         {"two", {{3, 1, 2}, p}, {}, {}, Success, {{3, 1, 2}, p}},
+        {"two about a point", {{1, 15, 0}, {1, -5, 0}}, p, {}, Success, {{0, -5, 0}, {0, 15, 0}}, 1.0},
         {"a row", row, {}, {}, Success, {{0, 0, 0}, {10, 0, 0}}},
         {"across the row", row, {}, {0, 0, 1}, Failed},
         {"beside the row", row, p, {2, 0, 0}, Success, {p, {10, 5, 0}}, 5.0},

@@ -36,7 +36,7 @@ Axis FindAxis(const FitLineToCloud::Input& iParam) {
     if (!sums.GetCentroid().IsValid()) return {};
     if (point && hasDirection) return {*point, iParam.Direction.Normalized()};
     if (hasDirection) return {sums.GetCentroid(), iParam.Direction.Normalized()};
-    if (cloud.GetPointCount() == 2) {
+    if (!point && cloud.GetPointCount() == 2) {
         const GVector3 toLast = cloud.GetPoint(1) - sums.Reference;
         if (!toLast.equals({})) return {sums.Reference, toLast.Normalized()};
     }

@@ -26,7 +26,11 @@ const GPointDouble& Nearest(const Points& points, const GPointDouble& place) {
 }
 
 std::array<GPointDouble, 3> ThreeFarApart(const Points& points, const GPointDouble& low, const GPointDouble& high) {
-    const GPointDouble a = Nearest(points, low), b = Nearest(points, high);
+    const GPointDouble a = Nearest(points, low);
+    GPointDouble b = Nearest(points, high);
+    // On a cap that faces along the diagonal of the box, one point is the nearest to both corners.
+    if ((b - a).SquareLength() == 0.0)
+        b = Highest(points, [&](const GPointDouble& p) { return (p - a).SquareLength(); });
     const auto toNearer = [&](const GPointDouble& p) {
         return std::min((p - a).SquareLength(), (p - b).SquareLength());
     };

@@ -190,10 +190,12 @@ int GCloud::BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& nor
                            (distance > radius ? Flag::OutsideTwice : Flag::InsideTwice);
         return std::hypot((distance - radius) * (twice ? 2.0 : 1.0), isFlat ? 0.0 : Dot(p - centre, normal));
     };
-    const RejectingFit fit{
-        .FewestPoints = 3, .FewestKept = 3, .FitOnce = fitOnce, .ResidualOf = residualOf, .MakeFeature = [&] {
-            return std::make_unique<Feature::FCircle>(centre, normal, radius);
-        }};
+    const RejectingFit fit{.FewestPoints = 3,
+                           .FewestKept = 3,
+                           .Restart = Restoring(centre, normal, radius),
+                           .FitOnce = fitOnce,
+                           .ResidualOf = residualOf,
+                           .MakeFeature = [&] { return std::make_unique<Feature::FCircle>(centre, normal, radius); }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, CloudBehind(rejected),
                             CloudBehind(kept), progress);
 }

@@ -266,7 +266,19 @@ int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double
     const GCloud all(*this);  // shares the points, and this cloud may also be an output
     const Points points = PointsOf(all);
 
-    Refits best = Refit(all, points, WithoutStrays(all, rejectCount), start, rejectCount);
+    Residual squareOf;
+    const auto tryOnce = [&](const GCloud& some, bool, Thermometer*) {
+        const std::optional<ConeFitParameters> cone = FitConeOnCloud(some, start);
+        if (cone) squareOf = ResidualOf(*cone);
+        return cone ? 0 : 1;
+    };
+    const RejectingFit trial{.FewestPoints = FewestPoints,
+                             .FewestKept = FewestPoints,
+                             .Restart = [] {},
+                             .FitOnce = tryOnce,
+                             .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(squareOf(p)); },
+                             .MakeFeature = {}};
+    Refits best = Refit(all, points, FindBeginning(all, rejectCount, trial), start, rejectCount);
     if (rejectCount < points.size() && rejectCount * FewRejected >= points.size()) {
         const double share = double(rejectCount) / double(points.size());
         if (const auto ofPart = FindConeOfPart(points, start, share, best)) {

@@ -290,8 +290,12 @@ int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& fir
     const auto makeFeature = [&] {
         return std::make_unique<Feature::FCylinder>(first, second - first, radius, (second - first).Length());
     };
-    const RejectingFit fit{
-        .FewestPoints = 4, .FewestKept = 4, .FitOnce = fitOnce, .ResidualOf = residualOf, .MakeFeature = makeFeature};
+    const RejectingFit fit{.FewestPoints = 4,
+                           .FewestKept = 4,
+                           .Restart = Restoring(first, second, radius),
+                           .FitOnce = fitOnce,
+                           .ResidualOf = residualOf,
+                           .MakeFeature = makeFeature};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }
 

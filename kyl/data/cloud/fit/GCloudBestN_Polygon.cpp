@@ -127,6 +127,7 @@ int GCloud::BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long lo
     const RejectingFit fit{.FewestPoints = 4,
                            .FewestKept = 4,
                            .IsOutline = true,
+                           .Restart = Restoring(centre, normal, direction, length, width),
                            .FitOnce = fitOnce,
                            .ResidualOf = residualOf,
                            .MakeFeature = makeFeature};

@@ -78,8 +78,9 @@ int GCloud::BestRectangle(unsigned rejectCount, BestRectangleForce flags, GPoint
         .FewestPoints = 4,
         .FewestKept = 4,
         .IsOutline = true,
+        .Restart = Restoring(centre, normal, direction, length, width),
         .FitOnce = fitOnce,
-        .ResidualOf = [&](const GPointDouble& p) { return outline.Meet(p).Square; },
+        .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(outline.Meet(p).Square); },
         .MakeFeature =
             [&] { return std::make_unique<Feature::FSquareSlot>(centre, normal, direction, length, width); }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
@@ -109,8 +110,9 @@ int GCloud::BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPoint
         .FewestPoints = 6,
         .FewestKept = 4,
         .IsOutline = true,
+        .Restart = Restoring(centre, normal, direction, length, width),
         .FitOnce = fitOnce,
-        .ResidualOf = [&](const GPointDouble& p) { return outline.Meet(p).Square; },
+        .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(outline.Meet(p).Square); },
         .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }

@@ -203,6 +203,7 @@ int GCloud::BestSphere(unsigned rejectCount, GPointDouble& centre, double& radiu
     const RejectingFit fit{.FewestPoints = 4,
                            .FewestKept = 4,
                            .SplitsLast = true,
+                           .Restart = Restoring(centre, radius),
                            .FitOnce = fitOnce,
                            .ResidualOf = ResidualTo(centre, radius),
                            .MakeFeature = [&] { return std::make_unique<Feature::FSphere>(centre, radius); }};

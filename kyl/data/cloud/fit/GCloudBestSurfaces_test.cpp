@@ -39,6 +39,20 @@ struct Fitted {
     }
 };
 
+TEST(GCloudBestSphere, FindsCapsThatFaceAlongTheDiagonalOfTheirBox) {
+    const GVector3 up = GVector3(1.0, 1.0, 1.0).Normalized(), x = GVector3(1.0, -1.0, 0.0).Normalized(),
+                   y = Cross(up, x);
+    PointCloud cap;
+    for (int i = 0; i < 300; ++i) {
+        const double reach = 0.01 * std::sqrt(double(i));
+        cap.AddPoint(GPointDouble() + 7.0 * (up + reach * (std::cos(i) * x + std::sin(i) * y)).Normalized());
+    }
+    GPointDouble centre;
+    double radius = 0.0, most = 0.0, rms = 0.0;
+    ASSERT_EQ(cap.Convert().BestSphere(centre, radius, 0, nullptr, most, rms, nullptr, nullptr), 0);
+    EXPECT_NEAR(radius, 7.0, 1e-3);
+}
+
 TEST(GCloudBestSphere, FindsNoisyCaps) {
     unsigned seed = 0;
     for (const double degrees : {180.0, 60.0, 15.0}) {

@@ -43,6 +43,30 @@ bool LieOnOneLine(const Points& points, const GVector3& normal, double squares) 
     return across <= Thin * Thin * (xx + yy) && !ShowsBend(squares, across, points.size());
 }
 
+Points PulledIn(Points points, const std::vector<GVector3>& directions) {
+    constexpr std::ptrdiff_t Outermost = 20;  // one of so many at either end
+    if (points.empty()) return points;
+    const GPointDouble origin = points[0];
+    const auto count = std::ptrdiff_t(points.size()), left = std::min((count + Outermost - 1) / Outermost, count - 1);
+    std::vector<double> heights(points.size());
+    for (const GVector3& direction : directions) {
+        std::ranges::transform(points, heights.begin(), [&](const GPointDouble& p) {
+            const double height = Dot(p - origin, direction);
+            return std::isnan(height) ? 0.0 : height;  // which has no place in any order
+        });
+        const auto low = heights.begin() + left, high = heights.end() - 1 - left;
+        std::ranges::nth_element(heights, low);
+        const double lowest = *low;
+        std::ranges::nth_element(heights, high);
+        const double highest = std::max(*high, lowest);
+        for (GPointDouble& p : points) {
+            const double height = Dot(p - origin, direction);
+            p += (std::clamp(height, lowest, highest) - height) * direction;
+        }
+    }
+    return points;
+}
+
 // ---- The outline
 
 Outline::Outline(OutlineKind kind, const GeneralSlotData& shape)
@@ -120,10 +144,7 @@ bool FindPlane(const GCloud& cloud, const Forced& forced, GeneralSlotData& shape
 }
 
 // Around the points, as far as the shape isn't forced.
-GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, const Forced& forced,
-                           const Points& points) {
-    shape.direction = direction;
-    Square(shape, forced);
+GeneralSlotData StartAround(const Points& points, GeneralSlotData shape, const Forced& forced) {
     const GVector3 across = Cross(shape.axis, shape.direction).Normalized();
     const double length = ExtentAlong(points, shape.direction), width = ExtentAlong(points, across);
     if (!forced.Center) {
@@ -137,6 +158,20 @@ GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, con
     if (!forced.Length) shape.length = forced.Square ? side : length;
     if (!forced.Width) shape.width = forced.Square ? side : width;
     return shape;
+}
+
+// A single stray would make the shape too long, and no alignment shortens it again: its end then has that point alone.
+GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, OutlineKind kind, const Forced& forced,
+                           const Points& points) {
+    shape.direction = direction;
+    Square(shape, forced);
+    const GVector3 across = Cross(shape.axis, shape.direction).Normalized();
+    const GeneralSlotData around = StartAround(points, shape, forced),
+                          within = StartAround(PulledIn(points, {shape.direction, across}), shape, forced);
+    const auto squaresOf = [&](const GeneralSlotData& start) {
+        return ComputeDimension(points, Outline(kind, start)).Squares;
+    };
+    return squaresOf(within) < squaresOf(around) ? within : around;
 }
 
 double SquaresInPlane(const Points& points, const Outline& outline) {
@@ -277,7 +312,7 @@ void TryAlongPairs(GeneralSlotData& best, double squares, OutlineKind kind, cons
             const GVector3 along = PartAcross(paired[i] - paired[j], best.axis).Normalized();
             if (!along.IsValid()) continue;
             for (const GVector3& direction : {along, Cross(best.axis, along)}) {
-                const GeneralSlotData start = StartAlong(direction, best, forced, points);
+                const GeneralSlotData start = StartAlong(direction, best, kind, forced, points);
                 const double error = ComputeDimension(points, Outline(kind, start)).Squares;
                 if (error < Unmeasured) starts.emplace_back(error, start);
                 if (kind == OutlineKind::RoundSlot || !(forced.Length || forced.Width)) break;
@@ -309,7 +344,7 @@ int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoi
     std::vector<Candidate> candidates;
     for (const GVector3& direction :
          forced.Direction ? std::vector{given.direction} : FindDirections(cloud, given.axis, sizesMayTrade)) {
-        candidates.emplace_back(kind, forced, StartAlong(direction, given, forced, aligned.Get()), aligned.Get(),
+        candidates.emplace_back(kind, forced, StartAlong(direction, given, kind, forced, aligned.Get()), aligned.Get(),
                                 budget);
     }
     Race(candidates, progress);

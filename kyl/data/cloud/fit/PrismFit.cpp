@@ -3,6 +3,7 @@
 // outermost points, which needs no size, and in the end by their distances from the sides.
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 
+#include <limits>
 #include <optional>
 
 #include "kyl/algo/approximation/BestElementShared.h"
@@ -59,6 +60,29 @@ double Settle(Unknowns& x, const Points& points, const Section& section, const F
     return Minimise(x, FrozenBy(forced), linearise, move);
 }
 
+Unknowns SizesOf(const GeneralSlotData& shape) {
+    return {0.0, 0.0, 0.0, 0.0, 0.0, shape.length / 2.0, shape.width / 2.0};
+}
+
+// From the outermost points, or without them: a single stray would make the shape too long, and take that end over.
+GeneralSlotData EstimateShape(const Points& points, const Section& section, const Forced& forced,
+                              const GeneralSlotData& given) {
+    GeneralSlotData best = given;
+    double least = std::numeric_limits<double>::infinity();
+    const GVector3 across = Cross(given.axis, given.direction);
+    for (const Points& some : {points, PulledIn(points, {given.direction, across})}) {
+        GeneralSlotData shape = given;
+        section.Estimate(some, forced, shape);
+        Points seen = points;
+        transformPoints(seen, GetTransf(shape.center, shape.axis, shape.direction));
+        Sides sides(section.SideCount);
+        section.AssignNearest(SizesOf(shape), seen, sides);
+        const double squares = section.Linearise(SizesOf(shape), seen, sides, forced).GetSumOfSquares();
+        if (squares < least) least = squares, best = shape;
+    }
+    return best;
+}
+
 struct Fitted {
     GeneralSlotData Shape;
     double Squares;
@@ -74,12 +98,12 @@ Fitted ShapeOf(const Unknowns& x, const Matrix3x4& toStart, double squares) {
 // Nothing when the points tell no such section. Their centroid is near the origin.
 std::optional<Fitted> FitSection(Points points, const Section& section, const Forced& forced, GeneralSlotData shape) {
     shape.direction = PartAcross(shape.direction, shape.axis).Normalized();
-    section.Estimate(points, forced, shape);
+    shape = EstimateShape(points, section, forced, shape);
     const Matrix3x4 toStart = GetTransf(shape.center, shape.axis, shape.direction);
     transformPoints(points, toStart);
 
     // Where sides have no points, the approach may end farther from the section than it began.
-    const Unknowns estimate{0.0, 0.0, 0.0, 0.0, 0.0, shape.length / 2.0, shape.width / 2.0};
+    const Unknowns estimate = SizesOf(shape);
     Unknowns x{};
     double least = Unmeasured;
     for (std::optional<Unknowns> start : {Approach(estimate, points, section, forced), std::optional(estimate)}) {
@@ -131,7 +155,7 @@ std::optional<GeneralSlotData> FitShape(const GCloud& cloud, const Section& sect
         const GeneralSlotData& start = fitted->Shape;
         const Matrix3x4 toStart = GetTransf(start.center, start.axis, start.direction);
         transformPoints(points, toStart);
-        Unknowns x{0.0, 0.0, 0.0, 0.0, 0.0, start.length / 2.0, start.width / 2.0};
+        Unknowns x = SizesOf(start);
         const double squares = Settle(x, points, section, forced);
         fitted = ShapeOf(x, toStart, squares);
     }

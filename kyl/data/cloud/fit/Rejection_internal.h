@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -29,13 +30,26 @@ struct RejectingFit {
     std::size_t FewestKept;
     bool IsOutline = false;   // its deviations begin at 0 instead of 1, and each fit has the same share of the progress
     bool SplitsLast = false;  // by the final shape; else the kept points are those that it was fitted to
+    std::function<void()> Restart;  // gives the shape's variables back what they held before the first fit
     std::function<int(const GCloud& points, bool isRefit, General::Thermometer* progress)> FitOnce;  // 0 when it worked
-    Residual ResidualOf;
+    Residual ResidualOf;                                                                             // a distance
     std::function<std::unique_ptr<Feature::GFeature>()> MakeFeature;
 };
 
-// Fits all points but strays, and then the best ones of all, until one of the deviations, which FitOnce writes, stays
-// the same. 0, or 1 on failure: "kept" is then untouched.
+// Gives the variables back the values that they have now.
+template <class... T>
+std::function<void()> Restoring(T&... variables) {
+    return [references = std::tie(variables...), values = std::tuple<T...>(variables...)]() mutable {
+        references = values;
+    };
+}
+
+// The points for the first fit. Mostly those WithoutStrays; but where that fit would keep a stray, and reject a good
+// point for it, those nearest to a shape that lies clearly closer to all but "count" points.
+GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit);
+
+// Fits the points of FindBeginning, and then the best ones of all, until one of the deviations, which FitOnce writes,
+// stays the same. 0, or 1 on failure: "kept" is then untouched.
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
 

@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "kyl/testing/Scans.h"
+
+namespace kyl::Data::Cloud {
+namespace {
+
+using namespace Testing::Scans;
+
+struct Fit {
+    const char* Name;
+    Shape On;
+    double StrayHeight, Size;
+    std::function<double(const GCloud&, const Bench&, unsigned rejectCount)> SizeOf;
+};
+
+std::vector<Fit> Fits() {
+    using Slot = int (GCloud::*)(unsigned, GCloud::BestRectangleForce, GPointDouble&, GVector3&, GVector3&, double&,
+                                 double&, double&, double&, GCloud*, GCloud*, General::Thermometer*) const;
+    const Slot bestRectangle = &GCloud::BestRectangle;
+    return {
+        {"circle", Arc(2.0), 0.0, 2.0,
+         [](const GCloud& cloud, const Bench&, unsigned count) {
+             GPointDouble centre;
+             GVector3 normal;
+             double radius = 0.0, most = 0.0, rms = 0.0;
+             cloud.BestCircle(count, centre, normal, radius, 0, false, most, rms, nullptr, nullptr, nullptr, nullptr);
+             return radius;
+         }},
+        {"sphere", Cap(2.0), 1.0, 2.0,
+         [](const GCloud& cloud, const Bench&, unsigned count) {
+             GPointDouble centre;
+             double radius = 0.0, most = 0.0, rms = 0.0;
+             cloud.BestSphere(count, centre, radius, 0, most, rms, nullptr, nullptr, nullptr, nullptr, nullptr);
+             return radius;
+         }},
+        {"cylinder", Pipe(2.0, 6.0), 1.0, 2.0,
+         [](const GCloud& cloud, const Bench&, unsigned count) {
+             GPointDouble first, second;
+             double radius = 0.0, most = 0.0, rms = 0.0;
+             cloud.BestCylinder(count, 0, first, second, radius, most, rms, nullptr, nullptr, nullptr, nullptr);
+             return radius;
+         }},
+        {"cone", Cone(1.0, 25.0, 4.0), 1.0, -25.0,
+         [](const GCloud& cloud, const Bench&, unsigned count) {
+             GPointDouble point;
+             GVector3 axis;
+             double radius = 0.0, angle = 0.0, length = 0.0, most = 0.0, rms = 0.0;
+             cloud.BestCone(0, point, axis, radius, angle, length, most, rms, nullptr, count, nullptr, nullptr);
+             return angle;
+         }},
+        {"rectangle", Rectangle(5.0, 3.0), 0.0, 5.0,
+         [=](const GCloud& cloud, const Bench&, unsigned count) {
+             GPointDouble centre;
+             GVector3 normal, direction;
+             double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
+             (cloud.*bestRectangle)(count, {}, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
+                                    nullptr);
+             return length;
+         }},
+        {"four sides", Rectangle(5.0, 3.0), 0.0, 5.0,
+         [](const GCloud& cloud, const Bench& bench, unsigned count) {
+             GPointDouble centre = bench.Centre();
+             GVector3 normal = bench.Axis(), direction = bench.XDir();
+             double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
+             cloud.BestN_Polygon(count, 0, 4, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
+                                 nullptr);
+             return length;
+         }},
+        {"round slot", RoundSlot(5.0, 2.0), 0.0, 5.0,
+         [](const GCloud& cloud, const Bench&, unsigned count) {
+             GPointDouble centre;
+             GVector3 normal, direction;
+             double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
+             cloud.BestRoundSlot(count, {}, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
+                                 nullptr, false);
+             return length;
+         }},
+    };
+}
+
+TEST(Rejection, FindsTheStrayAmongFewPoints) {
+    for (const Fit& fit : Fits()) {
+        for (unsigned seed = 1; seed <= 20; ++seed) {
+            SCOPED_TRACE(testing::Message() << fit.Name << ", seed " << seed);
+            Bench bench(seed);
+            PointCloud cloud = bench.Scan(fit.On, 40, 0.002);
+            cloud.AddPoint(bench.At(5.0 * std::cos(seed), 5.0 * std::sin(seed), fit.StrayHeight));
+            EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, 1), fit.Size, 0.02 * std::abs(fit.Size));
+        }
+    }
+}
+
+// The nearest outline to all points is the true one, as good as. But a start around them gives one end to the stray.
+TEST(BestOutlines, AStrayTakesNoEndOver) {
+    for (const Fit& fit : Fits()) {
+        if (fit.Size != 5.0) continue;
+        Bench bench(1);
+        PointCloud cloud = bench.Scan(fit.On, 4000, 0.0);
+        cloud.AddPoint(bench.At(5.0, 0.0, 0.0));
+        EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, 0), 5.0, 0.02) << fit.Name;
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Data::Cloud
