@@ -8,7 +8,6 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/Outline_internal.h"
-#include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 
 namespace kyl::Data::Feature {
@@ -34,16 +33,21 @@ Side FitSide(const Side& side, const PointCloud& points) {
             middle + (exitCode == FitLineToCloud::ExitCode::Success ? fitted.Line.Normal * along.Length() : along)};
 }
 
-// Each point goes to the nearest side. The corners become those of the sides' best lines, from the end of the first
-// side on. False when two neighbours don't meet.
+// Each point goes to the nearest side: past a corner, which is as near to both, to the one that it lies farther beyond.
+// The corners become those of the sides' best lines, from the end of the first side on. False when two neighbours don't
+// meet.
 bool FitOutlineSides(Quad& corners, const PointCloud& cloud) {
     if (cloud.IsEmpty()) return true;
     std::array<Side, 4> sides;
     for (std::size_t k = 0; k < 4; ++k) sides[k] = {corners[k], corners[(k + 1) % 4]};
     std::array<PointCloud, 4> points;
+    const GPointDouble middle = (corners[0] + corners[1] + corners[2] + corners[3]) / 4.0;
     for (const GPointDouble& p : cloud) {
-        const auto toSide = [&](const Side& side) { return Math::Distance::SquareDistPtLine3D(p, side.From, side.To); };
-        points[std::size_t(std::ranges::min_element(sides, {}, toSide) - sides.begin())].AddPoint(p);
+        const auto beyond = [&](const Side& side) {
+            const GVector3 spoke = (side.From + side.To) / 2.0 - middle;
+            return Dot(p - middle, spoke.Normalized()) - spoke.Length();
+        };
+        points[std::size_t(std::ranges::max_element(sides, {}, beyond) - sides.begin())].AddPoint(p);
     }
     for (std::size_t k = 0; k < 4; ++k) sides[k] = FitSide(sides[k], points[k]);
     for (std::size_t k = 0; k < 4; ++k) {
