@@ -77,18 +77,15 @@ Residuals ResidualsOf(std::span<const KNNResult> points) {
             squares > 0.0 ? count * fourthPowers / (squares * squares) : 0.0};
 }
 
-// Of up to 128 points, the nearest first.
-double NoiseOf(std::span<const KNNResult> nearest) {
-    constexpr double LeastShare = 0.5;  // of the noise in a large neighbourhood that a small one shows, too
-    const double few = ResidualsOf(nearest.first(std::min<std::size_t>(nearest.size(), Few))).Deviation;
-    const double many = ResidualsOf(nearest).Deviation;
-    return few < LeastShare * many ? few : many;
-}
-
 double NoiseAround(const KDTree& tree, const GPointDouble& place) {
+    constexpr double LeastShare = 0.5;  // of the noise in a large neighbourhood that a small one shows, too
     KNNResultSet found(Many);
     tree.KnnSearch(place, found, false);
-    return found.GetResults().empty() ? 0.0 : NoiseOf(found.GetResults());
+    const std::span points(found.GetResults());
+    if (points.empty()) return 0.0;
+    const double few = ResidualsOf(points.first(std::min<std::size_t>(points.size(), Few))).Deviation;
+    const double many = ResidualsOf(points).Deviation;
+    return few < LeastShare * many ? few : many;
 }
 
 double Median(std::vector<double>& values) {
@@ -128,7 +125,9 @@ double ScanNoise::At(const GPointDouble& place) const {
 TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     constexpr std::uint64_t SampleCount = 500;
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
-    constexpr unsigned Fewest = 12;
+    // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
+    // leaves of a bush.
+    constexpr unsigned Half = 12, Whole = 24, ForKurtosis = 40;
     constexpr double Harmless = 0.15;  // in spacings
     // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
     // them have a third of the deviation.
@@ -140,25 +139,23 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const std::uint64_t count = cloud.GetPointCount();
     if (count < FewestPoints) return {};
     const KDTree tree(cloud);
-    KNNResultSet found(Many);
-    std::vector<double> deviations, ofFew, ofFewest, spacings;
+    KNNResultSet found(ForKurtosis);
+    std::vector<double> ofHalf, ofWhole, spacings;
     double sumOfKurtosis = 0.0;
     for (std::uint64_t i = 0; i < count; i += count / SampleCount + 1) {
         tree.KnnSearch(*CloudRange(cloud, i, i + 1, Component::Coordinate()).begin(), found, false);
         const std::span<const KNNResult> nearest = found.GetResults();
-        if (nearest.size() < Few || !(nearest[Few - 1].SquareDistance > 0.0)) continue;
-        const Residuals few = ResidualsOf(nearest.first(Few));
-        deviations.push_back(NoiseOf(nearest));
-        ofFew.push_back(few.Deviation);
-        ofFewest.push_back(ResidualsOf(nearest.first(Fewest)).Deviation);
-        spacings.push_back(std::sqrt(nearest[Few - 1].SquareDistance * std::numbers::pi / Few));
-        sumOfKurtosis += few.Kurtosis;
+        if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
+        ofHalf.push_back(ResidualsOf(nearest.first(Half)).Deviation);
+        ofWhole.push_back(ResidualsOf(nearest.first(Whole)).Deviation);
+        spacings.push_back(std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole));
+        sumOfKurtosis += ResidualsOf(nearest.first(ForKurtosis)).Kurtosis;
     }
-    if (deviations.empty()) return {};
-    const double kurtosis = sumOfKurtosis / double(deviations.size());
-    TypicalNoise noise{Median(deviations), Median(spacings)};
+    if (spacings.empty()) return {};
+    const double kurtosis = sumOfKurtosis / double(spacings.size());
+    TypicalNoise noise{Median(ofWhole), Median(spacings)};
     noise.SpoilsMeshes =
-        Median(ofFewest) > std::max(Harmless * noise.Spacing, LeastShare * Median(ofFew)) && kurtosis > LeastKurtosis;
+        Median(ofHalf) > std::max(Harmless * noise.Spacing, LeastShare * noise.Deviation) && kurtosis > LeastKurtosis;
     return noise;
 }
 
