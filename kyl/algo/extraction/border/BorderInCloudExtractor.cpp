@@ -201,6 +201,11 @@ void Extractor::ThinOutFor(double radius) {
     std::ranges::sort(m_ThinnedClouds, {}, &ThinnedCloud::CellSize);
 }
 
+void Extractor::SetHoleThreshold(double threshold) {
+    m_HoleThreshold = threshold;
+    if (threshold > LeastRadius * m_MeanDistance) ThinOutFor(threshold);
+}
+
 void Extractor::InitializeNormals(Thermometer* progress) {
     m_Normals = std::make_unique<Normals>(*m_WorkingCloud, m_StoreNormals, m_ForceNormalComputations, progress);
 }

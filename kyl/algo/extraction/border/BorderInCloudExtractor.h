@@ -93,6 +93,7 @@ public:
     // Makes the tests of neighbourhoods from this radius on faster, if some of them hold thousands of points. It is
     // done for the usual ones.
     void ThinOutFor(double radius);
+    void SetHoleThreshold(double threshold);  // in working units; also does that for neighbourhoods as large
     BorderInCloudExtractor(const BorderInCloudExtractor&) = delete;
     BorderInCloudExtractor& operator=(const BorderInCloudExtractor&) = delete;
 
@@ -197,7 +198,7 @@ public:
     Index GetNearestPointIndexAtBorder(const GPointDouble& point, IndexSet* tested, bool grow, bool onBorder,
                                        double maxDistance) const;
     // The next border point from "start" on that isn't used; those found to be none are added to the used ones.
-    Index GetFirstSeed(Index start, IndexSet* used, Controller timeOut);
+    Index GetFirstSeed(Index start, IndexSet* used, Controller timeOut, Thermometer* progress = nullptr);
     // Moves "current" and its neighbourhood on to a border point among the neighbours ahead, or to borderStart if that
     // is one of them. False when there is none: then both stay.
     bool FindBorderSeed(Index& current, const GVector3& direction, Index borderStart, CylindricNeighborhood& around,

@@ -199,6 +199,13 @@ private:
         }
     }
 
+    // The last step runs against the first one: on a narrow strip the other edge passes the seed too.
+    bool IsOnOtherEdge() const {
+        if (m_Line.GetPointCount() < 2) return false;
+        const GVector3 first = m_Line[1] - m_Line[0];
+        return Dot(first.Normalized(), Direction().Normalized()) < -0.5;
+    }
+
     // The seed is a neighbour at the start too, and after ten short steps it still is. So two of three must hold: those
     // steps are made, the seed has been out of reach, and it lies ahead.
     bool IsBackAtSeed() {
@@ -211,7 +218,7 @@ private:
             return false;
         }
         const bool isAhead = Dot(m_Extractor.GetPoint(m_Seed) - m_Point, Direction()) > 0.0;
-        return int(isFarOn) + int(m_HasLeftSeed) + int(isAhead) >= 2;
+        return int(isFarOn) + int(m_HasLeftSeed) + int(isAhead) >= 2 && !IsOnOtherEdge();
     }
 
     // Whether the last step led past that vertex of the line, and the same way as the line left it. The two sides of a
@@ -481,10 +488,11 @@ Extractor::Border Extractor::FollowBorder(const GPointDouble* seed, bool correct
     const bool oneIsEnough = seed || (call.MaxLength > 0.0 && budget > call.MaxLength);
     Border longest;
     double longestLength = 0.0, totalLength = 0.0;
+    Thermometer stopOnly(0.0, progress);  // the search for seeds may take long, and no one can tell how long
     Index first = 0;
     do {
         Trace("\t<Border>");
-        first = seed ? GetNearestPointIndex(*seed) : GetFirstSeed(first, &call.Seen, &timeOut);
+        first = seed ? GetNearestPointIndex(*seed) : GetFirstSeed(first, &call.Seen, &timeOut, &stopOnly);
         Trace(seed ? "\t\tHFS: {}" : "\t\tGFS: {}", first);
         if (first == NoPoint()) {
             Trace("\t</Border>");

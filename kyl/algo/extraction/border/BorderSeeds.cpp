@@ -103,7 +103,7 @@ Index Extractor::GetNearestPointIndexAtBorder(const GPointDouble& point, IndexSe
     return NoPoint();
 }
 
-Index Extractor::GetFirstSeed(Index start, IndexSet* used, Controller timeOut) {
+Index Extractor::GetFirstSeed(Index start, IndexSet* used, Controller timeOut, Thermometer* progress) {
     if (m_VoxelsOnBorder.GetBorderAreas().empty()) return NoPoint();
     for (; !m_SeedQueue.empty(); m_SeedQueue.pop_front())  // with nothing used, the queue is of an earlier search
         if (!used->empty() && !used->contains(m_SeedQueue.front())) return m_SeedQueue.front();
@@ -111,12 +111,13 @@ Index Extractor::GetFirstSeed(Index start, IndexSet* used, Controller timeOut) {
     constexpr Index Block = 10'000;
     const double radius = m_HoleThreshold > 4.0 * m_MeanDistance ? m_HoleThreshold : 8.0 * m_MeanDistance;
     for (Index first = start; first < m_PointCount; first += Block) {
-        const auto isSeed = TestEach(std::min(Block, m_PointCount - first), [&](Index offset) {
+        const auto isOnBorder = [&](Index offset) {
             const Index i = first + offset;
             return !used->contains(i) && !IsLate(timeOut) &&
                    IsOnBorder(i, m_EnablePermutations, m_UseNormalFilter, nullptr, true, LeastNeighbors, VoidAngle,
                               nullptr, true, radius, timeOut);
-        });
+        };
+        const auto isSeed = TestEach(std::min(Block, m_PointCount - first), isOnBorder, progress);
         if (IsLate(timeOut)) break;
         Index seed = NoPoint();
         for (Index offset = 0; offset < isSeed.size(); ++offset) {

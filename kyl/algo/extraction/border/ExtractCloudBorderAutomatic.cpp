@@ -15,8 +15,8 @@ Result<Output, ExitCode> Run(const ExtractCloudBorderAutomatic::Input& iParam) {
     ProgressStages progress(iParam.Thermo, {1, 9});
     Details::BorderInCloudExtractor extractor(iParam.InputCloud, options, progress.Next());
     if (const auto& threshold = options.HoleThreshold)
-        extractor.m_HoleThreshold =
-            *threshold < 0.0 ? 5.0 * extractor.GetMeanDistance() : extractor.GetDistanceInWorkingScale(*threshold);
+        extractor.SetHoleThreshold(*threshold < 0.0 ? 5.0 * extractor.GetMeanDistance()
+                                                    : extractor.GetDistanceInWorkingScale(*threshold));
 
     const auto border = extractor.FollowBorder(nullptr, options.CorrectBorders, nullptr, options.TimeOutInMinutes,
                                                progress.Next(), nullptr, nullptr, nullptr, nullptr, -1.0, true);

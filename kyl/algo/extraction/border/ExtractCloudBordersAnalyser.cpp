@@ -14,9 +14,8 @@ Result<Output, ExitCode> Run(const ExtractCloudBordersAnalyser::Input& iParam) {
     const CloudBorderOptions& options = iParam.Options;
     ProgressStages progress(iParam.Thermo, {1, 9});
     Details::BorderInCloudExtractor extractor(iParam.InputCloud, options, progress.Next());
-    extractor.m_HoleThreshold =
-        options.HoleThreshold ? extractor.GetDistanceInWorkingScale(*options.HoleThreshold) : -1.0;
-    if (extractor.m_HoleThreshold > 0.0) extractor.ThinOutFor(extractor.m_HoleThreshold);
+    extractor.SetHoleThreshold(options.HoleThreshold ? extractor.GetDistanceInWorkingScale(*options.HoleThreshold)
+                                                     : -1.0);
 
     Output output;
     auto& [interior, border, multiLayer, ambiguous] = output;

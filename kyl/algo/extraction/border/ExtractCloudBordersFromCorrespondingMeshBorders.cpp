@@ -81,8 +81,8 @@ Result<Output, ExitCode> Run(const ExtractCloudBordersFromCorrespondingMeshBorde
     ProgressStages progress(iParam.Thermo, {1, 6, 3});
     Details::BorderInCloudExtractor extractor(iParam.InputCloud.Convert(), options, progress.Next());
     if (const auto& threshold = options.HoleThreshold)
-        extractor.m_HoleThreshold = extractor.GetDistanceInWorkingScale(
-            *threshold > 0.0 ? *threshold : 0.8 * extractor.ComputeMinimalHoleRadiusInNominalMesh(mesh));
+        extractor.SetHoleThreshold(extractor.GetDistanceInWorkingScale(
+            *threshold > 0.0 ? *threshold : 0.8 * extractor.ComputeMinimalHoleRadiusInNominalMesh(mesh)));
 
     Output output;
     extractor.ExtractNearestBorders(iParam.InputBordersOnCorrespondingMeshSeed, mesh, output.Borders,

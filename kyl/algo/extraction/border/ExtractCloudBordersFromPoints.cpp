@@ -16,7 +16,7 @@ public:
           m_Extractor(m_Cloud.Convert(), m_Options, params.Thermo),
           m_MinimumRadiusToSeekABorder(m_Extractor.GetMinimumRadiusToSeekABorder(0.1)) {
         if (m_Options.HoleThreshold >= 0.0)
-            m_Extractor.m_HoleThreshold = m_Extractor.GetDistanceInWorkingScale(*m_Options.HoleThreshold);
+            m_Extractor.SetHoleThreshold(m_Extractor.GetDistanceInWorkingScale(*m_Options.HoleThreshold));
     }
 
     Result<Output, ExitCode> Follow(const Input& input) {

@@ -72,6 +72,21 @@ TEST(CloudBorders, ASmallHoleIsNotCircledTwice) {
     EXPECT_GT(closed, 0);
 }
 
+TEST(CloudBorders, AStripIsNotClosedStraightAcross) {
+    for (const int height : {4, 8}) {
+        SCOPED_TRACE(height);
+        const Plate strip{.Width = 200, .Height = height, .Hole = 0.0};
+        const PointCloud cloud = strip.Scan();
+        FromPoints picks;
+        picks.Initialize({cloud});
+        for (const double at : {-85.0, -15.0, 45.0}) {
+            const auto [outline, code] = picks.Compute({strip.At(at, height / 2.0)});
+            EXPECT_EQ(code, FromPoints::ExitCode::Success);
+            ExpectBorder(outline.Border, strip, false);
+        }
+    }
+}
+
 TEST(CloudBorders, TheBackOfAWallDoesNotHideAHoleInItsFront) {
     const Plate front, back{.Hole = 0.0};
     PointCloud cloud = front.Scan();
@@ -192,6 +207,13 @@ TEST(CloudBorders, ARaggedScanGivesTheSameOnAnyThreads) {
         EXPECT_GT(one.first.size(), 3u);
         EXPECT_EQ(one, eight);
     }
+}
+
+TEST(CloudBorders, TheSearchForABorderCanBeStopped) {
+    const PointCloud sphere = Clouds::From(SurfacePoints::Sphere(20'000));
+    const HandledExceptions handled;
+    StoppingGauge gauge(0.1);  // reached when the cloud is prepared
+    EXPECT_EQ(Automatic::Compute({sphere.Convert(), &gauge}).ExitCode, Automatic::ExitCode::UnexpectedError);
 }
 
 TEST(CloudBorders, TimeOutAndStop) {
