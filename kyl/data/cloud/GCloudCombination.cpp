@@ -35,6 +35,20 @@ Range RangeOf(const GCloud& cloud) {
     return range;
 }
 
+// The blocks of which two or more of these subsets have points, sorted: only such subsets can merge. When many clouds
+// are joined, nearly all subsets are alone on theirs.
+std::vector<const GCloudData*> BlocksInCommon(const GCloud& a, const GCloud& b) {
+    std::vector<const GCloudData*> blocks;
+    for (const GCloud* const cloud : {&a, &b})
+        for (const GCloudSubset* const subset : cloud->GetSubsets())
+            if (subset->IsSharingGCData()) blocks.push_back(&subset->GetData());
+    std::ranges::sort(blocks);
+    std::vector<const GCloudData*> common;
+    for (std::size_t i = 1; i < blocks.size(); ++i)
+        if (blocks[i] == blocks[i - 1] && (common.empty() || common.back() != blocks[i])) common.push_back(blocks[i]);
+    return common;
+}
+
 template <class Action>
 void ForEachOnBit(const Collection::LightTableOfBit& bits, Action action) {
     for (std::size_t first = 0, last = 0; bits.FindBlockAt(first, first, last); first = last + 1) {
@@ -79,7 +93,8 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
     std::optional<ScopeOctreeRegen> scope;
     if (GetOptimStructState() == OctreeState::Filling || source.GetNumber() > GetNumber() / 3) scope.emplace(*this);
 
-    std::unordered_map<const GCloudData*, std::vector<GCloudSubset*>> views;
+    const std::vector<const GCloudData*> common = BlocksInCommon(*this, from);
+    std::unordered_map<const GCloudData*, std::vector<GCloudSubset*>> views;  // of those blocks
     const auto merge = [&](const GCloudSubset& subset) -> GCloudSubset* {
         for (GCloudSubset* const view : views[&subset.GetData()]) {
             if (view->MergeSubsetWithSameData(subset)) return view;
@@ -88,7 +103,9 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
     };
     for (unsigned i = 0; i < m_Subsets.size();) {
         GCloudSubset* const subset = m_Subsets[i];
-        if (merge(*subset)) {
+        if (!std::ranges::binary_search(common, &subset->GetData())) {
+            ++i;
+        } else if (merge(*subset)) {
             if (!scope) scope.emplace(*this);
             subset->SetOwner(nullptr);
             m_Subsets.RemoveElm(i, 0);

@@ -152,6 +152,20 @@ TEST(GCloudOctree, ItsMeasuresFollowTheCloud) {
     }
 }
 
+TEST(GCloudOctree, ThatIsBuiltForNewPointsHoldsEachOnce) {
+    const auto points = [](int from, int to) {
+        std::vector<Math::Algebra::GPointSimple> row;
+        for (int i = from; i < to; ++i) row.emplace_back(float(i), float(i % 7), 0.0f);
+        return row;
+    };
+    GCloud cloud;
+    cloud.AddPointsInMemory(points(0, 50));
+    cloud.OptimStructEnable(WaitMode::Wait, nullptr, nullptr);
+    cloud.NoiseReductionDelete();
+    cloud.AddPointsInMemory(points(50, 60));
+    EXPECT_EQ(cloud.NoiseReductGetOctree(WaitMode::Wait)->Count(), 60u);
+}
+
 TEST(GCloudOctree, IsReadyAfterACancelledOne) {
     GCloud cloud;
     AddPoints(cloud, 1, 200'000);

@@ -180,6 +180,10 @@ void GCloud::AddPointsInMemory(const std::vector<GPointSimple>& points) {
         subset.AddPointsInMemory(points);
     }
     if (m_OptimisationLeafSize == -1.0) return;
+    if (GetOptimStructState() == OctreeState::None) {  // a new octree takes all points at once
+        UpdateOctree(nullptr, nullptr, WaitMode::DontWait, 0, nullptr, nullptr);
+        return;
+    }
     for (std::size_t i = before; i < subset.GetTotalNumber(); ++i) {
         UpdateOctree(&subset.GetData().GetPoints()[i], &subset, WaitMode::DontWait, 0, nullptr, nullptr);
     }

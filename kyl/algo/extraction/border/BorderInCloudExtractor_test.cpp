@@ -4,10 +4,13 @@
 
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/OrientedClouds.h"
 #include "kyl/testing/Plates.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Extraction::Details {
 namespace {
@@ -189,6 +192,15 @@ TEST(BorderInCloudExtractor, FindsSeedsVoxelByVoxel) {
         EXPECT_FALSE(faced[i].empty());
         for (const auto key : faced[i]) EXPECT_EQ(std::ranges::count(neighbours, key), 1);
     }
+}
+
+TEST(BorderInCloudExtractor, TheSearchForASeedCanBeStopped) {
+    const PointCloud sphere = Clouds::From(SurfacePoints::Sphere(1500));
+    Extractor extractor(sphere.Convert(), {});
+    StoppingGauge gauge;
+    EXPECT_THROW(
+        extractor.FollowBorder(nullptr, false, nullptr, 0.0, &gauge, nullptr, nullptr, nullptr, nullptr, -1.0, true),
+        Exception::E_Escape);
 }
 
 TEST(BorderInCloudExtractor, LimitsDrawsAndKeepsItsBorders) {

@@ -209,13 +209,6 @@ TEST(CloudBorders, ARaggedScanGivesTheSameOnAnyThreads) {
     }
 }
 
-TEST(CloudBorders, TheSearchForABorderCanBeStopped) {
-    const PointCloud sphere = Clouds::From(SurfacePoints::Sphere(20'000));
-    const HandledExceptions handled;
-    StoppingGauge gauge(0.1);  // reached when the cloud is prepared
-    EXPECT_EQ(Automatic::Compute({sphere.Convert(), &gauge}).ExitCode, Automatic::ExitCode::UnexpectedError);
-}
-
 TEST(CloudBorders, TimeOutAndStop) {
     const PointCloud cloud = Plate{.Width = 30, .Height = 30, .Hole = 0.0}.Scan();
     EXPECT_EQ(Automatic::Compute({cloud.Convert(), nullptr, {.TimeOutInMinutes = 1e-15}}).ExitCode,

@@ -28,13 +28,11 @@ std::unique_ptr<GComp> MakeComponent(const PointGroups& groups, std::size_t grou
     return cloud;
 }
 
-// colorOf gives a point's colour as 0x00BBGGRR.
-template <class ColorOf>
-int Explode(const GCloud& cloud, const ColorOf& colorOf, Order order, Parts*& parts, Thermometer* gauge) {
-    ProgressStages progress(gauge, {1, 1});
-    struct NoLabel {};
-    const auto keyOf = [&](const ColorValue& value) { return std::pair(std::size_t(colorOf(value)), NoLabel()); };
-    const auto byColor = GroupByKey<NoLabel>(cloud, progress.Next(), keyOf, Component::ReadUntypedColor());
+struct NoLabel {};
+using GroupsByColor = GroupsByKey<NoLabel>;  // the keys are 0x00BBGGRR
+std::pair<std::size_t, NoLabel> KeyOf(std::int64_t color) { return {std::size_t(color), {}}; }
+
+int Explode(const GCloud& cloud, const GroupsByColor& byColor, Order order, Parts*& parts, Thermometer* gauge) {
     const std::size_t count = std::min<std::size_t>(byColor.Keys.size(), GCloud::MaxColorGroups);
     const PointGroups groups(cloud, byColor.GroupOfPoint, count);
 
@@ -45,7 +43,7 @@ int Explode(const GCloud& cloud, const ColorOf& colorOf, Order order, Parts*& pa
     });
 
     Collection::TableSimpleDOf<GComp> components;
-    General::ThermProgress steps(progress.Next(), double(count));
+    General::ThermProgress steps(gauge, double(count));
     for (const std::size_t group : sorted) {
         steps.Progress(1.0, ProgressMode::Increment);
         std::unique_ptr<GComp> component = MakeComponent(groups, group);
@@ -70,9 +68,12 @@ void Deliver(PointCloud& part, GCloud* out) {
 int GCloud::ExplodeColor(Parts*& parts, Thermometer* progress) const {
     parts = nullptr;
     if (m_Type != RgbColor && m_Type != Intensity) return ColorExplosionResult::WrongValueType;
-    const auto colorOf = [](const ColorValue& value) { return value.GetColorRef(); };
-    return RunAlgorithm(ColorExplosionResult::Exception,
-                        [&] { return Explode(*this, colorOf, Order::BySize, parts, progress); });
+    return RunAlgorithm(ColorExplosionResult::Exception, [&] {
+        ProgressStages stages(progress, {1, 1});
+        const auto keyOf = [](const ColorValue& value) { return KeyOf(value.GetColorRef()); };
+        const auto byColor = GroupByKey<NoLabel>(*this, stages.Next(), keyOf, Component::ReadUntypedColor());
+        return Explode(*this, byColor, Order::BySize, parts, stages.Next());
+    });
 }
 
 int GCloud::ExplodeWithValues(Parts*& parts, const void* context,
@@ -89,7 +90,19 @@ int GCloud::ExplodeWithValues(Parts*& parts, const void* context,
         return shown.GetColorRef();
     };
     return RunAlgorithm(ColorExplosionResult::Exception, [&] {
-        return Explode(*this, shownColorOf, sortBySize ? Order::BySize : Order::ByColor, parts, progress);
+        ProgressStages stages(progress, {1, 1, 2});
+        std::vector<std::int64_t> colors;  // found on this thread: a caller's function needn't stand several
+        colors.reserve(GetNumber());
+        General::ThermProgress steps(stages.Next(), double(GetNumber()));
+        for (const ColorValue& value : CloudRange(*this, Component::ReadUntypedColor())) {
+            steps.Progress(1.0, ProgressMode::Increment);
+            colors.push_back(shownColorOf(value));
+        }
+        const auto forEachKey = [&](std::size_t first, std::size_t last, const auto& number) {
+            for (std::size_t i = first; i < last; ++i) number(KeyOf(colors[i]));
+        };
+        const auto byColor = GroupKeys<NoLabel>(colors.size(), stages.Next(), forEachKey);
+        return Explode(*this, byColor, sortBySize ? Order::BySize : Order::ByColor, parts, stages.Next());
     });
 }
 

@@ -2,6 +2,8 @@
 
 #include <functional>
 #include <memory>
+#include <set>
+#include <thread>
 
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/primitive/GPointComp.h"
@@ -85,6 +87,20 @@ TEST(ExplodeWithValues, SortsByColorOrBySize) {
     StoppingGauge gauge(0.6);
     EXPECT_EQ(cloud.Convert().ExplodeWithValues(parts, &step, green, &gauge, true), Code::Exception);
     EXPECT_EQ(parts, nullptr);
+}
+
+TEST(ExplodeWithValues, CallsTheFunctionOnTheCallersThread) {
+    const PointCloud cloud = Row(50'000, GCloud::FloatValue, [](int i) { return i % 3; });
+    std::set<std::thread::id> threads;  // would race
+    const auto remember = [](const void* context, unsigned char*, float) {
+        (*static_cast<std::set<std::thread::id>* const*>(context))->insert(std::this_thread::get_id());
+        return 0;
+    };
+    auto* const seen = &threads;
+    Table* parts = nullptr;
+    ASSERT_EQ(cloud.Convert().ExplodeWithValues(parts, &seen, remember, nullptr, true), Code::Done);
+    EXPECT_EQ(Consume(parts), (ColorsAndCounts{{0, 50'000}}));
+    EXPECT_EQ(threads, std::set{std::this_thread::get_id()});
 }
 
 TEST(CloudColorSplit, MeasuresHowDifferentColorsLook) {

@@ -44,19 +44,17 @@ struct GroupsByKey {
     std::vector<std::uint32_t> GroupOfPoint;          // by point index
 };
 
-// keyOf gets what the reader reads at a point, once for each and on several threads, and returns a key with a label.
-// Chunks of points number their keys by themselves; these numbers are then translated, chunk after chunk.
-template <class Label, class KeyOf, class Reader>
-GroupsByKey<Label> GroupByKey(const GCloud& cloud, Thermometer* progress, const KeyOf& keyOf, const Reader& reader) {
-    const std::size_t count = cloud.GetNumber();
+// forEachKey(first, last, number) calls number(key) for each of these points, with a key and its label; several threads
+// call it. Chunks of points number their keys by themselves; these numbers are then translated, chunk after chunk.
+template <class Label, class ForEachKey>
+GroupsByKey<Label> GroupKeys(std::size_t count, Thermometer* progress, const ForEachKey& forEachKey) {
     const auto endOf = [&](std::size_t chunk) { return std::min(count, (chunk + 1) * PointsPerChunk); };
     std::vector<std::uint32_t> groupOfPoint(count);
     std::vector<std::vector<std::pair<std::size_t, Label>>> keysOfChunk((count + PointsPerChunk - 1) / PointsPerChunk);
     const auto numberChunk = [&](std::size_t chunk) {
         KeyNumbering<Label> numbering;
         std::size_t i = chunk * PointsPerChunk;
-        for (auto&& value : CloudRange(cloud, i, endOf(chunk), reader))
-            groupOfPoint[i++] = numbering.NumberOf(keyOf(value));
+        forEachKey(i, endOf(chunk), [&](const auto& key) { groupOfPoint[i++] = numbering.NumberOf(key); });
         keysOfChunk[chunk] = std::move(numbering).TakeKeys();
     };
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, keysOfChunk.size(), 1), numberChunk, progress);
@@ -70,6 +68,14 @@ GroupsByKey<Label> GroupByKey(const GCloud& cloud, Thermometer* progress, const 
             groupOfPoint[i] = translated[groupOfPoint[i]];
     }
     return {std::move(numbering).TakeKeys(), std::move(groupOfPoint)};
+}
+
+// keyOf gets what the reader reads at a point, once for each and on several threads, and returns a key with a label.
+template <class Label, class KeyOf, class Reader>
+GroupsByKey<Label> GroupByKey(const GCloud& cloud, Thermometer* progress, const KeyOf& keyOf, const Reader& reader) {
+    return GroupKeys<Label>(cloud.GetNumber(), progress, [&](std::size_t first, std::size_t last, const auto& number) {
+        for (auto&& value : CloudRange(cloud, first, last, reader)) number(keyOf(value));
+    });
 }
 
 // The points of a cloud, sorted into groups. The cloud must stay as it is meanwhile.
