@@ -50,6 +50,7 @@ struct Sheet {
     // By how much the outline shrinks at a height: a slope makes a cone, an arc a ball.
     std::function<double(double z)> Taper = [](double) { return 0.0; };
     bool HasTop = false;  // a flat one, at the end of the wall
+    double Radius = 0.0;  // of the sheet, bent about the y axis: below 0 it is hollow, and 0 is flat
     double Twist = 0.0;   // radians by which the sheet alone is turned about y; the outline is seen along z
     double Margin = 3.5;  // of the sheet, around the outline
     double Spacing = 0.1;
@@ -67,6 +68,11 @@ struct Sheet {
     GPointDouble At(double x, double y, double z) const { return Pose * GPointDouble(x, y, z); }
     GVector3 Along(double x, double y, double z) const { return Pose * GVector3(x, y, z).Normalized(); }
     GVector3 SheetNormal() const { return Along(std::sin(Twist), 0.0, std::cos(Twist)); }
+    double Height(double x) const {
+        const double side = Radius < 0.0 ? -1.0 : 1.0;
+        return side * (std::sqrt(Radius * Radius - (Radius == 0.0 ? 0.0 : x * x)) - std::abs(Radius)) -
+               x * std::tan(Twist);
+    }
 
     PointCloud Scan() const {
         namespace Component = Data::Cloud::Component;
@@ -105,7 +111,7 @@ private:
             for (int j = -half; j <= half; ++j) {
                 const double x = Spacing * (0.96 * i - 0.28 * j + 0.3), y = Spacing * (0.28 * i + 0.96 * j + 0.1);
                 const double distance = Outline(x, y);
-                if (distance >= -Taper(0.0) && distance <= Margin) add(x, y, -x * std::tan(Twist), SheetNormal());
+                if (distance >= -Taper(0.0) && distance <= Margin) add(x, y, Height(x), SheetNormal());
                 if (HasTop && distance < -Taper(Wall)) add(x, y, Wall, Along(0.0, 0.0, 1.0));
             }
         }
@@ -122,7 +128,7 @@ private:
                 const GVector3 out = GVector3(Outline(x + 1e-4, y) - Outline(x - 1e-4, y),
                                               Outline(x, y + 1e-4) - Outline(x, y - 1e-4), 0.0) /
                                      2e-4;
-                add(x, y, z - x * std::tan(Twist), side * Along(out.x, out.y, slope));
+                add(x, y, z + Height(x), side * Along(out.x, out.y, slope));
                 angle += Spacing * std::max(out.x * c + out.y * s, 0.1) / std::max(reach, Spacing);
             }
         }

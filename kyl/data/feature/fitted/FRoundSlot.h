@@ -8,7 +8,7 @@
 namespace kyl::Data::Feature {
 
 class FCircle;
-enum class MF_CreateMethod_RoundSlot : std::uint32_t;
+enum class MF_CreateMethod_RoundSlot : std::uint32_t { LeastSquares = 0 };  // stands in files; there is no other fit
 
 class FRoundSlot : public GFeature, public AllocatedObject {
 public:

@@ -57,7 +57,7 @@ int MF_Circle::Fit(PointCloud* rejected, Thermometer* progress) {
                                : points.BestCircle(rejectCount, actual.Center, normal, radius, flags, true, largest,
                                                    rootMeanSquare, nullptr, rejected, &kept, progress);
         actual.SetRadius(radius);
-        const short hasNoPlane = actual.SetNormalDir(normal);
+        const short hasNoPlane = actual.SetNormalDir(FacingLikeNominal(*this, normal));
         return result != 0 ? result : int(hasNoPlane);
     });
 }

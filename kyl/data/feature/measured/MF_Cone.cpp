@@ -74,7 +74,8 @@ int MF_Cone::Fit(PointCloud* rejected, Thermometer* progress) {
     SetBaseRadius(MF_ACTUAL, radius);
     SetLength(MF_ACTUAL, length);
     SetAngleDegree(MF_ACTUAL, angle);
-    ActualFeature->Reverse();
+    // The fitted axis leads to the wide end.
+    if (Dot(axis, GetNormalDir(MF_NOMINAL)) <= 0.0) ActualFeature->Reverse();
 
     const Range distances = RangeOf([&](double* range) { points.GetRangeOfDist2Cone(*getResult(), range); });
     LowestDeviation = distances.Low, HighestDeviation = distances.High;

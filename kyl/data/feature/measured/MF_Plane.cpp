@@ -40,6 +40,7 @@ int MF_Plane::Fit(PointCloud* rejected) {
         double largest = 0.0, rootMeanSquare = 0.0;
         const int result = points.BestPlane(rejectCount, actual.Center, normal, largest, rootMeanSquare, nullptr,
                                             ConvertIfGiven(rejected), &kept.Convert(), flags, nullptr);
+        normal = FacingLikeNominal(*this, normal);
         const GVector3 xDir = GetXDir(MF_NOMINAL);
         if (std::abs(Dot(xDir, normal)) > SteepestXDir || actual.SetNormals(normal, xDir) != 0)
             actual.SetNormalDir(normal);

@@ -35,6 +35,7 @@ int MF_SquareSlot::Fit(PointCloud* rejected, Thermometer* progress) {
     const int result = MeasuredCloud.Convert().BestRectangle(
         WholeCount(RejectedPointCount), GCloud::BestRectangleForce(fixed.Flags), fixed.Center, fixed.Normal, fixed.XDir,
         length, width, largest, StdDeviation, ConvertIfGiven(rejected), &kept.Convert(), progress);
+    fixed.Normal = FacingLikeNominal(*this, fixed.Normal);
     ActualFeature = std::make_unique<FSquareSlot>();
     if (result == 0) Select<FSquareSlot>(MF_ACTUAL)->Init(fixed.Center, fixed.Normal, fixed.XDir, length, width);
     MeasuredCloud = kept;

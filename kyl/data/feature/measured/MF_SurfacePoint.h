@@ -23,7 +23,8 @@ public:
 
     // QZ_PROCESSING_AA (qzmm/point/SurfacePoint.cpp). Meshes the points around the nearest place where the nominal
     // normal, either way, meets the data, and takes that place on the mesh. With a nominal plane normal, the direction
-    // is first laid into that plane. The result keeps the nominal normal.
+    // is first laid into that plane. Of a sheet scanned on both sides, the skin that the nominal normal leaves counts.
+    // The result keeps that normal.
     int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;
     // Its first half: MeasuredCloud becomes the points around a centre. Throws E_QZMM_Exception for too few.
     void ExtractCloud_AA(const QZMM::InputParameter& params, QZMM::OutputInformation& output,

@@ -1,5 +1,5 @@
 // The base of measured features. One pairs a shape as it was designed, the nominal element, with the actual element
-// that is fitted to scanned data, and carries what goes with the measurement.
+// that is fitted to scanned data and faces the same way, and carries what goes with the measurement.
 //
 //     MF_Plane plane;
 //     plane.SetNominal(FPlane(center, normal, xDir, 40.0, 20.0));

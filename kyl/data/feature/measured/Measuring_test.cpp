@@ -198,6 +198,35 @@ const auto& Measure(auto& feature, PointCloud scan) {
     return *feature.getResult();
 }
 
+// Whichever way the fits turn: else the deviations of a plane would change their signs.
+TEST(Measuring, TheActualElementFacesTheWayOfTheNominalOne) {
+    for (unsigned seed = 1; seed <= 10; ++seed) {
+        SCOPED_TRACE(seed);
+        Scans::Bench bench(seed);
+        const GPointDouble at = bench.Centre();
+        const GVector3 axis = bench.Axis(), x = bench.XDir();
+        const auto bumpy = [](double u, double v) {
+            return GPointDouble(12 * u - 6, 8 * v - 4, std::hypot(u - 0.5, v - 0.5) < 0.1 ? 0.5 : 0.0);
+        };
+        const auto plane = With<MF_Plane>(FPlane(at, axis, x, 12, 8));
+        const auto circle = With<MF_Circle>(FCircle(at, axis, 5)), ring = With<MF_Circle>(FCircle(at, axis, 5));
+        const auto slot = With<MF_SquareSlot>(FSquareSlot(at, axis, x, 30, 10));
+        const auto cone = With<MF_Cone>(FCone(at + 8 * axis, -axis, 2, 6, 8));  // it widens
+        ring->CreateMethod = MF_CreateMethod_Circle::BestCircularity;
+        Measure(*plane, bench.Scan(bumpy, 1000, 0.002));
+        Measure(*circle, bench.Scan(Scans::Arc(5), 300, 0.002));
+        Measure(*ring, bench.Scan(Scans::Arc(5), 300, 0.002));
+        Measure(*slot, bench.Scan(Scans::Rectangle(30, 10), 500, 0.002));
+        Measure(*cone, bench.Scan(Scans::Cone(6, -std::atan(0.5) / Scans::Degree, 8), 500, 0.002));
+        for (const Feature& f : std::initializer_list<Feature>{plane, circle, ring, slot, cone})
+            EXPECT_GT(Dot(f->GetNormalDir(MF_ACTUAL), f->GetNormalDir(MF_NOMINAL)), 0.99)
+                << int(f->ActualFeature->Type);
+        EXPECT_NEAR(plane->HighestDeviation, 0.5, 0.05);
+        EXPECT_NEAR(plane->LowestDeviation, 0.0, 0.05);
+        EXPECT_NEAR(cone->GetBaseRadius(MF_ACTUAL), 2.0, 0.05);
+    }
+}
+
 TEST(MF_Plane, GetsTheSizeOfItsPoints) {
     const PointCloud scan = Clouds::From({{-3, 0, 0}, {1, 0, 0}, {1, 2, 0}, {-3, 2, 0}, {1, 1, 0}});
     MF_Plane feature;

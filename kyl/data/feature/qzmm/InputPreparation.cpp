@@ -3,9 +3,11 @@
 #include <limits>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
+#include "kyl/data/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -24,16 +26,19 @@ bool Holds(const GGroup& group) {
                        [](const GComp* member) { return dynamic_cast<const T*>(member) != nullptr; });
 }
 
-double MeanDistance(const Multiline& line, const GPointDouble& center) {
+double MeanDistance(const PointCloud& border, const GPointDouble& center) {
     double sum = 0.0;
-    for (const GPointDouble& p : line) sum += (p - center).Length();
-    return sum / line.GetPointCount();
+    for (const GPointDouble& p : border) sum += (p - center).Length();
+    return sum / double(border.GetPointCount());
 }
 
-// Of a solid, or where the hole is missing, the nearest border is that of something else.
-bool LiesAround(const Multiline& border, const GPointDouble& center) {
-    const GBBox box = border.GetBoundingBox();
-    return (box.GetCenter() - center).Length() <= box.GetDiagonalLength() / 2.0;
+// Of a solid, or where the hole is missing, the nearest border is that of something else, such as the whole sheet.
+bool MayBeOutlineOf(const GFeature& nominal, double margin, const PointCloud& border) {
+    const GBBox box = border.ComputeBoundingBox();
+    if ((box.GetCenter() - nominal.Center).Length() > box.GetDiagonalLength() / 2.0) return false;
+    GCloud beyond;
+    border.Convert().AddPointsInOutFeature(*Enlarged(nominal, margin), 0.0, nullptr, &beyond, nullptr);
+    return beyond.GetNumber() == 0;
 }
 
 }  // namespace
@@ -96,19 +101,20 @@ void ProcessingSpecificities::SetAdditionalDataFromInputMesh(const MFeature& fea
     // The mesh is yet to be aligned, and the additional data won't move with it.
     constexpr auto alignment = QZ_COMPUTATION_STRATEGY__OFFSET_ALIGNMENT;
     const GVector3 offset = params.IsParameterDefined(alignment) ? params.GetVectorValue(alignment) : GVector3();
-    const Multiline* nearest = nullptr;
-    double least = std::numeric_limits<double>::max();
-    for (const Multiline& border : borders.Output.Contours) {
-        const double distance = MeanDistance(border, feature.GetCenter(MF_NOMINAL) - offset);
-        if (distance < least) least = distance, nearest = &border;
-    }
-    if (!nearest) return;
+    const GFeature* const nominal = feature.GetElm(MF_NOMINAL);
     const bool isOutline =
-        params.GetProcessingName() >= QZ_PROCESSING_CAnm && params.GetProcessingName() <= QZ_PROCESSING_IIm;
-    if (isOutline && !LiesAround(*nearest, feature.GetCenter(MF_NOMINAL) - offset)) return;
-    PointCloud points;
-    for (const GPointDouble& p : *nearest) points.AddPoint(p + offset);
-    params.SetAdditionalData(points);
+        nominal && params.GetProcessingName() >= QZ_PROCESSING_CAnm && params.GetProcessingName() <= QZ_PROCESSING_IIm;
+    PointCloud nearest;
+    double least = std::numeric_limits<double>::max();
+    for (const Multiline& contour : borders.Output.Contours) {
+        PointCloud border;
+        for (const GPointDouble& p : contour) border.AddPoint(p + offset);
+        if (isOutline && !MayBeOutlineOf(*nominal, params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__R2), border))
+            continue;
+        const double distance = MeanDistance(border, feature.GetCenter(MF_NOMINAL));
+        if (distance < least) least = distance, nearest = border;
+    }
+    if (!nearest.IsEmpty()) params.SetAdditionalData(nearest);
 }
 
 void ProcessingSpecificities::AlignInputDataIfNecessary(MFeature& feature, const InputParameter& params) {

@@ -17,6 +17,8 @@ using General::KylStringUtils::FormatBraces;
 using Log::Verbosity;
 using Option = DebugTool::ConfigOptionsBase;
 
+std::string ToText(const GVector3& v) { return InputParameter::LogFormat("{%.5f, %.5f, %.5f}", v.x, v.y, v.z); }
+
 // ---- The parameters
 
 namespace {
@@ -85,7 +87,7 @@ constexpr std::array Labels = {
 std::string TextOf(const auto& number) { return FormatBraces("{}", number); }
 std::string TextOf(const ProcessingName& code) { return ProcessingSpecificities::GetProcessingName(code); }
 std::string TextOf(const IO::FilePath& path) { return path.ToUtf8(); }
-std::string TextOf(const GVector3& v) { return FormatBraces("({}, {}, {})", v.x, v.y, v.z); }
+std::string TextOf(const GVector3& v) { return ToText(v); }
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 // Short ways to the log and the dumps of a run, for the steps of the automotive processing.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "kyl/data/feature/qzmm/ProcessingSpecificities.h"
@@ -21,6 +22,8 @@ void LogStep(const InputParameter& params, std::string_view format, const auto&.
 void LogDetail(const InputParameter& params, std::string_view format, const auto&... values) {
     params.GetLogger().Log().LogFormatted(Log::Verbosity::Detail, format, values...);
 }
+
+std::string ToText(const GVector3& v);  // "{1.00000, 2.00000, 3.00000}"
 
 inline constexpr std::string_view ExtractingOnTop =
     "extract point cloud on top to compute the best plane, and extract points corresponding to the feature to extract";

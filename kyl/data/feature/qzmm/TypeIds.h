@@ -245,7 +245,8 @@ enum InputParameterId : std::uint32_t {
     QZ_COMPUTATION_STRATEGY__FORCE_METHOD_IN_SECTOR = 1013,
     // int = -1: -1: not forced
     QZ_COMPUTATION_STRATEGY__BESTFIT_METHOD = 1014,
-    // int = 0
+    // int = 0: the innermost points around the centre, but for long slots those by distance from the nominal outline;
+    // 1: always by distance; others: always around the centre
     QZ_COMPUTATION_STRATEGY__FORCE_FEATURE_POINT_EXTRACTION_METHOD = 1015,
     // int = 2
     QZ_COMPUTATION_STRATEGY__FORCE_NUMBER_OF_SEGMENTS_ALONG_X = 1016,

@@ -159,8 +159,6 @@ double MaxDeviationOf(const InputParameter& params) {
     return params.IsParameterDefined(id) ? params.GetDoubleValue(id) : 0.0;
 }
 
-std::string ToText(const GVector3& v) { return InputParameter::LogFormat("{%.5f, %.5f, %.5f}", v.x, v.y, v.z); }
-
 unsigned ClosestVertex(const Multiline& line, const GPointDouble& point) {
     using Algo::Extraction::ExtractMultilineClosestVertex;
     const auto [closest, code] = ExtractMultilineClosestVertex::Compute({.Multiline = line, .BasePoint = point});
@@ -275,9 +273,8 @@ int ComputeCaseAroundMasterPoint(CaseRun& run, Case measure) {
         LogStep(run.Params, "ComputeSmoothedSection {} - begin:", index);
         KylDLSectionResults results;
         GVector3 planeNormal;
-        if (ComputeSmoothedSection(run, index, rough, planeNormal, results) != 0 ||
-            results.Normals.size() < FewestSamples)
-            ThrowNoValue(NoSpline);
+        if (ComputeSmoothedSection(run, index, rough, planeNormal, results) != 0) run.Report(NoSpline);
+        if (results.Normals.size() < FewestSamples) ThrowNoValue(NoSpline);
         LogStep(run.Params, "ComputeSmoothedSection {} - end", index);
 
         if (index == run.Master)

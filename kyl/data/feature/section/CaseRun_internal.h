@@ -25,7 +25,6 @@ using ContourPointPair = std::array<ContourPoint, 2>;
 
 double MaxDeviationOf(const InputParameter& params);  // 0 when it isn't given
 
-std::string ToText(const GVector3& v);  // "{1.00000, 2.00000, 3.00000}"
 inline std::string ToText(const GPointDouble& p) { return ToText(GVector3(p)); }
 unsigned ClosestVertex(const Multiline& line, const GPointDouble& point);  // the first; throws without one
 
@@ -66,7 +65,7 @@ int ComputeSmoothedSectionCore(const CaseRun& run, int index, GVector3& planeNor
 // The spline becomes the panel's section, with normals that agree with the rough point's.
 void StoreSmoothedSection(const CaseRun& run, int index, const ContourPoint& rough, KylDLSectionResults& results,
                           GVector3& planeNormal);
-// Both, with normals that face the other panel's reference point.
+// Both, with normals that face the other panel's reference point. A forced run goes on with what a failure left.
 int ComputeSmoothedSection(const CaseRun& run, int index, const std::array<GPointDouble, 2>& references,
                            GVector3& planeNormal, KylDLSectionResults& results);
 

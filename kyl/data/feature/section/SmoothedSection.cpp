@@ -184,10 +184,11 @@ void StoreSmoothedSection(const CaseRun& run, int index, const ContourPoint& rou
 
 int ComputeSmoothedSection(const CaseRun& run, int index, const std::array<GPointDouble, 2>& references,
                            GVector3& planeNormal, KylDLSectionResults& results) {
-    if (const int code = ComputeSmoothedSectionCore(run, index, planeNormal, results)) return code;
+    const int code = ComputeSmoothedSectionCore(run, index, planeNormal, results);
+    if (results.Normals.empty()) return code;
     OrientSmoothedSectionTowardOtherPoint(index, references, results, planeNormal);
     Store(results, run.Panel(index));
-    return 0;
+    return code;
 }
 
 }  // namespace kyl::Data::Feature::QZMM

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "kyl/algo/feature/RANSACBestCircle.h"
+#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
@@ -64,14 +65,23 @@ double RadiusOf(const GFeature& feature) {
     return 0.0;
 }
 
-// A sheet that was never punched has innermost points too, and they fit a small hole. But its middle is full of points.
-bool IsCovered(const GFeature& hole, const PointCloud& sheet, double spacing) {
-    constexpr double LeastShare = 0.25;  // of the points that a sheet has there; strays are fewer
-    constexpr std::size_t MostStrays = 10;
-    const double radius = hole.GetFirstDimension() / 2.0;
+// A sheet that was never punched has innermost points too, and they fit a small hole. But then the middle of the
+// nominal one is full of points, as the ring band is. Half its size is looked at: a hole that lies off leaves that
+// free.
+bool IsCovered(const GFeature& nominal, const PointCloud& sheet, const PointCloud& ringBand) {
+    constexpr double LeastShare = 0.6;  // of the points that a sheet has there
+    constexpr std::size_t MostStrays = 2;
+    const bool isLong = nominal.Type == GFeatureType::RoundSlot || nominal.Type == GFeatureType::SquareSlot;
+    const double halfWidth = nominal.GetFirstDimension() / 2.0;
+    const double halfLength = isLong ? nominal.GetSecondDimension() / 2.0 : halfWidth;
     std::size_t count = 0;
-    for (const GPointDouble& p : sheet) count += Cross(p - hole.Center, hole.Normal).Length() < radius;
-    return count > MostStrays && double(count) * spacing * spacing > LeastShare * std::numbers::pi * radius * radius;
+    for (const GPointDouble& p : sheet) {
+        const GVector3 off = p - nominal.Center;
+        count += std::hypot(Dot(off, nominal.XDir) / halfLength, Dot(off, nominal.YDir) / halfWidth) < 1.0;
+    }
+    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(ringBand);
+    const double area = std::numbers::pi * halfLength * halfWidth;
+    return count > MostStrays && double(count) * spacing * spacing > LeastShare * area;
 }
 
 // It isn't for points that are no wall, but lie flat: these fit a cylinder of a huge radius.
@@ -403,7 +413,7 @@ Processing& Processing::ComputeBestFeature() {
         if (leftOut <= SettledPercentage) break;
     }
     DumpOf(Parameters).Cloud("LastFilteredContourPointsUsedForBestFit", ContourPoints);
-    if (Options.IsInner && IsCovered(*ComputedFeature, ProjectedInsidePoints, Output.AveragePointDistance)) {
+    if (Options.IsInner && IsCovered(*NominalFeature, ProjectedInsidePoints, RingBandPoints)) {
         ProcessingSpecificities::ManageException(Parameters, Output, QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS,
                                                  "no hole found in the points");
     }

@@ -60,6 +60,23 @@ PointCloud OneSkinOf(const InputParameter& params, PointCloud wall, const GFeatu
     return inner;
 }
 
+// Seen from the centre, an end of a long slot is narrower than a run of polar sections. It would give no point, and the
+// slot come out far too short. The feature is the slot enlarged by R1.
+bool IsLongSlot(const InputParameter& params, const GFeature& feature) {
+    constexpr double LargestRatio = 5.0;  // of length to width at which a run of 10 degrees surely fits into the end
+    if (feature.Type != GFeatureType::RoundSlot && feature.Type != GFeatureType::SquareSlot) return false;
+    const double margin = params.IsParameterDefined(QZ_COMPUTATION_STRATEGY__R1)
+                              ? params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__R1)
+                              : 0.0;
+    return feature.GetSecondDimension() - margin > LargestRatio * (feature.GetFirstDimension() - margin);
+}
+
+bool IsMeasuredBySignedDistance(const InputParameter& params, const GFeature& feature) {
+    constexpr int ByShape = 0, BySignedDistance = 1;
+    const int method = IntOr(params, QZ_COMPUTATION_STRATEGY__FORCE_FEATURE_POINT_EXTRACTION_METHOD, ByShape);
+    return method == BySignedDistance || (method == ByShape && IsLongSlot(params, feature));
+}
+
 }  // namespace
 
 PointCloud Steps::GetFeatureContourPointsOnMeasurableData(bool betweenPlanes, const InputParameter& params,
@@ -94,13 +111,11 @@ PointCloud Steps::GetFeatureContourPointsOnUnMeasurableData(const InputParameter
                                                             const PointCloud& cloud, const FPlane& plane,
                                                             const GFeature& feature, const GVector3& direction,
                                                             bool& warning, PointCloud* projected) {
-    constexpr int BySignedDistance = 1;
     PointCloud flat = Project(params, cloud, plane.Center, plane.Normal);
     LogStep(params, "extract closest points from origin");
-    const PointCloud closest =
-        IntOr(params, QZ_COMPUTATION_STRATEGY__FORCE_FEATURE_POINT_EXTRACTION_METHOD, 0) == BySignedDistance
-            ? ExtractClosestPointsWithSignedDistance(params, output, flat, feature)
-            : ExtractClosestPointsFromOrigin(params, output, flat, feature, direction, warning);
+    const PointCloud closest = IsMeasuredBySignedDistance(params, feature)
+                                   ? ExtractClosestPointsWithSignedDistance(params, output, flat, feature)
+                                   : ExtractClosestPointsFromOrigin(params, output, flat, feature, direction, warning);
     if (projected) projected->Convert() = std::move(flat.Convert());
     if (!closest.IsEmpty()) LogDetail(params, "use closest points");
     return closest;

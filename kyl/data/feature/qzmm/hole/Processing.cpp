@@ -3,8 +3,10 @@
 #include <cmath>
 #include <utility>
 
+#include "kyl/algo/approximation/PolynomialFit.h"
 #include "kyl/algo/experimental/BoundaryCloudFeatureFilter.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
@@ -59,6 +61,24 @@ PointCloud PointsWithin(double reach, const GFeature& nominal, const InputParame
     PointCloud near;
     Steps::ExtractSubCloudInShape(params, cloud, FCircle(nominal.Center, nominal.Normal, reach), &near, nullptr);
     return near.IsEmpty() ? cloud : near;
+}
+
+// Between two planes would then also lie parts of the sheet itself.
+bool IsCurved(const PointCloud& sheet, const FPlane& plane) {
+    constexpr double ClearlyBetter = 2.0;  // the plane's deviation over that of a cubic surface
+    constexpr double Rounding = 1e-6;      // of the sheet's size
+    const auto fit =
+        Algo::Approximation::PolynomialFit<PointCloud>::Compute<3, 1>({Algo::Approximation::UVPlane(plane), sheet});
+    if (!fit.Output.Surface) return false;
+    double fromPlane = 0.0, fromSurface = 0.0;  // sums of squares
+    for (const GPointDouble& p : sheet) {
+        const double height = Dot(p - plane.Center, plane.Normal);
+        const double distance = fit.Output.Surface->GetSignedDistanceToSurface(p);
+        fromPlane += height * height, fromSurface += distance * distance;
+    }
+    const double rms = std::sqrt(fromPlane / double(sheet.GetPointCount()));
+    return rms > Rounding * sheet.Convert().GetMaxDimension() &&
+           fromPlane > ClearlyBetter * ClearlyBetter * fromSurface;
 }
 
 }  // namespace
@@ -205,23 +225,25 @@ PointCloud Processing::ProjectAdditionalDataOnBestPlane() {
 // ---- Contour points
 
 PointCloud Processing::GetMeasurableContourPoints(const PointCloud& cloud, const GFeature& feature,
-                                                  const GVector3& normal, const FPlane& plane,
+                                                  const GVector3& normal, const FPlane& plane, bool betweenPlanes,
                                                   InputParameterId firstLevel, InputParameterId secondLevel,
                                                   InputParameterId inversion) {
     if (!Parameters.GetAdditionalData().IsEmpty())
         LogWarning(Parameters, "additional data present but not used for measurable feature computation");
-    return Steps::GetFeatureContourPointsOnMeasurableData(!Options.ProjectOnTDP, Parameters, Output, cloud,
-                                                          RingBandPoints, feature, Options.IsInner, normal, plane,
-                                                          firstLevel, secondLevel, inversion, Warning);
+    return Steps::GetFeatureContourPointsOnMeasurableData(betweenPlanes, Parameters, Output, cloud, RingBandPoints,
+                                                          feature, Options.IsInner, normal, plane, firstLevel,
+                                                          secondLevel, inversion, Warning);
 }
 
 Processing& Processing::ExtractFeatureContourPoints() {
     InsidePointsCopy = InsidePoints.Clone();
     const GVector3& normal = EstimatedFeaturePlane.Normal;
     if (Options.IsMeasurable) {
-        ContourPoints = GetMeasurableContourPoints(InsidePoints, *BiggerRingBandFeature, normal, RingBandPlane,
-                                                   QZ_COMPUTATION_STRATEGY__H1, QZ_COMPUTATION_STRATEGY__H2,
-                                                   QZ_COMPUTATION_STRATEGY_INVDIRECTION_OFFSET);
+        const bool followsSheet =
+            Options.ProjectOnTDP || (Options.ComputeBestPlaneOnRingBand && IsCurved(RingBandPoints, RingBandPlane));
+        ContourPoints = GetMeasurableContourPoints(
+            InsidePoints, *BiggerRingBandFeature, normal, RingBandPlane, !followsSheet, QZ_COMPUTATION_STRATEGY__H1,
+            QZ_COMPUTATION_STRATEGY__H2, QZ_COMPUTATION_STRATEGY_INVDIRECTION_OFFSET);
     } else if (!Parameters.GetAdditionalData().IsEmpty()) {
         ContourPoints = ProjectAdditionalDataOnBestPlane();
     } else {
@@ -242,9 +264,9 @@ Processing& Processing::EnsureFeatureContourPoints() {
 Processing& Processing::ExtractFeatureContourPointsWithTopPlane() {
     constexpr InputParameterId NoInversion = DiagnosticsParameter;  // any other id
     const GVector3& normal = EstimatedFeaturePlane.Normal;
-    const PointCloud aroundTop = GetMeasurableContourPoints(InsidePoints, *BiggerRingBandFeature, normal, RingBandPlane,
-                                                            QZ_COMPUTATION_STRATEGY__H1, QZ_COMPUTATION_STRATEGY__H2,
-                                                            QZ_COMPUTATION_STRATEGY_INVDIRECTION_OFFSET);
+    const PointCloud aroundTop = GetMeasurableContourPoints(
+        InsidePoints, *BiggerRingBandFeature, normal, RingBandPlane, true, QZ_COMPUTATION_STRATEGY__H1,
+        QZ_COMPUTATION_STRATEGY__H2, QZ_COMPUTATION_STRATEGY_INVDIRECTION_OFFSET);
     const auto topShape = ComputeRingBandFeature(QZ_COMPUTATION_STRATEGY__R3, "top_plane_cylinder");
     LogStep(Parameters, ExtractingOnTop);
     const PointCloud top =
@@ -257,7 +279,7 @@ Processing& Processing::ExtractFeatureContourPointsWithTopPlane() {
     LogDetail(Parameters, "extract points containing the feature to extract");
     PointCloud stud;
     Steps::ExtractSubCloudInShape(Parameters, InputCloud, *studShape, &stud, nullptr);
-    ContourPoints = GetMeasurableContourPoints(stud, *studShape, normal, *topPlane, QZ_COMPUTATION_STRATEGY__H3,
+    ContourPoints = GetMeasurableContourPoints(stud, *studShape, normal, *topPlane, true, QZ_COMPUTATION_STRATEGY__H3,
                                                QZ_COMPUTATION_STRATEGY__H4, NoInversion);
     DumpOf(Parameters).Cloud("computed_feature_points", ContourPoints);
     return *this;

@@ -46,7 +46,8 @@ public:
     // That of the plane; for a twisted feature, turned against it as the nominal one is against the nominal plane.
     Processing& EstimateFeatureNormal();
     Processing& CheckAndFilterAdditionalData();
-    // The wall from H1 to H2; or without a wall the additional data, or else the innermost points.
+    // The wall from H1 to H2, which count from the sheet where that is curved; or without a wall the additional data,
+    // or else the innermost points.
     Processing& ExtractFeatureContourPoints();
     Processing& EnsureFeatureContourPoints();
     // The wall within R4, from H3 to H4 over the top: which is the plane of the points within R3, from H1 to H2.
@@ -66,7 +67,7 @@ private:
     void FilterAdditionalData();
     PointCloud ProjectAdditionalDataOnBestPlane();
     PointCloud GetMeasurableContourPoints(const PointCloud& cloud, const GFeature& feature, const GVector3& normal,
-                                          const FPlane& plane, InputParameterId firstLevel,
+                                          const FPlane& plane, bool betweenPlanes, InputParameterId firstLevel,
                                           InputParameterId secondLevel, InputParameterId inversion);
     class Fit;
 

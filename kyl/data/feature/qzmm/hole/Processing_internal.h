@@ -10,6 +10,10 @@ namespace kyl::Data::Feature::QZMM {
     throw E_QZMM_Exception(QZ_EXIT_CODE__CRITICAL_ERROR, "unknown or unsupported feature type");
 }
 
+// Larger by the margin all around. A cylinder or a cone becomes a tube right through the cloud.
+std::unique_ptr<GFeature> Enlarged(const GFeature& nominal, double margin, bool fromNarrowEnd = false,
+                                   const PointCloud& cloud = {});
+
 // Where the line through a point meets the plane of a feature; nothing when they are parallel.
 std::optional<GPointDouble> Meet(const GPointDouble& point, const GVector3& direction, const GFeature& plane);
 

@@ -198,6 +198,18 @@ TEST(Holes, ASolidPartNeedsNoNormals) {
     }
 }
 
+TEST(Holes, LieOnTheNearerSkinOfASheet) {
+    for (const double height : {0.2, -0.3}) {
+        Inspection run({.Spacing = 0.15});
+        Sheet back{.Spacing = 0.15, .Seed = 2};
+        back.Pose.t -= 0.8 * run.sheet.SheetNormal();
+        run.scan.AddCloud(back.Scan());
+        run.off = height * run.sheet.SheetNormal();
+        ASSERT_EQ(run.Run(QZ_PROCESSING_CAnm), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.05, 0.2);
+    }
+}
+
 TEST(Holes, NormalsLeaveOutTheOtherSkin) {
     Inspection run({.Wall = -1.5, .HasNormals = true});
     Sheet back{.Outline = Outlines::Circle(5.2), .Wall = 0.9, .HasNormals = true};
@@ -268,6 +280,74 @@ TEST(Holes, ASheetThatWasNotPunchedHasNone) {
     run.shape = Box;
     EXPECT_EQ(run.Run(QZ_PROCESSING_EGnm), QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS);
     EXPECT_FALSE(run.feature->ActualFeature);
+
+    // Nor has a model, whether it is closed or has a border of its own.
+    const auto square = [&](double z) {
+        return std::array{run.sheet.At(-15, -15, z), run.sheet.At(15, -15, z), run.sheet.At(15, 15, z),
+                          run.sheet.At(-15, 15, z)};
+    };
+    std::vector<GPointDouble> points;
+    for (const double z : {0.0, -2.0})
+        for (const GPointDouble& p : square(z)) points.push_back(p);
+    Mesh plate(points, {0, 1, 2, 0, 2, 3}), block(points, {0, 1, 2, 0, 2, 3, 4, 6, 5, 4, 7, 6, 0, 4, 5, 0, 5, 1,
+                                                           1, 5, 6, 1, 6, 2, 2, 6, 7, 2, 7, 3, 3, 7, 4, 3, 4, 0});
+    for (const int byDistance : {0, 1}) {
+        run.Set(QZ_COMPUTATION_STRATEGY__FORCE_FEATURE_POINT_EXTRACTION_METHOD, byDistance);
+        for (GComp* const data :
+             std::initializer_list<GComp*>{&run.scan.Convert(), &plate.Convert(), &block.Convert()}) {
+            for (const auto& [shape, code] : {std::pair(Round, QZ_PROCESSING_CAnm), {Oblong, QZ_PROCESSING_DGnm}}) {
+                run.shape = shape;
+                EXPECT_GT(run.Run(code, data), QZ_EXIT_CODE__OK_WITH_WARNING) << code;
+                EXPECT_FALSE(run.feature->ActualFeature);
+            }
+        }
+    }
+}
+
+TEST(Holes, LongSlotsKeepTheirLength) {
+    for (const bool isNoisy : {false, true}) {
+        for (const auto& [length, width] : {std::pair(40.0, 4.0), {60.0, 6.0}}) {
+            SCOPED_TRACE(testing::Message() << length << (isNoisy ? ", noisy" : ", accurate"));
+            const double l = length, w = width;
+            Inspection round(
+                {.Outline = Outlines::RoundSlot(l, w), .Spacing = 0.15},
+                [=](auto c, auto n, auto x, double more) { return New<FRoundSlot>(c, n, x, l + more, w + more); });
+            round.Set(QZ_COMPUTATION_STRATEGY__NOISY_DATA, isNoisy);
+            ASSERT_EQ(round.Run(QZ_PROCESSING_DGnm), 0) << round.output.Message.ToUTF8();
+            round.ExpectFound(0.1, 0.2);
+            Inspection square(
+                {.Outline = Outlines::Rectangle(l, w), .Spacing = 0.15},
+                [=](auto c, auto n, auto x, double more) { return New<FSquareSlot>(c, n, x, l + more, w + more); });
+            square.Set(QZ_COMPUTATION_STRATEGY__NOISY_DATA, isNoisy);
+            ASSERT_EQ(square.Run(QZ_PROCESSING_EGnm), 0) << square.output.Message.ToUTF8();
+            square.ExpectFound(0.1, 0.3);
+        }
+    }
+}
+
+// Across it the sheet dips by more than the wall's first level.
+TEST(Holes, AreMeasuredInCurvedSheets) {
+    for (const double radius : {100.0, -100.0}) {
+        SCOPED_TRACE(radius);
+        const auto expect = [&](Inspection run, ProcessingName code) {
+            ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
+            const auto exact =
+                run.shape(run.sheet.At(0, 0, 0), run.sheet.Along(0, 0, 1), run.sheet.Along(1, 0, 0), 0.0);
+            const GFeature& actual = *run.feature->ActualFeature;
+            EXPECT_LT(Cross(actual.Center - exact->Center, exact->Normal).Length(), 0.02);
+            ExpectNear(actual.Normal, exact->Normal, 0.01);
+            for (std::size_t i = 0; i < SizesOf(*exact).size(); ++i)
+                EXPECT_NEAR(SizesOf(actual)[i], SizesOf(*exact)[i], 0.01);
+        };
+        const Sheet sheet{.Wall = -1.5, .Radius = radius, .Spacing = 0.15};
+        Sheet slotted = sheet, wide = sheet;
+        slotted.Outline = Outlines::RoundSlot(30.0, 8.0), wide.Outline = Outlines::Circle(10.0);
+        expect(Inspection(slotted, [](auto c, auto n, auto x,
+                                      double more) { return New<FRoundSlot>(c, n, x, 30.0 + more, 8.0 + more); }),
+               QZ_PROCESSING_DGm);
+        expect(Inspection(wide, [](auto c, auto n, auto, double more) { return New<FCircle>(c, n, 10.0 + more); }),
+               QZ_PROCESSING_CAm);
+    }
 }
 
 TEST(Studs, ThoseMeasuredFromTheirTopNeedTheirRangesToo) {

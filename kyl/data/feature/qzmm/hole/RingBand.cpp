@@ -16,6 +16,7 @@
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
+#include "kyl/data/feature/qzmm/Skins_internal.h"
 #include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -40,6 +41,8 @@ std::unique_ptr<GFeature> Tube(const GFeature& nominal, double radius, const Poi
     const double to = Dot(high - nominal.Center, nominal.Normal) + reach;
     return std::make_unique<FCylinder>(nominal.Center + from * nominal.Normal, nominal.Normal, radius, to - from);
 }
+
+}  // namespace
 
 std::unique_ptr<GFeature> Enlarged(const GFeature& nominal, double margin, bool fromNarrowEnd,
                                    const PointCloud& cloud) {
@@ -70,6 +73,8 @@ std::unique_ptr<GFeature> Enlarged(const GFeature& nominal, double margin, bool 
             ThrowUnknownType();
     }
 }
+
+namespace {
 
 struct FittedPlane {
     FPlane Plane;
@@ -108,10 +113,12 @@ Layer FindNearestLayer(const FPlane& plane, double thickness, const PointCloud& 
         counts.push_back(end - first);
     }
     const std::size_t fullest = std::ranges::max(counts);
-    double nearest = std::numeric_limits<double>::max();
-    for (std::size_t i = 0; i < heights.size(); ++i) {
-        const double middle = heights[i] + thickness / 2.0;
-        if (2 * counts[i] >= fullest && std::abs(middle) < std::abs(nearest)) nearest = middle;
+    double nearest = std::numeric_limits<double>::max(), sum = 0.0;  // of the heights in the layer
+    for (std::size_t first = 0, end = 0; first < heights.size(); ++first) {
+        while (end < first + counts[first]) sum += heights[end++];
+        const double mean = sum / double(counts[first]);
+        if (2 * counts[first] >= fullest && std::abs(mean) < std::abs(nearest)) nearest = mean;
+        sum -= heights[first];
     }
     return {FPlane(plane.Center + nearest * plane.Normal, plane.Normal), fullest};
 }
@@ -119,11 +126,16 @@ Layer FindNearestLayer(const FPlane& plane, double thickness, const PointCloud& 
 // The band has no ends, so on a solid part it also takes in the walls beside the face, and what lies behind it. When
 // it is too rough for a sheet, only the layer nearest to the nominal plane is kept. That is found across the nominal
 // normal, or across the band's own if more points lie level that way, and then grows to all points that fit its plane.
-PointCloud WithoutWallsAndFarFaces(const PointCloud& band, const FPlane& nominal) {
+PointCloud WithoutWallsAndFarFaces(const PointCloud& all, const FPlane& nominal) {
     constexpr double RoughestSheet = 0.015;  // the deviation from its plane; both are shares of the band's width
     constexpr double FirstThickness = 0.02;  // less than that of the metal
     constexpr double Outlier = 3.0;          // deviations
     constexpr int MostRounds = 50;
+
+    // A thin sheet isn't rough, even with both its skins. Which side the hole was drawn on isn't told by its normal.
+    const std::vector<Skin> skins = FindSkins(all, nominal);
+    const PointCloud band =
+        std::ranges::min_element(skins, {}, [](const Skin& s) { return std::abs(s.Height); })->Points;
 
     double width = 0.0;
     for (const GPointDouble& p : band)

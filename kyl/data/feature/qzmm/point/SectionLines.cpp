@@ -64,8 +64,9 @@ public:
         DumpOf(m_Params).Cloud("insidePoints", inside);
         return inside;
     }
-    Multiline WorldLine(const GPointDouble& start, const GPointDouble& end) const {
-        DumpTwice("ptStartSectionLine", start);
+    Multiline WorldLine(const GPointDouble& start, const GPointDouble& end, const std::string& startName) const {
+        DumpPoint(m_Params, "ptStartSectionLineAtOrigin", start, {});
+        DumpPoint(m_Params, startName, m_ToWorld * start, {});
         DumpTwice("ptEndSectionLine", end);
         Multiline line{start, end};
         DumpOf(m_Params).Multiline("lineToProjectAtOrigin", line);
@@ -160,8 +161,8 @@ Multiline ComputeSectionLine(const PointRun& run, const FPlane& plane, const GVe
     const Mesh mesh = Steps::Compute3DMesh(frame.WorldPointsIn(local, GBBox(down - margin, up + margin)));
 
     Multiline profile;
-    for (const Multiline& piece :
-         ProjectMultilineOnMesh(run.Params, frame.WorldLine({down.x, 0.0, up.z}, up), mesh, -direction))
+    for (const Multiline& piece : ProjectMultilineOnMesh(
+             run.Params, frame.WorldLine({down.x, 0.0, up.z}, up, "ptStartSectionLine_New"), mesh, -direction))
         profile.Convert() += piece.Convert();
     return profile;
 }
@@ -197,7 +198,8 @@ Multiline ComputeSectionLineOnMeasuredData(const PointRun& run, const Stretch& s
 
     const PointCloud points = frame.WorldPointsIn(frame.Local(cloud), GBBox(start - margin, end + margin));
     const Mesh mesh = Steps::Compute2DMesh(params, run.Output, points, normal, false, false);
-    Multiline profile = Join(ProjectMultilineOnMesh(params, frame.WorldLine(start, end), mesh, -normal));
+    Multiline profile =
+        Join(ProjectMultilineOnMesh(params, frame.WorldLine(start, end, "ptStartSectionLine"), mesh, -normal));
     if ((profile.GetFirstPoint() - edge).SquareLength() < (profile.GetLastPoint() - edge).SquareLength())
         profile.Reverse();
     DumpOf(params).Multiline("sectionLine", profile);

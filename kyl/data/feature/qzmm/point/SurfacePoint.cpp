@@ -1,5 +1,6 @@
 // One point of a surface (AA). A thick ray along the nominal normal finds the sheet among the points; those in a sphere
-// around the hit are meshed; and a thin ray finds the point on that mesh.
+// around the hit are meshed; and a thin ray finds the point on that mesh. Of a sheet that was scanned on both sides
+// only the skin that the normal leaves is meshed.
 #include <optional>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "kyl/data/feature/qzmm/DataAround_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
+#include "kyl/data/feature/qzmm/Skins_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
@@ -55,16 +57,20 @@ std::optional<GPointDouble> ProjectOnCloudAlongNormal(const PointCloud& cloud, c
     return origin + direction * *first;
 }
 
-// The nearest on the normal. What faces the sheet, such as the other side of a hole, lies farther off.
+// The nearest on the normal. What faces the sheet, such as the other side of a hole, lies farther off. But between the
+// two skins of a scanned sheet, the one ahead is meant.
 GPointDouble FindSheet(const InputParameter& params, const PointCloud& cloud, const GPointDouble& origin,
                        const GVector3& direction) {
-    const double aperture = ApertureShare * params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
+    const double reach = params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
+    const double aperture = ApertureShare * reach;
+    const double skinAhead = params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA) ? reach : 0.0;
     for (int attempt = 0; attempt < RayAttempts; ++attempt) {
         LogStep(params, "project nominal point on the cloud along its associated normal, aperture: {:.3f}", aperture);
         LogStep(params, "its associated normal");
         const auto ahead = ProjectOnCloudAlongNormal(cloud, origin, direction, aperture);
         const auto behind = ProjectOnCloudAlongNormal(cloud, origin, -direction, aperture);
-        if (ahead && !(behind && (*behind - origin).Length() < (*ahead - origin).Length())) return *ahead;
+        const auto distance = [&](const GPointDouble& hit) { return (hit - origin).Length(); };
+        if (ahead && (!behind || distance(*ahead) <= std::max(distance(*behind), skinAhead))) return *ahead;
         if (!ahead) LogStep(params, "no point projected!");
         LogStep(params, "try to project using the opposite normal");
         if (behind) return *behind;
@@ -243,6 +249,8 @@ void MF_SurfacePoint::ExtractCloud_AA(const InputParameter& params, OutputInform
         FilterByNominalNormal(params, MeasuredCloud, *getNominal(), NormalFilterDegrees,
                               std::to_string(MeasuredCloud.GetPointCount()), "SubPointCloudUsed_after_filtering");
     }
+    if (getNominal() && !isComplete && params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA))
+        MeasuredCloud = FindSkins(MeasuredCloud, FPlane(center, axis)).front().Points;
     DumpOf(params).Cloud("SubPointCloudUsedByTheProcessing", MeasuredCloud);
 }
 

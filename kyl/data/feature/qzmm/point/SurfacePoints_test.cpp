@@ -100,6 +100,27 @@ TEST(SurfacePoint, IsWhereItsNormalMeetsTheSheet) {
     }
 }
 
+// Of a sheet that was scanned on both sides, flat or curved, also when the nominal point lies within the metal.
+TEST(SurfacePoint, IsOnTheSkinThatItsNormalLeaves) {
+    for (const double thickness : {0.4, 0.8}) {
+        for (const double curvature : {0.0, 0.1}) {
+            Random random(3);
+            PointCloud scan;
+            for (int i = 0; i < 4000; ++i) {
+                const double x = random.Number(-2.0, 2.0), y = random.Number(-2.0, 2.0);
+                const double z = curvature * x * x / 2.0 - (i % 2 ? thickness : 0.0);
+                scan.AddPoint(Design * GPointDouble(x, y, z + random.Gaussian(0.01)));
+            }
+            for (const double height : {0.3, -0.1, -0.3}) {
+                SCOPED_TRACE(testing::Message() << thickness << ", " << curvature << ", " << height);
+                MF_SurfacePoint point = NominalAt(0.0, height, Up);
+                ASSERT_EQ(Measure(point, QZ_PROCESSING_AA, scan.Convert()), 0);
+                ExpectNear(point.GetCenter(MF_ACTUAL), Design * GPointDouble(0, 0.03, 0), 0.03);
+            }
+        }
+    }
+}
+
 // With triangles far wider than the sphere that is measured, and another sheet that faces it.
 TEST(SurfacePoint, IsOnTheNearestSheetOfALargeMesh) {
     GPolyhedron sheet = Shapes::Sheet(75, 50), facing = sheet;
