@@ -3,8 +3,8 @@
 //
 // The nominal shape, enlarged by R1 and by R2, cuts a ring band out of the sheet, whose plane is the reference. Within
 // the band lie the inside points, and among them the contour points, on which the shape is fitted. Its position is
-// where its axis meets that plane; so also for a sphere. The band has no ends. On a solid part it also takes in walls,
-// and what lies behind the face: when it is too rough for a sheet, only its layer nearest to the nominal plane counts.
+// where its axis meets that plane; so also for a sphere. The band has no ends: it also takes in the other skin of a
+// sheet, and of a solid part the walls and what lies behind. Only its layer nearest to the nominal plane counts then.
 //
 // The steps are called once each, in the order in which they stand, and throw E_QZMM_Exception. The measured feature
 // changes only in the last one.
