@@ -5,9 +5,11 @@
 #include <cstdlib>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <typeinfo>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/FailureCause.h"
 #include "kyl/platform/Log.h"
 
 namespace kyl {
@@ -31,7 +33,41 @@ std::string TypeInFlight() {
     return name ? name.get() : type->name();
 }
 
+// What this thread has caught so far.
+struct Caught {
+    std::uint64_t count = 0;
+    FailureCause last = FailureCause::None;
+};
+thread_local Caught t_Caught;
+
+FailureCause CauseOf(const std::exception_ptr& exception) {
+    try {
+        std::rethrow_exception(exception);
+    } catch (const Exception::E_TbbTasksCancelled&) {
+        return FailureCause::Stopped;
+    } catch (const Exception::E_Escape&) {
+        return FailureCause::Stopped;
+    } catch (const Exception::E_NotEnoughMemory&) {
+        return FailureCause::NotEnoughMemory;
+    } catch (const std::bad_alloc&) {
+        return FailureCause::NotEnoughMemory;
+    } catch (const Exception::EFileError::E_FileError&) {
+        return FailureCause::File;
+    } catch (const Exception::FileError&) {
+        return FailureCause::File;
+    } catch (...) {
+        return FailureCause::Other;
+    }
+}
+
 }  // namespace
+
+FailureWatch::FailureWatch() : m_CountBefore(t_Caught.count) {}
+
+FailureCause FailureWatch::GetCause() const {
+    if (const std::exception_ptr exception = std::current_exception()) return CauseOf(exception);
+    return t_Caught.count == m_CountBefore ? FailureCause::None : t_Caught.last;
+}
 
 void SetExceptionObserver(std::function<void(std::exception_ptr)> observer) {
     std::lock_guard lock(TheObserver().mutex);
@@ -41,6 +77,7 @@ void SetExceptionObserver(std::function<void(std::exception_ptr)> observer) {
 void HandleException() noexcept {
     const std::exception_ptr exception = std::current_exception();
     if (!exception) return;
+    t_Caught = {t_Caught.count + 1, CauseOf(exception)};
     try {
         std::function<void(std::exception_ptr)> observer;
         {

@@ -214,16 +214,21 @@ int GCloud::LoadCloudPtx(const KylString& path, Collection::TableSimpleOf<GCloud
     return Failed;
 }
 
-int GCloud::SavePtx(const KylString& path, short append, Thermometer* progress) const {
+int GCloud::SavePtx(const KylString& path, short append, Thermometer* progress) const try {
+    const auto stations = FindStations(*this);
+    if (stations.empty() && GetNumber() > 0) return SaveResult::PointsLeftOut;  // an older file stays
     std::uint64_t written = 0;
     const int result = WriteTextFile(path, append != 0, [&](LineWriter& out) {
         General::ThermProgress steps(progress, double(GetNumber()));
-        for (const Station& station : FindStations(*this)) {
+        for (const Station& station : stations) {
             WriteScan(out, *this, station, steps);
             written += station.Total;
         }
     });
     return result == SaveResult::Done && written < GetNumber() ? SaveResult::PointsLeftOut : result;
+} catch (...) {
+    HandleException();
+    return SaveResult::Failure;
 }
 
 }  // namespace kyl::Data::Cloud

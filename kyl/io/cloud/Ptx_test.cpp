@@ -124,8 +124,14 @@ TEST_F(Ptx, EachPointWithAScannerIsWrittenOnce) {
 
     EXPECT_EQ(cloud.SavePtx(m_Path, 0, nullptr), 5);
     EXPECT_TRUE(Testing::ReadText(m_Path).starts_with("2\n6\n"));
-    ASSERT_EQ(Load(Testing::ReadText(m_Path)), 0);
+    const std::string file = Testing::ReadText(m_Path);
+    ASSERT_EQ(Load(file), 0);
     ExpectPoints(*m_Clouds[0], points);
+
+    GCloud nowhere;  // nothing of it can be written: the older file stays
+    nowhere.AddPointInMemory(GPointDouble(1, 2, 3));
+    EXPECT_EQ(nowhere.SavePtx(m_Path, 0, nullptr), 5);
+    EXPECT_EQ(Testing::ReadText(m_Path), file);
 }
 
 TEST_F(Ptx, DamagedFiles) {
