@@ -10,6 +10,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -30,9 +31,10 @@ constexpr std::size_t UsualFan = 6;  // triangles around a vertex
 
 // A fresh record for each element, in place of an older one. By the elements' indices.
 template <class Record, class Elements>
-std::vector<Record*> Attach(Elements& elements) {
+std::vector<Record*> Attach(Elements& elements, General::ThermProgress& steps) {
     std::vector<Record*> records(elements.size());
     for (auto* const element : elements) {
+        steps.Progress(1, ProgressMode::Increment);
         element->ExtraData.DeleteExtraData(General::GetFactoryTypeId<Record>());
         element->ExtraData.AddExtraData(*(records[element->TableIndex] = new Record));
     }
@@ -42,8 +44,11 @@ std::vector<Record*> Attach(Elements& elements) {
 // ---- The plain offset
 
 struct Records {
-    explicit Records(GPolyhedron& mesh)
-        : Vertices(Attach<BlocInfoNormVrtx>(mesh.Vertices)), Triangles(Attach<BlocInfoOffsetTri>(mesh.Triangles)) {}
+    Records(GPolyhedron& mesh, Thermometer* gauge)
+        : Records(mesh, General::ThermProgress(gauge, double(mesh.Vertices.size()) + mesh.Triangles.size())) {}
+    Records(GPolyhedron& mesh, General::ThermProgress&& steps)
+        : Vertices(Attach<BlocInfoNormVrtx>(mesh.Vertices, steps)),
+          Triangles(Attach<BlocInfoOffsetTri>(mesh.Triangles, steps)) {}
     BlocInfoNormVrtx& operator[](const MeshVertex* v) const { return *Vertices[v->TableIndex]; }
     BlocInfoOffsetTri& operator[](const Triangle* t) const { return *Triangles[t->TableIndex]; }
 
@@ -126,11 +131,13 @@ std::optional<Mesh> OffsetPlainly(const MeshOffset::Input& iParam) {
     float lowest = 0.0f, highest = 0.0f;
     if (iParam.ScaleByVertexValues && source.GetGradientRange(lowest, highest) != 0) return {};
 
-    ProgressStages stages(iParam.ProgressBar, {15, 30, 30, 25});
+    ProgressStages stages(iParam.ProgressBar, {15, 25, 25, 10, 10, 5, 10});
+    Thermometer* const copying = stages.Next();
     Mesh result(GPolyhedron(source, false));
     GPolyhedron& mesh = result.Convert();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
-    const Records ofSource(source), ofResult(mesh);
+    ThrowIfStopped(copying);
+    const Records ofSource(source, stages.Next()), ofResult(mesh, stages.Next());
     NoteTopology(source, ofSource, stages.Next());
     FindDirections(mesh, ofSource, stages.Next());
 
@@ -155,8 +162,9 @@ std::optional<Mesh> OffsetPlainly(const MeshOffset::Input& iParam) {
 
 // ---- Without auto-intersection
 
-void AttachDisplacements(GPolyhedron& mesh, double offset) {
-    const std::vector<iS3_InfoOffsetPoly*> records = Attach<iS3_InfoOffsetPoly>(mesh.Vertices);
+void AttachDisplacements(GPolyhedron& mesh, double offset, Thermometer* gauge) {
+    General::ThermProgress steps(gauge, mesh.Vertices.size());
+    const std::vector<iS3_InfoOffsetPoly*> records = Attach<iS3_InfoOffsetPoly>(mesh.Vertices, steps);
     const auto at = [&](const Triangle* t, int corner) { return records[t->Vertex[corner]->TableIndex]; };
     for (const Triangle* const t : mesh.Triangles) {
         const GVector3 normal = t->GetNormal(0);
@@ -197,13 +205,14 @@ Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
 
 std::optional<Mesh> MeshOffsetInternal::OffsetPolyhedronWithoutAutoIntersection(const Mesh& mesh, int alongNormals,
                                                                                 double offset, Thermometer* progress) {
-    ProgressStages stages(progress, {1, 1});
+    ProgressStages stages(progress, {2, 1, 2});
     stages.Next();
     GPolyhedron copy(mesh.Convert(), false);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy);
     copy.UpdateTriUsing();
-    AttachDisplacements(copy, alongNormals ? offset : -offset);
+    AttachDisplacements(copy, alongNormals ? offset : -offset, stages.Next());
     if (GPolyhedron::RemoveInvertedTriangles(copy, DestinationOf, false, stages.Next()) != 0) return {};
+    ThrowIfStopped(progress);  // the removal only asks while it has triangles to remove
     return Mesh(std::move(copy));
 }
 

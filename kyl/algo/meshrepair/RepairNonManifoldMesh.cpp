@@ -133,8 +133,9 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
                                                     RepairNonManifoldMesh::InOut& ioParam) {
     DebugTool::Dump().Mesh("RepairNonManifoldMesh_Mesh", *ioParam.Mesh);
     GPolyhedron& mesh = ioParam.Mesh->Convert();
-    ProgressStages stages(iParam.TheThermometer, {1, 1});
-    Thermometer* const searching = stages.Next();
+    ProgressStages stages(iParam.TheThermometer, {1, 8, 3});
+    Thermometer* const preparing = stages.Next();
+    ThrowIfStopped(preparing);
     const EdgeTable edges{MeshShape(mesh)};  // by the corners, for links may be wrong
     const std::size_t oddBefore = CountOddEdges(edges);
     // A triangle that is only turned over needn't go.
@@ -142,13 +143,14 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
 
     RepairNonManifoldMesh::Output output;
-    const bool isMended = mesh.HasTopologicalError(searching) != GPolyhedron::ExitCodeTopologicalError::NoError;
-    ThrowIfStopped(searching);
+    const bool isMended = mesh.HasTopologicalError(preparing) != GPolyhedron::ExitCodeTopologicalError::NoError;
+    ThrowIfStopped(preparing);
     if (isMended) output.ChangedVertexCount = MendTopology(*ioParam.Mesh);
-    const Triangles faulty = FindFaults(mesh, iParam.RepairOnlyTopologicalError, searching);
+    const Triangles faulty = FindFaults(mesh, iParam.RepairOnlyTopologicalError, stages.Next());
+    Thermometer* const replacing = stages.Next();
     if (!isAnyTurned && !isMended && faulty.empty()) return {{}, ExitCode::NothingToRepair};
     if (!faulty.empty()) {
-        RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, stages.Next());
+        RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, replacing);
         output.UnfilledContours = std::move(replaced.UnfilledContours);
         output.ChangedVertexCount += replaced.ChangedVertexCount;
     }

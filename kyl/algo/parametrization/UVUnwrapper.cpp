@@ -103,12 +103,15 @@ bool UVUnwrapper::CutAlongFeatures() {
         AddSeed(&m_Mesh.GetTriangle(0));
         GrowRegions(0.0);
     } else if (DetectFeatureLines()) {
+        ThrowIfStopped();
         ComputeFeatureSeedPoints();
+        ThrowIfStopped();
         GrowRegions(std::ranges::max(m_Seeds, {}, &RegionSeed::MaxValue).MaxValue / m_MergeDivisor);
     } else {
         Say(Verbosity::Warning, "Unwrap: no feature detected.");
         return false;
     }
+    ThrowIfStopped();
     if (ConsolidateRegions()) return true;
     Say(Verbosity::Error, "Unwrap: regions meshing failed.");
     return false;
@@ -174,8 +177,13 @@ bool UVUnwrapper::ComputeLSCM() {
         std::vector<std::optional<Outcome>> outcomes(candidates.size());
         const std::size_t grain =
             DebugTool::Dump().IsActivated() ? candidates.size() : 1;  // dumps need a single thread
-        TBBHelper::ParallelForEach(Indices(0, candidates.size(), grain),
-                                   [&](std::size_t i) { outcomes[i] = Flatten(candidates[i]); });
+        TBBHelper::ParallelForEach(Indices(0, candidates.size(), grain), [&](std::size_t i) {
+            ThrowIfStopped();
+            outcomes[i] = Flatten(candidates[i]);
+            if (!m_Flattened || !outcomes[i]) return;
+            for (const Mesh& chart : outcomes[i]->Charts)
+                m_Flattened->Progress(chart.GetTriangleCount(), ProgressMode::Increment);
+        });
         candidates.clear();
         for (const auto& outcome : outcomes) {
             if (!outcome) return false;
@@ -186,8 +194,13 @@ bool UVUnwrapper::ComputeLSCM() {
     return true;
 }
 
-std::vector<Mesh> UVUnwrapper::Unwrap() {
+void UVUnwrapper::ThrowIfStopped() const {
+    if (m_Flattened) m_Flattened->Progress(0, ProgressMode::Increment);
+}
+
+std::vector<Mesh> UVUnwrapper::Unwrap(General::ThermProgress* flattened) {
     KYL_TRACE(m_Mesh);
+    m_Flattened = flattened;
     DebugTool::Dump().Mesh("Unwrap_Internal_Mesh", m_Mesh);
     if (m_Mesh.IsEmpty() || !CutAlongFeatures()) return {};
     if (!ComputeLSCM()) {

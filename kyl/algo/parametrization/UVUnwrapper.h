@@ -8,6 +8,7 @@
 
 #include "kyl/data/primitive/HalfEdge.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Parametrization::Details {
 
@@ -48,9 +49,10 @@ class UVUnwrapper {
 public:
     explicit UVUnwrapper(Mesh& mesh);  // borrowed; its triangles get TriangleUVCoords
 
-    // The flattened charts; none on failure. The second begins with a cut between the triangles that the mesh's present
-    // texture coordinates shrink most and least.
-    std::vector<Mesh> Unwrap();
+    // The flattened charts; none on failure. The counter, which may be null, gets the triangles as they are flattened,
+    // and ends the work when a stop is requested: Exception::E_Escape. The second begins with a cut between the
+    // triangles that the mesh's present texture coordinates shrink most and least.
+    std::vector<Mesh> Unwrap(General::ThermProgress* flattened);
     std::vector<Mesh> UnwrapByArea();
 
     // ---- Runs of sharp edges (UVUnwrapperFeatures.cpp)
@@ -98,8 +100,10 @@ private:
     void HandOver(std::vector<Candidate>& candidates);
     static std::optional<Outcome> Flatten(Candidate& candidate);
     bool ComputeLSCM();
+    void ThrowIfStopped() const;
 
     Mesh& m_Mesh;
+    General::ThermProgress* m_Flattened = nullptr;
     double m_AngleThreshold = 0.0;              // edges from this angle on are sharp
     double m_MergeDivisor = FirstMergeDivisor;  // the threshold of merging is the highest peak, divided by this
     std::vector<EdgeInfo> m_HalfEdgeInfo;       // three for each triangle

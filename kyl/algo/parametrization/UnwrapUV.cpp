@@ -19,12 +19,13 @@ using namespace Multithread;
 
 namespace {
 
-std::optional<std::vector<Mesh>> ChartsOf(const Mesh& mesh) {
+std::optional<std::vector<Mesh>> ChartsOf(const Mesh& mesh, General::ThermProgress& flattened) {
     Mesh copy = mesh.Clone();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy.Convert());  // files may have triangles turned over
     std::vector<Mesh> all;
     for (Mesh& piece : Manifoldize(copy)) {
-        const std::vector<Mesh> charts = UVUnwrapper(piece).Unwrap();
+        flattened.Progress(0, ProgressMode::Increment);  // ends the work when a stop is requested
+        const std::vector<Mesh> charts = UVUnwrapper(piece).Unwrap(&flattened);
         if (charts.empty()) {
             Say(Verbosity::Error, "UnwrapUV: unwrapper failed.");
             return {};
@@ -43,12 +44,15 @@ bool UnwrapUV(Mesh& mesh, std::vector<Mesh>& charts, Thermometer* thermometer) {
 bool UnwrapUV(const Collection::Span<Mesh>& meshes, std::vector<Mesh>& charts, Thermometer* thermometer) {
     if (meshes.empty()) return false;
     Say(Verbosity::Progress, "UnwrapUV: processing {} meshes.", meshes.size());
-    Thermometer progress(0.3f, thermometer);  // the rest is left to the caller, who goes on to pack and paint
+    Thermometer share(0.3f, thermometer);  // the rest is left to the caller, who goes on to pack and paint
+    double triangleCount = 0.0;
+    for (const Mesh& mesh : meshes) triangleCount += mesh.GetTriangleCount();
+    General::ThermProgress flattened(&share, triangleCount);
 
     std::vector<std::optional<std::vector<Mesh>>> results(meshes.size());
     const std::size_t grain = DebugTool::Dump().IsActivated() ? meshes.size() : 1;  // dumps need a single thread
-    TBBHelper::ParallelForEach(
-        Indices(0, meshes.size(), grain), [&](std::size_t i) { results[i] = ChartsOf(meshes[i]); }, &progress);
+    TBBHelper::ParallelForEach(Indices(0, meshes.size(), grain),
+                               [&](std::size_t i) { results[i] = ChartsOf(meshes[i], flattened); });
     if (!std::ranges::all_of(results, [](const auto& result) { return result.has_value(); })) {
         Say(Verbosity::Error, "UnwrapUV: fail.\n");
         return false;

@@ -8,6 +8,7 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/LargePages.h"
 
@@ -77,27 +78,28 @@ bool LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
 
 }  // namespace
 
-void BuildNeighborhood(Data::Surface::Mesh& handle) {
+void BuildNeighborhood(Data::Surface::Mesh& handle, General::Thermometer* progress) {
     GPolyhedron& mesh = handle.Convert();
+    ProgressStages stages(progress, {1, 1, 3});
     // The edges of vertex v are edges[ends[v - 1]] up to, not including, edges[ends[v]].
     std::vector<std::uint32_t> ends = MakeLarge<std::uint32_t>(mesh.Vertices.size());
-    ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
-        ForEachEdge(mesh.Triangles[i],
-                    [&](std::uint32_t v, Edge) { std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed); });
-    });
-    std::uint32_t count = 0;
-    for (std::uint32_t& end : ends) end = std::exchange(count, count + end);
-    std::vector<Edge> edges = MakeLarge<Edge>(count);
-    ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
-        ForEachEdge(mesh.Triangles[i], [&](std::uint32_t v, Edge edge) {
-            edges[std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed)] = edge;
-        });
-    });
+    const auto count = [&](std::uint32_t v, Edge) { std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed); };
+    ParallelForEach(
+        Indices(mesh.Triangles), [&](std::size_t i) { ForEachEdge(mesh.Triangles[i], count); }, stages.Next());
+    std::uint32_t edgeCount = 0;
+    for (std::uint32_t& end : ends) end = std::exchange(edgeCount, edgeCount + end);
+    std::vector<Edge> edges = MakeLarge<Edge>(edgeCount);
+    const auto file = [&](std::uint32_t v, Edge edge) {
+        edges[std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed)] = edge;
+    };
+    ParallelForEach(
+        Indices(mesh.Triangles), [&](std::size_t i) { ForEachEdge(mesh.Triangles[i], file); }, stages.Next());
     std::atomic<bool> isAnyCrowded = false;
-    ParallelForEach(Indices(ends), [&](std::size_t v) {
+    const auto link = [&](std::size_t v) {
         const std::uint32_t first = v == 0 ? 0 : ends[v - 1];
         if (LinkEdges(std::span(edges).subspan(first, ends[v] - first), mesh)) isAnyCrowded = true;
-    });
+    };
+    ParallelForEach(Indices(ends), link, stages.Next());
     if (isAnyCrowded) Data::Surface::RelinkCrowdedEdges(mesh, true);
 }
 

@@ -22,9 +22,9 @@ Result<Mesh, ExitCode> Run(const CreateMesh::Input& iParam) {
     if (iParam.Triangles.empty()) return {{}, ExitCode::NoTriangle};
     if (iParam.Triangles.size() % 3 != 0) return {{}, ExitCode::BadTriangleIndexCount};
 
-    ProgressStages progress(iParam.ProgressBar, {2, iParam.RepairNonManifold ? 1.0 : 0.0});
+    ProgressStages progress(iParam.ProgressBar, {1, 2, iParam.RepairNonManifold ? 2.0 : 0.0});
     Mesh mesh(MeshFromArrays(iParam.Points, iParam.Triangles, iParam.AddIndexExtraData, progress.Next()));
-    BuildNeighborhood(mesh);
+    BuildNeighborhood(mesh, progress.Next());
     if (iParam.MergeDoubleVertices) {
         const auto merged = MergeDoubleVertices::Compute({&mesh, Math::Utility::s_AbsoluteAccuracySquare});
         if (merged.ExitCode == MergeDoubleVertices::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};

@@ -36,6 +36,7 @@ public:
 // Links the triangles of a mesh that has no links yet, where they share both vertices of an edge. Of more than two at
 // one edge, the first two are neighbours, then the next two, in the order of the mesh; but as far as there are such,
 // neighbours run through it in opposite directions. Two with the same three corners are none.
-void BuildNeighborhood(Data::Surface::Mesh& mesh);
+// The progress may be null; a stop throws Exception::E_Escape, and leaves some links out.
+void BuildNeighborhood(Data::Surface::Mesh& mesh, General::Thermometer* progress = nullptr);
 
 }  // namespace kyl::Algo::Reconstruction

@@ -21,6 +21,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -142,11 +143,13 @@ public:
 private:
     bool Attach() {
         m_IsNearlyAll = iS3_SmoothInfoVrtx::InitVrtxData(m_Mesh, m_VertexRecords) > NearlyAll;
+        ThrowIfStopped(m_In.Thermo);
         const std::vector<Triangle*> working = iS3_ReorgInfoTri::InitTriData(m_Mesh, m_TriangleRecords);
         if (m_IsNearlyAll || IsRefining(m_In))
             m_Edit.emplace(m_Mesh);
         else
             m_Edit.emplace(m_Mesh, working);
+        ThrowIfStopped(m_In.Thermo);
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
         m_SharpEdges.emplace(m_Mesh, m_In.RefineSharpEdgeAngle);
         DetectEdges();

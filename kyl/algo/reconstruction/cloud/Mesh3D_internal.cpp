@@ -88,7 +88,7 @@ Mesh3D_internal::Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progre
       IsSpacingAutomatic(Input.MiniAverageDist == 0.0),
       MeanSpacing(SpacingOf(Input)),
       SquareVolumicTolerance(SquareVolumicToleranceOf(Input)),
-      m_Progress(1.0, ThermoShare::OfRest, progress ? progress : input.ProgressBar),
+      m_Progress(0.0, ThermoShare::OfRest, progress ? progress : input.ProgressBar),
       m_HasProgress(progress || input.ProgressBar) {}
 
 Mesh3D_internal::~Mesh3D_internal() = default;

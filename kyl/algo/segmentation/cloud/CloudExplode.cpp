@@ -52,10 +52,11 @@ Data::Cloud::PointGroups GroupByChoice(const GCloud& cloud, ConnectedParts parts
 
 Result<CloudExplode::Output, ExitCode> Run(const CloudExplode::Input& iParam) {
     const GCloud& cloud = iParam.Cloud->Convert();
+    ProgressStages progress(iParam.ProgressBar, {iParam.Distance > 0.0 ? 0.0 : 1.0, 6.0, 1.0});
+    progress.Next();
     const double distance = iParam.Distance > 0.0
                                 ? iParam.Distance
                                 : DefaultDistanceInSpacings * CloudToolbox::ComputeMeanDistance(*iParam.Cloud);
-    ProgressStages progress(iParam.ProgressBar, {4, 1});
     ConnectedParts parts = FindConnectedParts(cloud, distance, Gaps::MayBeBridged, progress.Next());
     const Choice choice = ChooseParts(parts.Sizes, iParam);
     const Data::Cloud::PointGroups groups = GroupByChoice(cloud, std::move(parts), choice);

@@ -11,6 +11,7 @@
 
 #include "kyl/algo/segmentation/cloud/ShrinkingOctree_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Segmentation {
@@ -67,8 +68,9 @@ public:
         : m_Distance(distance),
           m_SquareDistance(distance * distance),
           m_WholeSide(distance / (gaps == Gaps::Exact ? AboveDiagonal : HalfDiagonal)),
-          m_Octree(cloud, distance * SmallestLeafSide),
-          m_Steps(progress, double(cloud.GetNumber())) {
+          m_Stages(progress, {5, 1}),
+          m_Octree(cloud, distance * SmallestLeafSide, m_Stages.Next()),
+          m_Steps(m_Stages.Next(), double(cloud.GetNumber())) {
         m_Parts.PartOfPoint.assign(cloud.GetNumber(), NoPart);
     }
 
@@ -181,6 +183,7 @@ private:
 
     const double m_Distance, m_SquareDistance;
     const double m_WholeSide;  // leaves up to this side are taken whole
+    ProgressStages m_Stages;
     ShrinkingOctree m_Octree;
     General::ThermProgress m_Steps;
     ConnectedParts m_Parts;  // the last one is growing

@@ -7,6 +7,7 @@
 #include <cassert>
 
 #include "kyl/data/cloud/split/PointMarks_internal.h"
+#include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Segmentation {
 namespace {
@@ -28,9 +29,11 @@ Point* PartitionAt(Point* first, Point* last, std::size_t axis, double plane) {
 
 }  // namespace
 
-ShrinkingOctree::ShrinkingOctree(const GCloud& cloud, double smallestSide) : m_Points(cloud.GetNumber()) {
+ShrinkingOctree::ShrinkingOctree(const GCloud& cloud, double smallestSide, Thermometer* progress)
+    : m_Points(cloud.GetNumber()) {
+    ProgressStages stages(progress, {1, 5});
     const auto copy = [&](std::size_t i, const GPointDouble& p) { m_Points[i] = {p, std::uint32_t(i)}; };
-    ParallelForEachPoint(cloud, nullptr, copy, Data::Cloud::Component::Coordinate());
+    ParallelForEachPoint(cloud, stages.Next(), copy, Data::Cloud::Component::Coordinate());
     std::erase_if(m_Points, [](const Point& point) { return !point.Place.IsValid(); });
 
     Box root;
@@ -38,16 +41,18 @@ ShrinkingOctree::ShrinkingOctree(const GCloud& cloud, double smallestSide) : m_P
     for (const Point& point : m_Points) point.Place.BoundingBox_Update(root.Low, root.High);
     (root.Low + GVector3(1.0, 1.0, 1.0) * root.GetSide()).BoundingBox_Update(root.Low, root.High);
     m_Voxels.push_back({.Cell = root, .Left = std::uint32_t(m_Points.size())});
-    Split(0, smallestSide);
+    General::ThermProgress sorted(stages.Next(), double(m_Points.size()));
+    Split(0, smallestSide, sorted);
 }
 
-void ShrinkingOctree::Split(std::uint32_t index, double smallestSide) {
+void ShrinkingOctree::Split(std::uint32_t index, double smallestSide, General::ThermProgress& sorted) {
     const Voxel leaf = m_Voxels[index];
     const Box& cell = leaf.Cell;
     const GPointDouble centre = (cell.Low + cell.High) * 0.5;
     const double side = cell.GetSide();
-    if (leaf.Left <= LeafCapacity || side <= smallestSide) return;
-    if (std::max((centre - cell.Low).MaxAbs(), (cell.High - centre).MaxAbs()) >= side) return;  // no digits are left
+    const bool hasNoDigitsLeft = std::max((centre - cell.Low).MaxAbs(), (cell.High - centre).MaxAbs()) >= side;
+    if (leaf.Left <= LeafCapacity || side <= smallestSide || hasNoDigitsLeft)
+        return sorted.Progress(leaf.Left, ProgressMode::Increment);
 
     // Octant o has the points from ends[o] to ends[o + 1]. Its bit 4 is for the upper half in x, 2 in y and 1 in z.
     std::array<Point*, 9> ends;
@@ -67,7 +72,7 @@ void ShrinkingOctree::Split(std::uint32_t index, double smallestSide) {
     }
     const auto childCount = std::uint32_t(m_Voxels.size()) - firstChild;
     m_Voxels[index] = {cell, leaf.Parent, firstChild, childCount, childCount};
-    for (std::uint32_t child = 0; child < childCount; ++child) Split(firstChild + child, smallestSide);
+    for (std::uint32_t child = 0; child < childCount; ++child) Split(firstChild + child, smallestSide, sorted);
 }
 
 std::span<const Point> ShrinkingOctree::TakeLast(Voxel& leaf, std::size_t count) {

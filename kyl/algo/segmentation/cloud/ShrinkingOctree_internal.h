@@ -8,6 +8,7 @@
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Segmentation {
 
@@ -42,8 +43,8 @@ public:
         bool IsLeaf() const { return ChildCount == 0; }
     };
 
-    // Leaves hold few points, unless they are as small as the given side.
-    ShrinkingOctree(const GCloud& cloud, double smallestSide);
+    // Leaves hold few points, unless they are as small as the given side. The gauge may be null.
+    ShrinkingOctree(const GCloud& cloud, double smallestSide, Thermometer* progress);
 
     bool IsEmpty() const { return m_Voxels[0].Left == 0; }
     std::span<Voxel> GetVoxels() { return m_Voxels; }
@@ -65,7 +66,7 @@ public:
     }
 
 private:
-    void Split(std::uint32_t voxel, double smallestSide);
+    void Split(std::uint32_t voxel, double smallestSide, General::ThermProgress& sorted);
 
     template <class IsNear, class Visit>
     bool AnyLeafBelow(const Voxel& parent, const Voxel* skipped, const IsNear& isNear, const Visit& visit) {

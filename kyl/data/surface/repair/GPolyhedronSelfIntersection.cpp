@@ -22,9 +22,11 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -327,7 +329,9 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     if (crossing.size() != mesh.Triangles.size())
         crossing = Collection::QuickTableOfBit(mesh.Triangles.size());  // all off
 
-    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
+    ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
+    const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
     if (!octree) return 0;
     const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace);
 
@@ -345,7 +349,7 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
             left.insert(left.end(), right.begin(), right.end());
             return left;
         },
-        progress);
+        stages.Next());
 
     const auto pair = [](const iS3_IntersectionTriTri& c) {
         return std::pair(c.First->TableIndex, c.Second->TableIndex);

@@ -22,6 +22,7 @@
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -209,13 +210,13 @@ std::size_t CountFreeEdges(const GPolyhedron& mesh) {
 
 // A surface may cross itself in small places, as at folds. Patches take the place of what lies there, ever more of it
 // while crossings are left.
-void MendFolds(GPolyhedron& mesh, Thermometer* progress) {
+void MendFolds(GPolyhedron& mesh, Thermometer* onlyForStop) {
     constexpr int MostRings = 4;
     constexpr double LargestShare = 0.1;    // of the surface, for one place
     constexpr double LargestChange = 0.02;  // of the volume
-    for (int rings = 1; rings <= MostRings && !(progress && progress->IsStopRequested()); ++rings) {
+    for (int rings = 1; rings <= MostRings; ++rings) {
         std::vector<Triangle*> region, left;
-        if (!GPolyhedron::ListSelfIntersectingTriangles(mesh, region, nullptr)) return;
+        if (!GPolyhedron::ListSelfIntersectingTriangles(mesh, region, onlyForStop)) return;
         const std::size_t count = region.size();
         for (int i = 0; i < rings; ++i) region = Widen(region, mesh);
         if (AreaOfLargestPlace(region, mesh) > LargestShare * mesh.GetSurface()) return;
@@ -225,7 +226,7 @@ void MendFolds(GPolyhedron& mesh, Thermometer* progress) {
         for (const Triangle* const t : region)
             mended.Triangles[t->TableIndex]->Flags &= std::uint8_t(~Triangle::SelectedFlag);
         if (mended.ReplacePart_Private(0.0) != GPolyhedron::ReplaceResult::Done) continue;
-        GPolyhedron::ListSelfIntersectingTriangles(mended, left, nullptr);
+        GPolyhedron::ListSelfIntersectingTriangles(mended, left, onlyForStop);
         if (left.size() >= count || CountFreeEdges(mended) > CountFreeEdges(mesh)) continue;
         const double before = mesh.GetVolume(), after = mended.GetVolume();  // 0 for open ones
         if (std::abs(after - before) <= LargestChange * std::abs(before)) GPolyhedron::Swap(mesh, mended);
@@ -235,13 +236,20 @@ void MendFolds(GPolyhedron& mesh, Thermometer* progress) {
 // The surfaces without their folds, and of solids the union, with its cavities. Null when a crossing is left.
 OwnedMesh MendAndUnite(std::vector<Mesh> surfaces, bool areSolids, Thermometer* progress) {
     using namespace Algo::Boolean;
-    for (Mesh& surface : surfaces) MendFolds(surface.Convert(), progress);
+    Thermometer onlyForStop(0.0, progress);
+    {
+        General::ThermProgress mended(progress, 3.0 * double(surfaces.size()));  // the rest is for the union
+        for (Mesh& surface : surfaces) {
+            MendFolds(surface.Convert(), &onlyForStop);
+            mended.Progress(1, ProgressMode::Increment);
+        }
+    }
     auto united = std::make_unique<GPolyhedron>(std::move(surfaces.front().Convert()));
     surfaces.erase(surfaces.begin());
     const auto absorb = [&](const Mesh& solid) {
-        Thermometer onlyForStop(0.0, progress);
         auto [sum, code] =
             MeshUnion::Compute({Mesh(united.get(), Conversion::DontTakeOwnership()), solid, &onlyForStop});
+        ThrowIfStopped(progress);
         if (code != MeshBooleanExitCode::Success) return false;
         united = std::make_unique<GPolyhedron>(std::move(sum.Meshes[0].Convert()));
         for (std::size_t i = 1; i < sum.Meshes.size(); ++i)
@@ -253,8 +261,9 @@ OwnedMesh MendAndUnite(std::vector<Mesh> surfaces, bool areSolids, Thermometer* 
     // Some may not meet any other, now that their own crossings are gone.
     for (Mesh& surface : surfaces) united->AddCompound(surface.Convert(), /*orient=*/0, nullptr);
     // Solids may touch themselves along a line.
-    const bool isSound = areSolids ? united->IsClosed() && !united->HasSelfIntersection(nullptr, nullptr)
-                                   : united->IsManifold(nullptr) == GPolyhedron::ExitCodeManifold::Manifold;
+    const bool isSound = areSolids ? united->IsClosed() && !united->HasSelfIntersection(nullptr, &onlyForStop)
+                                   : united->IsManifold(&onlyForStop) == GPolyhedron::ExitCodeManifold::Manifold;
+    ThrowIfStopped(progress);
     return isSound ? std::move(united) : nullptr;
 }
 
@@ -306,15 +315,19 @@ void GPolyhedron::SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGr
 }
 
 OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
-    if (!HasSelfIntersection(nullptr, nullptr)) return std::make_unique<GPolyhedron>(*this);
+    ProgressStages stages(progress, {3, 5, 2});
+    if (!HasSelfIntersection(nullptr, stages.Next())) {
+        if (progress) progress->ProgressUntilMaxi();
+        return std::make_unique<GPolyhedron>(*this);
+    }
     std::vector<Mesh> components = CrossingComponents(*this);
     const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
-    if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, progress)) return mended;
+    if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, stages.Next())) return mended;
 
     TriangleGroups intersecting, pieces;
     std::vector<OwnedMesh> meshes;
     std::vector<GPointDouble> chosen;
-    SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, progress);
+    SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, stages.Next());
     if (meshes.size() != 1) return nullptr;
     const bool isSound = (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, nullptr);
     return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;

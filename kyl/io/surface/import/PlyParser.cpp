@@ -116,7 +116,7 @@ private:
 }  // namespace
 
 std::unique_ptr<MeshLineParser> OpenPly(const FilePath& path, General::Thermometer* progress) {
-    General::Thermometer reading(0.5, progress);
+    General::Thermometer reading(0.3, progress);
     return std::make_unique<Ply>(path, progress ? &reading : nullptr);
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
 #include "kyl/io/surface/import/MemorySources_internal.h"
@@ -30,6 +31,7 @@ using MeshTable = GPolyhedron::MeshTable;
 namespace {
 
 constexpr double NoReduction = -1.0;
+constexpr double ShareOfLoading = 0.7;  // of the time; the rest is for what follows it
 constexpr double DegreesToRadians = 0.017453292519943295;
 
 // A thousandth of the model's size, which a sample of its triangles gives.
@@ -70,17 +72,21 @@ void FaceOutwards(GPolyhedron& mesh, bool isOnePiece) {
     Algo::MeshHealing::Details::TurnOutwards(handle, nullptr);
 }
 
-// All that follows the loading, with the second half of the progress.
+// All that follows the loading, with the rest of the progress.
 std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& parameters, MeshReport& report, int& err,
                                   Thermometer* progress) {
     if (loaded.Status != LoadResult::Status::UnknownFormat) err = int(loaded.Code);
     if (loaded.Status != LoadResult::Status::Built) return nullptr;
 
-    Thermometer finishing(0.5, progress);
+    Thermometer finishing(1.0 - ShareOfLoading, progress);
     double deviation = parameters.ReductionDeviation ? *parameters.ReductionDeviation : NoReduction;
     const bool isReduced = deviation >= 0.0;
     const double accuracy = parameters.Accuracy > 0.0 ? parameters.Accuracy : Details::AccuracyWithin(*loaded.Mesh);
-    Stitch(loaded, accuracy, loaded.IsReduced, report, progress ? &finishing : nullptr);
+    {
+        Thermometer stitching(0.3, &finishing);
+        Stitch(loaded, accuracy, loaded.IsReduced, report, progress ? &stitching : nullptr);
+    }
+    ThrowIfStopped(progress);
     err = int(loaded.Code);
     std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
     if (!loaded.IsOriented) RelinkCrowdedEdges(*mesh, true);
@@ -133,7 +139,7 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
     parameters.SharpEdgeAngle = sharpEdgeAngle;
 
     MeshReport report(log);
-    Thermometer loading(0.5, progress);
+    Thermometer loading(ShareOfLoading, progress);
     // Only triangles that agree with their neighbours can be reduced, so pieces are oriented in any case.
     LoadParameters inPieces = parameters;
     inPieces.Flags |= OrientPieces;
@@ -187,7 +193,7 @@ std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int dou
 std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::BuildMeshes(
     MeshLineParser& source, Data::Surface::LoadParameters parameters, MeshReport& report, int& err,
     General::Thermometer* progress, Data::Cloud::GCloud* cloud) {
-    General::Thermometer loading(0.5, progress);
+    General::Thermometer loading(Data::Surface::ShareOfLoading, progress);
     auto loaded = LoadFacets(parameters, source, report, progress ? &loading : nullptr, cloud);
     loading.ProgressUntilMaxi();
     return Data::Surface::Finish(std::move(loaded), parameters, report, err, progress);

@@ -32,7 +32,8 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::ReadObj(const KylString& pa
                                                              Thermometer* progress, double accuracy) {
     KylString name = path;
     IO::SanitizeFilePath(name);
-    Thermometer reading(0.5, progress);
+    constexpr double ShareOfReading = 0.7;  // of the time
+    Thermometer reading(ShareOfReading, progress);
     const auto file = std::make_shared<const ObjFile>(IO::FilePath(name), progress ? &reading : nullptr);
     reading.ProgressUntilMaxi();
 
@@ -45,7 +46,7 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::ReadObj(const KylString& pa
     err = 0;
     for (Part& part : SplitObjByGroupAndMaterial(*file)) {
         const auto source = OpenObj(file, std::move(part), report);
-        Thermometer building(0.5 * double(source->Total) / double(file->Faces.size()), progress);
+        Thermometer building((1.0 - ShareOfReading) * double(source->Total) / double(file->Faces.size()), progress);
         int leftOut = 0;
         const auto pieces =
             IO::MeshImport::BuildMeshes(*source, parameters, report, leftOut, progress ? &building : nullptr, nullptr);

@@ -7,6 +7,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
 #include "kyl/io/surface/stl/VertexWelder_internal.h"
 #include "kyl/math/GVector3.h"
@@ -17,6 +18,9 @@ namespace kyl::IO::Surface::Experimental {
 using ExitCode = STL::ExitCodeLoad;
 
 namespace {
+
+// Of the time, what it takes to read and weld the triangles. The rest makes a mesh of them.
+constexpr double ShareOfText = 0.8, ShareOfBinary = 0.3;
 
 // The triangles of one solid.
 class Solid {
@@ -30,11 +34,13 @@ public:
         m_Corners.insert(m_Corners.end(), facet.Vertex, facet.Vertex + 3);
         if (m_Corners.size() >= 3 * BinaryStlReader::BlockCount) Weld();
     }
-    void MoveTo(std::vector<Mesh>& meshes) {
+    void MoveTo(std::vector<Mesh>& meshes, Thermometer* progress) {
         using Algo::Reconstruction::CreateMesh;
         Weld();
         if (m_Welder.Triangles.empty()) return;
-        auto [mesh, exitCode] = CreateMesh::Compute({m_Welder.Points, m_Welder.Triangles, true, false, false});
+        auto [mesh, exitCode] =
+            CreateMesh::Compute({m_Welder.Points, m_Welder.Triangles, true, false, false, progress});
+        ThrowIfStopped(progress);  // else it is no failure
         if (exitCode == CreateMesh::ExitCode::UnexpectedError) throw Exception::E_Exception();
         if (m_Welder.CollapsedTriangles != 0) mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);
         if (!mesh.IsEmpty()) meshes.push_back(mesh);
@@ -111,18 +117,22 @@ FacetEnd ReadFacet(TextLines& lines, StlFacet& facet) {
 ExitCode ReadAscii(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
     FileContainer file(iParam.FilePath, EFileOpenMode::TextRead);
     if (!file.IsOpen()) return ExitCode::ImpossibleToOpenFile;
-    General::ThermProgress progress(iParam.ProgressBar, double(file.GetFileSize()));
+    const double size = double(file.GetFileSize());
+    Thermometer reading(ShareOfText, iParam.ProgressBar);
+    General::ThermProgress progress(&reading, size);
     TextLines lines(file);
     if (!FindSolid(lines)) return ExitCode::NotStl;
     FacetEnd end;
     do {
         Solid solid(iParam);
+        const double start = double(lines.GetPosition());
         StlFacet facet;
         for (int i = 1; (end = ReadFacet(lines, facet)) <= FacetEnd::Damaged; ++i) {
             if (end == FacetEnd::Complete) solid.Add(facet);
             if (i % 256 == 0) progress.Progress(double(lines.GetPosition()), ProgressMode::Position);
         }
-        solid.MoveTo(meshes);
+        Thermometer building((1.0 - ShareOfText) * (double(lines.GetPosition()) - start) / size, iParam.ProgressBar);
+        solid.MoveTo(meshes, &building);
     } while (end == FacetEnd::EndOfSolid && FindSolid(lines));
     return ExitCode::Success;
 }
@@ -143,7 +153,9 @@ ExitCode ReadBinary(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
     if (!reader.HasHeader() || file.GetFileSize() < std::int64_t(reader.HeaderSize + count * reader.RecordSize))
         return ExitCode::NotStl;
 
-    General::ThermProgress progress(iParam.ProgressBar, double(count));
+    ProgressStages stages(iParam.ProgressBar, {ShareOfBinary, 1.0 - ShareOfBinary});
+    General::ThermProgress progress(stages.Next(), double(count));
+    ThrowIfStopped(iParam.ProgressBar);  // before memory is taken for all of them
     Solid solid(iParam, count);
     for (std::size_t done = 0; done < count;) {
         const std::size_t found = std::min(count - done, reader.ReadBlock());
@@ -152,7 +164,7 @@ ExitCode ReadBinary(const STL::LoadInput& iParam, std::vector<Mesh>& meshes) {
         done += found;
         progress.Progress(double(done), ProgressMode::Position);
     }
-    solid.MoveTo(meshes);
+    solid.MoveTo(meshes, stages.Next());
     return ExitCode::Success;
 }
 

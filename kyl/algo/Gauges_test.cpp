@@ -1,0 +1,83 @@
+// What a user sees of long operations: a bar that moves evenly, and a Cancel button that is answered.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "kyl/algo/deformation/MeshOffset.h"
+#include "kyl/algo/deformation/SubdivideMesh.h"
+#include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
+#include "kyl/algo/parametrization/UnwrapUV.h"
+#include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/algo/segmentation/cloud/CloudExplode.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/io/surface/stl/STL.h"
+#include "kyl/testing/Clouds.h"
+#include "kyl/testing/GaugeJudge.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/TempFolder.h"
+
+namespace kyl::Algo {
+namespace {
+
+using namespace Testing;
+
+double Height(double x, double y) { return 0.05 * std::sin(12.0 * x) * std::cos(9.0 * y); }
+
+PointCloud Terrain(int count) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> next(0.0, 1.0);
+    PointCloud cloud;
+    for (int i = 0; i < count; ++i) {
+        const double x = next(random), y = next(random);
+        cloud.AddPoint({x, y, Height(x, y)});
+    }
+    return cloud;
+}
+
+TEST(Gauges, MoveEvenlyAndHeedStops) {
+    const TempFolder folder;
+    const std::string file = folder / "terrain.stl";
+    const PointCloud cloud = Terrain(20'000), parts = Terrain(300'000);
+    const Mesh mesh(Shapes::Patch(250, 250, [](double u, double v) { return GPointDouble(u, v, Height(u, v)); }));
+    ASSERT_EQ(mesh.Convert().SaveStlBin(file, nullptr), 0);
+
+    struct Case {
+        const char* name;
+        GaugeJudge::Operation operation;
+    };
+    const Case cases[] = {
+        {"Mesh3D",
+         [&](Thermometer* gauge) { Reconstruction::Mesh3D::Compute({.CloudOfPoints = cloud, .ProgressBar = gauge}); }},
+        {"Mesh3D within a deviation",
+         [&](Thermometer* gauge) {
+             Reconstruction::Mesh3D::Compute(
+                 {.CloudOfPoints = cloud, .DeviationError = 5e-4, .MiniAverageDist = -0.03, .ProgressBar = gauge});
+         }},
+        {"CloudExplode",
+         [&](Thermometer* gauge) { Segmentation::CloudExplode::Compute({.Cloud = &parts, .ProgressBar = gauge}); }},
+        {"STL",
+         [&](Thermometer* gauge) {
+             IO::Surface::Experimental::STL::Load({.FilePath = IO::FilePath(file), .ProgressBar = gauge});
+         }},
+        {"RepairNonManifoldMesh",
+         [&](Thermometer* gauge) {
+             Mesh copy = mesh.Clone();
+             MeshRepair::RepairNonManifoldMesh::InOut inOut{&copy};
+             MeshRepair::RepairNonManifoldMesh::Compute({.TheThermometer = gauge}, inOut);
+         }},
+        {"MeshOffset",
+         [&](Thermometer* gauge) {
+             Deformation::MeshOffset::Compute({.MeshToBeOffset = mesh, .Offset = 0.01, .ProgressBar = gauge});
+         }},
+    };
+    for (const auto& [name, operation] : cases) {
+        SCOPED_TRACE(name);
+        const GaugeJudge judge(operation);
+        judge.ExpectEven();
+        judge.ExpectHeedsStops();
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo

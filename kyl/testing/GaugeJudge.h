@@ -1,0 +1,41 @@
+// Judges the gauge of any long operation: what a progress bar shows, and how soon a Cancel button is answered.
+//
+//     const GaugeJudge judge([&](Thermometer* gauge) { MeshOffset::Compute({mesh, 0.1, .ProgressBar = gauge}); });
+//     judge.ExpectEven();
+//     judge.ExpectHeedsStops();
+//
+// Work is measured in processor time on one thread, and only against that of the same operation: so a slow or busy
+// machine changes nothing. Give it work for some 50 ms or more.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Testing {
+
+class GaugeJudge {
+public:
+    using Operation = std::function<void(Thermometer*)>;  // E_Escape may come out of it
+
+    explicit GaugeJudge(Operation operation);  // runs it once
+
+    // The gauge never falls, ends at 1, and on average shows the share of the work that is done, within a quarter.
+    void ExpectEven() const;
+    // After a stop at the start, and at some places on the way, little of the work still follows.
+    void ExpectHeedsStops(double mostThatFollows = 0.4) const;
+
+private:
+    struct Move {
+        double work;      // done so far
+        double position;  // that the gauge shows from then on
+    };
+
+    Operation m_Operation;
+    std::vector<Move> m_Moves;
+    double m_Work = 0.0;  // in all
+    double m_End = 0.0;   // where the gauge was left
+};
+
+}  // namespace kyl::Testing
