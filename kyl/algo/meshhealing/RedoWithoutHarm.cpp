@@ -9,12 +9,14 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Surface::Details::BoxTree;
 using Data::Surface::Details::HarmJudge;
+using Data::Surface::Details::RestoreMesh;
 using Data::Surface::Details::Widened;
 
 namespace {
@@ -70,7 +72,7 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
 
         MarkAround(mesh.Convert(), harmful, former, share, stays);
         share = share > 0.0 ? 2.0 * share : 0.25;
-        mesh.Convert() = GPolyhedron(former, /*withOptimStruct=*/false);
+        RestoreMesh(mesh.Convert(), former);
         if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     }
 }
