@@ -47,12 +47,29 @@ bool ListPositions(const Scans& scans, DepthMaps::ScanPositions& positions) {
     return true;
 }
 
-void RecordPoints(const Scans& scans, DepthMaps& maps, Thermometer* progress) {
+// Coarsens the map of a scan until its cells are filled. One step more fills them where the scan is sparser, too.
+void FitMapToScan(std::uint32_t id, const GCloud& scan, DepthMaps& maps) {
+    constexpr double EnoughCells = 0.85;
+    constexpr std::uint32_t CoarsestSide = 50;
+    std::uint32_t side = DepthMaps::FinestFittedSide;
+    const auto coarsen = [&] {
+        side = side * 4 / 5;
+        maps.RestartDepthMap(id, side);
+        for (const GPointDouble& p : CloudRange(scan, Coordinate())) maps.AddPoint(id, p);
+    };
+    if (maps.GetUsableShare(id) >= EnoughCells) return;
+    do coarsen();
+    while (side > CoarsestSide && maps.GetUsableShare(id) < EnoughCells);
+    coarsen();
+}
+
+void RecordPoints(const Scans& scans, bool fitMaps, DepthMaps& maps, Thermometer* progress) {
     const auto record = [&](std::uint32_t id) {
         for (const GPointDouble& p : CloudRange(*scans[id], Coordinate())) {
             maps.AddPoint(id, p);
             maps.UpdateScanBoundingBox(id, p);
         }
+        if (fitMaps) FitMapToScan(id, *scans[id], maps);
     };
     TBBHelper::ParallelForEach(Multithread::Indices(0, scans.size(), 1), record, progress);
 }
@@ -97,10 +114,11 @@ Result<MovingObjectsFilter::Output, ExitCode> Run(const MovingObjectsFilter::Inp
     }
     DepthMaps::ScanPositions positions;
     if (!ListPositions(scans, positions)) return {{}, ExitCode::InconsistentScanPositions};
-    if (!DepthMaps::IsDepthMapSizeValid(iParam.DepthMapSize)) return {{}, ExitCode::ComputationFailed};
+    const bool fitMaps = iParam.DepthMapSize == MovingObjectsFilter::Input::FitToScan;
+    if (!fitMaps && !DepthMaps::IsDepthMapSizeValid(iParam.DepthMapSize)) return {{}, ExitCode::ComputationFailed};
 
     DepthMaps maps(positions, iParam, 0);
-    RecordPoints(scans, maps, progress.Next());
+    RecordPoints(scans, fitMaps, maps, progress.Next());
     if (!maps.FilterNeighborhood()) return {{}, ExitCode::ComputationFailed};
     maps.ComputeScanOverlap();
     const PointCloud moved = FindMovedPoints(cloud, scans, maps, progress.Next());

@@ -59,6 +59,17 @@ TEST(MovingObjectsFilter, RemovesTheBoxThatOneStationSawAndNothingElse) {
     EXPECT_TRUE(inOut.Cloud.Convert().AutoCompacts);
 }
 
+TEST(MovingObjectsFilter, FitsItsMapsToTheScans) {
+    for (const int n : {60, 250}) {  // both too coarse for the finest map
+        const PointCloud whole = ScanRoom(n, 1);
+        MovingObjectsFilter::InOut inOut{whole.Clone()};
+        const auto [output, code] = MovingObjectsFilter::Compute({.FillFilteredPoints = true}, inOut);
+        EXPECT_EQ(code, Success);
+        EXPECT_LT(CountOnUpperBox(inOut.Cloud), 0.1 * CountOnUpperBox(whole));
+        EXPECT_TRUE(std::ranges::all_of(Clouds::PointsOf(output.FilteredPoints), IsOnBox));
+    }
+}
+
 TEST(MovingObjectsFilter, KeepsTheBoxThatAllSaw) {
     MovingObjectsFilter::InOut inOut{ScanRoom(80, 3)};
     const auto [output, code] = MovingObjectsFilter::Compute({60, 0.05, true}, inOut);

@@ -55,12 +55,20 @@ bool TakeLeastAround(DepthMap& map, int side, AtPoles atPoles, const IsChosen& i
 
 bool IsHeld(const ScannerDepthInfo& scan) { return !scan.DepthMap.empty(); }
 
+std::size_t SideOf(const DepthMap& map) { return std::size_t(std::lround(std::sqrt(double(map.size())))); }
+
+bool FilterMap(DepthMap& map) {
+    const int side = int(SideOf(map));
+    return MovingObjectsFilter_internal::FillSmallHoles(map, side) &&
+           MovingObjectsFilter_internal::MinFiltering(map, side);
+}
+
 }  // namespace
 
 MovingObjectsFilter_internal::MovingObjectsFilter_internal(const ScanPositions& positions,
                                                            const MovingObjectsFilter::Input& input,
                                                            std::uint64_t bundleSize)
-    : m_Side(input.DepthMapSize),
+    : m_Side(input.DepthMapSize == MovingObjectsFilter::Input::FitToScan ? FinestFittedSide : input.DepthMapSize),
       m_DepthThreshold(input.DepthThreshold),
       m_BundleSize(bundleSize == 0 ? positions.size() : bundleSize) {
     if (!IsDepthMapSizeValid(m_Side)) throw std::invalid_argument("invalid size of a depth map");
@@ -72,10 +80,11 @@ MovingObjectsFilter_internal::MovingObjectsFilter_internal(const ScanPositions& 
 }
 
 // Also for angles that are no numbers, as those of the scanner position itself.
-std::size_t MovingObjectsFilter_internal::CellOf(const GPointDouble& angles) const {
-    const std::size_t column = angles.x < 1.0 ? std::size_t(m_Side * std::max(angles.x, 0.0)) : 0;
-    const std::size_t row = angles.y < 1.0 ? std::size_t(m_Side * std::max(angles.y, 0.0)) : m_Side - 1;
-    return m_Side * row + column;
+std::size_t MovingObjectsFilter_internal::CellOf(const GPointDouble& angles, const DepthMap& map) {
+    const std::size_t side = SideOf(map);
+    const std::size_t column = angles.x < 1.0 ? std::size_t(double(side) * std::max(angles.x, 0.0)) : 0;
+    const std::size_t row = angles.y < 1.0 ? std::size_t(double(side) * std::max(angles.y, 0.0)) : side - 1;
+    return side * row + column;
 }
 
 void MovingObjectsFilter_internal::AddPoint(std::uint32_t id, const GPointDouble& p) {
@@ -92,6 +101,20 @@ void MovingObjectsFilter_internal::UpdateScanBoundingBox(std::uint32_t id, const
         m_Scans[index->second].BoundingBox.Update(p);
 }
 
+double MovingObjectsFilter_internal::GetUsableShare(std::uint32_t id) const {
+    const auto countFilled = [](const DepthMap& map) {
+        return double(map.size()) - double(std::ranges::count(map, EmptyCell));
+    };
+    DepthMap map = m_Scans[m_IndexOfId.at(id)].DepthMap;
+    const double before = countFilled(map);
+    FilterMap(map);
+    return countFilled(map) / std::max(before, 1.0);
+}
+
+void MovingObjectsFilter_internal::RestartDepthMap(std::uint32_t id, std::uint32_t side) {
+    m_Scans[m_IndexOfId.at(id)].DepthMap.assign(std::size_t(side) * side, EmptyCell);
+}
+
 bool MovingObjectsFilter_internal::FillSmallHoles(DepthMap& map, int side) {
     return TakeLeastAround(map, side, AtPoles::Mirror, [](double depth) { return depth == EmptyCell; });
 }
@@ -103,8 +126,7 @@ bool MovingObjectsFilter_internal::MinFiltering(DepthMap& map, int side) {
 bool MovingObjectsFilter_internal::FilterNeighborhood() {
     std::atomic<bool> isDone = true;
     TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(m_Scans, 1), [&](ScannerDepthInfo& scan) {
-        if (IsHeld(scan) && !(FillSmallHoles(scan.DepthMap, int(m_Side)) && MinFiltering(scan.DepthMap, int(m_Side))))
-            isDone = false;
+        if (IsHeld(scan) && !FilterMap(scan.DepthMap)) isDone = false;
     });
     return isDone;
 }
