@@ -2,6 +2,10 @@
 // there, even a wall may look like a line; so each chain is checked against the whole cloud before it counts.
 #include "kyl/algo/extraction/line/ExtractLineAutomatic.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "kyl/algo/deformation/reduction/ReduceMultiline.h"
 #include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
@@ -85,6 +89,66 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
     return true;
 }
 
+// The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords. What
+// they miss is the height: this one comes from the points, as the mean of some that follow each other.
+void FollowHeights(Multiline& line, const PointCloud& points, double radius) {
+    constexpr int PointsInMean = 16;
+    struct Sample {
+        double Way = 0.0, Height = 0.0;  // the way along the line, as seen from above
+    };
+    const auto fromAbove = [](GVector3 v) { return GVector3(v.x, v.y, 0.0); };
+    std::vector<double> ways{0.0};  // of the vertices
+    for (unsigned i = 1; i < line.GetPointCount(); ++i)
+        ways.push_back(ways.back() + fromAbove(line[i] - line[i - 1]).Length());
+
+    std::vector<Sample> samples;
+    for (const GPointDouble& p : points) {
+        double nearest = std::numeric_limits<double>::max();
+        Sample sample{0.0, p.z};
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            const GVector3 segment = fromAbove(line[i] - line[i - 1]), offset = fromAbove(p - line[i - 1]);
+            const double share = std::clamp(Dot(offset, segment) / segment.SquareLength(), 0.0, 1.0);
+            const double distance = (offset - segment * share).SquareLength();
+            if (distance < nearest) nearest = distance, sample.Way = std::lerp(ways[i - 1], ways[i], share);
+        }
+        samples.push_back(sample);
+    }
+    std::ranges::sort(samples, {}, [](const Sample& s) { return std::pair(s.Way, s.Height); });
+
+    std::vector<Sample> means;
+    for (std::size_t first = 0, last = 0; first < samples.size(); first = last) {
+        Sample sum;
+        while (last < samples.size() &&
+               (last < first + PointsInMean || samples[last].Way < samples[first].Way + radius)) {
+            sum.Way += samples[last].Way, sum.Height += samples[last].Height;
+            ++last;
+        }
+        const double count = double(last - first);
+        if (count >= PointsInMean) means.push_back({sum.Way / count, sum.Height / count});
+    }
+    if (means.size() < 2) return;
+
+    // Between two means, and beyond the outermost ones, heights are linear.
+    const auto heightAt = [&](double way) {
+        const auto next = std::ranges::lower_bound(means.begin() + 1, means.end() - 1, way, {}, &Sample::Way);
+        const Sample &a = next[-1], &b = next[0];
+        return std::lerp(a.Height, b.Height, (way - a.Way) / (b.Way - a.Way));
+    };
+    std::vector<GPointDouble> followed;
+    auto mean = means.begin();
+    for (unsigned i = 0; i < line.GetPointCount(); ++i) {
+        for (; i > 0 && mean != means.end() && mean->Way < ways[i]; ++mean) {
+            const double share = (mean->Way - ways[i - 1]) / (ways[i] - ways[i - 1]);
+            const GPointDouble place = line[i - 1] + (line[i] - line[i - 1]) * share;
+            if (mean->Way > ways[i - 1]) followed.push_back({place.x, place.y, mean->Height});
+        }
+        followed.push_back({line[i].x, line[i].y, heightAt(ways[i])});
+    }
+    line = Multiline(followed);
+    Deformation::ReduceMultiline::InOut simplified{line};
+    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin, .OptimizePointPosition = true}, simplified);
+}
+
 Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic::InOut& ioParam) {
     const PointCloud full = ioParam.Cloud;
     const double sectionRadius = iParam.SectionRadius.value_or(iParam.Radius);
@@ -111,6 +175,7 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
         if (code == ExtractLineSection::ExitCode::ExceptionRaised) return {{}, ExitCode::ExceptionRaised};
         if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, iParam)) continue;
 
+        FollowHeights(chain.Polyline, chain.SectionPoints, iParam.Radius);
         DebugTool::Dump().Multiline("MultiAutoExtracted", chain.Polyline);
         remaining.Convert() -= chain.SectionPoints.Convert();
         withoutLines.Convert() -= chain.SectionPoints.Convert();

@@ -36,6 +36,28 @@ TEST(ExtractLineAutomatic, FindsLevelAndSlopingCablesButNoPoleStubOrPlate) {
     EXPECT_EQ(output.RemainingClouds[2].GetPointCount(), cloud.GetPointCount());
 }
 
+TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
+    const auto height = [](double x) { return 12.0 - x * (50.0 - x) / 625.0; };  // by 1 in a span of 50
+    Random random;
+    PointCloud cloud;
+    for (int i = 0; i < 5000; ++i) {
+        const double x = random.Number(0, 50);
+        cloud.AddPoint(GPointDouble(x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)));
+    }
+    Extract::InOut scan{cloud};
+    const auto [output, code] = Extract::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
+    ASSERT_EQ(code, Code::Success);
+    ASSERT_FALSE(output.Lines.empty());
+    for (const Multiline& line : output.Lines) {
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            for (const double share : {0.0, 0.5, 1.0}) {
+                const GPointDouble p = line[i - 1] + (line[i] - line[i - 1]) * share;
+                EXPECT_NEAR(p.z, height(p.x), 0.05);
+            }
+        }
+    }
+}
+
 TEST(ExtractLineAutomatic, Refusals) {
     PointCloud none, three = Clouds::InCube(3, 1.0);
     Extract::InOut empty{none}, few{three};
