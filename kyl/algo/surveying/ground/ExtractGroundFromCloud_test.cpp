@@ -168,6 +168,19 @@ TEST(ExtractGroundFromCloud, MeshesTheGridOrRefinesWithoutAnyCloud) {
     }
 }
 
+TEST(ExtractGroundFromCloud, RefinesExactPointsNoFurtherThanNoisyOnes) {
+    Random random;
+    PointCloud cloud;
+    for (int n = 0; n < 2000; ++n) {
+        const double x = random.Number(0, 18), y = random.Number(0, 18);
+        cloud.AddPoint({x, y, 100.0 + 2.0 * std::sin(x / 8) * std::cos(y / 8)});
+    }
+    const auto [out, code] =
+        Ground::Compute({cloud, 0.4, Unit::Radian{0.5}, Strategy::NoiseElimination, Meshing::RefineMesh});
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_LT(out.Mesh.GetTriangleCount(), 2 * cloud.GetPointCount());
+}
+
 TEST(ExtractGroundFromCloud, RefusesWrongInputAndStops) {
     const PointCloud cloud = Clouds::InCube(500, 5.0), none;
     const auto codeWith = [&](const auto& change) {

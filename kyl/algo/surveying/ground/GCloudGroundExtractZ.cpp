@@ -94,7 +94,7 @@ private:
 
         if (m_Meshing == Meshing::GridMeshing && !Triangulate(NodePoints::Positions, nullptr)) return false;
         RemoveSteepBorderTriangles(m_AngleDegrees, m_Mesh);
-        return m_Meshing != Meshing::RefineMesh || Refine(*clouds.Ground, noise > 0.0 ? noise : m_Grid.m_Step / 10.0);
+        return m_Meshing != Meshing::RefineMesh || Refine(*clouds.Ground, noise);
     }
 
     bool Triangulate(NodePoints which, Thermometer* gauge) {
@@ -177,6 +177,8 @@ private:
     }
 
     bool Refine(GCloud& ground, double noise) {
+        // The noise of exact points is their rounding. To follow that would take several triangles for each of them.
+        const double deviation = noise > 0.0 ? std::max(noise, m_Grid.m_Step / 100.0) : m_Grid.m_Step / 10.0;
         using Remesh = Polish::RemeshWithCloudInterpolated;
         Thermometer gauge(Share(RefineWeight), m_Progress);
         const PointCloud points(&ground, Data::Conversion::DontTakeOwnership{});
@@ -184,8 +186,8 @@ private:
         Remesh::InOut inOut{mesh};
         const Remesh::ExitCode code =
             Remesh::Compute({.Cloud = points,
-                             .DeviationError = noise,
-                             .MinimalTriangleSize = std::max(m_Grid.m_Step / 5.0, 5.0 * noise),
+                             .DeviationError = deviation,
+                             .MinimalTriangleSize = std::max(m_Grid.m_Step / 5.0, 5.0 * deviation),
                              .DistanceWrongPoint = m_Grid.m_Step,
                              .MoveFreeBorders = true,
                              .ReorganizeOnSharpEdges = true,
