@@ -1,4 +1,4 @@
-// How flat a scanned floor is, as a straightedge laid on it would tell.
+// How flat a scanned floor is, within the length of a ruler.
 //
 //     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
 //     CloudFloorFlatness::InOut floor{cloud};
@@ -6,8 +6,11 @@
 //
 // Vertical cylinders as wide as the ruler stand on a grid of half that spacing, from the lowest corner of the cloud's
 // box. Each with three points or more gets its best plane, and a point's value is its height over such a plane: of all
-// its cylinders, the one largest in magnitude. So an even slope doesn't count. A point that no plane measures gets the
-// largest float, or no intensity.
+// its cylinders, the one largest in magnitude. So an even slope doesn't count. A point that no plane measures gets
+// ColorValue::NoValue, or no intensity.
+//
+// The gap under a straightedge is larger, up to twice as large: that rests on the highest points, while the plane sinks
+// into a dip. So halve a tolerance for such gaps. Scanning noise moves the plane much less than the highest points.
 #pragma once
 
 #include <cstdint>

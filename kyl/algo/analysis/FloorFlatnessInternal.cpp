@@ -173,7 +173,15 @@ std::optional<Flatness> MeasureFlatness(std::span<const GPointDouble> points, do
     for (const GPointDouble& p : points)
         if (p.IsValid()) box.Update(p);
     const double radius = std::min(0.5 * rulerLength, std::numeric_limits<double>::max());
-    const auto [columns, rows] = FloorFlatnessInternal::GetNumberOfCylinders(box, GVector3::ZDir, radius);
+    auto [columns, rows] = FloorFlatnessInternal::GetNumberOfCylinders(box, GVector3::ZDir, radius);
+    // Side by side, cylinders cover all up to the root of 3/4 of their radius. A floor that ends farther out gets
+    // another row of them.
+    const GVector3 size = box.GetDiagonal();
+    const auto endsBeyond = [&](double length, std::uint32_t count) {
+        return count > 0 && count < NoNode && length - (count - 1.0) * radius > std::sqrt(0.75) * radius;
+    };
+    columns += endsBeyond(size.x, columns);
+    rows += endsBeyond(size.y, rows);
     if (columns == 0 || std::uint64_t(columns) * rows >= NoNode) return {};
     return Floor(points, {box.GetLowerPt(), radius, columns, rows}, rim).Measure(progress);
 }

@@ -1,17 +1,17 @@
 // The measure behind CloudFloorFlatness and MeshFloorFlatness, on plain points.
 #pragma once
 
-#include <limits>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
+#include "kyl/data/primitive/ColorValue.h"
 
 namespace kyl::Algo::Analysis::Details {
 
 struct Flatness {
-    static constexpr float NotMeasured = std::numeric_limits<float>::max();
+    static constexpr float NotMeasured = Data::Primitive::ColorValue::NoValue;
 
     std::vector<float> Heights;             // one for each point
     Inspection_internal::ValueRange Range;  // of all heights measured, also those that a larger one replaced

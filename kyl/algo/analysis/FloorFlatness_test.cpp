@@ -21,7 +21,7 @@ using Inspections::ValuesOf;
 using CloudCode = CloudFloorFlatness::ExitCode;
 using MeshCode = MeshFloorFlatness::ExitCode;
 
-constexpr double NotMeasured = 3.4e38;  // and more
+constexpr double NotMeasured = 1.9e37;  // and more
 
 CloudCode Measure(PointCloud& cloud, double ruler, Thermometer* progress = nullptr) {
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
@@ -70,9 +70,9 @@ TEST(FloorFlatness, AgreesWithEveryCylinderFittedByItself) {
     const GPointDouble corner = cloud.ComputeBoundingBox().GetLowerPt();
 
     Values expected(points.size(), Inspections::None);
-    for (int node = 0; node < 7 * 5; ++node) {
+    for (int node = 0; node < 8 * 6; ++node) {  // also beyond the last edges, whose corners would else be left out
         const auto isInside = [&](const GPointDouble& p) {
-            return std::hypot(p.x - corner.x - node % 7, p.y - corner.y - node / 7) <= 1.0;
+            return std::hypot(p.x - corner.x - node % 8, p.y - corner.y - node / 8) <= 1.0;
         };
         GPointDouble centre;
         GVector3 normal;
@@ -90,6 +90,20 @@ TEST(FloorFlatness, AgreesWithEveryCylinderFittedByItself) {
     });
     EXPECT_EQ(one, eight);
     EXPECT_TRUE(Inspections::AreNear(one, expected, 1e-7));
+}
+
+TEST(FloorFlatness, MeasuresAllOfAFloorThatEndsJustBeforeACylinder) {
+    Clouds::Points points;
+    for (int i = 0; i < 160 * 160; ++i) points.push_back({i % 160 * 0.05, i / 160 * 0.05, 0.0});  // up to 7.95
+    PointCloud cloud = Clouds::From(points);
+    ASSERT_EQ(Measure(cloud, 1.0), CloudCode::Success);
+    EXPECT_LT(std::ranges::max(ValuesOf(cloud.Convert())), 1e-6);
+
+    cloud.AddCloud(Clouds::From({{20, 20, 0}}));  // too far for any plane
+    ASSERT_EQ(Measure(cloud, 1.0), CloudCode::Success);
+    float min = 0.0f, max = 0.0f;
+    EXPECT_EQ(cloud.Convert().GetGradientRange(min, max, /*update=*/true), 0);
+    EXPECT_LT(max, 1e-6f);
 }
 
 TEST(FloorFlatness, KeepsColoursHoweverOftenItRuns) {

@@ -5,6 +5,10 @@
 // Both are taken as heights along the direction, and only their common footprint counts. One of them may overhang, or
 // be closed, if the other one does neither. Two that share their border are also measured as the solid that they close,
 // and the volumes are corrected by that.
+//
+// Noise counts on both sides, also where nothing has changed: per area up to 0.4 times the noise of the difference of
+// the heights above, and as much below. What is sure is the difference of the two volumes. So mesh noisy surveys
+// smoothly, or cut out the area that has changed.
 #pragma once
 
 #include <cstdint>

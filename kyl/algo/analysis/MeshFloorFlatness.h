@@ -1,4 +1,4 @@
-// How flat a meshed floor is, as a straightedge laid on it would tell: CloudFloorFlatness for the vertices of a mesh.
+// How flat a meshed floor is, within the length of a ruler: CloudFloorFlatness for the vertices of a mesh.
 //
 // The planes are fitted to vertices alone, so the triangles should be well shorter than the ruler.
 #pragma once
@@ -16,7 +16,7 @@ struct MeshFloorFlatness {
     };
     struct InOut {
         // Its vertices get the heights as values, compressed beside their colours if they have some; those that no
-        // plane measures get the largest float, or no step. The gradient range holds all heights measured. A failure
+        // plane measures get ColorValue::NoValue, or no step. The gradient range holds all heights measured. A failure
         // changes nothing.
         Data::Surface::Mesh& Mesh;
     };

@@ -1,4 +1,5 @@
-// Labels the points of a cloud as Wall, Floor or Ceiling, each by its own normal, in a CloudSegmentationExtraData.
+// Labels the points of a cloud as Wall, Floor or Ceiling, each by its own normal, in a CloudSegmentationExtraData. A
+// scan mostly has none yet: call PointCloud::ComputeNormals first.
 //
 // Ceilings are labelled only when all points have scanning directions: else a normal's sign tells nothing. Points that
 // get no label, those without a normal too, keep the one they had; at first that is Unclassified.
