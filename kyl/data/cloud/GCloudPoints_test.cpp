@@ -2,12 +2,14 @@
 #include <cmath>
 
 #include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardInput.h"
+#include "kyl/testing/Near.h"
 #include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
@@ -208,6 +210,17 @@ TEST(GCloudPoints, StripesTellOnlyWhatTheyKnowOfTheScanner) {
     unknown.AddPointInMemory(GPointDouble(9.0, 9.0, 9.0));
     cloud += unknown;
     EXPECT_FALSE(cloud.IsScanningPositionDefinedOnAllPoints());
+}
+
+TEST(GCloudPoints, StripesMayKnowAPositionAndNoDirection) {
+    GCloud cloud;
+    const GPointDouble first(0, 0, 10), second(0, 0, 20);
+    cloud.NewStripe("a", {}, &first);
+    for (int i = 0; i < 20; ++i) cloud.AddPointInMemory(GPointDouble(i, 0, 0));
+    EXPECT_TRUE(cloud.IsScanningPositionDefinedOnAllPoints());
+    cloud.SetScanningPosition(second);
+    for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
+        Testing::ExpectNear(info.GetScannerPosition(), second);
 }
 
 }  // namespace

@@ -70,7 +70,8 @@ bool HasRange(const GCloudSubset::Container& values) {
 ScanFeatureStorage GCloudSubset::FindScanFeatureStorage(ScanFeature feature) const {
     for (const auto storage : {ScanFeatureStorage::Stripes, ScanFeatureStorage::Tiles, ScanFeatureStorage::Patches}) {
         const GCloudAttributeSetBase& set = *SetOf(*this, storage);
-        if (set.GetNumber() > 0 && set.AreAllCompletelyDefined() && set.DoAllKnow(feature)) return storage;
+        const bool isDefined = feature == ScanFeature::Position || set.AreAllCompletelyDefined();
+        if (set.GetNumber() > 0 && isDefined && set.DoAllKnow(feature)) return storage;
     }
     const bool isKnown = feature != ScanFeature::Position && GetNumber() > 0 &&
                          IsExtraDataDefined(GetFactoryTypeId<ExtraData::CloudScanDirExtraData>());
@@ -118,7 +119,9 @@ void GCloudSubset::SetScanningDirection(const GVector3& direction) {
 void GCloudSubset::SetScanningPosition(const GPointDouble& position) {
     const GPointDouble local = m_InverseMatrix * position;
     UnshareAttributes();
-    ChangeAttributes(*this, FindScanDirStorage(), [&](RangeAttribute& attribute) { attribute.Position = local; });
+    const ScanFeatureStorage known = FindScanPosStorage();
+    ChangeAttributes(*this, known != ScanFeatureStorage::None ? known : FindScanDirStorage(),
+                     [&](RangeAttribute& attribute) { attribute.Position = local; });
 }
 
 // ---- Values
