@@ -95,6 +95,10 @@ FRoundSlot::FRoundSlot(const GFeature& feature) : FRoundSlot() {
     if (const auto* const slot = dynamic_cast<const FRoundSlot*>(&feature)) *this = *slot;
 }
 
+FRoundSlot::FRoundSlot(GFeature&& feature) : FRoundSlot() {
+    if (const auto* const slot = dynamic_cast<const FRoundSlot*>(&feature)) *this = *slot;
+}
+
 void FRoundSlot::Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length,
                       double width) {
     PlaceSlot(*this, center, normal, length > width ? xDir : Cross(normal.Normalized(), xDir), std::max(length, width),

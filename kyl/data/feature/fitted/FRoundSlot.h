@@ -19,9 +19,12 @@ public:
     // Sizes that are given are never below the square of the absolute accuracy. Unlike Init, it doesn't turn the slot.
     FRoundSlot(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length, double width);
     explicit FRoundSlot(Collection::TableSimpleOf<GPointDouble>& points);  // null when Init fails
-    explicit FRoundSlot(const GFeature& feature);
+    explicit FRoundSlot(const GFeature& feature);                          // of another class: its place alone
+    explicit FRoundSlot(GFeature&& feature);                               // of another class: nothing
     FRoundSlot(const FRoundSlot& other) = default;
+    FRoundSlot(FRoundSlot&& other) = default;
     FRoundSlot& operator=(const FRoundSlot& other) = default;
+    FRoundSlot& operator=(FRoundSlot&& other) { return *this = other; }
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
 
     // A slot that isn't longer than wide is turned by a quarter, so that Length is the larger size.

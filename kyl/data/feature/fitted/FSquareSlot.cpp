@@ -45,6 +45,10 @@ FSquareSlot::FSquareSlot(const GFeature& feature) : FSquareSlot() {
     if (const auto* const slot = dynamic_cast<const FSquareSlot*>(&feature)) *this = *slot;
 }
 
+FSquareSlot::FSquareSlot(GFeature&& feature) : FSquareSlot() {
+    if (const auto* const slot = dynamic_cast<const FSquareSlot*>(&feature)) *this = *slot;
+}
+
 void FSquareSlot::Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length,
                        double width) {
     PlaceSlot(*this, center, normal, xDir, length, width);

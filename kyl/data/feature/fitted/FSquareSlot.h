@@ -23,9 +23,12 @@ public:
     FSquareSlot(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length, double width);
     explicit FSquareSlot(const FPlane& plane);                              // its border
     explicit FSquareSlot(Collection::TableSimpleOf<GPointDouble>& points);  // null when Init fails
-    explicit FSquareSlot(const GFeature& feature);
+    explicit FSquareSlot(const GFeature& feature);                          // of another class: its place alone
+    explicit FSquareSlot(GFeature&& feature);                               // of another class: nothing
     FSquareSlot(const FSquareSlot& other) = default;
+    FSquareSlot(FSquareSlot&& other) = default;
     FSquareSlot& operator=(const FSquareSlot& other) = default;
+    FSquareSlot& operator=(FSquareSlot&& other) { return *this = other; }
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
 
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length, double width);

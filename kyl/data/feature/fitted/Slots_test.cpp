@@ -55,7 +55,10 @@ TEST(Slots, FromGivenValues) {
     TryGivenValues<FRoundSlot>();
     TryGivenValues<FSquareSlot>();
     ExpectSlot(FSquareSlot(FPlane({1, 2, 3}, Z, Y, 3.0, 5.0)), {1, 2, 3}, Y, 3, 5);
-    ExpectSlot(FSquareSlot(FRoundSlot({1, 2, 3}, Z, Y, 5.0, 3.0)), {1, 2, 3}, Y, 0, 0);
+    FRoundSlot round({1, 2, 3}, Z, Y, 5.0, 3.0);
+    ExpectSlot(FSquareSlot(round), {1, 2, 3}, Y, 0, 0);
+    EXPECT_FALSE(FSquareSlot(std::move(round)).IsInitialized());
+    EXPECT_FALSE(FRoundSlot(FSquareSlot({1, 2, 3}, Z, Y, 5.0, 3.0)).IsInitialized());
 }
 
 TEST(Slots, OnlyTheRoundOneTurnsWhenItGetsWiderThanLong) {
