@@ -15,6 +15,7 @@
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -329,6 +330,10 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     const bool makesTriangles = in.NeighborLevel || IsRefining(in);
     const Mesh reference = ReferenceFor(in, mesh);
+    // Vertices that are held to their surface slide on it, but what it shows stays. Elsewhere it goes with them.
+    ScopeBase carried;
+    if (IsLimited(in, MeshSmoothing::DistanceMode::Projection) && !in.OriginalMesh)
+        carried = Data::Surface::KeepCarriedData(mesh.Convert());
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
     if (!(makesTriangles ? SmoothWithNewTriangles(mesh, in, reference) : SmoothInPlace(mesh, in, reference)))
