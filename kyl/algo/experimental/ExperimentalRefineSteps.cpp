@@ -119,6 +119,8 @@ void Refine::UnselectFar(GPolyhedron& mesh, const GCloud& cloud, double distance
     });
 }
 
+void Refine::Unselect(MeshVertex& v) { SetFlags(v, false); }
+
 void Refine::UnselectUnusedTriangles(GPolyhedron& mesh) {
     ForEach(mesh.Triangles, [](const Triangle& t) {
         if (TriangleInfo& info = InfoOf(t); info.Points.empty() && !HasActiveCorner(t)) info.Active = false;

@@ -38,6 +38,7 @@ public:
     static void InitTrianglesSelection(GPolyhedron& mesh);      // unselected triangles become inactive
     static void SelectVerticesFromTriangle(GPolyhedron& mesh);  // exactly those without an unselected triangle
     static void UnselectFar(GPolyhedron& mesh, const GCloud& cloud, double distance, bool keepSelection);
+    static void Unselect(MeshVertex& v);
     static void UnselectUnusedTriangles(GPolyhedron& mesh);  // without a point or an active corner: inactive
     static void ResetVerticesInfos(GPolyhedron& mesh);       // all but the flags
     static void SetVertexType(GPolyhedron& mesh);

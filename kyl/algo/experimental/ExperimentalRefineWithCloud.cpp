@@ -33,6 +33,8 @@ public:
         Refine::UnselectFar(m_Mesh, cloud, distance, m_In.WorkOnSelection);
     }
 
+    void Unselect(MeshVertex& v) override { Refine::Unselect(v); }
+
     void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool, Thermometer* progress) override {
         Refine::ComputeTriInfo(m_Mesh);
         m_Mesh.SetAttribFreeEdge();
@@ -100,9 +102,12 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
 
     Mesh initial = mesh.Clone();
     try {
-        const Data::Surface::MeshEdit edit(mesh.Convert());
-        ExtraDataSteps steps(mesh, settings);
-        Deformation::Refinement::RunRounds(mesh, &in.Cloud.Convert(), initial, settings, steps);
+        const auto refine = [&](const Settings& own, const std::vector<bool>& stays) {
+            const Data::Surface::MeshEdit edit(mesh.Convert());
+            ExtraDataSteps steps(mesh, own);
+            Deformation::Refinement::RunRounds(mesh, &in.Cloud.Convert(), initial, own, stays, steps);
+        };
+        Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine);
     } catch (...) {
         GPolyhedron::Swap(mesh.Convert(), initial.Convert());
         throw;

@@ -1,6 +1,8 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
 #include <cstdint>
+#include <iterator>
+#include <optional>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -10,13 +12,13 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Surface::Details::BoxTree;
 using Data::Surface::Details::HarmJudge;
-using Data::Surface::Details::RestoreMesh;
 using Data::Surface::Details::Widened;
 
 namespace {
@@ -43,38 +45,71 @@ void MarkAround(const GPolyhedron& mesh, const std::vector<std::uint32_t>& harmf
     }
 }
 
-std::vector<std::uint32_t> FindHarmful(const GPolyhedron& mesh, const HarmJudge& judge, const RedoRules& rules) {
-    std::vector<std::uint32_t> harmful;
-    if (rules.IsHeldToReach) harmful = judge.FindAdded(mesh);
-    if (!Data::Surface::Details::IsSurelyClear(mesh, nullptr)) {
-        const std::vector<std::uint32_t> twisted = judge.FindHarm(mesh).Twisted;
-        harmful.insert(harmful.end(), twisted.begin(), twisted.end());
-    }
-    return harmful;
+// Whether any two neighbours may lie on each other.
+bool MayHaveFolds(const GPolyhedron& mesh) {
+    constexpr double Opposite = -0.999;
+    const auto found = Multithread::TBBHelper::BreakableParallelForRange(
+        Multithread::Indices(mesh.Triangles), [&](const auto& chunk) -> std::optional<bool> {
+            for (const std::size_t i : chunk) {
+                const GVector3 normal = mesh.Triangles[i]->GetNormal(0);
+                for (const Triangle* const n : mesh.Triangles[i]->Neighbor) {
+                    if (!n || n->TableIndex < i) continue;
+                    const GVector3 other = n->GetNormal(0);
+                    if (Dot(normal, other) < Opposite * normal.Length() * other.Length()) return true;
+                }
+            }
+            return {};
+        });
+    return found.has_value();
 }
 
 }  // namespace
 
+RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
+                           const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work) {
+    // Most harm goes at the first, and little of the mesh stays untouched for it. The last ones reach far.
+    constexpr double Shares[] = {0.0, 0.25, 0.5, 1.0, 4.0, 16.0};
+    std::optional<HarmJudge> judge;  // most work needs none
+    const auto findHarmful = [&](const GPolyhedron& mesh) {
+        std::vector<std::uint32_t> harmful;
+        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, nullptr);
+        if (isClear && !rules.IsHeldToReach) return harmful;
+        if (!judge) judge.emplace(former, rules.Reach);
+        if (rules.IsHeldToReach) harmful = judge->FindAdded(mesh);
+        if (rules.MayGoFarther)
+            std::erase_if(harmful, [&](std::uint32_t t) { return rules.MayGoFarther(*mesh.Triangles[t]); });
+        if (isClear) return harmful;
+        const std::vector<std::uint32_t> twisted = judge->FindHarm(mesh).Twisted;
+        harmful.insert(harmful.end(), twisted.begin(), twisted.end());
+        return harmful;
+    };
+    std::vector<bool> stays;
+    for (std::size_t round = 0;; ++round) {
+        const GPolyhedron* const mesh = work(stays);
+        if (!mesh) return RedoResult::Failed;
+        ThrowIfStopped(rules.ProgressBar);
+        const std::vector<std::uint32_t> harmful = findHarmful(*mesh);
+        if (harmful.empty()) return RedoResult::Harmless;
+        if (round == std::size(Shares)) return RedoResult::Harmful;
+        MarkAround(*mesh, harmful, former, Shares[round], stays);
+    }
+}
+
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work) {
-    constexpr int MostRounds = 5;
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const HarmJudge judge(mesh.Convert(), rules.Reach);
     const GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
-    std::vector<bool> stays;
-    double share = 0.0;
-    for (int round = 1;; ++round) {
-        work(stays);
-        ThrowIfStopped(rules.ProgressBar);
-        const std::vector<std::uint32_t> harmful = FindHarmful(mesh.Convert(), judge, rules);
-        if (harmful.empty()) return true;
-        if (round == MostRounds) return false;
-
-        MarkAround(mesh.Convert(), harmful, former, share, stays);
-        share = share > 0.0 ? 2.0 * share : 0.25;
-        RestoreMesh(mesh.Convert(), former);
+    const auto restore = [&] {
+        Data::Surface::Details::RestoreMesh(mesh.Convert(), former);
         if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    }
+    };
+    const RedoResult result = RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays) {
+        if (!stays.empty()) restore();
+        work(stays);
+        return &mesh.Convert();
+    });
+    if (result != RedoResult::Harmless) restore();
+    return result == RedoResult::Harmless;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -8,18 +8,26 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 struct RedoRules {
-    double Reach = 0.0;                  // how far the surface may move
-    bool IsHeldToReach = false;          // what goes farther is harm, too
-    Thermometer* ProgressBar = nullptr;  // only asked for a stop
+    double Reach = 0.0;                                      // how far the surface may move
+    bool IsHeldToReach = false;                              // what goes farther is harm, too
+    std::function<bool(const Triangle&)> MayGoFarther = {};  // with it, only where this doesn't hold.
+    Thermometer* ProgressBar = nullptr;                      // only asked for a stop
 };
 
 // For work that edits a mesh step by step, each sound by itself: together they may push a surface through another one.
 //
 // Calls work(stays), and looks for triangles that cross or lie on each other now, and didn't before. If there are any,
-// the mesh becomes what it was, and the work is done again, up to four times, with ever more vertices there marked by
-// their table indices: it mustn't touch these. At first none is. Returns whether all such harm is gone; else the mesh
-// is that of the last time. Work that throws ends it.
+// the mesh becomes what it was, and the work is done again, up to six times, with ever more vertices there marked by
+// their table indices: it mustn't touch these. At first none is. So no such harm is ever left. False if nothing helped:
+// then the mesh stays as it was. Work that throws ends it.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work);
+
+enum class RedoResult { Harmless, Harmful, Failed };
+
+// The same for work that makes a new mesh from the former one, which it gives, or null to end in failure. The last one
+// that it made is the result. Harmful if nothing helped.
+RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
+                           const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -174,15 +174,18 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
     return vertex;
 }
 
-void initializeEdgeStates(Graph& graph, const BorderInfo& border, const Settings::Rules& rules) {
+void initializeEdgeStates(Graph& graph, const BorderInfo& border, const Settings& settings) {
+    const Settings::Rules& rules = settings.rules;
+    const std::vector<bool>& isLocked = settings.lockedVertices;
     graph.edgeStates.assign(graph.edges.size(), EdgeState::Free);
-    if (!rules.lockBorderEdges && !rules.lockNonManifoldEdges && !rules.lockBorderVertices) return;
+    if (!rules.lockBorderEdges && !rules.lockNonManifoldEdges && !rules.lockBorderVertices && isLocked.empty()) return;
     forEachIndex(graph.edges.size(), [&](std::uint32_t e) {
         const std::uint8_t multiplicity = graph.valences.edgeMultiplicities[e];
         const auto [a, b] = graph.edges[e];
         if ((rules.lockBorderEdges && multiplicity < Valences::Manifold) ||
             (rules.lockNonManifoldEdges && multiplicity > Valences::Manifold) ||
-            (rules.lockBorderVertices && (border.borderVertexFlags[a] || border.borderVertexFlags[b])))
+            (rules.lockBorderVertices && (border.borderVertexFlags[a] || border.borderVertexFlags[b])) ||
+            (!isLocked.empty() && (isLocked[a] || isLocked[b])))
             graph.edgeStates[e] = EdgeState::Fixed;
     });
 }
@@ -218,7 +221,7 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
                              });
                          },
                          [&] {
-                             initializeEdgeStates(graph, border, settings.rules);
+                             initializeEdgeStates(graph, border, settings);
                              resizeLarge(graph.edgeCosts, graph.edges.size());
                          });
     return graph;

@@ -60,6 +60,7 @@ struct Settings {
     Rules rules = {};
     // Pairs of vertices whose edges keep their course as borders do, though there are triangles on both sides.
     std::vector<std::array<std::uint32_t, 2>> heldEdges = {};
+    std::vector<bool> lockedVertices = {};  // one for each point, or none: edges that touch these aren't collapsed
     QuadricSettings quadricSettings = {};
 };
 

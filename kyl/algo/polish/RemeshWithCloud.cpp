@@ -51,6 +51,11 @@ public:
         KylRefine::UnselectFar(m_Mesh, cloud, distance, m_In.WorkOnSelection);
     }
 
+    void Unselect(MeshVertex& v) override {
+        v.SetAttribSelect(0);
+        v.SetAttribInternal(1);
+    }
+
     void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool isFirst, Thermometer* progress) override {
         m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);  // now, so that the records stay at their vertices' indices
         KylRefine::NormalTriCompute(m_Mesh, nullptr);
@@ -128,11 +133,12 @@ private:
 };
 
 // The cloud may be null.
-void RemeshWithCloud_Internal(Mesh& mesh, const GCloud* cloud, const Settings& settings) {
+void RemeshWithCloud_Internal(Mesh& mesh, const GCloud* cloud, const Settings& settings,
+                              const std::vector<bool>& stays) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     const Mesh initial = cloud && settings.Borders == KylRefine::GrowingBorders ? mesh.Clone() : Mesh();
     ScratchSteps steps(mesh.Convert(), settings);
-    Deformation::Refinement::RunRounds(mesh, cloud, initial, settings, steps);
+    Deformation::Refinement::RunRounds(mesh, cloud, initial, settings, stays, steps);
 }
 
 }  // namespace
@@ -149,7 +155,10 @@ RemeshWithCloudInterpolated::ExitCode RemeshWithCloudInterpolated::Compute(const
         if (iParam.Cloud.IsEmpty()) return ExitCode::EmptyCloud;
         if (ioParam.MeshToRemesh.IsEmpty()) return ExitCode::EmptyMesh;
         if (!settings.IsValid()) return ExitCode::InvalidParameters;
-        RemeshWithCloud_Internal(ioParam.MeshToRemesh, &iParam.Cloud.Convert(), settings);
+        Deformation::Refinement::RefineWithoutHarm(
+            ioParam.MeshToRemesh, iParam.Cloud, settings, [&](const Settings& own, const std::vector<bool>& stays) {
+                RemeshWithCloud_Internal(ioParam.MeshToRemesh, &iParam.Cloud.Convert(), own, stays);
+            });
         return ExitCode::Success;
     });
 }
@@ -164,7 +173,7 @@ RemeshWithoutCloud::ExitCode RemeshWithoutCloud::Compute(const Input& iParam, In
         const Settings settings(iParam);
         if (ioParam.MeshToRemesh.IsEmpty()) return ExitCode::EmptyMesh;
         if (!settings.IsValid()) return ExitCode::InvalidParameters;
-        RemeshWithCloud_Internal(ioParam.MeshToRemesh, nullptr, settings);
+        RemeshWithCloud_Internal(ioParam.MeshToRemesh, nullptr, settings, {});
         return ExitCode::Success;
     });
 }

@@ -13,7 +13,8 @@
 // It is for meshes that are still rough. One that already follows a detailed cloud closely gets smoother, and may end
 // farther from it.
 //
-// The triangles should be fairly even. The long slivers of a CAD export get crumpled: see Deformation::Remesh for them.
+// The triangles should be fairly even. Where the long slivers of a CAD export would come to lie neither near the points
+// nor where they were, or to cross, they stay as they are: Deformation::Remesh makes them even first.
 #pragma once
 
 #include <cstdint>

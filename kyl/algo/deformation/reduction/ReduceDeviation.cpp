@@ -27,7 +27,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(mesh.Convert());
     const MeshHealing::Details::RedoRules rules{
         .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
-    MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const auto& stays) {
+    const bool isReduced = MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const auto& stays) {
         Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
         reduction.Keep(stays);
         reduction.Setup();
@@ -38,7 +38,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
         output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
     });
-    return {output, ExitCode::Success};
+    return {isReduced ? output : ReduceDeviation::Output{0.0, 0.0}, ExitCode::Success};
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // The front door of the parallel simplifier, which knows plain arrays only.
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
@@ -23,7 +24,8 @@ using ExitCode = ReduceMesh::ExitCode;
 
 namespace {
 
-Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
+Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::vector<bool>& stays,
+                                    Thermometer* progress) {
     const Mesh oriented =
         Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
     const GPolyhedron& mesh = oriented.Convert();
@@ -37,7 +39,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
         for (std::size_t k = 0; k < 3; ++k) triangles[t][k] = mesh.Triangles[t]->Vertex[k]->TableIndex;
     });
 
-    General::ThermProgress gauge(iParam.ProgressBar, 1.0);
+    General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {
             gauge.Progress(step, ProgressMode::Increment);
@@ -50,7 +52,8 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam) {
                                 {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
                                 {.deterministic = iParam.Sequential,
                                  .rules = {.lockBorderVertices = iParam.LockBorderVertices},
-                                 .heldEdges = Data::Surface::SeamsToKeep(mesh)},
+                                 .heldEdges = Data::Surface::SeamsToKeep(mesh),
+                                 .lockedVertices = stays},
                                 Simplifier::Progress(report));
 }
 
@@ -81,26 +84,36 @@ Result<Mesh, ExitCode> MeshOf(const Simplifier::IndexedTriangles& reduced) {
     return {mesh, ExitCode::Success};
 }
 
+Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam, const std::vector<bool>& stays, Thermometer* progress) {
+    const Simplifier::SimplifyResult result = Simplify(iParam, stays, progress);
+    if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) return MeshOf(*reduced);
+    const auto code = std::get<Simplifier::ReturnCode>(result);
+    if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
+    return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+}
+
 }  // namespace
 
 Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
-    const Simplifier::SimplifyResult result = Simplify(iParam);
-    if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) {
-        Result<Mesh, ExitCode> light = MeshOf(*reduced);
-        // Collapses look at their surroundings only.
-        Thermometer onlyForStop(0.0, iParam.ProgressBar);
-        if (light.ExitCode == ExitCode::Success)
-            MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &onlyForStop);
-        if (Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
-            Data::Surface::CarryOver(iParam.Mesh.Convert(), light.Output.Convert());
-        return light;
-    }
-    const auto code = std::get<Simplifier::ReturnCode>(result);
-    if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
-    return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    Result<Mesh, ExitCode> light;
+    // Collapses look at their surroundings only.
+    const auto reduce = [&](const std::vector<bool>& stays) -> const GPolyhedron* {
+        light = Reduce(iParam, stays, stays.empty() ? iParam.ProgressBar : &onlyForStop);
+        if (light.ExitCode != ExitCode::Success) return nullptr;
+        MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &onlyForStop);
+        return &light.Output.Convert();
+    };
+    using MeshHealing::Details::RedoResult;
+    const RedoResult result =
+        MeshHealing::Details::RedoWithoutHarm(iParam.Mesh.Convert(), {.ProgressBar = &onlyForStop}, reduce);
+    if (result == RedoResult::Harmful) return {{}, ExitCode::NothingToReduce};
+    if (result == RedoResult::Harmless && Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
+        Data::Surface::CarryOver(iParam.Mesh.Convert(), light.Output.Convert());
+    return light;
 }
 
 }  // namespace kyl::Algo::Deformation

@@ -6,11 +6,14 @@
 #include <array>
 #include <memory>
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
@@ -38,10 +41,11 @@ constexpr std::array<Shares, 8> RoundShares{{{0.01, 0.1, 0.01},
 
 class Rounds {
 public:
-    Rounds(Mesh& mesh, const Mesh& initial, const Settings& settings, Steps& steps)
+    Rounds(Mesh& mesh, const Mesh& initial, const Settings& settings, const std::vector<bool>& stays, Steps& steps)
         : m_Mesh(mesh),
           m_Initial(initial),
           m_In(settings),
+          m_Stays(stays),
           m_Steps(steps),
           m_Progress(settings.ProgressBar, settings.KeepsSharpEdges ? 110 : 100) {}
 
@@ -83,6 +87,8 @@ private:
             else
                 m_Steps.UnselectFar(GCloud(cloud), m_Distance);  // the octree goes with the copy
         }
+        for (std::uint32_t i = 0; i < m_Stays.size(); ++i)
+            if (m_Stays[i]) m_Steps.Unselect(m_Mesh.GetVertex(i));
         Advance();
         return Round(cloud, 0, grows);
     }
@@ -158,6 +164,7 @@ private:
     Mesh& m_Mesh;
     const Mesh& m_Initial;
     const Settings& m_In;
+    const std::vector<bool>& m_Stays;
     Steps& m_Steps;
     General::ThermProgress m_Progress;
     double m_AverageEdge = 0.0, m_Distance = 0.0;
@@ -165,8 +172,30 @@ private:
 
 }  // namespace
 
-void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings, Steps& steps) {
-    Rounds(mesh, initial, settings, steps).Run(cloud);
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
+               const std::vector<bool>& stays, Steps& steps) {
+    Rounds(mesh, initial, settings, stays, steps).Run(cloud);
+}
+
+void RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+                       const std::function<void(const Settings& settings, const std::vector<bool>& stays)>& refine) {
+    constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
+    const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
+    const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
+    points.Convert().GetOctree(/*create=*/true);
+    const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
+    const auto isOnCloud = [&](const Triangle& t) {
+        const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
+        return points.Convert().IsPointCloseTo(reach, centre) != 0;
+    };
+    Thermometer onlyForStop(0.0, settings.ProgressBar);
+    const MeshHealing::Details::RedoRules rules{
+        .Reach = reach, .IsHeldToReach = true, .MayGoFarther = isOnCloud, .ProgressBar = &onlyForStop};
+    Settings own = settings;
+    MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const std::vector<bool>& stays) {
+        refine(own, stays);
+        own.ProgressBar = &onlyForStop;
+    });
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
 #include <optional>
+#include <vector>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 
@@ -48,6 +50,7 @@ public:
 
     virtual void Begin() = 0;  // chooses what takes part; once more when the mesh has been replaced
     virtual void UnselectFar(const GCloud& cloud, double distance) = 0;
+    virtual void Unselect(MeshVertex& v) = 0;  // for good: it stays, and so do its edges to others like it
 
     // Projects, moves the vertices and gives them their types. With a border cloud, points beyond free borders count.
     virtual void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool isFirst,
@@ -60,7 +63,14 @@ public:
 };
 
 // Without a cloud there is no round. "initial" is a copy of the mesh as it came, which is only needed for growing
-// borders. Belongs into a MeshEdit of the whole mesh. Throws after a failure or a stop.
-void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings, Steps& steps);
+// borders. Vertices that are marked by their table indices stay. Belongs into a MeshEdit of the whole mesh. Throws
+// after a failure or a stop.
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
+               const std::vector<bool>& stays, Steps& steps);
+
+// Refines with the given function, which calls RunRounds. Where the mesh then crosses itself, or lies neither near the
+// cloud nor where it was, that is done again, and the vertices there stay.
+void RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+                       const std::function<void(const Settings& settings, const std::vector<bool>& stays)>& refine);
 
 }  // namespace kyl::Algo::Deformation::Refinement

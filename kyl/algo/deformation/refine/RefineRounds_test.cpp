@@ -84,6 +84,15 @@ TYPED_TEST(RefineRounds, ABumpAppearsAndGetsTheNewTriangles) {
     EXPECT_LT(beside, besideBefore + 10);
 }
 
+TYPED_TEST(RefineRounds, TheFlatSidesOfAPartStayWhereThePointsLieOnThem) {
+    const GVector3 size{50.0, 3.3, 26.7};
+    const Mesh plate = Shapes::Box(size);
+    const PointCloud cloud = Clouds::From(VerticesOf(Shapes::Box(size, 40)));
+    const Mesh mesh = this->Refined(plate.Clone(), {.Cloud = cloud, .DeviationError = 0.05});
+    ExpectSolid(mesh);
+    EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 0.02 * plate.ComputeVolume());
+}
+
 TYPED_TEST(RefineRounds, WhatIsUnselectedOrFarFromTheCloudStays) {
     const auto waves = [](double x, double y) { return 0.3 + 0.3 * std::sin(1.5 * x) * std::sin(y); };
     Mesh half(Shapes::Sheet(10, 10));
@@ -189,6 +198,7 @@ struct FailingSteps : Deformation::Refinement::Steps {
     FailingSteps(Mesh& mesh, int result) : Target(mesh), Result(result) {}
     void Begin() override { Calls += "begin "; }
     void UnselectFar(const GCloud&, double) override { Calls += "unselect "; }
+    void Unselect(MeshVertex&) override {}
     void Fit(const GCloud&, double, GCloud* borderCloud, bool, Thermometer*) override {
         Calls += borderCloud ? "fit-beyond " : "fit ";
         if (borderCloud) *borderCloud = Ball(10).Convert();
@@ -214,7 +224,7 @@ TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh)
         Mesh mesh(Shapes::Sheet(3, 3));
         const Data::Surface::MeshEdit edit(mesh.Convert());
         FailingSteps steps(mesh, result);
-        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, steps);
+        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
         EXPECT_EQ(steps.Calls, "begin unselect fit-beyond begin unselect fit split end");
         EXPECT_EQ(mesh.GetTriangleCount(), 18u);
     }

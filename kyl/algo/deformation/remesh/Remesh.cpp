@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -88,16 +89,20 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
     });
 }
 
-void LinkSharpEdges(Mesh& mesh, double angleInDegrees) {
+// Marked vertices stay where they are, and edges between them are only split, as if they were sharp.
+void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const std::vector<bool>& stays) {
     const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
     const double cosine = std::cos(angleInDegrees * std::numbers::pi / 180.0);
+    const auto isToStay = [&stays](const MeshVertex* v) { return !stays.empty() && stays[v->TableIndex]; };
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
             if (!n || n->TableIndex < t->TableIndex) continue;
-            if (!(Dot(normal, n->GetNormal(1)) < cosine) && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+            if (!(Dot(normal, n->GetNormal(1)) < cosine) && !(isToStay(a) && isToStay(b)) &&
+                !(keepsSeams && Data::Surface::IsSeam(*t, k)))
+                continue;
             SharpLinksOf(a).insert(b);
             SharpLinksOf(b).insert(a);
         }
@@ -143,8 +148,8 @@ std::size_t CountCrossings(Mesh& mesh) {
 }
 
 // The original is the mesh as it is now.
-ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, bool avoidCrossings, Mesh original,
-                           Mesh& mesh, std::size_t& crossings) {
+ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const std::vector<bool>& stays,
+                           bool avoidCrossings, const Mesh& original, Mesh& mesh, std::size_t& crossings) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     stages.Next();
@@ -164,7 +169,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
-        LinkSharpEdges(mesh, iParam.SharpEdgeAngle);
+        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, stays);
     }
 
     General::ThermProgress progress(stages.Next(), iterations);
@@ -177,7 +182,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     if (avoidCrossings && reference) PutOnSurface(mesh, *reference, nullptr);
     Thermometer* const gauge = stages.Next();
     crossings = CountCrossings(mesh);
-    if (crossings == 0) return ExitCode::Success;
+    // Each takes some milliseconds, so many of them would take far longer than all the rest.
+    const std::size_t mostCrossings = 20 + mesh.GetTriangleCount() / 200;
+    if (crossings == 0 || crossings > mostCrossings) return ExitCode::Success;
     PartThinWalls(iParam, original, mesh, reference, gauge);
     crossings = CountCrossings(mesh);
     return ExitCode::Success;
@@ -191,7 +198,7 @@ void RemeshWithCare(const Remesh::Input& iParam, std::uint32_t iterations, const
     input.ProgressBar = &onlyForStop;
     Mesh again = original.Clone();
     std::size_t left = 0;
-    const ExitCode code = PrepareAndIterate(input, iterations, true, original, again, left);
+    const ExitCode code = PrepareAndIterate(input, iterations, {}, true, original, again, left);
     if (code != ExitCode::Success || left >= crossings) return;
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     mesh.Convert() = std::move(again.Convert());
@@ -217,16 +224,23 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         carrying.Add(
             [&] { InvokeInIsolatedTBBContext([&] { Data::Surface::CarryOver(original.Convert(), mesh.Convert()); }); });
     Remesh::Input input = iParam;
-    if (!iParam.PreserveSharpEdges && !Data::Surface::SeamsToKeep(mesh.Convert()).empty()) {
-        constexpr double NoAngle = 180.0;
-        input.PreserveSharpEdges = true;
-        input.SharpEdgeAngle = NoAngle;
-    }
-    std::size_t crossings = 0;
-    const ExitCode code = PrepareAndIterate(input, iterations, false, original, mesh, crossings);
-    if (code != ExitCode::Success) return code;
-    // Where surfaces cross from the beginning, care is of little use, and takes far longer.
-    if (crossings > 0 && CountCrossings(original) == 0) RemeshWithCare(input, iterations, original, mesh, crossings);
+    ExitCode code = ExitCode::Success;
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    const auto work = [&](const std::vector<bool>& stays) {
+        const bool isFirst = stays.empty();
+        if (!isFirst) input.ProgressBar = &onlyForStop;
+        if (!iParam.PreserveSharpEdges && (!isFirst || !Data::Surface::SeamsToKeep(mesh.Convert()).empty())) {
+            constexpr double NoAngle = 180.0;
+            input.PreserveSharpEdges = true;
+            input.SharpEdgeAngle = NoAngle;
+        }
+        std::size_t crossings = 0;
+        code = PrepareAndIterate(input, iterations, stays, false, original, mesh, crossings);
+        // Where surfaces cross from the beginning, care is of little use, and takes far longer.
+        if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original) == 0)
+            RemeshWithCare(input, iterations, original, mesh, crossings);
+    };
+    MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work);
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

@@ -5,8 +5,8 @@
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
 // Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
-// end, in rounds of at most 0.3 times the mean edge. If some crossings are left, and the mesh had none before, all is
-// done again with more care, which takes twice the time, and the better mesh stays. That resolves most of them.
+// end, or all is done again with more care, which takes twice the time. Where triangles would still cross or lie on
+// each other, and didn't before, the surface keeps the vertices it came with, and its edges are only split.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, unless every fifth edge is
 // one.

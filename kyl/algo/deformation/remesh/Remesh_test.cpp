@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
@@ -155,6 +156,14 @@ TEST(Remesh, TheSidesOfAThinWallDoNotCross) {
         ExpectSound(mesh);
         EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
     }
+}
+
+TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
+    const Mesh plate = Shapes::Box({50.0, 3.3, 26.7});
+    const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = true, .TargetEdgeLength = 1.0});
+    ExpectSolid(mesh);
+    EXPECT_GT(mesh.GetTriangleCount(), 3000u);
+    EXPECT_EQ(Data::Surface::Details::HarmJudge(plate.Convert(), 0.0).FindHarm(mesh.Convert()).Folds, 0u);
 }
 
 TEST(Remesh, HardMeshes) {

@@ -313,8 +313,7 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
         isDone = Smooth(mesh.Convert(), in, reference);
         for (MeshVertex* const v : kept) v->SetAttribSelect(1);
     };
-    MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
-    return isDone;
+    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && isDone;
 }
 
 ExitCode Run(const Input& in, Mesh& mesh) {

@@ -1,5 +1,6 @@
 // A fold is opened by a new vertex in the middle of the edge between both triangles, around which the mesh is made
-// anew. Laplacian smoothing then pulls the fold apart. The new vertices are in the end taken out again.
+// anew. Laplacian smoothing then pulls the fold apart. The new vertices are in the end taken out again. Where all that
+// leaves a mesh worse than it was, it stays as it was.
 //
 // A patch is stretched in a mesh of its own, with copies of its vertices. Afterwards its border is sewn to the
 // triangles around it, which are found by the places of the border's edges; there, their vertices count.
@@ -8,6 +9,7 @@
 #include <utility>
 #include <variant>
 
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -16,6 +18,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
@@ -150,9 +153,36 @@ void RemoveVerticesFrom(GPolyhedron& mesh, std::uint32_t first) {
     }
 }
 
-}  // namespace
+int CountFolds(const GPolyhedron& mesh, double foldCosine) {
+    int count = 0;
+    for (const Triangle* const t : mesh.Triangles)
+        for (const Triangle* const n : t->Neighbor) count += n && Dot(t->GetNormal(1), n->GetNormal(1)) < foldCosine;
+    return count / 2;
+}
 
-int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Thermometer* progress) {
+// Unselects the selected vertices that lie some rings away from those from an index on, and gives them.
+std::vector<MeshVertex*> UnselectFarFrom(GPolyhedron& mesh, std::uint32_t first) {
+    constexpr int Rings = 3;  // a fold pulled apart needs room around it, or it ends as a bump
+    std::vector<char> isNear(mesh.Vertices.size());
+    for (std::size_t i = first; i < isNear.size(); ++i) isNear[i] = true;
+    for (int ring = 0; ring < Rings; ++ring) {
+        const std::vector<char> former = isNear;
+        for (const Triangle* const t : mesh.Triangles)
+            if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return former[v->TableIndex]; }))
+                for (const MeshVertex* const v : t->Vertex) isNear[v->TableIndex] = true;
+    }
+    std::vector<MeshVertex*> far;
+    for (MeshVertex* const v : mesh.Vertices) {
+        if (isNear[v->TableIndex] || !v->GetAttribSelect()) continue;
+        v->SetAttribSelect(0);
+        far.push_back(v);
+    }
+    return far;
+}
+
+enum class Region { AroundFolds, Everywhere };
+
+int OpenFolds(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Region region, Thermometer* progress) {
     const ScopeBase carried = KeepCarriedData(mesh);
     const std::uint32_t vertexCount = mesh.Vertices.size();
     ThermProgress steps(progress, MostPasses);
@@ -163,16 +193,37 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
             auto pieces = Algo::Segmentation::MeshExplode::Compute({whole});
             if (!pieces.Output.Meshes.empty()) GPolyhedron::Swap(mesh, pieces.Output.Meshes.front().Convert());
         }
+        std::vector<MeshVertex*> far;
+        if (region == Region::AroundFolds) far = UnselectFarFrom(mesh, vertexCount);
         std::vector<Triangle*> madeBySmoothing;
         {
             const WatchList made(mesh);
             if (Algo::Polish::OldMeshSmoothing(mesh, 1.0, 100, 1, 0.0, -1, 0.0, nullptr, 61.0, 60.0) != 0) return 1;
             madeBySmoothing = made.Triangles;
         }
+        for (MeshVertex* const v : far) v->SetAttribSelect(1);
         RemeshAround(mesh, madeBySmoothing);
         steps.Progress(1, ProgressMode::Increment);
     }
     if (!keepNewVertices) RemoveVerticesFrom(mesh, vertexCount);
+    return 0;
+}
+
+}  // namespace
+
+int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Thermometer* progress) {
+    const int folds = CountFolds(mesh, foldCosine);
+    if (folds == 0) return 0;
+    constexpr double Reach = 4.0;  // mean edges
+    const auto countCrossings = [&mesh] { return Algo::MeshHealing::Details::FindCrossingPairs(mesh, nullptr).size(); };
+    const std::size_t crossings = countCrossings();
+    const Details::HarmJudge judge(mesh, Reach * mesh.AverageEdgeLength(true));
+    GPolyhedron former = mesh;
+    if (OpenFolds(mesh, keepNewVertices, foldCosine, Region::AroundFolds, progress) != 0) return 1;
+    const Details::Harm harm = judge.FindHarm(mesh);
+    const bool isTorn = harm.OpenLength + harm.NonManifoldLength + harm.LostArea > 0.0;
+    if (isTorn || CountFolds(mesh, foldCosine) > folds || (harm.Crossings > 0 && countCrossings() > crossings))
+        GPolyhedron::Swap(mesh, former);
     return 0;
 }
 
@@ -343,7 +394,7 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
     try {
         Thermometer part(0.9, progress);
         GPolyhedron before = fits ? own : GPolyhedron();
-        StretchPoly(own, keepNewVertices, PatchFold, &part);
+        OpenFolds(own, keepNewVertices, PatchFold, Region::Everywhere, &part);
         if (fits && !fits(own)) GPolyhedron::Swap(own, before);
     } catch (...) {  // the mesh gets its patch back all the same
         HandleException();

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 #include <set>
 
@@ -55,13 +56,30 @@ TEST(Stretch, OpensFoldsAndKeepsTheBorder) {
     }
 }
 
+TEST(Stretch, LeavesWhatIsFarFromAFold) {
+    const GPolyhedron hills = Shapes::Sheet(40, 40, [](double x, double y) { return std::sin(x) * std::cos(y); });
+    GPolyhedron mesh = hills;
+    const int folds = CountFolds(mesh);
+    for (Primitive::MeshVertex* const v : mesh.Vertices)
+        if (v->Position.x == 5.0 && v->Position.y == 5.0) v->Position.x += 1.7;
+    ASSERT_GT(CountFolds(mesh), folds);
+    EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, true, -0.34, nullptr), 0);
+    EXPECT_EQ(CountFolds(mesh), folds);
+    for (const Primitive::MeshVertex* const v : hills.Vertices)
+        EXPECT_TRUE(v->Position.x < 15.0 || mesh.Vertices[v->TableIndex]->Position == v->Position);
+}
+
 // On a small tangle, the region that makes way on one side of a fold may reach round to the other side.
 TEST(Stretch, JoinsNoVerticesTwice) {
     for (unsigned seed = 0; seed < 8; ++seed) {
         GPolyhedron mesh = Crumpled(Shapes::Sphere(1), 1.0, seed);
         mesh.UnselectAllAttribSelect(2);
         const unsigned before = mesh.Vertices.size();
+        const GPolyhedron tangle = mesh;
         EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, true, -0.34, nullptr), 0);
+        EXPECT_TRUE(mesh == tangle);  // it would end with ten times as many folds
+        std::vector<Triangle*> all(mesh.Triangles.begin(), mesh.Triangles.end());
+        EXPECT_EQ(GPolyhedron2::StretchPatch(mesh, all, true, nullptr, nullptr, nullptr), 0);
         EXPECT_EQ(mesh.GetBrokenInvariant(), "");
         EXPECT_TRUE(mesh.IsClosed() && !HasAnEdgeTwice(mesh) && mesh.Vertices.size() > before) << seed;
     }
