@@ -225,9 +225,12 @@ public:
             const auto cell = [&](double d) { return std::uint32_t(std::clamp(d, 0.0, LastCell)); };
             order[i] |= Math::MortonCode(cell(place.x), cell(place.y), cell(place.z)) << 32;
             records[i].Box = BoxAround(t);
-            // What has a neighbour that isn't in the tree counts as rough.
-            if (std::ranges::all_of(t.Neighbor, [&](const Triangle* n) { return n && isHere[n->TableIndex]; }))
-                records[i].Normal = FindSmoothNormal(t);
+            // What has a neighbour that isn't in the tree counts as rough. Pieces of a mesh that is being read have
+            // links to each other.
+            const auto isInTree = [&](const Triangle* n) {
+                return mesh.Triangles.IsPresent(n) && isHere[n->TableIndex];
+            };
+            if (std::ranges::all_of(t.Neighbor, isInTree)) records[i].Normal = FindSmoothNormal(t);
         });
         tbb::parallel_sort(order.begin(), order.end());
 
