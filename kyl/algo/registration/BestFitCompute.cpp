@@ -226,7 +226,8 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     const Releaser releaser(components);
     const double scale = arePrepared ? 0.0 : ScaleIfNeeded(components, placements, settings, progress.Next());
     if (!arePrepared) {
-        settings.m_SeeksReach = settings.m_MaxDistance == 0.0 && settings.m_Mode == Mode::EachOnFirst;
+        const bool isGuessed = settings.m_MaxDistance == 0.0 && scale > 0.0;  // components without extent have none
+        settings.m_SeeksReach = isGuessed && settings.m_Mode == Mode::EachOnFirst;
         if (settings.m_MaxDistance == 0.0) settings.m_MaxDistance = scale;
         settings.m_MaxDistance += std::abs(settings.m_Offset);
     }

@@ -42,7 +42,8 @@ void RestoreInPlace(GPolyhedron& mesh, const GPolyhedron& former) {
 }  // namespace
 
 void RestoreMesh(GPolyhedron& mesh, const GPolyhedron& former) {
-    const MeshEdit edit(mesh);
+    MeshEdit edit(mesh);
+    edit.SkipCheck();  // the mesh may have been broken then, and mended since
     if (IsFilledAlike(mesh.Vertices, former.Vertices) && IsFilledAlike(mesh.Triangles, former.Triangles)) {
         RestoreInPlace(mesh, former);
         return;
