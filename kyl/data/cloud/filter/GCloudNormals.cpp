@@ -215,6 +215,11 @@ public:
     double GetSquareRadius() const { return m_SquareRadius; }
     std::size_t GetCount() const { return m_Neighbours.size(); }
     bool IsLargeEnough() const { return GetCount() >= MinimumCount && (m_OwnStripe == NoStripe || m_HasTwoStripes); }
+    // Points at the radius weigh nothing. Beside many points in one place, nearly all may lie there.
+    bool HasEnoughInside() const {
+        const auto isInside = [&](const Neighbour& point) { return point.SquareDistance < m_SquareRadius; };
+        return std::ranges::count_if(m_Neighbours, isInside) >= std::ptrdiff_t(MinimumCount);
+    }
 
     template <Falloff Kind>
     Sums SumUp() const {
@@ -347,6 +352,7 @@ private:
             neighbours.Start(index, point, !isLast && !m_Scanner.Stripes.empty());
             const bool isDense = !neighbours.TakeWithin(Square(factor * m_Radius), most);
             if (isDense) neighbours.TakeNearest(enough);
+            if (isDense && !neighbours.HasEnoughInside()) neighbours.TakeNearest(MaximumCount);
             const auto sums = neighbours.SumUp<Falloff::Sharp>();
             const bool isArea = isDense || FindWidth(sums.GetScatterMatrix()) > StripWidth;
             if (!isLast && !(neighbours.IsLargeEnough() && isArea)) continue;

@@ -120,6 +120,17 @@ TEST(GCloudNormals, OfThinWallsWhoseNoiseVaries) {
     }
 }
 
+// As where copies were merged, or a scanner stood still: the points of the spot weigh nothing for each other.
+TEST(GCloudNormals, BesideManyPointsInOnePlace) {
+    const auto plane = [](double u, double v) {
+        const bool isInSpot = u < 0.02;
+        return SurfacePoint{isInSpot ? GPointDouble(0.5, 0.5, 0.0) : GPointDouble(u, v, 0.0), GVector3::ZDir};
+    };
+    Samples samples(plane, 3000, 0.0);
+    EXPECT_EQ(samples.Cloud.ComputePointNormals(0.0, 0, nullptr), 0);
+    EXPECT_LT(samples.GetMeanError(), 0.01);
+}
+
 TEST(GCloudNormals, PointToTheScanner) {
     Samples samples(OnSphere, 5000, 0.0);
     GCloud& cloud = samples.Cloud;
