@@ -43,7 +43,7 @@ struct BestFit {
     struct Input {
         const std::vector<Component>& Components;
         // Of a pair, beyond the offset. 0: a hundredth of the size of all together. Where that doesn't bring a
-        // component close, EachOnFirst also tries 4 and 16 times as much, and keeps the best.
+        // component close, EachOnFirst without an Offset also tries 4 and 16 times as much, and keeps the best.
         double MaxDistance = 0.0;
         // Fits onto a surface so far above a mesh, as the centres of a probe's ball lie. Needs a mesh among the first
         // two components, and another mode than AllTogether.

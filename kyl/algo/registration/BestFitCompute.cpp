@@ -135,9 +135,13 @@ public:
             attempts.push_back(Try(factor * reach, &stopOnly));
             if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = Try(reach, &stopOnly);
         }
-        Keep(BestOf(attempts, reach));
+        std::erase_if(attempts, [](const Attempt& attempt) { return !attempt.IsPaired; });
+        if (attempts.empty())
+            m_Component.Place(start);
+        else
+            Keep(BestOf(attempts, reach));
         m_Context.m_MaxDistance = reach;
-        return std::ranges::any_of(attempts, &Attempt::IsPaired);
+        return !attempts.empty();
     }
 
 private:
@@ -227,7 +231,8 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     const double scale = arePrepared ? 0.0 : ScaleIfNeeded(components, placements, settings, progress.Next());
     if (!arePrepared) {
         const bool isGuessed = settings.m_MaxDistance == 0.0 && scale > 0.0;  // components without extent have none
-        settings.m_SeeksReach = isGuessed && settings.m_Mode == Mode::EachOnFirst;
+        // A reach smaller than the offset finds no pairs, and so can't judge a placement.
+        settings.m_SeeksReach = isGuessed && settings.m_Mode == Mode::EachOnFirst && settings.m_Offset == 0.0;
         if (settings.m_MaxDistance == 0.0) settings.m_MaxDistance = scale;
         settings.m_MaxDistance += std::abs(settings.m_Offset);
     }
