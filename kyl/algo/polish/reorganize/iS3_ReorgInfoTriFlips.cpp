@@ -200,7 +200,7 @@ private:
 
     // All but what the triangles around know.
     void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
-        if (m_Old1.TextureCoordinates) Data::Surface::FlipTextureCoordinates(t1, e, t2, j);
+        if (m_Old1.TextureCoordinates || m_Old2.TextureCoordinates) Data::Surface::FlipTextureCoordinates(t1, e, t2, j);
         const int mark1 = t1.GetAttribEdge(e1), mark2 = t2.GetAttribEdge(j1);
         t1.Vertex[e1] = &b;
         t2.Vertex[j1] = &a;

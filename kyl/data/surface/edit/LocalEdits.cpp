@@ -297,6 +297,10 @@ std::vector<int> FindPieces(std::span<Triangle* const> triangles) {
         return at != places.end() && at->first == t ? at->second : triangles.size();
     };
 
+    const auto hasCoordinates = [&](std::size_t i) {
+        return TextureCoordinatesOf(std::as_const(*triangles[i])) != nullptr;
+    };
+
     std::vector<int> pieces(triangles.size(), -1);
     std::vector<std::size_t> waiting;
     int count = 0;
@@ -312,6 +316,7 @@ std::vector<int> FindPieces(std::span<Triangle* const> triangles) {
             for (int k = 0; k < 3; ++k) {
                 const std::size_t next = firstPlaceOf(triangles[from]->Neighbor[k]);
                 if (next == triangles.size() || pieces[next] >= 0 || IsSeam(*triangles[from], k)) continue;
+                if (hasCoordinates(from) != hasCoordinates(next)) continue;  // files may give them to some only
                 pieces[next] = pieces[from];
                 waiting.push_back(next);
             }
@@ -465,8 +470,16 @@ bool SlidesAlongSeams(const Triangle& t, int corner, int to) {
 }
 
 void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {
-    auto *const uv1 = TextureCoordinatesOf(t1), *const uv2 = uv1 ? TextureCoordinatesOf(t2) : nullptr;
-    if (!uv2) return;
+    auto *const uv1 = TextureCoordinatesOf(t1), *const uv2 = TextureCoordinatesOf(t2);
+    if (!uv1 || !uv2) {  // a texture on one side only goes on in its plane
+        const auto goOn = [](Triangle& t, auto* uv, int edge, const GPointDouble& corner) {
+            const auto continued = uv ? TextureAt(t, corner) : std::nullopt;
+            if (continued) uv->SetCoords(static_cast<unsigned short>(NextCorner(edge)), *continued);
+        };
+        goOn(t1, uv1, edge1, t2.Corner(PreviousCorner(edge2)));
+        goOn(t2, uv2, edge2, t1.Corner(PreviousCorner(edge1)));
+        return;
+    }
     if (IsSeam(t1, edge1)) {
         const auto [small, large] = t1.GetArea() < t2.GetArea() ? std::pair(&t1, &t2) : std::pair(&t2, &t1);
         small->Texture = large->Texture;
