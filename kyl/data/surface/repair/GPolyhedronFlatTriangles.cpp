@@ -135,16 +135,14 @@ private:
     // or fold it.
     bool Collapse(Triangle* t, int edge) {
         MeshVertex *const kept = t->Vertex[edge], *const gone = t->Vertex[NextCorner(edge)];
-        const int back = EdgeBack(*t, edge);
         if (!MayCollapse(*t, edge)) return false;
-        Triangle* const across = back >= 0 ? t->Neighbor[edge] : nullptr;
         std::vector<Triangle*> fan;
         Primitive::WalkFan(t, gone, [&](Triangle& each, int) { fan.push_back(&each); });
         Requeue(t->Neighbor[NextCorner(edge)]);
         Requeue(t->Neighbor[PreviousCorner(edge)]);
         Note(Repaired);
-        for (const Triangle* const each : {t, across})
-            if (each) m_States[each].IsDeleted = true;
+        for (const Triangle* const each : fan)  // more than two where several edges join the vertices, as at a slit
+            if (each->GetEdge(gone, kept) >= 0) m_States[each].IsDeleted = true;
         TrackedMesh tracked(m_Mesh, nullptr);
         CollapseFan(tracked, fan, *gone, *kept, CollapseMarks::OfEither);
         gone->TriUsing = nullptr;

@@ -238,7 +238,9 @@ std::vector<Twist> FindFolds(const MeshShape& shape, const EdgeTable& edges, con
         for (std::size_t i = 1; i < sides.size() && sides[0].High != low; ++i) {
             const std::uint32_t a = sides[i - 1].Owner, b = sides[i].Owner;
             if (a == b || !(isGiven[a] || isGiven[b])) continue;
-            if (CountCommonCorners(shape, a, b) == 3 || AreFolded(shape, a, b, tolerance))
+            // They differ where one of the two has a corner twice: it has no area that could lie on the other.
+            const int common = CountCommonCorners(shape, a, b);
+            if (common == CountCommonCorners(shape, b, a) && (common == 3 || AreFolded(shape, a, b, tolerance)))
                 found.push_back({a, b, true});
         }
     });
