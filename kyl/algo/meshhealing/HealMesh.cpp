@@ -65,7 +65,8 @@ bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* pr
 // what could be seen of the first, and has no new crossings and folds.
 class Fallback {
 public:
-    explicit Fallback(const Mesh& part) : m_First(part), m_Judge(part.Convert(), ReachOf(part)), m_Good{part} {}
+    Fallback(const Mesh& part, double tolerance)
+        : m_First(part), m_Judge(part.Convert(), ReachOf(part, tolerance)), m_Good{part} {}
 
     void Note(const Mesh& part) {
         const FaultyEdges now(part);
@@ -84,7 +85,10 @@ public:
     }
 
 private:
-    static double ReachOf(const Mesh& part) { return 1e-4 * part.ComputeMaxDimension(); }
+    // Borders that are welded may move by 10 tolerances.
+    static double ReachOf(const Mesh& part, double tolerance) {
+        return std::max(1e-4 * part.ComputeMaxDimension(), 10.0 * tolerance);
+    }
     bool IsHarmed(const Mesh& part) const {
         constexpr double MostLost = 5e-3;  // of the area: crumbs go with the cuts that they come from
         const Data::Surface::Details::Harm harm = m_Judge.FindHarm(part.Convert());
@@ -122,7 +126,7 @@ std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iPar
         Thermometer progress(1.0 / double(parts.size()), &allParts);
         const std::string title = fmt::format("=== Process Steps on Mesh_{} ===", i);
         std::optional<Fallback> fallback;
-        if (iParam.UndoHarm) fallback.emplace(parts[i]);
+        if (iParam.UndoHarm) fallback.emplace(parts[i], iParam.Tolerance);
         const bool succeeded = RunSteps(context, title, steps, parts[i], 1.0 / double(steps.size()), &progress,
                                         fallback ? &*fallback : nullptr);
         const bool isUndone = fallback && fallback->Restore(parts[i]);

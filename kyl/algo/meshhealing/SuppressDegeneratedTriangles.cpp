@@ -266,6 +266,7 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
     }
     if (iParam.RemoveUnrepairedTriangles)
         DeleteWithVertices(output.Mesh, FindRemovable(FindDegenerated(output.Mesh, tolerance)));
+    if (output.Mesh.IsEmpty()) return {{}, ExitCode::Error};
     SeparateFans(output.Mesh.Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
     TidyUp(output.Mesh);
     return {std::move(output), ExitCode::Success};

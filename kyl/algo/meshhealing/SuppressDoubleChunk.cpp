@@ -112,6 +112,7 @@ void MarkDoubles(std::vector<Chunk>& chunks, double accuracy, bool removeBoth, T
 // A fold is a chunk and its double that hang together by an edge. The one that is left stands on a surface that goes on
 // without it: at each of its edges there are two other triangles, or none since its double went.
 void MarkFolds(const Mesh& mesh, std::vector<Chunk>& chunks) {
+    if (std::ranges::none_of(chunks, &Chunk::hadDouble)) return;
     std::vector<std::uint32_t> chunkOf(mesh.GetTriangleCount());
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
         for (const Triangle* const t : chunks[i].triangles) chunkOf[t->TableIndex] = i;

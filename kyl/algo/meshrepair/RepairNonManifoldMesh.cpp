@@ -3,6 +3,7 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <vector>
 
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
@@ -35,11 +36,11 @@ using Triangles = std::vector<const Triangle*>;
 // All triangles around a vertex that isn't manifold are among them.
 Triangles FindFaults(const GPolyhedron& mesh, bool onlyTopological, Thermometer* progress) {
     Triangles faulty;
-    if (onlyTopological)
-        mesh.HasTopologicalError(faulty, progress);
-    else
-        mesh.IsManifold(faulty, progress);
+    const bool hasFailed =
+        onlyTopological ? mesh.HasTopologicalError(faulty, progress) == GPolyhedron::ExitCodeTopologicalError::Failure
+                        : mesh.IsManifold(faulty, progress) == GPolyhedron::ExitCodeManifold::Failure;
     ThrowIfStopped(progress);
+    if (hasFailed) throw std::runtime_error("The mesh can't be checked");
     return faulty;
 }
 

@@ -309,9 +309,11 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
         std::vector<MeshVertex*> kept;
         for (std::uint32_t i = 0; i < stays.size(); ++i)
             if (stays[i] && mesh.GetVertex(i).GetAttribSelect()) kept.push_back(&mesh.GetVertex(i));
+        const ScopeBase selectAgain([&kept] {
+            for (MeshVertex* const v : kept) v->SetAttribSelect(1);
+        });
         for (MeshVertex* const v : kept) v->SetAttribSelect(0);
         isDone = Smooth(mesh.Convert(), in, reference);
-        for (MeshVertex* const v : kept) v->SetAttribSelect(1);
     };
     return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && isDone;
 }

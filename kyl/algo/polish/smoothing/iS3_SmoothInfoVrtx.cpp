@@ -183,7 +183,8 @@ bool SharpEdges::Includes(const Triangle& t, int edge) const {
     const double cosine = CosineAt(t, edge);
     if (!(cosine < m_Cosine) || !m_MustStandOut || cosine < FoldCosine) return cosine < m_Cosine;
     for (const int corner : {edge, NextCorner(edge)})
-        if (m_Ends[t.Vertex[corner]->TableIndex] < 2) return false;
+        // Beyond a vertex that takes no part, edges aren't counted: there it may go on.
+        if (Record::Of(t.Vertex[corner]) && m_Ends[t.Vertex[corner]->TableIndex] < 2) return false;
 
     constexpr double FlatShare = 0.25;  // of the edge's angle
     const double flat = std::cos(FlatShare * std::acos(cosine));
