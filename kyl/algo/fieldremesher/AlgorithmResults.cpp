@@ -74,7 +74,7 @@ GPolyhedron* Algorithm::ExtractMesh(Thermometer* progress) {
         Thermometer* const extraction = stages.Next();
         if (!m_ExtractedGraph && !ExtractNetworkGraph(extraction)) return nullptr;
         const NetworkGraph& network = *m_ExtractedGraph;
-        // Of two triangles on the same corners the reader would keep one, and so open the surface.
+        // Two triangles on the same corners, back to back, are no part of the surface; the reader would keep both.
         const MatrixXu F = without_flaps(network.F, network.O.size());
         if (F.empty()) return nullptr;
 

@@ -273,7 +273,10 @@ int ComputeCaseAroundMasterPoint(CaseRun& run, Case measure) {
         LogStep(run.Params, "ComputeSmoothedSection {} - begin:", index);
         KylDLSectionResults results;
         GVector3 planeNormal;
-        if (ComputeSmoothedSection(run, index, rough, planeNormal, results) != 0) run.Report(NoSpline);
+        if (ComputeSmoothedSection(run, index, rough, planeNormal, results) != 0) {
+            if (!run.IsReporting) ThrowNoValue(NoSpline);  // nobody would learn of it
+            run.Report(NoSpline);
+        }
         if (results.Normals.size() < FewestSamples) ThrowNoValue(NoSpline);
         LogStep(run.Params, "ComputeSmoothedSection {} - end", index);
 
