@@ -9,6 +9,7 @@
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/Fwd.h"
+#include "kyl/io/surface/gltf/GLTFHelper.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 
@@ -20,13 +21,7 @@ public:
         const IO::FilePath& FilePath;
         Thermometer* ProgressBar = nullptr;
     };
-    enum class ExitCodeLoad : std::uint32_t {  // see GLTFHelper
-        Success = 0,
-        FileNotFound = 1,
-        UnsupportedVersion = 2,
-        InvalidFile = 3,
-        Failure = 4,
-    };
+    using ExitCodeLoad = IO::Details::GLTFHelper::ExitCodeLoad;
     static Container::Result<std::vector<Mesh>, ExitCodeLoad> Load(const LoadInput& iParam);
 
     // Each mesh becomes a node. Positions have single precision; a mesh that reaches beyond 100,000 is stored relative

@@ -1,11 +1,11 @@
 // glTF 2.0 as text, with its buffers and images within it or in files of their own. GLTFHelper.h tells what is read.
 #pragma once
 
-#include <cstdint>
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/Fwd.h"
+#include "kyl/io/surface/gltf/GLTFHelper.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Result.h"
 
@@ -17,13 +17,7 @@ public:
         const IO::FilePath& FilePath;
         Thermometer* ProgressBar = nullptr;
     };
-    enum class ExitCodeLoad : std::uint32_t {  // see GLTFHelper
-        Success = 0,
-        FileNotFound = 1,
-        UnsupportedVersion = 2,
-        InvalidFile = 3,
-        Failure = 4,
-    };
+    using ExitCodeLoad = IO::Details::GLTFHelper::ExitCodeLoad;
     static Container::Result<std::vector<Mesh>, ExitCodeLoad> Load(const LoadInput& iParam);
 };
 

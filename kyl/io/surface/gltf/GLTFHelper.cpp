@@ -219,13 +219,11 @@ namespace kyl::IO::Surface {
 using IO::Details::GLTFHelper;
 
 Result<std::vector<Mesh>, GLB::ExitCodeLoad> GLB::Load(const LoadInput& iParam) {
-    auto [meshes, exitCode] = GLTFHelper::Load({iParam.FilePath, GLTFHelper::Format::Binary, iParam.ProgressBar});
-    return {std::move(meshes), ExitCodeLoad(exitCode)};
+    return GLTFHelper::Load({iParam.FilePath, GLTFHelper::Format::Binary, iParam.ProgressBar});
 }
 
 Result<std::vector<Mesh>, GLTF::ExitCodeLoad> GLTF::Load(const LoadInput& iParam) {
-    auto [meshes, exitCode] = GLTFHelper::Load({iParam.FilePath, GLTFHelper::Format::Text, iParam.ProgressBar});
-    return {std::move(meshes), ExitCodeLoad(exitCode)};
+    return GLTFHelper::Load({iParam.FilePath, GLTFHelper::Format::Text, iParam.ProgressBar});
 }
 
 }  // namespace kyl::IO::Surface
