@@ -6,6 +6,8 @@
 //     camera.ZoomAll(centre, radius);
 //     camera.SetClipping(centre, radius);
 //     Draw(camera.GetProjectionMatrix(), camera.GetModelViewMatrix(offset));
+//     ...
+//     const GCompSel pick(camera.GetPointUnderPixel(x, y), camera, 3.0 / camera.GetScaleWinObj(nullptr), 0, nullptr);
 //
 // Angles are in degrees. Matrices are 16 doubles, column after column, for a graphics interface whose eye looks along
 // -z and sees depths from -1 to 1. Sizes and the field of view are those of the viewport's smaller side.
@@ -99,6 +101,9 @@ public:
     double GetScaleWinObj(const GPointDouble* point) const;
     double GetPerspScaleWinObj() const;
     GPointDouble GetScreenCenter() const;  // the middle of the volume that is seen
+    // Where picks and lassos begin: the place under a pixel, in the plane through the target that faces the camera.
+    // Pixels count from the upper left corner of the viewport.
+    GPointDouble GetPointUnderPixel(double x, double y) const;
 
     // These matrices are kept until the camera changes.
     const double* GetProjectionMatrix();

@@ -156,4 +156,11 @@ Camera::GPointDouble Camera::GetScreenCenter() const {
     return m_View.Position + m_View.NormedDirection * (0.5 * (m_Lens.Near + m_Lens.Far));
 }
 
+Camera::GPointDouble Camera::GetPointUnderPixel(double x, double y) const {
+    const double halfSize = IsPerspective() ? m_Lens.Tangent * m_View.Direction.Length() : m_Lens.HalfSize;
+    const double pixel = 2.0 * halfSize / std::min(m_Lens.Width, m_Lens.Height);
+    return m_View.Target + GetRight() * ((x - 0.5 * m_Lens.Width) * pixel) +
+           m_View.Up.Normalized() * ((0.5 * m_Lens.Height - y) * pixel);
+}
+
 }  // namespace kyl::Graphics

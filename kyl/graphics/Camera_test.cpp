@@ -136,6 +136,20 @@ TEST(Camera, DrawsTheCornersOfItsVolumeInTheCornersOfTheScreen) {
     EXPECT_TRUE(camera.IsPerspective());
 }
 
+TEST(Camera, FindsThePlaceUnderAPixel) {
+    for (const bool perspective : {false, true}) {
+        for (const auto& [width, height] : {std::pair(800, 600), std::pair(300, 900)}) {
+            Camera camera = AlongX(perspective);
+            camera.SetViewportSize(std::uint16_t(width), std::uint16_t(height));
+            camera.TurnArcball({1, 2, 3}, 20, 30, 40);
+            const GPointDouble p = camera.GetPointUnderPixel(0.25 * width, 0.1 * height);
+            EXPECT_NEAR(OnScreen(camera, p).x, -0.5, 1e-9);
+            EXPECT_NEAR(OnScreen(camera, p).y, 0.8, 1e-9);
+            EXPECT_NEAR(Dot(p - camera.GetTarget(), camera.GetDirection()), 0.0, 1e-6);
+        }
+    }
+}
+
 TEST(Camera, KeepsItsMatrixForTheOffsetThatItWasMadeWith) {
     Camera camera = AlongX(true);
     EXPECT_TRUE(IsNear(Apply(camera.GetModelViewMatrix({100, 0, 0}), {}), {0, 0, -100}));

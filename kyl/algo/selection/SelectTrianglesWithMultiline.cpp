@@ -18,6 +18,12 @@ namespace {
 std::vector<unsigned> InTube(const VoxOcExplo3D& root, const Input& iParam) {
     SelPrcTriPipe pipe(iParam.Mesh.Convert(), iParam.Mlt.Convert(), iParam.Radius, SelPrcTriPipe::Touching);
     Select(root, pipe, nullptr, nullptr, nullptr, iParam.ProgressBar);
+    std::vector<bool> isListed(iParam.Mesh.GetTriangleCount());  // searches on other threads may bring some back
+    std::erase_if(pipe.m_Selected, [&](const Triangle* t) {
+        const bool wasListed = isListed[t->TableIndex];
+        isListed[t->TableIndex] = true;
+        return wasListed;
+    });
     return TrianglesToIndices(pipe.m_Selected);
 }
 

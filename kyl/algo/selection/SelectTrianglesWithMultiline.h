@@ -1,7 +1,7 @@
 // The triangles of a mesh near a polyline: in the tube around it, or in the band that it sweeps along a direction.
 //
-// The time follows what is selected, not the size of the mesh. The triangles' search numbers change, so a mesh bears
-// one selection at a time.
+// The time follows what is selected, not the size of the mesh. Other threads may read the mesh meanwhile, also with
+// selections and measurements of their own.
 #pragma once
 
 #include <cstdint>

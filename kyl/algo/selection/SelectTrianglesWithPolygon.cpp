@@ -7,11 +7,13 @@
 
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithPolygon_internal.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/SplitEData.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/selection/EyeDirection_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt1.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt2.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -75,11 +77,6 @@ Triangles SelectByCorners(const Input& iParam, Thermometer* progress) {
     return Walk(iParam.Mesh, lasso, progress);
 }
 
-void SetSearchNum(const Triangles& triangles, std::uint32_t number) {
-    using namespace Multithread::TBBHelper;
-    ParallelForEach(MakeBlockedRange(triangles), [number](Triangle* t) { t->SearchNumber = number; });
-}
-
 // With a camera this procedure would tell front from back by the ray to each triangle, and so let in along the polygon
 // what the first walk refuses everywhere else. Hence the facing is tested here.
 void AddCrossing(const Input& iParam, Triangles& selected, Thermometer* progress) {
@@ -88,13 +85,21 @@ void AddCrossing(const Input& iParam, Triangles& selected, Thermometer* progress
     constexpr double NoWidth = 0.0;
     SelPrcTriCnt1 outline(Multiline(ring).Convert(), iParam.Direction, NoWidth, ContourView::Crossing, EyeOf(iParam),
                           iParam.Planes);
-    SetSearchNum(selected, outline.m_VisitedNum);
+    outline.PassOver(selected);
     for (Triangle* const t : Walk(iParam.Mesh, outline, progress)) {
         const double away = Dot(std::as_const(*t).GetNormal(0), outline.m_Direction);
         if (iParam.Orientation == Orientation::Front && away > 0.0) continue;
         if (iParam.Orientation == Orientation::Back && away < 0.0) continue;
         selected.push_back(t);
     }
+}
+
+// Nobody can mean what isn't shown.
+void RemoveHiddenParts(const GPolyhedron& mesh, Triangles& triangles) {
+    if (mesh.GetSplitEDataPartNumber() == 0) return;
+    std::erase_if(triangles, [&](const Triangle* t) {
+        return mesh.GetSplitEDataColorFromTriangleIndex(t->TableIndex) == Data::SplitEData::HiddenColor;
+    });
 }
 
 std::optional<Triangles> VisibleAmong(const Triangles& triangles, const Input& iParam, Thermometer* progress) {
@@ -133,17 +138,19 @@ Triangles ForemostPatch(const Triangles& selected, const Triangles& visible, con
     return Data::Surface::FloodTriangles(seed, Data::Surface::AcrossAnyEdge, isBarred);
 }
 
-Result<SelectTrianglesWithPolygon_internal::Output, ExitCode> FindTriangles(const Input& iParam) {
-    const GVector3& d = iParam.Direction;
+Result<SelectTrianglesWithPolygon_internal::Output, ExitCode> FindTriangles(Input iParam) {
+    GVector3& d = iParam.Direction;
     if (iParam.Polygon.GetPointCount() < 3) return {{}, ExitCode::NotEnoughPolygonPoints};
     if (d.x == 0.0 && d.y == 0.0 && d.z == 0.0) return {{}, ExitCode::NullDirection};
     if (!iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) return {{}, ExitCode::NoSpaceTree};
+    if (iParam.CameraPosition) d = TowardsLine(iParam.Polygon.Convert().GetPoints(), *iParam.CameraPosition, d);
 
     ProgressStages progress(iParam.ProgressBar, {3, 3, 4});
     Triangles selected = SelectByCorners(iParam, progress.Next());
     Thermometer* const secondWalk = progress.Next();
     if (OptionsOf(iParam.Type) & ContourView::Crossing && selected.size() < iParam.Mesh.GetTriangleCount())
         AddCrossing(iParam, selected, secondWalk);
+    RemoveHiddenParts(iParam.Mesh.Convert(), selected);
     Thermometer* const visibility = progress.Next();
     if (selected.empty() || !iParam.OnlyVisible) return {{std::move(selected)}, ExitCode::Success};
 

@@ -1,11 +1,15 @@
 // The triangles of a mesh that a user catches with a lasso, in a parallel or a perspective view.
 //
 //     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-//     const auto [output, exitCode] = SelectTrianglesWithPolygon::Compute(
-//         {.Mesh = mesh, .Polygon = lasso, .Direction = view, .OnlyVisible = true, .CameraPosition = eye});
+//     SelectTrianglesWithPolygon::Input input{.Mesh = mesh, .Polygon = lasso, .Direction = camera.GetDirection()};
+//     if (camera.IsPerspective()) input.CameraPosition = camera.GetPosition();
+//     input.OnlyVisible = true;
+//     const auto [output, exitCode] = SelectTrianglesWithPolygon::Compute(input);
 //
-// The time follows what is selected, not the size of the mesh. The triangles' search numbers change, so a mesh bears
-// one selection at a time.
+// Camera::GetPointUnderPixel makes the lasso's points. Triangles in hidden parts of the mesh are never selected.
+//
+// The time follows what is selected, not the size of the mesh. Other threads may read the mesh meanwhile, also with
+// selections and measurements of their own.
 #pragma once
 
 #include <cstdint>
@@ -39,7 +43,7 @@ struct SelectTrianglesWithPolygon {
         const Data::Surface::Mesh& Mesh;
         // In space, before the camera. It is taken for closed; if it crosses itself, inside is all it winds around.
         const Data::Line::Multiline& Polygon;
-        Math::Algebra::GVector3 Direction;  // into the scene, of any length
+        Math::Algebra::GVector3 Direction;  // into the scene, of any length; with a camera its sign doesn't matter
         SelectTrianglesWithPolygon::Orientation Orientation = Orientation::FrontAndBack;
         SelectTrianglesWithPolygon::Type Type = Type::Inside;
         bool OnlyVisible = false;                                        // those whose centroid the mesh doesn't hide

@@ -2,6 +2,7 @@
 
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/split/GCloudSplitEData_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/shape/SelPrcMulti.h"
@@ -20,9 +21,12 @@ Result<Output, ExitCode> SeparateByTube(const Input& iParam) {
 
     Partition::Selection::SelPrcMulti tube(iParam.Line.Convert(), iParam.Tolerance);
     Output parts;
-    const int result = iParam.Cloud.Convert().ApplySelectionProcedure(
-        tube, &parts.InCloud.Convert(), &parts.OutCloud.Convert(), iParam.ProgressBar, GCloud::AutoCompactOption::Both);
+    GCloud &in = parts.InCloud.Convert(), &out = parts.OutCloud.Convert();
+    const GCloud& cloud = iParam.Cloud.Convert();
+    const int result =
+        cloud.ApplySelectionProcedure(tube, &in, &out, iParam.ProgressBar, GCloud::AutoCompactOption::None);
     if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::UnexpectedError};
+    Data::Cloud::FinishDrawnSelection(cloud, &in, &out);
     return {parts, ExitCode::Success};
 }
 

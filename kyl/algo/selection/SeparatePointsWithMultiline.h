@@ -1,5 +1,14 @@
 // Splits a cloud in two by a polyline: into the points in a tube around it and the others, or into those that it
-// encloses like a lasso and the others.
+// encloses like a lasso and the others. What a user draws never catches hidden points: those of hidden parts are among
+// the others. Both clouds get the parts of the whole one.
+//
+//     SeparatePointsWithMultiline::Input input{cloud, lasso};  // the lasso is closed
+//     input.Method = SeparatePointsWithMultiline::SeparationMethod::SeparateWithPolygonalContour;
+//     input.SelectionDir = camera.GetDirection();
+//     if (camera.IsPerspective()) input.CameraPoint = camera.GetPosition();
+//     const auto [parts, exitCode] = SeparatePointsWithMultiline::Compute(input);
+//
+// Camera::GetPointUnderPixel makes the lasso's points.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +28,8 @@ struct SeparatePointsWithMultiline {
         const Multiline& Line;
         SeparationMethod Method = SeparationMethod::SeparateAroundMultiline;
         double Tolerance = 0.0;  // the radius of the tube, whose surface is outside. A single point makes no tube
-        // The contour is swept without end along this direction, which it needs. From a camera, which looks against
-        // the direction, it widens.
+        // The contour is swept without end along this direction, which it needs. From a camera it widens. The sign of
+        // the direction doesn't matter.
         std::optional<GVector3> SelectionDir = {};
         std::optional<GPointDouble> CameraPoint = {};
         Thermometer* ProgressBar = nullptr;

@@ -2,9 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <set>
+#include <thread>
 
 #include "kyl/algo/selection/SelectTrianglesAlongDirection.h"
 #include "kyl/algo/selection/SelectTrianglesByAngle.h"
@@ -12,6 +15,7 @@
 #include "kyl/algo/selection/SelectTrianglesOnBorder.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/algo/selection/SelectTrianglesWithPolygon.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -238,6 +242,49 @@ TEST(SelectTrianglesWithPolygon, EqualsAPlainLoop) {
     // Without any facing, the walk takes the whole tree at once and lists nothing.
     EXPECT_EQ(Sorted<WithPolygon>({mesh, Polylines::Circle(100), Down, WithPolygon::Orientation(3)}).size(),
               mesh.GetTriangleCount());
+}
+
+TEST(SelectTrianglesWithPolygon, TheCameraTellsTheSignOfTheDirection) {
+    const Mesh mesh = WithOctree(Shapes::Sphere(3));
+    const Multiline lasso = Polylines::Circle(0.5, 7, {0, 0, 2});
+    WithPolygon::Input input{mesh, lasso, Down, WithPolygon::Orientation::Front};
+    input.CameraPosition = GPointDouble(0, 0, 5);
+    const List front = Sorted<WithPolygon>(input);
+    EXPECT_GT(front.size(), 10u);
+    input.Direction = Up;
+    EXPECT_EQ(Sorted<WithPolygon>(input), front);
+}
+
+TEST(SelectTrianglesWithPolygon, LeavesHiddenPartsAlone) {
+    Mesh mesh = WithOctree(Shapes::Sheet(6, 6));
+    GPolyhedron& sheet = mesh.Convert();
+    const auto isLeft = [](const Triangle& t) { return CentreOf(t).x < 3.0; };
+    std::vector<Triangle*> hidden;
+    for (const unsigned i : Where(mesh, std::not_fn(isLeft))) hidden.push_back(sheet.Triangles[i]);
+    sheet.InitSplitEData(0x00FF0000);
+    unsigned short part = 0;
+    ASSERT_EQ(sheet.PopulateToSplitEDataFromSelectedTri(&hidden, part, 0, {}, nullptr, nullptr, nullptr), 0);
+    for (const auto side : {WithPolygon::Orientation::FrontAndBack, WithPolygon::Orientation(3)})
+        EXPECT_EQ(Sorted<WithPolygon>({mesh, Polylines::Circle(40), Down, side}), Where(mesh, isLeft));
+}
+
+// Each search marks the triangles that it has met, and so spoils the marks of others.
+TEST(TriangleSelections, ThreadsThatSearchOneMeshDoNotDisturbEachOther) {
+    const Mesh mesh = WithOctree(Shapes::Torus(2.0, 0.7, 300, 100));
+    const Points star{{3, 0, 1}, {-2, 0.6, 1}, {2, -1.7, 1}, {0, 2.4, 1}, {-2, -1.7, 1}};
+    const Multiline lasso(star);
+    const auto selectAll = [&] {
+        return std::array{Sorted<WithPolygon>({mesh, lasso, Down}), Sorted<WithMultiline>({mesh, lasso, 0.6}),
+                          Sorted<WithMultiline>({mesh, lasso, 0.2, Down})};
+    };
+    const auto expected = selectAll();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 10; ++round) EXPECT_TRUE(selectAll() == expected);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
 }
 
 TEST(SelectTrianglesWithPolygon, SeesOnlyTheFrontOfTheNearerSphereUnlessThatIsCutAway) {

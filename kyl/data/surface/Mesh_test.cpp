@@ -75,6 +75,28 @@ TEST(Mesh, EditsThroughTheHandle) {
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
 }
 
+TEST(Mesh, TrianglesKeepTheirPartsWhenOthersAreDeleted) {
+    Mesh mesh(Shapes::Sheet(5, 5));
+    GPolyhedron& sheet = mesh.Convert();
+    const auto isRight = [](const Triangle& t) { return t.Corner(0).x + t.Corner(1).x + t.Corner(2).x > 9.0; };
+    std::vector<Triangle*> right;
+    for (Triangle* const t : mesh.GetTriangles())
+        if (isRight(*t)) right.push_back(t);
+    sheet.InitSplitEData(7);
+    unsigned short part = 0;
+    ASSERT_EQ(sheet.PopulateToSplitEDataFromSelectedTri(&right, part, 0, {}, nullptr, nullptr, nullptr), 0);
+    sheet.SetSplitEDataColor(part, 8);
+
+    mesh.DeleteTriangles({0, 49, 3, 17, 48, 3, 20});
+    unsigned rightCount = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        EXPECT_EQ(sheet.GetSplitEDataColorFromTriangleIndex(t->TableIndex), isRight(*t) ? 8u : 7u);
+        rightCount += isRight(*t);
+    }
+    EXPECT_EQ(sheet.GetSplitEDataEltsNumber(part), rightCount);
+    EXPECT_NE(sheet.CreateFromSplitEData(part, nullptr), nullptr);  // they fit the mesh
+}
+
 TEST(Mesh, TurningOverTakesNormalsAndMarksAlong) {
     const GVector3 up(0, 0, 1);
     for (short what = 0; what < 8; ++what) {

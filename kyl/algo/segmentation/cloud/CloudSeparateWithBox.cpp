@@ -1,6 +1,7 @@
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBox.h"
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/split/GCloudSplitEData_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/OrNull_internal.h"
@@ -18,11 +19,13 @@ Result<CloudSeparateWithBox::Output, ExitCode> Run(const CloudSeparateWithBox::I
                                            OrNull(iParam.PointOnFirstPlane), OrNull(iParam.PointOnSecondPlane),
                                            OrNull(iParam.CameraPoint), OrNull(iParam.ClippingPlanes));
     CloudSeparateWithBox::Output parts;
-    const int result = iParam.InputCloud.Convert().ApplySelectionProcedure(
-        box, iParam.Request == OutsideOnly ? nullptr : &parts.InsideCloud.Convert(),
-        iParam.Request == InsideOnly ? nullptr : &parts.OutsideCloud.Convert(), iParam.ProgressBar,
-        GCloud::AutoCompactOption::Both);
+    GCloud* const inside = iParam.Request == OutsideOnly ? nullptr : &parts.InsideCloud.Convert();
+    GCloud* const outside = iParam.Request == InsideOnly ? nullptr : &parts.OutsideCloud.Convert();
+    const GCloud& cloud = iParam.InputCloud.Convert();
+    const int result =
+        cloud.ApplySelectionProcedure(box, inside, outside, iParam.ProgressBar, GCloud::AutoCompactOption::None);
     if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
+    Data::Cloud::FinishDrawnSelection(cloud, inside, outside);
     return {std::move(parts), ExitCode::Success};
 }
 

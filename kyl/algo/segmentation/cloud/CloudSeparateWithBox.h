@@ -1,4 +1,7 @@
-// The points of a cloud inside and outside of the solid that a closed profile sweeps along a direction.
+// The points of a cloud inside and outside of the solid that a closed profile sweeps along a direction. Points in
+// hidden parts of the cloud are outside, and both clouds get its parts.
+//
+// For a lasso in a view the direction is Camera::GetDirection. Mind the exit codes: Success isn't 0.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +20,7 @@ struct CloudSeparateWithBox {
         SeparationRequest Request;
         const Data::Cloud::PointCloud& InputCloud;
         const Data::Line::Multiline& InputProfile;
-        const Math::Algebra::GVector3& ExtrusionDirection;
+        const Math::Algebra::GVector3& ExtrusionDirection;                  // its sign doesn't matter
         std::optional<Math::Algebra::GPointDouble> PointOnFirstPlane = {};  // where the solid ends
         std::optional<Math::Algebra::GPointDouble> PointOnSecondPlane = {};
         std::optional<Math::Algebra::GPointDouble> CameraPoint = {};  // from which the profile widens

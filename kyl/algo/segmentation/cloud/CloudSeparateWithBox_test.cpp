@@ -6,8 +6,10 @@
 #include <numbers>
 
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/SplitEData.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/point/SelPrcPntBox.h"
 #include "kyl/testing/Clouds.h"
@@ -54,8 +56,8 @@ TEST(CloudSeparateWithBox, AgreesWithCountingCrossings) {
         std::ranges::transform(star, std::back_inserter(corners), toWorld);
         if (isClockwise) std::ranges::reverse(corners);
         const Multiline profile(corners);
-        const GVector3 direction(1, -2, 2);
-        const GPointDouble camera(-1, 0, 3);  // amid the points, and wide-angled
+        const GVector3 direction = GVector3(1, -2, 2) * (isClockwise ? -0.7 : 1.0);  // either way will do
+        const GPointDouble camera(-1, 0, 3);                                         // amid the points, and wide-angled
         CloudSeparateWithBox::Input input{BothInsideAndOutside, cloud, profile, direction};
         input.PointOnFirstPlane = toWorld({7, 7, 2});  // has no effect alone
         if (hasPlanes) input.PointOnSecondPlane = toWorld({0, 0, -6});
@@ -94,6 +96,28 @@ TEST(CloudSeparateWithBox, WallsAndEndsAreInside) {
         EXPECT_EQ(PointsOf(separate(OutsideOnly).OutsideCloud), outside);
         EXPECT_TRUE(separate(OutsideOnly).InsideCloud.IsEmpty());
     }
+}
+
+TEST(CloudSeparateWithBox, HiddenPointsAreOutsideAndStayHidden) {
+    PointCloud cloud = InCube(4000, 3.0);
+    const auto isHidden = [](const GPointDouble& p) { return p.x > 0.3; };
+    const auto isInside = [&](const GPointDouble& p) {
+        return std::max(std::abs(p.x), std::abs(p.y)) <= 1.0 && !isHidden(p);
+    };
+    const Multiline right{{0.3, -9, 0}, {9, -9, 0}, {9, 9, 0}, {0.3, 9, 0}, {0.3, -9, 0}};
+    GCloud& whole = cloud.Convert();
+    whole.InitSplitEData(0x00FF0000);
+    unsigned short part = 0;
+    ASSERT_EQ(whole.FastBoxClean(right.Convert(), GVector3::ZDir, nullptr, nullptr, part, GCloud::SplitInside, {},
+                                 nullptr, nullptr, nullptr, nullptr, nullptr),
+              GCloud::BoxCleanResult::SomeInside);
+
+    const auto [parts, exitCode] = CloudSeparateWithBox::Compute({BothInsideAndOutside, cloud, Square(), {0, 0, 1}});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    EXPECT_EQ(PointsOf(parts.InsideCloud), PointsOf(cloud, isInside));
+    EXPECT_EQ(PointsOf(parts.OutsideCloud), PointsOf(cloud, std::not_fn(isInside)));
+    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataEltsNumber(part), PointsOf(cloud, isHidden).size());
+    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataColor(part), Data::SplitEData::HiddenColor);
 }
 
 TEST(CloudSeparateWithBox, AProfileSeenFromTheSideEnclosesNothing) {

@@ -16,6 +16,7 @@
 
 namespace kyl::Data::Cloud {
 
+using Collection::LightTableOfBit;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 using Multithread::TBBHelper::ParallelReduce;
@@ -257,6 +258,31 @@ int GCloud::ApplySplitEDataContainer(const SplitEDataContainer& container) {
 
 // ---- Clouds from parts
 
+namespace {
+
+// The subset's points in the marked parts.
+LightTableOfBit PointsInParts(const GCloudSubset& subset, const SplitEDataTable& table,
+                              const std::vector<std::uint8_t>& isMarked, Thermometer* progress) {
+    const LightTableOfBit& live = subset.GetBitTableConst();
+    const GCloud::Container numbers = subset.GetExtraData(SplitEDataTypeId());
+    Collection::QuickTableOfBit found(live.size());
+    // Each thread writes the bits of whole clusters of values, which never lie in the same word.
+    constexpr std::size_t Block = GCloudExtraDataContainer::ClusterSize;
+    static_assert(Block % 64 == 0);
+    const std::size_t blockCount = numbers ? (live.size() + Block - 1) / Block : 0;
+    const auto mark = [&](std::size_t block) {
+        const std::size_t end = std::min(live.size(), (block + 1) * Block);
+        for (std::size_t i = block * Block; i < end; ++i) {
+            const std::uint16_t part = table.PartWith(*static_cast<const std::uint16_t*>(numbers->GetElm(i)));
+            if (isMarked[part] && live.GetBit(i)) found.SetBit(i, true);
+        }
+    };
+    ParallelForEach(Indices<std::size_t>(0, blockCount, 1), mark, progress);
+    return LightTableOfBit(found);
+}
+
+}  // namespace
+
 std::unique_ptr<GCloud> GCloud::CreateFromSplitEData(unsigned short part, Thermometer* progress) const {
     return CreateFromSplitEData(std::span<const unsigned short>(&part, 1), progress);
 }
@@ -278,22 +304,8 @@ std::unique_ptr<GCloud> GCloud::CreateFromSplitEData(std::span<const unsigned sh
         if (cloud->RemoveSplitEData() != 0) return nullptr;
         for (const GCloudSubset* const subset : m_Subsets) {
             Thermometer child(1.0 / m_Subsets.size(), progress);
-            const LightTableOfBit& live = subset->GetBitTableConst();
-            const Container numbers = subset->GetExtraData(SplitEDataTypeId());
-            Collection::QuickTableOfBit keep(live.size());
-            // Each thread writes the bits of whole clusters of values, which never lie in the same word.
-            constexpr std::size_t Block = GCloudExtraDataContainer::ClusterSize;
-            static_assert(Block % 64 == 0);
-            const std::size_t blockCount = numbers ? (live.size() + Block - 1) / Block : 0;
-            const auto mark = [&](std::size_t block) {
-                const std::size_t end = std::min(live.size(), (block + 1) * Block);
-                for (std::size_t i = block * Block; i < end; ++i) {
-                    const std::uint16_t part = table->PartWith(*static_cast<const std::uint16_t*>(numbers->GetElm(i)));
-                    if ((*requested)[part] && live.GetBit(i)) keep.SetBit(i, true);
-                }
-            };
-            ParallelForEach(Indices<std::size_t>(0, blockCount, 1), mark, &child);
-            cloud->m_Subsets[subset->GetIndexInCloud()]->ApplyBitTable(LightTableOfBit(keep));
+            cloud->m_Subsets[subset->GetIndexInCloud()]->ApplyBitTable(
+                PointsInParts(*subset, *table, *requested, &child));
         }
         for (std::uint32_t s = cloud->m_Subsets.size(); s-- > 0;) {
             if (cloud->m_Subsets[s]->GetNumber() == 0) cloud->RemoveSubsetOld(s, nullptr);
@@ -303,6 +315,24 @@ std::unique_ptr<GCloud> GCloud::CreateFromSplitEData(std::span<const unsigned sh
         HandleException();
         return nullptr;
     }
+}
+
+void FinishDrawnSelection(const GCloud& cloud, GCloud* selected, GCloud* rejected) {
+    if (const SplitEDataTable* const table = cloud.GetSplitEData()) {
+        std::vector<std::uint8_t> isHidden;
+        for (const std::uint32_t color : table->Colors) isHidden.push_back(color == HiddenColor);
+        std::vector<LightTableOfBit> bits;
+        for (const GCloudSubset* const subset : cloud.GetSubsets())
+            bits.push_back(PointsInParts(*subset, *table, isHidden, nullptr));
+        const std::unique_ptr<GCloud> hidden(cloud.GetClone());
+        hidden->ApplyBitTables(bits);
+        if (selected) *selected -= *hidden;
+        if (rejected) *rejected |= *hidden;
+        for (GCloud* const part : {selected, rejected})
+            if (part) part->UpdateSplitEData(table->Colors);
+    }
+    for (GCloud* const part : {selected, rejected})
+        if (part) part->AutoCompact();
 }
 
 }  // namespace kyl::Data::Cloud

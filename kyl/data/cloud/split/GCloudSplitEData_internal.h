@@ -31,6 +31,10 @@ void ForEachPart(const GCloud& cloud, const PartNumbers& numbers, std::uint64_t 
     }
 }
 
+// Ends a selection that a user has drawn, whose outputs are clones of the cloud, or null. Nobody can mean what isn't
+// shown: hidden points go to the rejected ones. Both clouds get the parts, and are compacted.
+void FinishDrawnSelection(const GCloud& cloud, GCloud* selected, GCloud* rejected);
+
 void CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, SplitEDataTable& table);
 
 }  // namespace kyl::Data::Cloud

@@ -58,6 +58,19 @@ TEST(GetDisplayTables, LeavesThePlacesOfEmptySlotsAlone) {
     EXPECT_EQ(std::ranges::count(positions, 7.0f), 15);
 }
 
+TEST(GetDisplayTables, DrawsNoHiddenTriangles) {
+    GPolyhedron cube = Shapes::Cube();
+    cube.InitSplitEData(0x00FF0000);
+    const Triangles hidden{cube.Triangles[3], cube.Triangles[7]};
+    unsigned short part = 0;
+    ASSERT_EQ(cube.PopulateToSplitEDataFromSelectedTri(&hidden, part, 0, {}, nullptr, nullptr, nullptr), 0);
+    std::vector<float> positions(3 * 8);
+    std::vector<std::uint32_t> indices(3 * 12);
+    cube.GetDisplayTables(positions.data(), 0, nullptr, 0, indices.data(), 1, nullptr, nullptr);
+    for (std::size_t t = 0; t < 12; ++t)
+        EXPECT_EQ(indices[3 * t] == indices[3 * t + 1] && indices[3 * t] == indices[3 * t + 2], t == 3 || t == 7) << t;
+}
+
 TEST(GetVisiblePart, AThirdOfASphereFromThreeRadiiAndHalfFromAfar) {
     const GPolyhedron sphere = Shapes::Sphere(4);
     const double view[] = {1, 2, 2};

@@ -13,6 +13,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/partition/segment/KylSeg2D.h"
 #include "kyl/partition/segment/PolylinePoints.h"
+#include "kyl/partition/selection/EyeDirection_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_2D.h"
 
@@ -63,7 +64,10 @@ SelPrcPntBox::SelPrcPntBox(const Data::Line::GMultiLine& profile, const GVector3
     : m_HasDepth(pointOnFirstPlane && pointOnSecondPlane), m_IsOrthographic(!cameraPoint), m_ClippingPlane(clip) {
     profile.GetBoundingBox(m_ProfileMin, m_ProfileMax);
     const std::vector<GPointDouble> points = profile.GetPoints();
-    m_Frame.InitLandmarkZ(cameraPoint || SignedArea(points, extrusionDir) > 0.0 ? extrusionDir : -extrusionDir);
+    const bool isAlong = !cameraPoint && SignedArea(points, extrusionDir) > 0.0;
+    m_Frame.InitLandmarkZ(cameraPoint ? -TowardsLine(points, *cameraPoint, -extrusionDir)
+                          : isAlong   ? extrusionDir
+                                      : -extrusionDir);
     if (cameraPoint) m_Camera = m_Frame * *cameraPoint;
     if (m_HasDepth) {
         const double first = (m_Frame * *pointOnFirstPlane).z, second = (m_Frame * *pointOnSecondPlane).z;

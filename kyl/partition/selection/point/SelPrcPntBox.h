@@ -25,7 +25,8 @@ struct SelPrcPntBox : SelectProc3D {
 
     bool IsParallel() const { return true; }
 
-    Math::Algebra::Matrix3x3 m_Frame;  // from the world to a frame whose z runs along the direction, or against it
+    // From the world to a frame whose z runs along the direction, or against it; with a camera, towards that.
+    Math::Algebra::Matrix3x3 m_Frame;
     // As seen in that frame, anticlockwise. Empty when it encloses nothing: then no point is selected.
     std::vector<std::unique_ptr<Segment::KylSeg2D>> m_Profile;
     double m_DepthMin = 0.0, m_DepthMax = 0.0;  // z of the two planes
@@ -36,8 +37,8 @@ struct SelPrcPntBox : SelectProc3D {
     const Graphics::GCompSelClippingPlane* m_ClippingPlane;
 
     // All pointers may be null. With both plane points, the solid ends at the planes through them, across the
-    // direction. A camera looks against the direction. Points that the clipping planes hide don't count; these are
-    // borrowed.
+    // direction. A camera looks towards the profile, whatever the sign of the direction. Points that the clipping
+    // planes hide don't count; these are borrowed.
     SelPrcPntBox(const Data::Line::GMultiLine& profile, const Math::Algebra::GVector3& extrusionDir,
                  const GPointDouble* pointOnFirstPlane, const GPointDouble* pointOnSecondPlane,
                  const GPointDouble* cameraPoint, const Graphics::GCompSelClippingPlane* clip);

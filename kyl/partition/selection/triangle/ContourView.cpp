@@ -7,8 +7,10 @@
 
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
+#include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 
 namespace kyl::Partition::Selection {
 
@@ -64,7 +66,7 @@ std::optional<SelProc_VoxSelectedOutput> ContourView::JudgeUnseen(const VoxOcExp
 }
 
 bool ContourView::Spread(Triangle* t, bool isSelected) const {
-    if (t && t->SearchNumber != m_VisitedNum) t->SearchNumber = isSelected ? m_PreselectNum : m_PrerejectNum;
+    if (t && GetMark(*t) != m_VisitedNum) SetMark(*t, isSelected ? m_PreselectNum : m_PrerejectNum);
     return isSelected;
 }
 
@@ -78,7 +80,8 @@ bool ContourView::SpreadAround(Triangle& t, int corner, bool isSelected) {
 
 SelProc_CompSelectedOutput ContourView::CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current) {
     Triangle& t = *static_cast<Triangle*>(triangle);
-    const std::uint32_t mark = std::exchange(t.SearchNumber, m_VisitedNum);
+    const std::uint32_t mark = GetMark(t);
+    SetMark(t, m_VisitedNum);
     m_WasDecidedBefore = mark == m_VisitedNum;
     if (m_WasDecidedBefore || mark == m_PrerejectNum) return SelProc_CompOut;
     if (m_Clip && m_Clip->IsTriangleVisible(t, s_AbsoluteAccuracy) == Visibility::Hidden) return SelProc_CompOut;
@@ -95,9 +98,26 @@ SelProc_CompSelectedOutput ContourView::CompSelected(void* triangle, const GClou
     return SelProc_CompIn;
 }
 
+void ContourView::PassOver(const std::vector<Triangle*>& triangles) {
+    for (const Triangle* const t : triangles) IsFirstListing(*t);
+    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(triangles),
+                                            [this](Triangle* t) { SetMark(*t, m_VisitedNum); });
+}
+
+bool ContourView::IsFirstListing(const Triangle& t) {
+    if (t.TableIndex == Data::Primitive::NoTableIndex) return true;
+    if (t.TableIndex >= m_IsListed.size()) m_IsListed.resize(std::size_t(t.TableIndex) + 1);
+    if (m_IsListed[t.TableIndex]) return false;
+    return m_IsListed[t.TableIndex] = true;
+}
+
+void ContourView::List(Triangle& t, SelectedList& list) {
+    if (IsFirstListing(t)) list.New(SelectedComp{.m_Comp = &t});
+}
+
 // A triangle that comes again is answered as rejected, whatever it was.
-int ContourView::AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int, SelectedList& list) const {
-    if (!m_WasDecidedBefore) list.New(SelectedComp{.m_Comp = triangle});
+int ContourView::AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int, SelectedList& list) {
+    if (!m_WasDecidedBefore) List(*static_cast<Triangle*>(triangle), list);
     return 0;
 }
 
@@ -118,23 +138,23 @@ void AddTrianglesInListOnce(ContourView& procedure, const VoxOctree3D& node, Sel
     const auto forEachUndecided = [&](const auto& visit) {
         ForEachCompBelow<ContourView>(node, [&](const VoxOctree3D& leaf, void* triangle, const GCloudSubset*) {
             Triangle& t = *static_cast<Triangle*>(triangle);
-            if (t.SearchNumber != procedure.m_VisitedNum) visit(leaf, t);
+            if (GetMark(t) != procedure.m_VisitedNum) visit(leaf, t);
         });
     };
     if (areSelected) {
         forEachUndecided([&](const VoxOctree3D& leaf, Triangle& t) {
             const auto isInLeaf = [&](const MeshVertex* v) { return leaf.tables[0].IsPresent(v); };
             if (leaf.kind != Octree3D::VoxelType::TwoTables || std::ranges::none_of(t.Vertex, isInLeaf)) return;
-            t.SearchNumber = procedure.m_VisitedNum;
-            list.New(SelectedComp{.m_Comp = &t});
+            SetMark(t, procedure.m_VisitedNum);
+            procedure.List(t, list);
         });
     }
     forEachUndecided([&](const VoxOctree3D&, Triangle& t) {
         const bool isSelected = procedure.CompSelected(&t, nullptr, nullptr) == SelProc_CompIn;
         if (isSelected == areSelected) {
-            list.New(SelectedComp{.m_Comp = &t});
+            procedure.List(t, list);
         } else {  // for the cell that will list it
-            t.SearchNumber = isSelected ? procedure.m_PreselectNum : procedure.m_PrerejectNum;
+            SetMark(t, isSelected ? procedure.m_PreselectNum : procedure.m_PrerejectNum);
         }
     });
 }

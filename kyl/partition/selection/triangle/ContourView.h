@@ -1,9 +1,9 @@
 // What the selections of triangles by a drawn line share, SelPrcTriCnt1 and SelPrcTriCnt2: the view in which line and
 // mesh are compared, the options, and the marks on the triangles.
 //
-// A procedure serves one walk, and lists a selected triangle once. Mind the result 3 of the walk: all triangles are
-// selected, and nothing was listed; it comes only with options that have neither Front nor Back. One search of a mesh
-// at a time.
+// A procedure serves one walk, and lists a selected triangle once, also while other threads search the mesh. Mind the
+// result 3 of the walk: all triangles are selected, and nothing was listed; it comes only with options that have
+// neither Front nor Back.
 #pragma once
 
 #include <cstdint>
@@ -44,9 +44,9 @@ public:
     std::uint32_t m_Orientation, m_Classes;  // the two parts of the options
     // Search numbers of triangles that another decision has shown to be selected, or rejected.
     std::uint32_t m_PreselectNum, m_PrerejectNum;
-    std::uint32_t m_VisitedNum;      // of those that are decided; give it to triangles that the walk shall pass over
-    GPointDouble m_Eye, m_EyeLocal;  // in the world and in the frame
-    bool m_Parallel;                 // there is no eye
+    std::uint32_t m_VisitedNum;                     // of those that are decided
+    GPointDouble m_Eye, m_EyeLocal;                 // in the world and in the frame
+    bool m_Parallel;                                // there is no eye
     const Graphics::GCompSelClippingPlane* m_Clip;  // borrowed, may be null; what it hides wholly isn't selected
 
     // How far a point lies before the eye; 1 in a parallel view. Only points with a depth above 0 have an image.
@@ -54,11 +54,14 @@ public:
     // In x and y. In a perspective view the image plane lies one unit behind the eye.
     GPointDouble ImageOf(const GPointDouble& p) const;
 
+    void PassOver(const std::vector<Triangle*>& triangles);  // before the walk, which then lists none of them
+
     // Answers SelProc_CompIn, and writes the triangle into the record, or SelProc_CompOut.
     SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current);
     // By these the walk fills its lists, the second for the triangles of a cell that was judged as a whole.
-    int AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int which, SelectedList& list) const;
+    int AddInListComp(void* triangle, const GCloudSubset*, SelectedComp*, int which, SelectedList& list);
     static void AddInListVox(ContourView& self, const Octree3D::VoxOctree3D& node, int which, SelectedList& list);
+    void List(Triangle& t, SelectedList& list);  // once
 
 protected:
     struct Disc {
@@ -84,7 +87,10 @@ private:
     virtual bool IsInClasses(Triangle& t) = 0;  // for triangles with a corner before the eye
     virtual GVector3 ViewVectorAt(const Triangle& t) const = 0;
 
+    bool IsFirstListing(const Triangle& t);
+
     std::vector<Triangle*> m_Fan;
+    std::vector<bool> m_IsListed;     // by table index
     bool m_WasDecidedBefore = false;  // the triangle tested last
 };
 

@@ -8,19 +8,24 @@
 
 namespace kyl::Partition::Selection {
 
+// The search that last marked a triangle. Searches on several threads may disturb each other's marks: so these only
+// save work, and never tell what has been listed.
+inline std::uint32_t GetMark(Data::Primitive::Triangle& t) {
+    return std::atomic_ref(t.SearchNumber).load(std::memory_order_relaxed);
+}
+inline void SetMark(Data::Primitive::Triangle& t, std::uint32_t searchNumber) {
+    std::atomic_ref(t.SearchNumber).store(searchNumber, std::memory_order_relaxed);
+}
+
 // Whether a triangle comes for the first time in the search with this number: it lies in every leaf that it touches.
-// Searches on several threads may disturb each other's marks; then a triangle is tested twice, which does no harm.
 inline bool IsFirstVisit(Data::Primitive::Triangle& t, std::uint32_t searchNumber) {
-    const std::atomic_ref<std::uint32_t> mark(t.SearchNumber);
-    if (mark.load(std::memory_order_relaxed) == searchNumber) return false;
-    mark.store(searchNumber, std::memory_order_relaxed);
+    if (GetMark(t) == searchNumber) return false;
+    SetMark(t, searchNumber);
     return true;
 }
 
 // The next visit will be a first one.
-inline void ForgetVisit(Data::Primitive::Triangle& t) {
-    std::atomic_ref(t.SearchNumber).store(0, std::memory_order_relaxed);  // no search has this number
-}
+inline void ForgetVisit(Data::Primitive::Triangle& t) { SetMark(t, 0); }  // no search has this number
 
 // Whether a triangle with this normal, of any length, faces a unit direction: the cosine between them is at least
 // minimumCosine, or, when that is 0, above 0. Triangles without area face nothing, but pass a negative cosine.
