@@ -1,6 +1,7 @@
 #include "kyl/graphics/Colormap.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "kyl/graphics/ColormapTables_internal.h"
 
@@ -10,7 +11,8 @@ using Data::Primitive::ColorValue;
 
 namespace {
 
-int StepOf(double t) { return t > 0.0 ? int(std::min(t, 1.0) * 255) : 0; }
+// No measured value comes so far, and NoValue stays beyond it with any range up to 1e12.
+constexpr double Unmeasured = 1e25;
 
 ColorValue ColourOf(const ColormapTables::Colour& rgb) {
     ColorValue colour;
@@ -18,17 +20,30 @@ ColorValue ColourOf(const ColormapTables::Colour& rgb) {
     return colour;
 }
 
+template <class ColourOfStep>
+ColorValue Show(double t, const ColourOfStep& colourOfStep) {
+    if (std::abs(t) < Unmeasured) return colourOfStep(int(std::clamp(t, 0.0, 1.0) * 255));
+    ColorValue grey;
+    grey.SetRGB(0x808080);
+    return grey;
+}
+
+ColorValue ShowBy(const ColormapTables::Colour (&table)[256], double t) {
+    return Show(t, [&](int step) { return ColourOf(table[step]); });
+}
+
 }  // namespace
 
 ColorValue Colormap::BlueWhiteRed(double t) {
-    const int step = StepOf(t);
-    const float white = float(std::min(step, 255 - step)) / 127;
-    return step < 128 ? ColourOf({white, white, 1.0f}) : ColourOf({1.0f, white, white});
+    return Show(t, [](int step) {
+        const float white = float(std::min(step, 255 - step)) / 127;
+        return step < 128 ? ColourOf({white, white, 1.0f}) : ColourOf({1.0f, white, white});
+    });
 }
 
-ColorValue Colormap::Cividis(double t) { return ColourOf(ColormapTables::Cividis[StepOf(t)]); }
-ColorValue Colormap::Inferno(double t) { return ColourOf(ColormapTables::Inferno[StepOf(t)]); }
-ColorValue Colormap::Turbo(double t) { return ColourOf(ColormapTables::Turbo[StepOf(t)]); }
-ColorValue Colormap::Viridis(double t) { return ColourOf(ColormapTables::Viridis[StepOf(t)]); }
+ColorValue Colormap::Cividis(double t) { return ShowBy(ColormapTables::Cividis, t); }
+ColorValue Colormap::Inferno(double t) { return ShowBy(ColormapTables::Inferno, t); }
+ColorValue Colormap::Turbo(double t) { return ShowBy(ColormapTables::Turbo, t); }
+ColorValue Colormap::Viridis(double t) { return ShowBy(ColormapTables::Viridis, t); }
 
 }  // namespace kyl::Graphics

@@ -1,4 +1,5 @@
-// Colours for values from 0 to 1, in 256 steps. What lies outside counts as the nearer end, and NaN as 0.
+// Colours for values from 0 to 1, in 256 steps. What lies outside counts as the nearer end. What wasn't measured is
+// grey: NaN, and whatever a division by a range has left of ColorValue::NoValue.
 //
 //     for (MeshVertex* v : mesh.GetVertices())  // of an inspected mesh: from blue at -range to red at range
 //         v->Colour = Colormap::BlueWhiteRed(0.5 + 0.5 * v->Colour.GetValueFloat() / range);

@@ -16,11 +16,19 @@ TEST(Colormap, EndsAndMiddles) {
     } cases[] = {
         {Colormap::BlueWhiteRed(0.0), 0xFF0000FF},  {Colormap::BlueWhiteRed(0.5), 0xFFFFFFFF},
         {Colormap::BlueWhiteRed(1.0), 0x0000FFFF},  {Colormap::BlueWhiteRed(0.999), 0x0202FFFF},
-        {Colormap::BlueWhiteRed(-3.0), 0xFF0000FF}, {Colormap::BlueWhiteRed(NAN), 0xFF0000FF},
-        {Colormap::Viridis(INFINITY), 0x24E7FDFF},  {Colormap::Inferno(0.0), 0x030000FF},
-        {Colormap::Cividis(0.0), 0x4D2200FF},       {Colormap::Turbo(1.0), 0x02047AFF},
+        {Colormap::BlueWhiteRed(-3.0), 0xFF0000FF}, {Colormap::Viridis(1e9), 0x24E7FDFF},
+        {Colormap::Inferno(0.0), 0x030000FF},       {Colormap::Cividis(0.0), 0x4D2200FF},
+        {Colormap::Turbo(1.0), 0x02047AFF},
     };
     for (const auto& c : cases) EXPECT_EQ(c.colour.Word, c.word) << "case " << &c - cases;
+}
+
+TEST(Colormap, WhatWasNotMeasuredIsGrey) {
+    constexpr double none = Colormap::ColorValue::NoValue;
+    for (const double range : {1e-6, 0.5, 1000.0, 1e9})
+        for (const double t : {0.5 + 0.5 * none / range, (-none - range) / (2 * range), double(NAN)})
+            EXPECT_EQ(Colormap::BlueWhiteRed(t).GetColorRef(), 0x808080) << t;
+    EXPECT_EQ(Colormap::Turbo(none).GetColorRef(), 0x808080);
 }
 
 TEST(ColorUtils, KnownColoursAndTheWayBack) {

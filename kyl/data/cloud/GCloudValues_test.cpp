@@ -4,6 +4,8 @@
 #include <random>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
@@ -159,6 +161,15 @@ TEST(GCloudValues, BecomeColours) {
     EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColourOf, nullptr, score), 0);
     EXPECT_EQ(plain.GetType(), GCloud::RgbColor);
     EXPECT_EQ(ReadColours(plain), (std::vector<std::int32_t>{0, 20 << 8, 40 << 8}));
+}
+
+TEST(GCloudValues, ColoursAreWrittenIntoACloudThatHadNone) {
+    GCloud cloud;
+    AddPoints(cloud, 3);
+    for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor()))
+        if (colour.GetColorRef() == Grey) colour.SetRGB(Red);
+    EXPECT_EQ(cloud.GetType(), GCloud::RgbColor);
+    EXPECT_EQ(ReadColours(cloud), std::vector<std::int32_t>(3, Red));
 }
 
 TEST(GCloudValues, IntensitiesOfNewPointsWidenTheRange) {

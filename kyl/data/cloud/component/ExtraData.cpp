@@ -18,6 +18,11 @@ GVector3 Load(const void* value, const CloudCursor& cursor) {
     return cursor.GetMatrix() * local;
 }
 
+int ColourTypeToWrite(GCloud& cloud) {
+    if (cloud.GetType() == GCloud::NoValue) cloud.SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, true);
+    return cloud.GetColorPID();
+}
+
 }  // namespace
 
 StoredValue::StoredValue(int typeId, GCloud& cloud) : m_TypeId(typeId) {
@@ -28,7 +33,8 @@ StoredValue::StoredValue(int typeId, GCloud& cloud) : m_TypeId(typeId) {
 
 ReadUntypedColor::Reader::Reader(const ReadUntypedColor&, const GCloud& cloud)
     : StoredValue(cloud.GetColorPID(), cloud) {}
-WriteUntypedColor::Writer::Writer(const WriteUntypedColor&, GCloud& cloud) : StoredValue(cloud.GetColorPID(), cloud) {}
+WriteUntypedColor::Writer::Writer(const WriteUntypedColor&, GCloud& cloud)
+    : StoredValue(ColourTypeToWrite(cloud), cloud) {}
 
 // ---- As numbers
 
