@@ -178,9 +178,10 @@ Matrix3x3 Matrix3x3::Inverse() const {
     return FromColumns(Cross(r1, r2) / determinant, Cross(r2, r0) / determinant, Cross(r0, r1) / determinant);
 }
 
-// In each of the three orders one angle, the middle one, is read from its sine. The two others are read from elements
-// that hold their sine and cosine times the cosine of the middle one. Where that vanishes, at a quarter turn, both
-// others turn about the same axis: a gets the whole turn and b stays 0.
+// In each of the three orders one angle, the middle one, is read from its sine. Of the two others, a is read from
+// elements that hold its sine and cosine times the cosine of the middle one. Near a quarter turn these are mostly
+// rounding, and both others turn about nearly the same axis, so that only their sum is sure. So b is read from a row of
+// the matrix with a turned back: it makes up for what a has wrong. At the quarter turn a gets the whole, and b stays 0.
 namespace {
 
 struct SineCosine {
@@ -189,12 +190,21 @@ struct SineCosine {
     double SquareLength() const { return sine * sine + cosine * cosine; }
 };
 
+// What a row with a turned back has for b is upright * cos(a) + across * sin(a).
+struct RowForB {
+    SineCosine upright, across;
+    double AngleAfter(double a) const {
+        const double c = std::cos(a), s = std::sin(a);
+        return SineCosine{c * upright.sine + s * across.sine, c * upright.cosine + s * across.cosine}.Angle();
+    }
+};
+
 constexpr double Rounding = 1e-13;
 // As in IsOrthonormal: rotations from files have few digits. False for a NaN.
 bool IsOne(double x) { return std::abs(x - 1.0) <= s_AbsoluteAccuracy; }
 
-int AnglesFrom(double sineOfMiddle, double squareOfItsCosine, SineCosine fromA, SineCosine fromB, SineCosine wholeTurn,
-               double& middle, double& a, double& b) {
+int AnglesFrom(double sineOfMiddle, double squareOfItsCosine, SineCosine fromA, const RowForB& rowForB,
+               SineCosine wholeTurn, double& middle, double& a, double& b) {
     if (!IsOne(sineOfMiddle * sineOfMiddle + squareOfItsCosine)) return 1;
     if (squareOfItsCosine < Rounding) {
         if (!IsOne(wholeTurn.SquareLength())) return 1;
@@ -204,7 +214,7 @@ int AnglesFrom(double sineOfMiddle, double squareOfItsCosine, SineCosine fromA, 
     }
     middle = std::atan2(sineOfMiddle, std::sqrt(squareOfItsCosine));
     a = fromA.Angle();
-    b = fromB.Angle();
+    b = rowForB.AngleAfter(a);
 
     // A second set of angles gives the same rotation. The one that turns less in total is wanted.
     const auto towardsZero = [](double angle) { return angle > 0.0 ? angle - pi : angle + pi; };
@@ -226,17 +236,22 @@ int Matrix3x3::AngleGet(short order, double& a1, double& a2, double& a3, double*
 
     const Matrix3x3 unit = FromColumns(Column(0) / lengths.x, Column(1) / lengths.y, Column(2) / lengths.z);
     const auto& r = unit.m;
-    const SineCosine x{-r[2][1], r[2][2]}, y{r[2][0], r[2][2]}, minusY{-r[0][2], r[2][2]};
-    const SineCosine z0{-r[1][0], r[0][0]}, z1{r[0][1], r[1][1]}, z2{-r[1][0], r[1][1]};
+    const SineCosine x{-r[2][1], r[2][2]}, y{r[2][0], r[2][2]}, z{-r[1][0], r[1][1]};
+    const auto squareLength = [&](int i, int j, int k, int l) { return r[i][j] * r[i][j] + r[k][l] * r[k][l]; };
     switch (order) {
         case AngleOrder::XYZ: {
+            const RowForB forZ{{r[0][1], r[1][1]}, {r[0][2], r[1][2]}};
             const SineCosine whole{r[2][0] < 0.0 ? -r[0][1] : r[0][1], r[1][1]};
-            return AnglesFrom(r[2][0], z0.SquareLength(), x, z0, whole, a2, a1, a3);
+            return AnglesFrom(r[2][0], squareLength(0, 0, 1, 0), x, forZ, whole, a2, a1, a3);
         }
-        case AngleOrder::YXZ:
-            return AnglesFrom(-r[2][1], z1.SquareLength(), y, z1, {-r[0][2], r[0][0]}, a1, a2, a3);
-        default:
-            return AnglesFrom(r[1][2], z2.SquareLength(), z2, minusY, {r[0][1], r[0][0]}, a1, a3, a2);
+        case AngleOrder::YXZ: {
+            const RowForB forZ{{-r[1][0], r[0][0]}, {r[1][2], -r[0][2]}};
+            return AnglesFrom(-r[2][1], squareLength(0, 1, 1, 1), y, forZ, {-r[0][2], r[0][0]}, a1, a2, a3);
+        }
+        default: {
+            const RowForB forY{{r[2][0], r[0][0]}, {r[2][1], r[0][1]}};
+            return AnglesFrom(r[1][2], squareLength(1, 0, 1, 1), z, forY, {r[0][1], r[0][0]}, a1, a3, a2);
+        }
     }
 }
 

@@ -166,6 +166,26 @@ TEST(Matrix3x3, AnglesRebuildTheMatrix) {
     }
 }
 
+// As from a file with six decimals. Of the two outer angles neither is sure then, but they must suit each other.
+TEST(Matrix3x3, AnglesNearAQuarterTurnRebuildARoundedMatrix) {
+    for (short order = 0; order < 3; ++order) {
+        for (const double sign : {-1.0, 1.0}) {
+            for (const double missing : {1.0, 0.1, 0.01, 1e-4, 1e-6}) {
+                SCOPED_TRACE(testing::Message() << "order " << order << ", short of a quarter turn by " << missing);
+                double angles[3] = {0.7, 0.7, 0.7}, b1 = 0.0, b2 = 0.0, b3 = 0.0;
+                angles[order == 0 ? 1 : 0] = sign * (90.0 - missing) * pi / 180.0;
+                Matrix3x3 m, again;
+                m.InitRot(angles[0], angles[1], angles[2], 0, order);
+                for (auto& row : m.m)
+                    for (double& element : row) element = std::round(element * 1e6) / 1e6;
+                ASSERT_EQ(m.AngleGet(order, b1, b2, b3), 0);
+                again.InitRot(b1, b2, b3, 0, order);
+                EXPECT_LT(Difference(m, again), 3e-6);
+            }
+        }
+    }
+}
+
 TEST(Matrix3x3, AngleUnitsAndFailures) {
     Matrix3x3 degrees, grads;
     EXPECT_EQ(degrees.InitRot(90, 45, 0, 1, 0), 0);
